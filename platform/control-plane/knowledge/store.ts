@@ -285,4 +285,5 @@ export const knowledgeCenterMigrations = {
           AND revision = data ->> '$.revision' AND content GLOB '*[ぁ-힣]*')`,
   "create-rereading": rereading.createQueue,
   "read-all-again": rereading.readAllAgain,
+  "read-workbooks-again": rereading.readWorkbooksAgain,
 };

@@ -1,5 +1,5 @@
 import type { WorkbookCell } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
-import { shownFormula } from "../formulaNames.ts";
+import { shownFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
 
 const NUMBER = /^(-?)([¥￥$€£₩]?) ?(-?)(\d{1,3}(?:,\d{3})+|\d+)((?:\.\d+)?) ?(%?)$/;
 /** A number holds no more digits; identity cards and accounts have more. */
@@ -33,7 +33,7 @@ const DATES: readonly (readonly [RegExp, string])[] = [
 const FIRST_YEAR = 1901;
 
 /**
- * Previews show what is stored, which of a date would be its number of days. So it is stored as the result of a
+ * Some programs show what is stored, which of a date would be its number of days. So it is stored as the result of a
  * formula: every program that calculates has a date to sort, filter and count with.
  */
 function readDate(text: string): WorkbookCell | undefined {

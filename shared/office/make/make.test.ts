@@ -51,8 +51,10 @@ test("formulas have their results and formats, unless they reach out of the work
   ]);
   const bytes = await workbookFromMarkdown(`| ${outside} |`);
   const { readWorkbook } = await import("../text/workbook.ts");
-  const cells = [...readWorkbook(bytes)].flatMap(({ rows: read }) => [...read].flatMap((row) => row.cells));
-  expect(cells.map(({ formula }) => formula)).toEqual([undefined, undefined]);
+  const formulas: unknown[] = [];
+  for await (const { rows: read } of readWorkbook(bytes))
+    for (const { cells } of read) formulas.push(...cells.map(({ formula }) => formula));
+  expect(formulas).toEqual([undefined, undefined]);
 });
 
 test("dates are dates wherever a workbook is calculated", async () => {

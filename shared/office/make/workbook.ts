@@ -7,9 +7,12 @@ import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references
 import { format } from "numfmt";
 import { parseCsv } from "../csv.ts";
 import { readCell } from "./cellValues.ts";
-import { calculateFormulas, type SourceSheet } from "./formulas/calculate.ts";
-import { formulaChecker } from "./formulas/syntax.ts";
-import { storedFormula } from "../formulaNames.ts";
+import {
+  calculateFormulas,
+  type SourceSheet,
+} from "@corvane/client-sdk/documents/spreadsheet/formulas/calculate.ts";
+import { formulaChecker } from "@corvane/client-sdk/documents/spreadsheet/formulas/syntax.ts";
+import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
 
 const MAX_NAME_LENGTH = 31;
 const [MIN_WIDTH, MAX_WIDTH] = [8, 60];

@@ -88,7 +88,7 @@ test("a workbook reads as it is shown, with its formulas", async () => {
     "## Sheet: Sales",
     "(Hidden columns: F)",
     "A1: 2026-01-01 | B1: 13% (0.1349) | C1: ¥1,234.50 | D1: 00042 | E1: 0.3",
-    "A2: 2026-01-01 09:30 | B2: 00042 | C2: 2469 (=C1*2) | D2: =C2+1",
+    "A2: 2026-01-01 09:30 | B2: 00042 | C2: 2469 (=C1*2) | D2: 2470 (=C2+1)",
     "A4: old (hidden row)",
     "Comment on A3: Ask Ann",
     "## Sheet: Notes (hidden)",

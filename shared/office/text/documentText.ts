@@ -14,9 +14,9 @@ function cellText({ text, exact, formula }: TextCell): string {
 }
 
 /** A line for each row, with the address of every value. */
-function workbookText(bytes: Uint8Array): string {
+async function workbookText(bytes: Uint8Array): Promise<string> {
   let text = "";
-  for (const { name, isHidden, hiddenColumns, comments, rows } of readWorkbook(bytes)) {
+  for await (const { name, isHidden, hiddenColumns, comments, rows } of readWorkbook(bytes)) {
     text += `## Sheet: ${name}${isHidden ? " (hidden)" : ""}\n`;
     if (hiddenColumns.length > 0) text += `(Hidden columns: ${hiddenColumns.join(", ")})\n`;
     for (const { number, isHidden: isRowHidden, cells } of rows) {

@@ -1,13 +1,12 @@
-import { columnName, columnNumber } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { CellReader, isOn, type StoredCell } from "@corvane/client-sdk/documents/spreadsheet/cells.ts";
+import type { MissingResults } from "@corvane/client-sdk/documents/spreadsheet/formulas/results.ts";
+import type { Cell as Result } from "@corvane/client-sdk/documents/spreadsheet/formulas/values.ts";
 import {
-  attributesOf,
-  decodeXmlEntities,
-  officeXmlText,
-  XmlScanner,
-  type XmlElement,
-} from "@corvane/client-sdk/documents/xml.ts";
-import { shownFormula } from "../formulaNames.ts";
-import { numberFormats } from "./numberFormats.ts";
+  columnName,
+  columnNumber,
+  type CellPosition,
+} from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { attributesOf, officeXmlText, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
 const MAIN = "xl/workbook.xml";
@@ -18,13 +17,8 @@ const scan = {
   column: new XmlScanner("col"),
   columns: new XmlScanner("cols"),
   comment: new XmlScanner("comment"),
-  formula: new XmlScanner("f"),
-  inline: new XmlScanner("is"),
-  properties: new XmlScanner("workbookPr"),
   row: new XmlScanner("row"),
   sheet: new XmlScanner("sheet"),
-  string: new XmlScanner("si"),
-  value: new XmlScanner("v"),
 };
 
 export interface TextCell {
@@ -56,17 +50,9 @@ export interface TextSheet {
 /** Its result says as much. */
 const A_DATE = /^=DATE\(\d+,\d+,\d+\)$/;
 
-const isOn = (flag: string | undefined) => flag === "1" || flag === "true";
-
-/** Without the reading aids above Japanese and Chinese words, which would repeat them. */
-const stringText = (xml: string) =>
-  officeXmlText(xml.includes("rPh") ? xml.replace(/<(\w+:)?rPh\b.*?<\/\1rPh>/gs, "") : xml);
-
-function formulaOf(element: XmlElement | undefined): string | undefined {
-  if (!element?.content) return undefined;
-  const formula = `=${shownFormula(decodeXmlEntities(element.content))}`;
-  const [, end] = attributesOf(element).get("ref")?.split(":") ?? [];
-  return end === undefined ? formula : `${formula}, filled to ${end}`;
+function formulaOf({ formula }: StoredCell): string | undefined {
+  if (!formula?.text) return undefined;
+  return `=${formula.text}${formula.filledTo === undefined ? "" : `, filled to ${formula.filledTo}`}`;
 }
 
 function commentsOf(read: ReadPart, sheetPart: string) {
@@ -78,29 +64,38 @@ function commentsOf(read: ReadPart, sheetPart: string) {
 }
 
 /** The sheets of a ".xlsx" file that its owner can get to see, with their cells as they are shown. */
-export function* readWorkbook(bytes: Uint8Array): Generator<TextSheet> {
+export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet> {
   const read = openParts(bytes);
   const main = read(MAIN);
   const related = relationshipsOf(read, MAIN);
   const parts = new Map(
     related.flatMap(({ id, type, target }) => (type === "worksheet" ? [[id, target] as const] : [])),
   );
-  const strings = Array.from(scan.string.all(read("xl/sharedStrings.xml")), ({ content }) =>
-    stringText(content),
+  const sheets = Array.from(scan.sheet.all(main), attributesOf).flatMap((attributes) => {
+    const part = parts.get(attributes.get("r:id") ?? "");
+    return part === undefined
+      ? []
+      : [{ part, name: attributes.get("name") ?? "", state: attributes.get("state") }];
+  });
+  const reader = new CellReader(
+    { workbook: main, sharedStrings: read("xl/sharedStrings.xml"), styles: read("xl/styles.xml") },
+    { areDatesFixed: true },
   );
-  const countsFrom1904 = isOn(attributesOf(scan.properties.first(main)).get("date1904"));
-  const show = numberFormats(read("xl/styles.xml"), countsFrom1904);
 
-  const valueOf = ({ content }: XmlElement, attributes: ReadonlyMap<string, string>) => {
-    const type = attributes.get("t") ?? "n";
-    if (type === "inlineStr") return { text: stringText(scan.inline.first(content)?.content ?? "") };
-    const stored = decodeXmlEntities(scan.value.first(content)?.content ?? "");
-    if (type === "s") return { text: strings[Number(stored)] ?? "" };
-    if (type === "b") return { text: stored === "1" ? "TRUE" : "FALSE" };
-    return type === "n" ? show(stored, Number(attributes.get("s") ?? 0)) : { text: stored };
-  };
+  async function calculate(): Promise<MissingResults> {
+    const { missingResults } = await import("@corvane/client-sdk/documents/spreadsheet/formulas/results.ts");
+    // Opened again, as what may be read at once is limited.
+    const readAgain = openParts(bytes);
+    return missingResults(
+      reader,
+      sheets.map(({ name, part }) => ({ name, xml: readAgain(part) })),
+    );
+  }
 
-  function* rowsOf(xml: string): Generator<TextRow> {
+  function* rowsOf(
+    xml: string,
+    resultOf: (position: CellPosition) => Result | undefined,
+  ): Generator<TextRow> {
     let number = 0;
     for (const row of scan.row.all(xml)) {
       const rowAttributes = attributesOf(row);
@@ -111,31 +106,32 @@ export function* readWorkbook(bytes: Uint8Array): Generator<TextSheet> {
         const attributes = attributesOf(element);
         column = columnNumber(/^[a-z]{1,3}/i.exec(attributes.get("r") ?? "")?.[0] ?? "") || column + 1;
         if (column > MAX_COLUMN) break;
-        const [value, formula] = [
-          valueOf(element, attributes),
-          formulaOf(scan.formula.first(element.content)),
-        ];
-        const saysMore = formula && !(value.text && A_DATE.test(formula));
-        if (value.text || formula) cells.push({ column, ...value, ...(saysMore && { formula }) });
+        const cell = reader.read(element, attributes);
+        const formula = formulaOf(cell);
+        const result = cell.lacksResult ? resultOf({ row: number, column }) : undefined;
+        const { text, exact } = reader.show(cell, result);
+        const saysMore = formula && !(text && A_DATE.test(formula));
+        if (text || exact || formula)
+          cells.push({ column, text, ...(exact && { exact }), ...(saysMore && { formula }) });
       }
       if (cells.length > 0) yield { number, isHidden: isOn(rowAttributes.get("hidden")), cells };
     }
   }
 
-  for (const element of scan.sheet.all(main)) {
-    const attributes = attributesOf(element);
-    const [state, part] = [attributes.get("state"), parts.get(attributes.get("r:id") ?? "")];
-    if (part === undefined || state === "veryHidden") continue;
+  let results: MissingResults | undefined;
+  for (const [at, { name, part, state }] of sheets.entries()) {
+    if (state === "veryHidden") continue;
     const xml = read(part);
+    if (reader.lacksResults(xml)) results ??= await calculate();
     yield {
-      name: attributes.get("name") ?? "",
+      name,
       isHidden: state === "hidden",
       hiddenColumns: Array.from(scan.column.all(scan.columns.first(xml)?.content ?? ""), attributesOf)
         .filter((column) => isOn(column.get("hidden")))
         .map((column) => [...new Set([column.get("min"), column.get("max")])])
         .map((range) => range.map((each) => columnName(Math.min(Number(each) || 1, MAX_COLUMN))).join(":")),
       comments: commentsOf(read, part),
-      rows: rowsOf(xml),
+      rows: rowsOf(xml, (position) => results?.(at, position)),
     };
   }
 }

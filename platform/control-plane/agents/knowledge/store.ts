@@ -76,6 +76,7 @@ export const knowledgeMigrations = {
         WHERE source_id = knowledge_sources.id AND (content GLOB '*[ぁ-힣]*' OR version > 1))`,
   "create-rereading": rereading.createQueue,
   "read-all-again": rereading.readAllAgain,
+  "read-workbooks-again": rereading.readWorkbooksAgain,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

@@ -30,9 +30,9 @@ function sheetTable(rows: readonly TextRow[]): string {
   return markdownTable(texts);
 }
 
-export function readWorkbookText(bytes: Uint8Array): string {
+export async function readWorkbookText(bytes: Uint8Array): Promise<string> {
   const sheets: string[] = [];
-  for (const { name, rows } of readWorkbook(bytes)) {
+  for await (const { name, rows } of readWorkbook(bytes)) {
     const all = [...rows];
     const first = all.findIndex(({ cells }) => cells.length > 1);
     const above = first === -1 ? all : all.slice(0, first);

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { XLSX_MEDIA_TYPE } from "@corvane/client-sdk/files/documentPreview.ts";
 import type { ControlPlane } from "../../module.ts";
 import { allRows, fragment, runStatement, sqlName } from "../../storage/fragments.ts";
 import type { RecordMetadata } from "../../storage/records.ts";
@@ -16,6 +17,9 @@ export const rereadingMigrations = (records: string) => ({
     ) STRICT, WITHOUT ROWID`,
   /** One more of these, under a name of its own, has every document read once more. */
   readAllAgain: `INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"`,
+  readWorkbooksAgain: `
+    INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
+    WHERE data ->> '$.mediaType' = '${XLSX_MEDIA_TYPE}'`,
 });
 
 /** Reads queued documents again, one after the other beside the day's work. Until then their old text is found. */

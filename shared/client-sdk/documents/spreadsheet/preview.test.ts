@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { escapeHtml } from "../../text/html.ts";
 import { patchLastEntry, sampleWorkbook, workbookOf } from "../testing/samples.ts";
 import { convertLocalXlsxDocumentToHtml } from "./preview.ts";
 
@@ -22,7 +23,7 @@ test("a workbook of another program keeps its sheets, values, merges and theme c
       "D3 TRUE",
       "D4 FALSE",
       "A4 &lt;b&gt;North&lt;/b&gt;",
-      "B5 =B3+B4",
+      "B5 7430",
       "C5 8095",
       "C1 Draft",
     ]),
@@ -43,6 +44,45 @@ test.each([
   ['<row><c r="A2"><v>1</v></c></row><mergeCell ref="A1:A6000"/>', ["A2 1"]],
 ])("reads %s", async (xml, cells) => {
   expect(cellsOf(await preview(workbookOf([xml])))).toEqual(cells);
+});
+
+test.each([
+  ["0.0%", 0.125, "12.5%"],
+  ["$#,##0.00", 1234500.5, "$1,234,500.50"],
+  ["[$€-407]#,##0.00", 1234.5, "€1,234.50"],
+  ['_-* #,##0.00 [$€-407]_-;-* #,##0.00 [$€-407]_-;_-* "-"??_-', -7, "-7.00 €"],
+  ["dd.mm.yyyy", 46154, "12.05.2026"],
+  ["[$-407]d. mmmm yyyy", 46154, "12. Mai 2026"],
+  ["[$-F800]dddd, mmmm dd, yyyy", 46154, "2026-05-12"],
+  ["mm:ss", 0.01, "14:24"],
+  ['0 "Stück"', 7, "7 Stück"],
+  ["General", 0.1 + 0.2, "0.3"],
+  ["General", 123456789012345, "123456789012345"],
+  ["no [format", 5, "5"],
+])("a number with the format %s is shown as spreadsheet programs do", async (code, value, shown) => {
+  const styles = `<numFmts><numFmt numFmtId="164" formatCode="${escapeHtml(code)}"/></numFmts><cellXfs><xf/><xf numFmtId="164"/></cellXfs>`;
+  const row = `<row><c r="A1" s="1"><v>${value}</v></c></row>`;
+  const [cell] = cellsOf(await preview(workbookOf([row], { "xl/styles.xml": styles })));
+  expect(cell).toBe(`A1 ${shown}`);
+});
+
+test("formulas that were stored without a result have theirs, also those of shared and far formulas", async () => {
+  const sum = '<row><c r="A1"><f>S1!B4000</f><v/></c><c r="B1"><f>VAST(1)</f></c></row>';
+  const balance = Array.from({ length: 3999 }, (_, at) => {
+    const formula = at === 0 ? '<f t="shared" ref="B2:B4000" si="0">B1+$A$1</f>' : '<f t="shared" si="0"/>';
+    return `<row><c r="B${at + 2}">${formula}</c></row>`;
+  });
+  const rows = `<row><c r="A1"><v>2</v></c><c r="B1"><v>1</v></c></row>${balance.join("")}`;
+  const circle = '<row><c r="A1"><f>B1</f></c><c r="B1"><f>A1</f></c></row>';
+  const cells = cellsOf(await preview(workbookOf([sum, rows, circle])));
+  expect(cells.slice(0, 6)).toEqual(["A1 7999", "B1 =VAST(1)", "A1 2", "B1 1", "B2 3", "B3 5"]);
+  expect(cells.slice(-2)).toEqual(["A1 =B1", "B1 =A1"]);
+});
+
+test("a text has neither its reading aids nor its escapes", async () => {
+  const string = "<si><r><t>東京</t></r><rPh><t>トウキョウ</t></rPh><r><t>_x000D_都_x005F_x</t></r></si>";
+  const bytes = workbookOf(['<row><c r="A1" t="s"><v>0</v></c></row>'], { "xl/sharedStrings.xml": string });
+  expect(cellsOf(await preview(bytes))).toEqual(["A1 東京\r都_x"]);
 });
 
 test("a tiny file that claims millions of cells or repeats a huge string is cut, and later sheets still show", async () => {

@@ -126,14 +126,14 @@ function widthsFor(sheet: Sheet, styles: readonly string[]): number[] {
   );
   const widths = [...own];
   for (const cells of sheet.cells.values()) {
-    for (const [column, { value, style }] of cells) {
-      if (value.length > MAX_WORD_LENGTH || /\s/.test(value)) continue;
+    for (const [column, { value, style, isNumber }] of cells) {
+      if (value.length > MAX_WORD_LENGTH || (!isNumber && /\s/.test(value))) continue;
       const size = Number(/font-size:(\d+)px/.exec(styles[style] ?? "")?.[1] ?? 14);
-      const isNumber = /^-?\d[\d.,:/-]*(?:E[-+]?\d+)?$/i.test(value);
-      const letters = isNumber
-        ? value.length * DIGIT_WIDTH
-        : value.length * LETTER_WIDTH + (value.match(WIDE_LETTERS)?.length ?? 0) * (1 - LETTER_WIDTH);
-      const limit = isNumber ? MAX_COLUMN_WIDTH : (own[column - 1] ?? 0) * MAX_WIDENING;
+      const isOneLine = isNumber || /^-?\d[\d.,:/-]*$/.test(value);
+      const letterWidth = /^[-\d.,:/E+]*$/.test(value) ? DIGIT_WIDTH : LETTER_WIDTH;
+      const letters =
+        value.length * letterWidth + (value.match(WIDE_LETTERS)?.length ?? 0) * (1 - letterWidth);
+      const limit = isOneLine ? MAX_COLUMN_WIDTH : (own[column - 1] ?? 0) * MAX_WIDENING;
       const width = Math.min(limit, Math.ceil(letters * size) + CELL_PADDING);
       if (width > (widths[column - 1] ?? Infinity)) widths[column - 1] = Math.round(width);
     }
@@ -200,7 +200,7 @@ export async function convertLocalXlsxDocumentToHtml({
     const page = new Utf8Writer();
     page.write(opening);
     let index = 0;
-    for await (const sheet of workbook.sheets()) {
+    for await (const sheet of workbook.shownSheets()) {
       const later = workbook.sheetNames.length - index - 1;
       renderSpreadsheetSheet(
         page,

@@ -1,5 +1,5 @@
 import { attributesOf, type XmlElement } from "../xml.ts";
-import { attribute, clamp, decodeText, finiteNumber, indexNumber, prefixed, unprefixed } from "./markup.ts";
+import { attribute, clamp, finiteNumber, indexNumber, prefixed, unprefixed } from "./markup.ts";
 import { parseCellReference, type CellPosition } from "./references.ts";
 
 export const MAX_XLSX_ROWS = 5000;
@@ -11,9 +11,16 @@ const MAX_MERGED_CELLS = 10_000;
 
 export interface Cell {
   readonly style: number;
-  /** As stored: no number format is applied, so a date is its serial number. */
+  /** As stored, where a date is its serial number, or as a spreadsheet program shows it. */
   readonly value: string;
+  readonly isNumber: boolean;
 }
+
+export type ReadCell = (
+  element: XmlElement,
+  attributes: ReadonlyMap<string, string>,
+  position: CellPosition,
+) => Omit<Cell, "style">;
 
 export interface CellRange {
   readonly start: CellPosition;
@@ -41,33 +48,9 @@ const scan = {
   merges: unprefixed("mergeCell"),
   rows: prefixed("row"),
   cells: prefixed("c"),
-  value: prefixed("v"),
-  formula: prefixed("f"),
-  inlineString: prefixed("is"),
-  texts: prefixed("t"),
   dimension: prefixed("dimension"),
   pane: prefixed("pane"),
 };
-
-export function stringItemText(xml: string): string {
-  let text = "";
-  for (const { content } of scan.texts.all(xml)) text += decodeText(content.replace(/<[^<>]*>/g, ""));
-  return text;
-}
-
-function spreadsheetCellValue(
-  { content }: XmlElement,
-  type: string | undefined,
-  strings: readonly string[],
-): string {
-  if (type === "inlineStr") return stringItemText(scan.inlineString.first(content)?.content ?? content);
-  const stored = scan.value.first(content)?.content;
-  if (type === "s") return strings[indexNumber(stored) ?? -1] ?? "";
-  if (type === "b") return stored === "1" ? "TRUE" : "FALSE";
-  if (stored) return decodeText(stored);
-  const formula = scan.formula.first(content)?.content;
-  return formula ? `=${decodeText(formula)}` : "";
-}
 
 function spreadsheetColumnWidths(xml: string): Uint16Array {
   const widths = new Uint16Array(MAX_XLSX_COLUMNS + 1);
@@ -98,7 +81,7 @@ function spreadsheetMerges(xml: string, rowCount: number, columnCount: number): 
   return merges;
 }
 
-export function readSheet(name: string, xml: string, strings: readonly string[]): Sheet {
+export function readSheet(name: string, xml: string, readCell: ReadCell): Sheet {
   const cells = new Map<number, Map<number, Cell>>();
   const rowHeights = new Map<number, number>();
   let [lastRow, lastColumn, count, isTruncated] = [1, 1, 0, false];
@@ -120,11 +103,13 @@ export function readSheet(name: string, xml: string, strings: readonly string[])
         continue;
       }
       count += 1;
-      const value = spreadsheetCellValue(cell, attributes.get("t"), strings);
       const inRow = cells.get(position.row) ?? new Map<number, Cell>();
       cells.set(
         position.row,
-        inRow.set(position.column, { style: indexNumber(attributes.get("s")) ?? 0, value }),
+        inRow.set(position.column, {
+          style: indexNumber(attributes.get("s")) ?? 0,
+          ...readCell(cell, attributes, position),
+        }),
       );
       lastRow = Math.max(lastRow, position.row);
       lastColumn = Math.max(lastColumn, position.column);

@@ -7,8 +7,10 @@
 import { describeZip, openZip, type ZipEntry } from "../../zip/reader.ts";
 import { normalizeArchivePath, resolvePartPath } from "../officePackage.ts";
 import { attributesOf } from "../xml.ts";
-import { prefixed, unprefixed } from "./markup.ts";
-import { MAX_XLSX_CELLS, readSheet, stringItemText, type Sheet } from "./sheet.ts";
+import { unprefixed } from "./markup.ts";
+import { CellReader, type StoredCell } from "./cells.ts";
+import type { MissingResults } from "./formulas/results.ts";
+import { MAX_XLSX_CELLS, readSheet, type Sheet } from "./sheet.ts";
 import { parseSpreadsheetStyles, themeSpreadsheetColors } from "./styles.ts";
 
 const MAX_XLSX_ENTRIES = 2048;
@@ -16,13 +18,17 @@ const MAX_XLSX_ENTRY_BYTES = 16 * 1024 * 1024;
 const MAX_XLSX_TOTAL_BYTES = 64 * 1024 * 1024;
 const MAX_XLSX_SHEETS = 32;
 const MAX_SHEET_NAME_LENGTH = 128;
+/** By all formulas together. A page calculates them while its user waits. */
+const MAX_READ_CELLS = 20_000_000;
 
 export interface Workbook {
   readonly sheetNames: readonly string[];
   /** CSS declarations, by a cell's `style`. */
   readonly styles: readonly string[];
-  /** Reads each sheet on demand. */
+  /** Reads each sheet on demand, with its cells as they are stored. */
   sheets(): AsyncGenerator<Sheet>;
+  /** With their cells as a spreadsheet program shows them. */
+  shownSheets(): AsyncGenerator<Sheet>;
 }
 
 function parseZipDirectory(bytes: Uint8Array): ReadonlyMap<string, ZipEntry> {
@@ -54,14 +60,15 @@ function listSheets(workbookXml: string, relationshipsXml: string) {
     .map(attributesOf)
     .map((sheet) => ({
       name: sheet.get("name")?.trim() ?? "",
-      id: sheet.get("r:id")?.trim() ?? "",
-      state: sheet.get("state"),
+      part: targets.get(sheet.get("r:id")?.trim() ?? "") ?? "",
+      isShown: sheet.get("state") !== "veryHidden",
     }))
-    .filter(({ name, id, state }) => name && id && state !== "veryHidden")
-    .take(MAX_XLSX_SHEETS)
-    .map(({ name, id }) => ({ name: name.slice(0, MAX_SHEET_NAME_LENGTH), part: targets.get(id) ?? "" }))
+    .filter(({ name }) => name)
     .toArray();
 }
+
+const storedText = ({ value, formula, lacksResult }: StoredCell) =>
+  lacksResult && value === "" && formula?.text ? `=${formula.text}` : value;
 
 export async function openWorkbook(bytes: Uint8Array): Promise<Workbook> {
   const entries = parseZipDirectory(bytes);
@@ -72,16 +79,42 @@ export async function openWorkbook(bytes: Uint8Array): Promise<Workbook> {
       (name) => readZipText(`xl/${name}`),
     ),
   );
-  const sheets = listSheets(workbook, relationships).filter(({ part }) => entries.has(part));
+  const all = listSheets(workbook, relationships).filter(({ part }) => entries.has(part));
+  const sheets = all.filter(({ isShown }) => isShown).slice(0, MAX_XLSX_SHEETS);
   if (sheets.length === 0) throw new Error("XLSX_SHEETS_MISSING");
-  const strings = Array.from(prefixed("si").all(sharedStrings).take(MAX_XLSX_CELLS), ({ content }) =>
-    stringItemText(content),
-  );
+  const cells = new CellReader({ workbook, sharedStrings, styles }, { maxStrings: MAX_XLSX_CELLS });
+  const nameOf = ({ name }: (typeof sheets)[number]) => name.slice(0, MAX_SHEET_NAME_LENGTH);
+
+  async function calculate(): Promise<MissingResults> {
+    const { missingResults } = await import("./formulas/results.ts");
+    const texts = [];
+    for (const { name, part } of all) texts.push({ name, xml: await readZipText(part) });
+    return missingResults(cells, texts, MAX_READ_CELLS);
+  }
+
   return {
-    sheetNames: sheets.map(({ name }) => name),
+    sheetNames: sheets.map(nameOf),
     styles: parseSpreadsheetStyles(styles, themeSpreadsheetColors(theme)),
     async *sheets() {
-      for (const { name, part } of sheets) yield readSheet(name, await readZipText(part), strings);
+      for (const sheet of sheets)
+        yield readSheet(nameOf(sheet), await readZipText(sheet.part), (element, attributes) => {
+          const cell = cells.read(element, attributes);
+          return { value: storedText(cell), isNumber: cell.type === "number" };
+        });
+    },
+    async *shownSheets() {
+      let results: MissingResults | undefined;
+      for (const sheet of sheets) {
+        const [xml, at] = [await readZipText(sheet.part), all.indexOf(sheet)];
+        if (cells.lacksResults(xml)) results ??= await calculate();
+        yield readSheet(nameOf(sheet), xml, (element, attributes, position) => {
+          const cell = cells.read(element, attributes);
+          const result = cell.lacksResult ? results?.(at, position) : undefined;
+          if (cell.lacksResult && !result) return { value: storedText(cell), isNumber: false };
+          const { text, isNumber } = cells.show(cell, result);
+          return { value: text, isNumber };
+        });
+      }
     },
   };
 }

@@ -1,4 +1,5 @@
-export const isDateFormat = (format = ""): boolean => /[yd]/i.test(format.replace(/"[^"]*"|\\./g, ""));
+export const isDateFormat = (format = ""): boolean =>
+  /[yd]/i.test(format.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, ""));
 
 /** An amount's result is an amount, and no format may hide its decimals. */
 export function withDecimals(format: string | undefined, value: number): string | undefined {

@@ -1,0 +1,75 @@
+import { attributesOf } from "../../xml.ts";
+import type { CellReader, StoredCell } from "../cells.ts";
+import { prefixed } from "../markup.ts";
+import { columnName, columnNumber, parseCellReference, type CellPosition } from "../references.ts";
+import { calculator, type CalculatedSheet } from "./calculate.ts";
+import { CellError, type Cell } from "./values.ts";
+
+const [rows, cells] = [prefixed("row"), prefixed("c")];
+
+/** A reference, or what only looks like one. */
+const REFERENCE = /"[^"]*"|'[^']*'!?|(?<![\w.$])(\$?)([A-Z]{1,3})(\$?)(\d+)(?![\w(!.])/gi;
+
+/** A formula as it is when its cell is filled to another. */
+function filled(formula: string, from: CellPosition, to: CellPosition): string {
+  return formula.replace(
+    REFERENCE,
+    (found, columnLock?: string, letters?: string, rowLock?: string, digits?: string) => {
+      if (!letters || !digits) return found;
+      const column = columnLock ? letters : columnName(columnNumber(letters) + to.column - from.column);
+      const row = rowLock ? Number(digits) : Number(digits) + to.row - from.row;
+      return column === "" || row < 1 ? "#REF!" : `${columnLock}${column}${rowLock}${row}`;
+    },
+  );
+}
+
+/** Dates may be stored with the text that they show. */
+const A_DATE = /^DATE\(\d+,\d+,\d+\)$/;
+
+function valueOf({ type, value }: StoredCell): Cell["value"] {
+  if (value === "") return null;
+  if (type === "number") return Number(value);
+  if (type === "boolean") return value === "TRUE";
+  return type === "error" ? new CellError(value) : value;
+}
+
+function readCalculatedSheet(reader: CellReader, name: string, xml: string): CalculatedSheet {
+  const found: (Cell & { formula?: string })[][] = [];
+  const shares = new Map<string, { readonly text: string; readonly position: CellPosition }>();
+  for (const row of rows.all(xml)) {
+    for (const element of cells.all(row.content)) {
+      const attributes = attributesOf(element);
+      const position = parseCellReference(attributes.get("r"));
+      if (!position) continue;
+      const cell = reader.read(element, attributes);
+      const { text = "", share } = cell.formula ?? {};
+      if (share !== undefined && text !== "") shares.set(share, { text, position });
+      const inRow = (found[position.row - 1] ??= []);
+      const format = reader.formats.patternOf(cell.style);
+      if (cell.lacksResult || A_DATE.test(text)) {
+        const source = text === "" && share !== undefined ? shares.get(share) : undefined;
+        const formula = source ? filled(source.text, source.position, position) : text;
+        inRow[position.column - 1] = { value: null, formula, format };
+      } else inRow[position.column - 1] = { value: valueOf(cell), format };
+    }
+  }
+  return { name, rowCount: found.length, cellAt: (row, column) => found[row]?.[column] };
+}
+
+/** Gives the results that a workbook lacks, by a sheet's place in the list and a cell's position. */
+export type MissingResults = (sheet: number, position: CellPosition) => Cell | undefined;
+
+export function missingResults(
+  reader: CellReader,
+  sheets: readonly { readonly name: string; readonly xml: string }[],
+  maxReadCells?: number,
+): MissingResults {
+  // Functions give dates as days since 1900.
+  if (reader.countsFrom1904) return () => undefined;
+  const calculated = sheets.map(({ name, xml }) => readCalculatedSheet(reader, name, xml));
+  const resultOf = calculator(calculated, maxReadCells);
+  return (at, { row, column }) => {
+    const sheet = calculated[at];
+    return sheet && resultOf(sheet, row - 1, column - 1);
+  };
+}

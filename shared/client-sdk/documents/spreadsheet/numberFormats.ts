@@ -1,0 +1,124 @@
+import { format, getFormatDateInfo, getFormatFromId } from "numfmt";
+import { attributesOf, XmlScanner } from "../xml.ts";
+
+const scan = {
+  formats: new XmlScanner("numFmts"),
+  format: new XmlScanner("numFmt"),
+  cells: new XmlScanner("cellXfs"),
+  cell: new XmlScanner("xf"),
+};
+
+/** Old workbooks of Macs count their days from 1904. */
+const DAYS_UNTIL_1904 = 1462;
+const DAYS_UNTIL_YEAR_10000 = 2_958_466;
+const GENERAL = "General";
+const [ISO_DATE, ISO_DATE_AND_TIME] = ["yyyy-mm-dd", "yyyy-mm-dd hh:mm:ss"];
+
+/** Such a date is shown in the order that its reader's computer is set to, so it must read the same to everybody. */
+function withFixedOrder(id: number, pattern: string): string {
+  const isBuiltIn = id === 14 || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
+  if (id === 22) return "yyyy-mm-dd hh:mm";
+  const isReaders = isBuiltIn || /^\[\$-F800\]/i.test(pattern);
+  return isReaders && getFormatDateInfo(pattern).type === "date" ? ISO_DATE : pattern;
+}
+
+/** The language after a currency names only where the currency is from. */
+const withoutCurrencyLanguage = (pattern: string) =>
+  pattern.replace(/\[\$([^\]-]+)-[^\]]*\]/g, (_, symbol: string) => `[$${symbol}]`);
+
+export interface ShownValue {
+  readonly text: string;
+  /** What is stored, where the text shows less of it. */
+  readonly exact?: string;
+}
+
+/** Whether a reader could tell the number from its text. */
+function showsAll(text: string, value: number): boolean {
+  const shown = Number(text.replace(/[^\d.]/g, ""));
+  return [shown, shown / 100].some((each) => Number(each.toPrecision(12)) === Math.abs(value));
+}
+
+/** Without the rounding errors of binary fractions. */
+const withoutNoise = (value: number) => Number(value.toPrecision(15));
+
+/**
+ * Words a workbook's values as its formats say. With `areDatesFixed`, every date reads as 2026-05-12, whatever order
+ * of day and month the workbook shows.
+ */
+export class NumberFormats {
+  readonly #patterns: readonly (string | undefined)[];
+  readonly #countsFrom1904: boolean;
+  readonly #areDatesFixed: boolean;
+  readonly #dateTypes = new Map<string, string>();
+  readonly #changesTexts = new Map<string, boolean>();
+
+  constructor(styles: string, countsFrom1904: boolean, areDatesFixed: boolean) {
+    this.#countsFrom1904 = countsFrom1904;
+    this.#areDatesFixed = areDatesFixed;
+    const own = new Map(
+      Array.from(scan.format.all(scan.formats.first(styles)?.content ?? ""), (element) => {
+        const attributes = attributesOf(element);
+        return [Number(attributes.get("numFmtId")), attributes.get("formatCode") ?? ""];
+      }),
+    );
+    const known = new Map<number, string>();
+    this.#patterns = Array.from(scan.cell.all(scan.cells.first(styles)?.content ?? ""), (element) => {
+      const id = Number(attributesOf(element).get("numFmtId") ?? 0);
+      const pattern =
+        known.get(id) ?? withFixedOrder(id, withoutCurrencyLanguage(own.get(id) ?? getFormatFromId(id)));
+      known.set(id, pattern);
+      return pattern;
+    });
+  }
+
+  /** Nothing for a cell whose number is shown as it is. */
+  patternOf(style: number): string | undefined {
+    const pattern = this.#patterns[style];
+    return pattern?.toLowerCase() === "general" ? undefined : pattern;
+  }
+
+  #dateTypeOf(pattern: string): string {
+    const known = this.#dateTypes.get(pattern);
+    if (known !== undefined) return known;
+    const { type, year, day } = getFormatDateInfo(pattern);
+    // The minutes of "mm:ss" look like a month.
+    const own = type === "datetime" && !year && !day ? "time" : type;
+    this.#dateTypes.set(pattern, own);
+    return own;
+  }
+
+  number(stored: number, pattern = GENERAL): ShownValue {
+    const value = withoutNoise(stored);
+    try {
+      const type = this.#dateTypeOf(pattern);
+      if (type === "none") {
+        if (pattern === GENERAL) return { text: String(value).toUpperCase() };
+        const text = format(pattern, value).trim();
+        return showsAll(text, Number(value.toPrecision(12))) ? { text } : { text, exact: String(value) };
+      }
+      const days = this.#countsFrom1904 && type.startsWith("date") ? value + DAYS_UNTIL_1904 : value;
+      if (days < 0 || days >= DAYS_UNTIL_YEAR_10000) return { text: String(value) };
+      if (type === "time" || !this.#areDatesFixed) return { text: format(pattern, days).trim() };
+      return {
+        text: format(type === "date" ? ISO_DATE : ISO_DATE_AND_TIME, days).replace(/:00$/, ""),
+      };
+    } catch {
+      // A format that is none.
+      return { text: String(value) };
+    }
+  }
+
+  /** A format can also put something beside a text, or hide it. */
+  text(stored: string, pattern = GENERAL): ShownValue {
+    const shown = (text: string) => {
+      try {
+        return format(pattern, text).trim();
+      } catch {
+        return text;
+      }
+    };
+    const changes = this.#changesTexts.get(pattern) ?? (pattern.includes("@") && shown("x") !== "x");
+    this.#changesTexts.set(pattern, changes);
+    return changes ? { text: shown(stored), exact: stored } : { text: stored };
+  }
+}
