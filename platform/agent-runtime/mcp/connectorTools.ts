@@ -133,7 +133,8 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
             `${serverName} ${tool.name}`,
           );
           await files?.check();
-          if (_meta?.["corvane/ownKey"]) await callHost(context, OWN_LOGINS_METHOD, {}, z.object({}));
+          if (_meta?.["corvane/ownKey"])
+            await callHost(context, OWN_LOGINS_METHOD, { isAllowed: !isApproved }, z.object({}));
           // Another call of this step may have ended the server.
           const wasSent = !connection.isClosed;
           const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {

@@ -2,7 +2,7 @@ import { WORKSPACE_GRANT } from "@corvane/client-sdk/agents/permissions.ts";
 import type { AgentConfiguration, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { WorkerChange, WorkerCreation } from "@corvane/client-sdk/controlPlane/operations/agents.ts";
 import { requireWorkspacePicture } from "../files/pictures.ts";
-import { isBindableServer, requireBindableServer } from "../mcpServers/services.ts";
+import { isBindableServer, keepPlaced, placeServers, requireBindableServer } from "../mcpServers/services.ts";
 import { RULES_MODEL } from "../models/rulesChat.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { allowedActions, mayManage, requireWorker } from "./access.ts";
@@ -113,8 +113,26 @@ export const toStored = ({
   model: model === RULES_MODEL ? undefined : model,
 });
 
+/** Notes which private servers their owner has put into the worker, and which were taken out. */
+export function notePlacements(
+  plane: ControlPlane,
+  member: Member,
+  workerId: string,
+  serverIds: readonly string[],
+  former: readonly string[] = [],
+): void {
+  keepPlaced(plane, workerId, serverIds);
+  placeServers(
+    plane,
+    member,
+    workerId,
+    serverIds.filter((id) => !former.includes(id)),
+  );
+}
+
 function insert(plane: ControlPlane, member: Member, fields: WorkerFields, isShared: boolean): Worker {
   const created = workers.create(plane, member, "AgentCreated", fields);
+  notePlacements(plane, member, created.id, fields.configuration.toolServerReferences);
   writeGrants(plane, member, created.id, 0, isShared ? [WORKSPACE_GRANT] : []);
   return reload(plane, created);
 }
@@ -229,6 +247,8 @@ export const updateWorker = (
         ...searchFields(name, roleTitle, configuration.description),
       },
     );
+    const { toolServerReferences: former } = current.configuration;
+    notePlacements(plane, member, current.id, configuration.toolServerReferences, former);
     if (isEmployee && change.directReportWorkerIds) {
       setReports(plane, member, reload(plane, current), change.directReportWorkerIds);
     }

@@ -2,7 +2,8 @@ import type { AgentRelease } from "@corvane/client-sdk/agents/workers.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { recordTable } from "../storage/records.ts";
 import { requireWorker } from "./access.ts";
-import { reload, toStored } from "./edits.ts";
+import { mayHaveServer } from "../mcpServers/services.ts";
+import { notePlacements, reload, toStored } from "./edits.ts";
 import type { Member } from "./services.ts";
 import { searchFields, workers, type Worker, type WorkerFields } from "./store.ts";
 import { configurationOf } from "./views.ts";
@@ -35,7 +36,11 @@ function restoredFields(
   // Who may use a worker is no part of a release.
   const released = toStored(release.configuration);
   const { runtimeId } = maySetRuntime(plane, member, released.runtimeId) ? released : worker.configuration;
-  const configuration = { ...released, runtimeId };
+  // What was deleted or taken out stays so.
+  const toolServerReferences = released.toolServerReferences.filter((id) =>
+    mayHaveServer(plane, member, worker.id, id),
+  );
+  const configuration = { ...released, runtimeId, toolServerReferences };
   return {
     configuration,
     modelProvider: chooseModelProvider(plane, member, configuration, worker),
@@ -57,12 +62,21 @@ export const publishRelease = (
       restoredId === undefined ? undefined : releases.get(plane, member, restoredId.toLowerCase());
     if (restored && restored.workerId !== worker.id) throw new ApiError(404, "AGENT_RELEASE_NOT_FOUND");
     const number = worker.releaseNumber + 1;
+    const fields = restored && restoredFields(plane, member, worker, restored);
     const { version } = workers.update(
       plane,
       member,
       { id: worker.id, tag: `"${expectedWorkerVersion}"`, eventType: "AgentReleased" },
-      { releaseNumber: number, ...(restored && restoredFields(plane, member, worker, restored)) },
+      { releaseNumber: number, ...fields },
     );
+    if (fields?.configuration)
+      notePlacements(
+        plane,
+        member,
+        worker.id,
+        fields.configuration.toolServerReferences,
+        worker.configuration.toolServerReferences,
+      );
     return releases.create(plane, member, "AgentReleasePublished", {
       workerId: worker.id,
       number,

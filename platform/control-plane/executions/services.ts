@@ -26,6 +26,12 @@ import type { Fragment } from "../storage/fragments.ts";
  * Learn of its progress with `executionObservers`.
  */
 
+export interface StepServer {
+  readonly serverId: string;
+  readonly placeId: string;
+  readonly tools: readonly string[];
+}
+
 /** An agent as it is when the execution is enqueued. It is stored, so it must hold no secret. */
 export interface WorkerProfile {
   readonly id: string;
@@ -41,6 +47,8 @@ export interface WorkerProfile {
   /** For `executionResources` to resolve. */
   readonly skillIds?: readonly string[];
   readonly mcpServerIds?: readonly string[];
+  /** Those that an orchestration gives it for one step, with the only tools that it may use there. */
+  readonly stepServers?: readonly StepServer[];
   /** How many of its executions may run at once; the others stay queued. */
   readonly concurrencyLimit?: number;
   /** Caps the task's `timeoutMs`. */

@@ -5,12 +5,15 @@ import {
 } from "@corvane/client-sdk/connectors/catalog.ts";
 import { validateMcpConnectorInput } from "@corvane/client-sdk/connectors/input.ts";
 import { STORED_VALUE_REFERENCE, type McpConnectorInput } from "@corvane/client-sdk/connectors/records.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { Member } from "../agents/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { sealSecret } from "../storage/sealedSecrets.ts";
 import {
+  mayEdit,
   mcpServerRecords,
+  serverDenied,
   serverInvalid,
   storedKeys,
   storedValues,
@@ -70,6 +73,13 @@ export function storeConnector(
 export const createConnector = (plane: ControlPlane, member: Member, body: unknown): Server =>
   storeConnector(plane, member, newId(), parseInput(body));
 
+/** The rest of it stays as its owner has left it: another address would get the key. */
+function switchedOnly(body: unknown, { disabled = false }: Server): Pick<Server, "disabled"> {
+  const wanted = valueAt(body, "disabled") === true;
+  if (wanted === disabled) throw serverDenied();
+  return { disabled: wanted };
+}
+
 export const updateConnector = (
   plane: ControlPlane,
   member: Member,
@@ -77,7 +87,8 @@ export const updateConnector = (
   tag: string,
   body: unknown,
 ) =>
-  updateServer(plane, member, { id, tag, eventType: "McpServerUpdated" }, (current) => {
+  updateServer(plane, member, { id, tag, eventType: "McpServerUpdated", stops: true }, (current) => {
+    if (!mayEdit(member, current)) return switchedOnly(body, current);
     const input = parseInput(body, current);
     if (input.catalogId !== current.catalogId) throw serverInvalid();
     const fields = fieldsOf(plane, current.id, input, storedValues(plane, current));

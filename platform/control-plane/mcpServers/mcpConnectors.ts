@@ -16,14 +16,20 @@ import { provide } from "../services.ts";
 import { allRows, fragment, runStatement } from "../storage/fragments.ts";
 import { archiveServer, isBound, serversOf, setBound } from "./bindings.ts";
 import { createConnector, updateConnector } from "./connectorEdits.ts";
+import { placeExistingServers } from "./existingPlacements.ts";
 import { executeEmployeeMcp, formerMemberKeysMigration, memberKeysMigration } from "./memberKeys.ts";
+import { placementsMigration } from "./placements.ts";
 import { executionServers, runtimeRecordOf } from "./runtimeRecords.ts";
 import { standInAccounts, standInRoutes } from "./standInAccounts.ts";
 import {
   describeServer,
   findActiveServer,
-  mayEdit,
+  hasNoOwner,
   listOwnServers,
+  listServersOfFormerMembers,
+  mayEdit,
+  mayStop,
+  ownerNameOf,
   serverDenied,
   serverInvalid,
   serverNotFound,
@@ -48,6 +54,7 @@ function viewsOf(plane: ControlPlane, member: Member): (server: Server) => McpCo
   const workers = workersWithServers(plane, member).filter(({ lifecycle }) => lifecycle === "ACTIVE");
   return (server) => {
     const isEditor = mayEdit(member, server);
+    const isStoppable = mayStop(plane, member, server);
     const references = Object.keys(server.environmentReferences).map((key) => [key, STORED_VALUE_REFERENCE]);
     return {
       id: server.id,
@@ -68,7 +75,8 @@ function viewsOf(plane: ControlPlane, member: Member): (server: Server) => McpCo
       literalHeaders: server.literalHeaders,
       lifecycle: server.lifecycle,
       boundAgentCount: workers.filter((worker) => isBound(worker, server.id)).length,
-      allowedActions: isEditor ? ["READ", "USE", "UPDATE"] : ["READ", "USE"],
+      ...(hasNoOwner(plane, server) && { formerOwnerName: ownerNameOf(plane, server) }),
+      allowedActions: isEditor ? ["READ", "USE", "UPDATE"] : isStoppable ? ["READ", "STOP"] : ["READ", "USE"],
     };
   };
 }
@@ -93,12 +101,14 @@ const auditConnector = (change: string): Omit<OperationAudit, "target"> => ({
 
 export const mcpConnectors = controlPlaneModule({
   name: "mcpConnectors",
-  dependsOn: ["mcpServers"],
+  dependsOn: ["mcpServers", "agents", "orchestrations"],
   operations: mcpConnectorOperations,
   migrations: {
     "create-tool-snapshots": snapshotsMigration,
     "create-member-keys": memberKeysMigration,
     "forget-keys-of-former-members": formerMemberKeysMigration,
+    "create-placements": placementsMigration,
+    "place-existing-servers": placeExistingServers,
   },
   audits: {
     createMcpConnectorV1: { ...auditConnector("registered"), shows: ["autoApprove"] },
@@ -121,18 +131,23 @@ export const mcpConnectors = controlPlaneModule({
     const agentOf = (member: Member, agentId: string, action: WorkerAction) =>
       agentId ? requireWorker(plane, member, agentId, action) : undefined;
 
-    /** One of the worker's servers, or without a worker one of the member's own. */
+    /** One of the worker's servers, or without a worker one of the member's own or one that they may end. */
     function reach(member: Member, id: string, worker: Worker | undefined): Server {
       const server = findActiveServer(plane, member, id);
       if (!server) throw serverNotFound();
-      if (worker ? !isBound(worker, id) : server.ownerActorId !== member.actorId) throw serverDenied();
+      const isReached = worker
+        ? isBound(worker, id)
+        : server.ownerActorId === member.actorId || mayStop(plane, member, server);
+      if (!isReached) throw serverDenied();
       return server;
     }
 
     return {
       listMcpConnectorsV1(caller, _tenant, _workspace, agentId) {
         const worker = agentOf(caller, agentId, "VIEW");
-        const servers = worker ? serversOf(plane, worker) : listOwnServers(plane, caller);
+        const servers = worker
+          ? serversOf(plane, worker)
+          : [...listOwnServers(plane, caller), ...listServersOfFormerMembers(plane, caller)];
         return servers.map(viewsOf(plane, caller));
       },
       createMcpConnectorV1: (caller, _tenant, _workspace, agentId, body) =>
@@ -141,7 +156,7 @@ export const mcpConnectors = controlPlaneModule({
           if (worker && worker.configuration.toolServerReferences.length >= MAX_BINDINGS)
             throw serverInvalid();
           const server = createConnector(plane, caller, body);
-          if (worker) setBound(plane, worker, server.id, true);
+          if (worker) setBound(plane, caller, worker, server.id, true);
           return viewsOf(plane, caller)(server);
         }),
       updateMcpConnectorV1(caller, _tenant, _workspace, id, agentId, tag, body) {
@@ -152,7 +167,7 @@ export const mcpConnectors = controlPlaneModule({
         const worker = agentOf(caller, agentId, "UPDATE");
         const server = reach(caller, id, worker);
         requireVersion(tag, server.version, "RUDUZOROR_MCP_VERSION_CONFLICT");
-        if (worker) setBound(plane, worker, server.id, false);
+        if (worker) setBound(plane, caller, worker, server.id, false);
         else archiveServer(plane, caller, id, tag);
       },
       getMcpToolSnapshotV1(caller, _tenant, _workspace, id, agentId) {
@@ -179,7 +194,7 @@ export const mcpConnectors = controlPlaneModule({
         const worker = agentId
           ? requireInvokable(plane, caller, agentId, invocationOf(through, tag))
           : undefined;
-        return runtimeRecordOf(plane, reach(caller, id, worker), caller.actorId);
+        return runtimeRecordOf(plane, reach(caller, id, worker), caller.actorId, worker?.id);
       },
       executeEmployeeMcpV1: (caller, _tenant, _workspace, employeeId, request) =>
         executeEmployeeMcp(plane, caller, employeeId, request),

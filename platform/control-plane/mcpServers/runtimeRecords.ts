@@ -9,7 +9,16 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import type { WorkerProfile } from "../executions/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { memberKeys } from "./memberKeys.ts";
-import { findActiveServer, secretKeys, storedValues, type Server, type Values } from "./store.ts";
+import { isUsableIn } from "./placements.ts";
+import {
+  findActiveServer,
+  secretKeys,
+  serverDenied,
+  serverNotFound,
+  storedValues,
+  type Server,
+  type Values,
+} from "./store.ts";
 
 const isPersonal = (server: Server): boolean =>
   server.credentialMode === "PERSONAL" && secretKeys(server).length > 0;
@@ -22,8 +31,17 @@ function valuesFor(plane: ControlPlane, server: Server, actorId: string): Values
   return { ...values, ...own };
 }
 
-/** The server with the secrets that this member works with. */
-export function runtimeRecordOf(plane: ControlPlane, server: Server, actorId: string): McpRuntimeRecord {
+/**
+ * The server with the secrets that this member works with in a place, which is an agent or an orchestration. Without
+ * one it is for their own conversation.
+ */
+export function runtimeRecordOf(
+  plane: ControlPlane,
+  server: Server,
+  actorId: string,
+  placeId: string | undefined,
+): McpRuntimeRecord {
+  if (!isUsableIn(plane, server, actorId, placeId)) throw serverDenied();
   const resolvedEnvironment = valuesFor(plane, server, actorId);
   const references = Object.entries(server.environmentReferences);
   return {
@@ -43,25 +61,48 @@ export function runtimeRecordOf(plane: ControlPlane, server: Server, actorId: st
     autoApprove: server.autoApprove,
     literalHeaders: server.literalHeaders,
     authorActorId: server.authorActorId ?? server.ownerActorId,
+    isOwnKey: isPersonal(server) || (server.isPrivate === true && server.ownerActorId === actorId),
     resolvedEnvironment,
   };
 }
 
-/** The servers of a queued execution. One that was switched off or removed meanwhile is left out. */
+function configOf(
+  plane: ControlPlane,
+  server: Server,
+  actorId: string,
+  placeId: string,
+  allowedTools?: readonly string[],
+): McpServerRuntimeConfig {
+  if (server.command === TRAIN_COMMAND) throw new Error("RUDUZOROR_MCP_HOST_REQUIRED");
+  const record = runtimeRecordOf(plane, server, actorId, placeId);
+  // Only the desktop's own process has the variables that references name.
+  if (Object.keys(record.environmentReferences).length)
+    throw new Error("EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED");
+  const config = forActor(workbenchMcpRuntimeConfig({ ...record, allowedTools }, {}), record, actorId);
+  return isPersonal(server) ? { ...config, _meta: { ...config._meta, "corvane/ownKey": true } } : config;
+}
+
+/**
+ * The servers of a queued execution. The agent's own are left out where they were switched off, removed or taken out
+ * meanwhile; a step's are what its orchestration can't do without.
+ */
 export function executionServers(
   plane: ControlPlane,
   execution: ExecutionRecord,
-  { mcpServerIds = [] }: WorkerProfile,
+  { id: agentId, mcpServerIds = [], stepServers = [] }: WorkerProfile,
 ): McpServerRuntimeConfig[] {
-  return mcpServerIds.flatMap((id) => {
+  const { requesterId } = execution;
+  const own = mcpServerIds.flatMap((id) => {
     const server = findActiveServer(plane, execution, id);
-    if (!server || server.disabled) return [];
-    if (server.command === TRAIN_COMMAND) throw new Error("RUDUZOROR_MCP_HOST_REQUIRED");
-    const record = runtimeRecordOf(plane, server, execution.requesterId);
-    // Only the desktop's own process has the variables that references name.
-    if (Object.keys(record.environmentReferences).length)
-      throw new Error("EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED");
-    const config = forActor(workbenchMcpRuntimeConfig(record, {}), record, execution.requesterId);
-    return isPersonal(server) ? { ...config, _meta: { ...config._meta, "corvane/ownKey": true } } : config;
+    return server && !server.disabled && isUsableIn(plane, server, requesterId, agentId) ? [server] : [];
   });
+  const ofSteps = stepServers.filter(({ serverId }) => !own.some(({ id }) => id === serverId));
+  return [
+    ...own.map((server) => configOf(plane, server, requesterId, agentId)),
+    ...ofSteps.map(({ serverId, placeId, tools }) => {
+      const server = findActiveServer(plane, execution, serverId);
+      if (!server || server.disabled) throw serverNotFound();
+      return configOf(plane, server, requesterId, placeId, tools);
+    }),
+  ];
 }

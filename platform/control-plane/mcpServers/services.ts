@@ -1,7 +1,10 @@
+export { isUsableIn, keepPlaced, mayHaveServer, placeServers } from "./placements.ts";
 export {
   findActiveServer,
+  findServer,
   isBindableServer,
   isVisibleTo,
   listOwnServers,
+  ownerNameOf,
   requireBindableServer,
 } from "./store.ts";

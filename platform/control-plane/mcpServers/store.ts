@@ -5,8 +5,10 @@ import { STORED_VALUE_REFERENCE, type McpConnectorInput } from "@corvane/client-
 import { ownsOrAdministers } from "../agents/permissions.ts";
 import type { Member } from "../agents/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
-import { recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
+import { fragment } from "../storage/fragments.ts";
+import { field, recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
 import { openSecret } from "../storage/sealedSecrets.ts";
+import { findAppearance, findMembership, hasRole, isFormerMember } from "../workspaces/membership.ts";
 
 export type Values = Readonly<Record<string, string>>;
 
@@ -41,8 +43,26 @@ export const isVisibleTo = ({ actorId }: Member, server: Server): boolean =>
 export const mayEdit = (member: Member, server: Server): boolean =>
   member.role !== "VIEWER" && isVisibleTo(member, server) && ownsOrAdministers(member, server.ownerActorId);
 
+/** A private server goes on serving where its owner has put it. */
+export const hasNoOwner = (plane: ControlPlane, { isPrivate, ownerActorId, workspaceId }: Server): boolean =>
+  isPrivate === true && findMembership(plane, { actorId: ownerActorId }, workspaceId) === undefined;
+
+/** Somebody else must then be able to end that. */
+export const mayStop = (plane: ControlPlane, member: Member, server: Server): boolean =>
+  hasRole(member.role, "ADMIN") && hasNoOwner(plane, server);
+
+/** Also of an owner who has left; "" for an account that is closed. */
+export function ownerNameOf(plane: ControlPlane, { workspaceId, ownerActorId }: Server): string {
+  const profile = plane.sql.get`SELECT display_name AS name FROM profiles WHERE actor_id = ${ownerActorId}`;
+  return findAppearance(plane, workspaceId, ownerActorId)?.displayName || String(profile?.["name"] ?? "");
+}
+
+/** Also one that was deleted, of which only its name and its owner say something. */
+export const findServer = (plane: ControlPlane, scope: WorkspaceScope, id: string): Server | undefined =>
+  mcpServerRecords.find(plane, scope, id.toLowerCase());
+
 export function findActiveServer(plane: ControlPlane, scope: WorkspaceScope, id: string): Server | undefined {
-  const server = mcpServerRecords.find(plane, scope, id.toLowerCase());
+  const server = findServer(plane, scope, id);
   return server?.lifecycle === "ACTIVE" ? server : undefined;
 }
 
@@ -57,6 +77,15 @@ export const listOwnServers = (plane: ControlPlane, member: Member): Server[] =>
   mcpServerRecords.list(plane, member, {
     where: { ownerActorId: member.actorId, lifecycle: "ACTIVE" },
   });
+
+/** Those that only administrators can still end. */
+export const listServersOfFormerMembers = (plane: ControlPlane, member: Member): Server[] =>
+  hasRole(member.role, "ADMIN")
+    ? mcpServerRecords.list(plane, member, {
+        where: { isPrivate: true, lifecycle: "ACTIVE" },
+        filter: isFormerMember(fragment`mcp_servers.workspace_id`, field("ownerActorId")),
+      })
+    : [];
 
 /** Binding a server gives its secrets to everybody who may use the agent. */
 export function isBindableServer(plane: ControlPlane, member: Member, id: string): boolean {
@@ -109,15 +138,26 @@ export const targetOf = (plane: ControlPlane, server: Server): string =>
     ]),
   );
 
-/** Whoever changes the target becomes the author, whose program the owner has not approved yet. */
+/**
+ * Whoever changes the target becomes the author, whose program the owner has not approved yet. A change that `stops`
+ * the server is also for those who may do no more than that.
+ */
 export const updateServer = (
   plane: ControlPlane,
   member: Member,
-  write: { readonly id: string; readonly tag: string | null; readonly eventType: string },
+  {
+    stops = false,
+    ...write
+  }: {
+    readonly id: string;
+    readonly tag: string | null;
+    readonly eventType: string;
+    readonly stops?: boolean;
+  },
   change: (current: Server) => Partial<ServerFields>,
 ): Server =>
   mcpServerRecords.update(plane, member, { ...write, id: write.id.toLowerCase() }, (current) => {
-    if (!mayEdit(member, current)) throw serverDenied();
+    if (!mayEdit(member, current) && !(stops && mayStop(plane, member, current))) throw serverDenied();
     const fields = change(current);
     const keepsTarget = targetOf(plane, { ...current, ...fields }) === targetOf(plane, current);
     return keepsTarget ? fields : { ...fields, authorActorId: member.actorId };

@@ -16,6 +16,7 @@ import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 
 export { confirmPresent, pruneConfirmations, unattendedStarts } from "./confirmations.ts";
+export { toolServersOf } from "./toolSteps.ts";
 
 export interface OrchestrationStart {
   readonly orchestrationId: string;

@@ -9,6 +9,7 @@ import { supportedLocales, type Locale } from "@corvane/localization/locales.ts"
 import { foldText } from "../agents/services.ts";
 import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
+import { placeServers } from "../mcpServers/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import type { StoredRecord } from "../storage/records.ts";
@@ -25,6 +26,7 @@ import {
   type StoredOrchestration,
   type TemplateFields,
 } from "./store.ts";
+import { toolServersIn } from "./toolSteps.ts";
 import { systemTemplates, type SystemTemplate } from "./systemTemplates.ts";
 import { masked } from "./views.ts";
 
@@ -265,7 +267,15 @@ export const createFromTemplate = (
   basics: Basics,
 ): StoredOrchestration => {
   requireEditor(plane, caller);
-  return createOrchestration(plane, caller, basics, copied(templateGraph(plane, caller, templateVersionId)));
+  return plane.transaction(() => {
+    const graph = copied(templateGraph(plane, caller, templateVersionId));
+    const created = createOrchestration(plane, caller, basics, graph);
+    const where = { templateVersionId, publishedBy: caller.actorId };
+    // In somebody else's template the caller hasn't put their connectors.
+    if (templateTable.count(plane, caller, { where }) > 0)
+      placeServers(plane, caller, created.id, toolServersIn(graph.nodes));
+    return created;
+  });
 };
 
 const requireSystemTemplate = ({ locale }: WorkspaceCaller, id: string): SystemTemplate => {

@@ -27,11 +27,13 @@ import { createTranslator } from "@corvane/localization/translator.ts";
 import * as z from "zod/mini";
 import { foldText } from "../agents/services.ts";
 import { newId } from "../ids.ts";
+import { placeServers } from "../mcpServers/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireEditor, requirePresent } from "./access.ts";
 import { createOrchestration } from "./definitions.ts";
 import { optionsFor } from "./resources.ts";
 import { loadGraph } from "./store.ts";
+import { toolServersIn } from "./toolSteps.ts";
 import {
   bundleVariables,
   exportedVariables,
@@ -189,6 +191,7 @@ function importBundle(
       const graph = { ...copy, viewport, selectedNodeIds: [] };
       const options = { id: newIds.get(sourceId) };
       const { id } = createOrchestration(plane, caller, { name, description }, graph, options);
+      placeServers(plane, caller, id, toolServersIn(graph.nodes));
       return { id, name, sourceId };
     });
     return { created };

@@ -17,6 +17,7 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../agents/services.ts";
 import { requireAllowed } from "../governance/services.ts";
+import { keepPlaced } from "../mcpServers/services.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { fragment, joinFragments } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
@@ -36,6 +37,7 @@ import {
   type StoredOrchestration,
 } from "./store.ts";
 import { modelsIn } from "./modelUse.ts";
+import { toolServersIn } from "./toolSteps.ts";
 import { graphErrors } from "./validation.ts";
 import { masked } from "./views.ts";
 
@@ -94,6 +96,7 @@ export function publish(
       models: record.models ?? modelsIn(graph),
     });
     saveGraph(plane, caller, version.id, { ...graph, selectedNodeIds: [] });
+    keepPlaced(plane, id, toolServersIn(graph.nodes));
     const published = orchestrationTable.update(
       plane,
       caller,

@@ -40,7 +40,10 @@ export interface McpConnectorVersion {
 export interface McpConnectorRecord extends McpConnectorFields, McpConnectorVersion {
   readonly lifecycle: "ACTIVE" | "ARCHIVED";
   readonly boundAgentCount: number;
-  readonly allowedActions: readonly ("READ" | "USE" | "UPDATE")[];
+  /** "STOP" switches it on and off and deletes it, and changes nothing else. */
+  readonly allowedActions: readonly ("READ" | "USE" | "UPDATE" | "STOP")[];
+  /** When its owner has left the workspace; "" for an account that is closed. */
+  readonly formerOwnerName?: string | undefined;
   /** The values of those catalog fields that are no secrets. */
   readonly settings?: Values | undefined;
 }
@@ -51,6 +54,8 @@ export interface McpRuntimeRecord extends McpConnectorFields, McpConnectorVersio
   readonly allowedTools?: readonly string[];
   /** Who last changed the record. */
   readonly authorActorId?: string;
+  /** The credentials are the user's own. */
+  readonly isOwnKey?: boolean;
 }
 
 export interface McpTool {

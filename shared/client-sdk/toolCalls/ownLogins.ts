@@ -1,4 +1,7 @@
-/** An agent in the background sends it before it uses a connector with its requester's own key. */
+/**
+ * An agent sends it before it uses a connector with its user's own key, and says whether they have just allowed the
+ * call itself. Where others read what comes of it, the user is asked, in tasks always.
+ */
 export const OWN_LOGINS_METHOD = "corvane/session/use_own_logins";
 
 export const OWN_LOGINS_DENIED =

@@ -69,6 +69,30 @@ export const connectorsMessages = defineMessages({
     "このエージェントでは使われなくなります。コネクタは所有者の一覧に残ります。",
     "이 에이전트는 더 이상 사용하지 않습니다. 커넥터는 소유자의 목록에 남습니다.",
   ],
+  "connectors.unbindFormerHint": [
+    "该智能体将不再使用它。它的所有者已离开，因此无法再放回；如果没有其他地方使用它，它会连同密钥一起被删除。",
+    "This agent stops using it. Its owner has left, so nobody can put it back; if nothing else uses it, it is deleted with its secrets.",
+    "このエージェントでは使われなくなります。所有者はすでに退出しているため、元に戻せません。ほかで使われていなければ、シークレットとともに削除されます。",
+    "이 에이전트는 더 이상 사용하지 않습니다. 소유자가 떠났으므로 다시 넣을 수 없으며, 다른 곳에서 사용하지 않으면 시크릿과 함께 삭제됩니다.",
+  ],
+  "connectors.formerOwner": [
+    "所有者：{name}（已离开）",
+    "Owner: {name} (left)",
+    "所有者：{name}（退出済み）",
+    "소유자: {name}(떠남)",
+  ],
+  "connectors.ofFormerMembers": [
+    "前成员的连接器",
+    "Connectors of former members",
+    "元メンバーのコネクタ",
+    "이전 구성원의 커넥터",
+  ],
+  "connectors.ofFormerMembersHint": [
+    "它们在所有者放入的智能体和编排中继续工作。你可以停用或移除它们，但不能更改或使用。",
+    "They go on working in the agents and orchestrations into which their owners have put them. You can switch them off and remove them, but neither change nor use them.",
+    "所有者が設定したエージェントとオーケストレーションで引き続き動作します。オフにしたり削除したりできますが、変更や使用はできません。",
+    "소유자가 넣은 에이전트와 오케스트레이션에서 계속 작동합니다. 끄거나 제거할 수 있지만 변경하거나 사용할 수는 없습니다.",
+  ],
   "connectors.group.builtin": ["内置服务器", "Built-in servers", "組み込みサーバー", "내장 서버"],
   "connectors.group.builtinHint": [
     "随应用提供，在这台电脑上运行。",

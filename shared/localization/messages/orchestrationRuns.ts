@@ -344,6 +344,24 @@ export const orchestrationRunMessages = defineMessages({
     "結果はほかの人も読めるため、全員が読めるナレッジだけを使えます。そのようなナレッジベースを選ぶか、自分の会話で、またはチームで非公開のプロジェクトの中でフローを実行してください。",
     "다른 사람도 결과를 읽을 수 있으므로 모두가 읽을 수 있는 지식만 사용할 수 있습니다. 그런 지식 베이스를 선택하거나, 자신의 대화에서 또는 팀으로 비공개 프로젝트에서 흐름을 실행하세요.",
   ],
+  "orchestration.runFailure.ORCHESTRATION_CONNECTOR_NOT_PLACED": [
+    "这一步的连接器只能在其所有者放入的地方使用。请选择其他连接器，或请所有者在这一步中重新选择它。所有者：",
+    "This step's connector works only where its owner has put it. Choose another one, or ask its owner to choose it again in the step. Owner:",
+    "このステップのコネクターは、所有者が設定した場所でのみ使えます。別のコネクターを選ぶか、所有者にこのステップで選び直すよう依頼してください。所有者：",
+    "이 단계의 커넥터는 소유자가 넣은 곳에서만 작동합니다. 다른 커넥터를 선택하거나 소유자에게 이 단계에서 다시 선택하도록 요청하세요. 소유자:",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_CONNECTOR_GONE": [
+    "这一步的连接器已被删除或停用。请选择其他连接器。所有者：",
+    "This step's connector was deleted or switched off. Choose another one. Owner:",
+    "このステップのコネクターは削除されたか、オフになっています。別のものを選んでください。所有者：",
+    "이 단계의 커넥터가 삭제되었거나 꺼져 있습니다. 다른 커넥터를 선택하세요. 소유자:",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_CONNECTOR_OF_OTHERS": [
+    "这一步使用的连接器只有其所有者才能使用。请选择你自己的连接器，或请所有者来运行该流程。所有者：",
+    "This step calls a tool with a connector that only its owner can use. Choose one of your own, or ask them to run the flow. Owner:",
+    "このステップは、所有者だけが使えるコネクターでツールを呼び出します。自分のコネクターを選ぶか、所有者にフローの実行を依頼してください。所有者：",
+    "이 단계는 소유자만 사용할 수 있는 커넥터로 도구를 호출합니다. 자신의 커넥터를 선택하거나 소유자에게 흐름 실행을 요청하세요. 소유자:",
+  ],
   "orchestration.runFailure.ORCHESTRATION_KNOWLEDGE_NOT_ADDED": [
     "文件未能加入知识库。请检查其格式后重试。",
     "A file couldn't be added to the knowledge base. Check its format and try again.",

@@ -11,7 +11,16 @@ import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ConnectorIcon } from "./ConnectorIcon.tsx";
-import { connectorKind, connectorSummary, isLocalConnection, isManaged, mayUpdate } from "./records.ts";
+import {
+  connectorKind,
+  connectorSummary,
+  isLocalConnection,
+  isManaged,
+  isOfFormerMember,
+  maySwitch,
+  mayUpdate,
+  mayUse,
+} from "./records.ts";
 
 type Command = (record: McpConnectorRecord) => void;
 
@@ -52,7 +61,13 @@ export function ConnectorTable({
               <ConnectorIcon {...record} />
               <span className="flex min-w-0 grow items-baseline gap-2.5">
                 <span className="max-w-full shrink-0 truncate font-medium">{connectorName(record, t)}</span>
-                <span className="truncate text-sm text-muted">{connectorSummary(record, t)}</span>
+                <span className="truncate text-sm text-muted">
+                  {isOfFormerMember(record)
+                    ? t("connectors.formerOwner", {
+                        name: record.formerOwnerName || t("permissions.formerMember"),
+                      })
+                    : connectorSummary(record, t)}
+                </span>
               </span>
             </span>
           ),
@@ -73,7 +88,9 @@ export function ConnectorTable({
               size="compact"
               aria-label={t("connectors.enable", { name: connectorName(record, t) })}
               checked={!record.disabled}
-              disabled={isSaving || !mayUpdate(record) || isLocalConnection(record)}
+              disabled={
+                isSaving || !maySwitch(record) || (isLocalConnection(record) && !isOfFormerMember(record))
+              }
               onCheckedChange={() => onToggle(record)}
             />
           ),
@@ -88,7 +105,7 @@ export function ConnectorTable({
               <DropdownMenuItem icon={Wrench} onSelect={() => onOpen(record)}>
                 {t("connectors.tools.title")}
               </DropdownMenuItem>
-              {onTry && !record.disabled && (
+              {onTry && mayUse(record) && !record.disabled && (
                 <DropdownMenuItem icon={MessageSquare} onSelect={() => onTry(record)}>
                   {t("connectors.try")}
                 </DropdownMenuItem>
@@ -98,7 +115,7 @@ export function ConnectorTable({
                   {t("common.edit")}
                 </DropdownMenuItem>
               )}
-              {onRemove && !isManaged(record) && (
+              {onRemove && (!isManaged(record) || isOfFormerMember(record)) && (
                 <DropdownMenuItem dangerous icon={Trash2} onSelect={() => onRemove(record)}>
                   {t("common.remove")}
                 </DropdownMenuItem>

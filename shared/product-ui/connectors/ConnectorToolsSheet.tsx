@@ -20,7 +20,7 @@ import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { matchesSearch } from "./ConnectorCatalog.tsx";
 import { connectorErrors } from "./errors.ts";
-import { connectorSummary, inputOf, isLocalConnection, isManaged, mayUpdate } from "./records.ts";
+import { connectorSummary, inputOf, isLocalConnection, isManaged, mayUpdate, mayUse } from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
 
 const PAGE_SIZE = 100;
@@ -89,7 +89,8 @@ export function ConnectorToolsSheet(props: ConnectorToolsSheetProps) {
     key: [...CONNECTOR_TOOLS_KEY, record.id],
     async load() {
       const snapshot = isLocal ? undefined : await actions.loadToolSnapshot(record.id);
-      return (snapshot?.status === "ready" ? snapshot : await actions.discover(record.id)).tools;
+      if (snapshot?.status === "ready") return snapshot.tools;
+      return mayUse(record) ? (await actions.discover(record.id)).tools : [];
     },
   });
   const refresh = useMutation(() => actions.discover(record.id), {
@@ -124,9 +125,11 @@ export function ConnectorToolsSheet(props: ConnectorToolsSheetProps) {
         <div className="mb-2 flex items-center gap-2">
           <h3 className="grow font-semibold">{t("connectors.tools.count", { count: tools.data.length })}</h3>
           <SearchField what={t("agents.tab.mcp")} value={search} onValueChange={setSearch} className="w-48" />
-          <Button icon={RefreshCw} busy={refresh.isPending} onClick={() => refresh.mutate()}>
-            {t("common.refresh")}
-          </Button>
+          {mayUse(record) && (
+            <Button icon={RefreshCw} busy={refresh.isPending} onClick={() => refresh.mutate()}>
+              {t("common.refresh")}
+            </Button>
+          )}
         </div>
       )}
       {refresh.errorText && <Alert className="mb-2">{refresh.errorText}</Alert>}

@@ -28,7 +28,7 @@ import { ConnectorCatalog, matchesSearch } from "./ConnectorCatalog.tsx";
 import { connectorErrors } from "./errors.ts";
 import { FeishuToolsSheet } from "./FeishuToolsSheet.tsx";
 import { ManagedConnectorCard, type ManagedCardState } from "./ManagedConnectorCard.tsx";
-import { connectorSummary } from "./records.ts";
+import { connectorSummary, isOfFormerMember } from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
 import { useConnectors, type InitialTool } from "./useConnectors.tsx";
 
@@ -104,7 +104,9 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
     const connection = connectionOf(id);
     return connection ? connection.errorCode !== MCP_PROVIDER_NOT_CONFIGURED : isLocalMcpProvider(id);
   });
-  const rows = query.data?.filter((record) =>
+  const own = query.data?.filter((record) => !isOfFormerMember(record));
+  const others = query.data?.filter(isOfFormerMember) ?? [];
+  const rows = own?.filter((record) =>
     matchesSearch(search, connectorName(record, t), connectorSummary(record, t)),
   );
   return (
@@ -125,7 +127,7 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
         value={tab}
         onValueChange={showTab}
         tabs={[
-          { value: "mine", label: t("connectors.mine"), count: query.data?.length },
+          { value: "mine", label: t("connectors.mine"), count: own?.length },
           { value: "catalog", label: t("connectors.catalogTab") },
         ]}
       >
@@ -134,21 +136,33 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
         </Toolbar>
         <PageBody>
           {tab === "mine" ? (
-            <AsyncView
-              query={query}
-              errors={connectorErrors}
-              skeleton={table(undefined)}
-              empty={
-                <EmptyState
-                  icon={Plug}
-                  title={t("connectors.empty")}
-                  description={canCreate && t("connectors.emptyHint")}
-                  action={<Button onClick={() => showTab("catalog")}>{t("connectors.browse")}</Button>}
-                />
-              }
-            >
-              {() => table(rows)}
-            </AsyncView>
+            <>
+              <AsyncView
+                query={query}
+                errors={connectorErrors}
+                skeleton={table(undefined)}
+                isEmpty={() => own?.length === 0}
+                empty={
+                  <EmptyState
+                    icon={Plug}
+                    title={t("connectors.empty")}
+                    description={canCreate && t("connectors.emptyHint")}
+                    action={<Button onClick={() => showTab("catalog")}>{t("connectors.browse")}</Button>}
+                  />
+                }
+              >
+                {() => table(rows)}
+              </AsyncView>
+              {others.length > 0 && (
+                <Section
+                  className="mt-8"
+                  title={t("connectors.ofFormerMembers")}
+                  description={t("connectors.ofFormerMembersHint")}
+                >
+                  {table(others)}
+                </Section>
+              )}
+            </>
           ) : (
             <>
               {Boolean(connections.error) && (
@@ -171,7 +185,7 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
               )}
               <ConnectorCatalog
                 search={search}
-                records={query.data ?? []}
+                records={own ?? []}
                 providers={providers}
                 accountsFirst={initialOAuth}
                 disabled={!canCreate}

@@ -28,6 +28,15 @@ export const connectorKind = (
 export const mayUpdate = ({ allowedActions }: McpConnectorRecord): boolean =>
   allowedActions.includes("UPDATE");
 
+export const mayUse = ({ allowedActions }: McpConnectorRecord): boolean => allowedActions.includes("USE");
+
+/** Of somebody who has left, administrators change no more than that. */
+export const maySwitch = ({ allowedActions }: McpConnectorRecord): boolean =>
+  allowedActions.includes("UPDATE") || allowedActions.includes("STOP");
+
+export const isOfFormerMember = ({ formerOwnerName }: McpConnectorRecord): boolean =>
+  formerOwnerName !== undefined;
+
 /** It is connected and disconnected on its card. */
 export const isManaged = ({ catalogId }: McpConnectorRecord): boolean => isManagedMcpProvider(catalogId);
 

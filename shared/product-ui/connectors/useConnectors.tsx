@@ -13,7 +13,7 @@ import { CONNECTOR_TOOLS_KEY, ConnectorToolsSheet } from "./ConnectorToolsSheet.
 import { connectorErrors } from "./errors.ts";
 import { ConnectorCatalogForm } from "./forms/ConnectorCatalogForm.tsx";
 import type { ConnectorEntry } from "./forms/useSaveConnector.ts";
-import { inputOf } from "./records.ts";
+import { inputOf, isOfFormerMember, mayUse } from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
 
 export interface InitialTool {
@@ -74,9 +74,11 @@ export function useConnectors(options: ConnectorsOptions) {
     setEntry({ record, definition: findMcpCatalogDefinition(record.catalogId) });
 
   async function confirmRemoval(record: McpConnectorRecord) {
+    const unbindHint = isOfFormerMember(record) ? "connectors.unbindFormerHint" : "connectors.unbindHint";
+    const hint = isOfAgent ? unbindHint : "connectors.removeHint";
     const isConfirmed = await confirm({
       title: t("connectors.removeTitle", { name: connectorName(record, t) }),
-      description: t(isOfAgent ? "connectors.unbindHint" : "connectors.removeHint"),
+      description: t(hint),
       confirmLabel: t("common.remove"),
       dangerous: true,
     });
@@ -122,11 +124,12 @@ export function useConnectors(options: ConnectorsOptions) {
           onSave={(input) => change.mutate([input, opened])}
           onEdit={() => edit(opened)}
           onTry={
-            onTry &&
-            (() => {
-              setOpenId(null);
-              onTry(opened);
-            })
+            onTry && mayUse(opened)
+              ? () => {
+                  setOpenId(null);
+                  onTry(opened);
+                }
+              : undefined
           }
           onClose={() => setOpenId(null)}
         />

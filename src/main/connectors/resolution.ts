@@ -11,7 +11,8 @@ import {
   type McpServerRuntimeConfig,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { isOneOf, isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchMcpIds } from "../../shared/workbench/mcpIds.ts";
 import type { SkillServiceScope } from "../skills/scope.ts";
 import { ACCESS_DENIED, ownerOf, type ConnectorsContext } from "./context.ts";
@@ -22,8 +23,14 @@ const UNAVAILABLE = "WORKBENCH_MCP_UNAVAILABLE";
 /** Failures of the network pass unchanged. */
 function mcpRuntimeFailure(failure: unknown): unknown {
   if (!(failure instanceof ControlPlaneFailure) || failure.status === undefined) return failure;
-  return new Error(mcpProblemCode(failure, failure.status === 403 ? ACCESS_DENIED : UNAVAILABLE));
+  const code = mcpProblemCode(failure, failure.status === 403 ? ACCESS_DENIED : UNAVAILABLE);
+  return new Error(code, { cause: failure });
 }
+
+const GONE = ["MCP_SERVER_NOT_FOUND", ACCESS_DENIED, "RUDUZOROR_MCP_DISABLED"] as const;
+
+/** It was deleted, switched off or taken out of the agent, which then works without it, as in tasks. */
+const isGone = (failure: unknown): boolean => isOneOf(failureCode((failure as Error).cause ?? failure), GONE);
 
 function splitInvocation(invocation: InvocationContext | undefined) {
   if (!invocation) return [{}, undefined] as const;
@@ -58,6 +65,12 @@ export const markForeign = (
 ): McpServerRuntimeConfig =>
   agentId === undefined && record.authorActorId === undefined ? server : forActor(server, record, actorId);
 
+/** An agent may answer where others read: then even a tool that is always approved asks its user first. */
+const markOwnKey = (server: McpServerRuntimeConfig): McpServerRuntimeConfig => ({
+  ...server,
+  _meta: { ...server._meta, "corvane/ownKey": true },
+});
+
 /** For uses outside a conversation, where nobody can be asked. */
 export function withoutAsking(server: McpServerRuntimeConfig): McpServerRuntimeConfig {
   if (needsStartApproval(server)) throw new Error("RUDUZOROR_MCP_APPROVAL_REQUIRED");
@@ -90,8 +103,10 @@ export function serverResolution(context: ConnectorsContext) {
     const connected = (await local?.resolveZsxq(owner, id)) ?? (await local?.resolveWecom(owner, id));
     if (connected) return connected;
     const record = await loadMcpRuntimeConfig(context, scope, id, agentId, invocation);
-    if (record.command !== TRAIN_COMMAND)
-      return markForeign(workbenchMcpRuntimeConfig(record, environment), record, scope, agentId);
+    if (record.command !== TRAIN_COMMAND) {
+      const server = markForeign(workbenchMcpRuntimeConfig(record, environment), record, scope, agentId);
+      return agentId !== undefined && record.isOwnKey ? markOwnKey(server) : server;
+    }
     const _meta = local && workbenchMcpRuntimeConfig(record, environment)._meta;
     return { ...(await trainServer(context, scope, id, agentId)), _meta };
   }
@@ -108,6 +123,7 @@ export function serverResolution(context: ConnectorsContext) {
     const servers = await Promise.all(
       workbenchMcpIds(serverIds).map((id) =>
         resolve(scope, id, agentId, invocation).catch((failure: unknown) => {
+          if (agentId !== undefined && isGone(failure)) return [];
           if (mayDrop && mcpRuntimeCredentialErrorCode(failure) === "RUDUZOROR_MCP_AUTH_REQUIRED") return [];
           throw failure;
         }),

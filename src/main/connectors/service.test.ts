@@ -87,7 +87,7 @@ test("a secret is kept across edits, and shows only in its owner's runtime confi
     owner.agents.create(ws, agentEdit("Thief", { toolServerReferences: [first.id] })),
   ).rejects.toThrow();
   const agentId = await owner.agents.create(ws, agentEdit("Plain"));
-  await expect(owner.connectors.resolveMcpServers(ws, [first.id], agentId)).rejects.toThrow("ACCESS_DENIED");
+  expect(await owner.connectors.resolveMcpServers(ws, [first.id], agentId)).toEqual([]);
 
   await connectors.saveMcpConnector(ws, changed(second, { command: "/opt/other" }), second);
   expect(await connectors.loadMcpToolSnapshot(ws, first.id)).toEqual({ status: "empty" });
@@ -122,6 +122,41 @@ test("a colleague's program is marked for approval, and is never started to list
   expect((await owner.agents.load(ws, agentId, true)).selectedAgent).toMatchObject({
     toolServerReferences: [harmless.id],
   });
+});
+
+test("an agent works on without what was taken out of it, which no release brings back", async () => {
+  const { ws, owner, member } = await startTeam();
+  const agentId = await member.agents.create(ws, agentEdit("Helper"));
+  const save = () => member.connectors.saveMcpConnector(ws, remote, undefined, agentId);
+  const [kept, taken, deleted, off] = [await save(), await save(), await save(), await save()];
+  const resolve = async () => {
+    const ids = [kept, taken, deleted, off].map(({ id }) => id);
+    const servers = await owner.connectors.resolveMcpServers(ws, ids, agentId);
+    return servers.map(({ _meta }) => _meta?.["corvane/ownKey"]);
+  };
+  const worker = async () => {
+    const { selectedAgent, selectedHistory } = await owner.agents.load(ws, agentId, true);
+    return {
+      version: selectedAgent?.version ?? 0,
+      ids: selectedAgent?.toolServerReferences,
+      selectedHistory,
+    };
+  };
+  expect(await resolve()).toEqual(Array(4).fill(undefined));
+  await member.agents.publishRelease(ws, agentId, (await worker()).version, "All");
+  await member.connectors.unbindMcpConnector(ws, taken, agentId);
+  await member.connectors.unbindMcpConnector(ws, deleted);
+  await member.connectors.saveMcpConnector(ws, changed(off, { disabled: true }), off);
+  expect(await resolve()).toHaveLength(1);
+
+  const { version, selectedHistory } = await worker();
+  await owner.agents.restoreRelease(ws, agentId, selectedHistory[0]?.id ?? "", version, "Back");
+  expect((await worker()).ids).toEqual([kept.id, off.id]);
+  expect(await resolve()).toHaveLength(1);
+  // Where others read the answer, its owner is asked before it is used.
+  expect(await member.connectors.resolveMcpServers(ws, [kept.id], agentId)).toMatchObject([
+    { _meta: { "corvane/ownKey": true } },
+  ]);
 });
 
 test("what an administrator writes into a member's server needs that member's approval", async () => {

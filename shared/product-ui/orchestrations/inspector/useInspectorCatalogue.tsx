@@ -12,6 +12,7 @@ import type {
 import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { useMemo } from "react";
 import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvatar.tsx";
+import { isOfFormerMember } from "../../connectors/records.ts";
 import { useLocale } from "../../i18n/useTranslate.ts";
 import { modelChoiceValue, parseModelChoice } from "../../models/modelChoices.tsx";
 import { useOrchestrationsScreen } from "../context.ts";
@@ -123,7 +124,7 @@ export function useInspectorCatalogue(
         }));
       if (resource !== "mcp-server") return undefined;
       return (await connectors.listMcpConnectors())
-        .filter(({ lifecycle }) => lifecycle === "ACTIVE")
+        .filter((connector) => connector.lifecycle === "ACTIVE" && !isOfFormerMember(connector))
         .map(({ id, name, allowedActions }) => ({
           value: id,
           label: name,

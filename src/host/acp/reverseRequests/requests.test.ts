@@ -1,3 +1,4 @@
+import { OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
 import { expect, test, vi } from "vitest";
 import type { PromptTurnContext } from "../../../main/agentRuntime/agentSession.ts";
 import { currentWorkbenchAccess, runWithWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
@@ -79,6 +80,26 @@ test("a step that nobody watches is checked by all that it will do", async () =>
     action: "write_file",
     target: expect.stringMatching(/notes\.txt[^]*All of it/),
   });
+});
+
+test("in a room the user is asked once a turn before their own key is used, unless they allow each call", async () => {
+  const open = async (readers: "user" | "room") => {
+    const { agent, session } = await openFakeSession({ readers, workspaceId: "w", cwd: "/" });
+    session.prompt("Go", { turnContext: { userText: "Go" } }).catch(() => undefined);
+    await agent.hear();
+    const use = (isAllowed: boolean) => agent.ask(OWN_LOGINS_METHOD, { sessionId: "session-1", isAllowed });
+    return { session, use };
+  };
+  expect(await (await open("user")).use(false)).toMatchObject({ result: {} });
+  const { session, use } = await open("room");
+  expect(await use(true)).toMatchObject({ result: {} });
+  const first = use(false);
+  const [event] = await take(session, 1);
+  if (event?.kind !== "permission-request") throw new Error("Nobody was asked.");
+  await session.resolvePermission(event.request.requestId, "reject_once");
+  expect([await first, await use(false)]).toMatchObject(
+    Array(2).fill({ error: { message: "TOOL_PERMISSION_DENIED" } }),
+  );
 });
 
 test.each(["cancel", "end of the turn"])("a %s withdraws a screen command", async (how) => {

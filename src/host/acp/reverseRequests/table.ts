@@ -11,6 +11,7 @@ import { receiveEmployeeScreenshotRequest } from "./employeeScreenshot.ts";
 import { receiveMediaGenerationRequest } from "./generateMedia.ts";
 import { keltTools } from "./kelt.ts";
 import { receiveKnowledgeToolRequest } from "./knowledge.ts";
+import { receiveOwnLoginsRequest } from "./ownLogins.ts";
 import { personalWikiTools } from "./personalWiki.ts";
 import type { ReverseRequest } from "./request.ts";
 import { skillTools } from "./skills.ts";
@@ -23,6 +24,7 @@ import { receiveWorkbenchUiRequest } from "./workbenchUi.ts";
 export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
   [
     receiveStepCheckRequest,
+    receiveOwnLoginsRequest,
     receiveWorkbenchUiRequest,
     receiveSpeechFileRequest,
     receiveMediaAnalysisRequest,

@@ -61,6 +61,8 @@ const url = { source: "https://skills.example/tidy", conflictResolution: "FAIL" 
 /** Each request with what makes it do its work. A new one needs a row, and shows below what it reaches where. */
 const REQUESTS: Readonly<Record<string, readonly object[]>> = {
   check_step: [{ toolCall: { toolCallId: "1", title: "Write", kind: "edit", rawInput: {} } }],
+  // It only asks, and only where others read.
+  use_own_logins: [{}],
   workbench_ui: [{ command: { action: "open", target: "outputs" } }],
   transcribe_audio: [{ attachmentId: "file" }],
   open_chat_file: [{ fileId: "film" }],
@@ -189,7 +191,7 @@ test("the requests below are all that there are, and each does its work for a us
   expect(names.toSorted()).toEqual([...reverseRequests.keys()].toSorted());
   const { reached, refusals } = await reachIn({});
   const idle = [...reached].flatMap(([name, found]) => (found.length === 0 ? name : []));
-  expect([idle, refusals]).toEqual([["deliver_cloud_attachments"], []]);
+  expect([idle, refusals]).toEqual([["use_own_logins", "deliver_cloud_attachments"], []]);
 });
 
 test("in a room, where others read, agents reach nothing that is the user's own", async () => {

@@ -8,6 +8,7 @@ import { runScheduler } from "../scheduling.ts";
 import { startCalledRun } from "../start.ts";
 import { failedStep, findRun } from "../store.ts";
 import { announceCall, askForTools, mayCallTools } from "../toolCalls.ts";
+import { requireOwnServer } from "./connectors.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
 export const mcpCall: WaitingComponent = {
@@ -15,6 +16,7 @@ export const mcpCall: WaitingComponent = {
   acts: () => true,
   begin({ config, plane, run }) {
     const { server, tool, arguments: given } = config;
+    requireOwnServer({ plane, run }, valueText(server));
     const call = {
       server: valueText(server),
       tool: valueText(tool),

@@ -2,12 +2,7 @@ import { automationFailureText } from "@corvane/client-sdk/automations/failures.
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import {
-  isFilledText,
-  isString,
-  isTextList,
-  type ValueRecord,
-} from "@corvane/client-sdk/validation/values.ts";
+import { isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
 import { listHumanRequests } from "../../../executions/humanRequests.ts";
@@ -29,6 +24,7 @@ import {
   type WaitingComponent,
 } from "../component.ts";
 import type { NodeState } from "../store.ts";
+import { stepServersOf } from "./connectors.ts";
 import { instructionsOf } from "./instructions.ts";
 import { incomingFileIds, presentFile } from "./files.ts";
 import { resultIn, resultInstruction } from "./models.ts";
@@ -53,16 +49,14 @@ function userTextOf({ settings, values, run }: NodeContext, field: string): stri
 }
 
 function enqueue(context: NodeContext, field: string, assignments: readonly Assignment[]): ExecutionRecord[] {
-  const { plane, run, providers } = context;
+  const { plane, run } = context;
   const task = taskOf(context, field);
   const caller = context.caller();
-  const servers = providers.flatMap(({ componentKey, config }) =>
-    componentKey === "native.mcp-tools" && isFilledText(config["server"]) ? [config["server"]] : [],
-  );
+  const stepServers = stepServersOf(context);
   const executions: ExecutionRecord[] = [];
   for (const { profile, briefing, waits } of assignments) {
     const work: ExecutionTask = {
-      worker: { ...profile, mcpServerIds: [...new Set([...(profile.mcpServerIds ?? []), ...servers])] },
+      worker: { ...profile, stepServers },
       prompt: [task, briefing].filter(Boolean).join("\n\n"),
       userText: userTextOf(context, field),
       source: { type: RUN_EXECUTION_SOURCE, id: run.id },
