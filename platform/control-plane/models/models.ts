@@ -6,6 +6,7 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { STEP_RULES_HEADER } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { MODEL_PURPOSES } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import type { ModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { USAGE_SOURCES } from "@corvane/client-sdk/usage/reportQuery.ts";
 import { isOneOf, ownValue, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -40,6 +41,7 @@ import { generateTitle } from "./titles.ts";
 import { chatError, forwardChat } from "./upstream/forwardChat.ts";
 
 const RULES_PROVIDER = "CUSTOM";
+const RULES_PRICING = { mode: "FREE" };
 
 /** It sees no pictures, and a conversation never grows too long for it. */
 const rulesRecord = (locale: Locale): AvailableModelProviderRecord => ({
@@ -128,14 +130,12 @@ export const models = controlPlaneModule({
       return [...Map.groupBy(usable, ({ connection }) => connection).values()].map(availableRecord);
     },
 
-    listModelPricesV1: async (caller) =>
-      Object.fromEntries(
-        await Promise.all(
-          listConfigurations(plane, caller, "CHAT").map(
-            async (configuration) => [configuration.provider, await allPrices(plane, configuration)] as const,
-          ),
-        ),
-      ),
+    listModelPricesV1: async (caller) => {
+      const prices: Record<string, ModelPricingSettings> = {};
+      for (const configuration of listConfigurations(plane, caller, "CHAT"))
+        prices[configuration.provider] = await allPrices(plane, configuration);
+      return { ...prices, [RULES_PROVIDER]: { ...prices[RULES_PROVIDER], [RULES_MODEL]: RULES_PRICING } };
+    },
 
     listWebSearchServicesV1: (caller) =>
       enabledSearchServices(plane, caller).map(({ provider, id }) => id || provider),
@@ -173,7 +173,7 @@ export const models = controlPlaneModule({
       }
       // Conversations that began with it may go on.
       if (provider !== RULES_PROVIDER || name !== RULES_MODEL) return chatError(404, "MODEL_NOT_AVAILABLE");
-      return callMetered(plane, caller, chat, { ...call, pricing: { mode: "FREE" } }, () =>
+      return callMetered(plane, caller, chat, { ...call, pricing: RULES_PRICING }, () =>
         completeByRules(chat.parse(), caller.locale),
       );
     },

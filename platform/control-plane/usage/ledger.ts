@@ -128,9 +128,7 @@ export const beginCall =
   (plane: ControlPlane) =>
   (caller: WorkspaceCaller, { provider, model, pricing, source, usageContext }: ModelCall) => {
     const execution = plane.services(executionQueue)[0]?.find(caller.sessionId);
-    const run = execution
-      ? { workerId: execution.workerId, runId: execution.id }
-      : plane.services(modelCallWorkers)[0]?.(caller, usageContext);
+    const run = plane.services(modelCallWorkers)[0]?.(caller, usageContext, execution);
     const startedAt = plane.now();
     return (tokens: CallTokens): void =>
       plane.transaction(() => {

@@ -1,3 +1,4 @@
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { ModelPricing } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import type { UsageSource } from "@corvane/client-sdk/usage/reportQuery.ts";
 import type { WorkspaceCaller } from "../module.ts";
@@ -50,7 +51,13 @@ export const beginModelCall =
 
 /** Provided by the domain that owns agents. Throwing refuses the call. */
 export const modelCallWorkers =
-  serviceKey<(caller: WorkspaceCaller, usageContext: unknown) => WorkerRun | undefined>("modelCallWorkers");
+  serviceKey<
+    (
+      caller: WorkspaceCaller,
+      usageContext: unknown,
+      execution: ExecutionRecord | undefined,
+    ) => WorkerRun | undefined
+  >("modelCallWorkers");
 
 /** Called in the transaction that records a worker's call. */
 export const modelCallObservers =

@@ -1,29 +1,37 @@
-import type { WorkerStatistics } from "@corvane/client-sdk/agents/activity.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { line } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
+import { executionQueue } from "../../executions/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
-import { allRows, fragment } from "../../storage/fragments.ts";
+import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
 import { callsOf, type WorkerRun } from "../../usage/services.ts";
 import { requireInvokable } from "../access.ts";
 import type { Member } from "../services.ts";
-import type { Worker } from "../store.ts";
+import { findWorker, type Worker } from "../store.ts";
 
-/** Of the calendar month, in UTC. What has no price is missing in the cost. */
-export function monthUsage(plane: ControlPlane, { id }: Worker) {
+/** Its model calls of the calendar month, in UTC. */
+function callsOfMonth(plane: ControlPlane, { id }: Worker): Fragment {
   const today = new Date(plane.now());
-  const calls = callsOf("worker", id, Date.UTC(today.getUTCFullYear(), today.getUTCMonth()));
-  const [sums] = allRows(
-    plane,
-    fragment`SELECT total(cost) AS monthCost, total(unpriced_tokens) AS monthUnpricedTokens FROM ${calls}`,
-  );
-  return sums as unknown as Pick<WorkerStatistics, "monthCost" | "monthUnpricedTokens">;
+  return callsOf("worker", id, Date.UTC(today.getUTCFullYear(), today.getUTCMonth()));
+}
+
+const sumOf = (plane: ControlPlane, select: Fragment) => allRows(plane, select)[0]?.["sum"] as number;
+
+/** Without what has no price. */
+export const monthCost = (plane: ControlPlane, worker: Worker): number =>
+  sumOf(plane, fragment`SELECT total(cost) AS sum FROM ${callsOfMonth(plane, worker)}`);
+
+export const unpricedMonthTokens = (plane: ControlPlane, worker: Worker): number =>
+  sumOf(plane, fragment`SELECT total(unpriced_tokens) AS sum FROM ${callsOfMonth(plane, worker)}`);
+
+export function isMonthSpent(plane: ControlPlane, worker: Worker): boolean {
+  const limit = worker.budget?.monthlyCostBudget ?? 0;
+  return limit > 0 && monthCost(plane, worker) >= limit;
 }
 
 export function requireMonthlyBudget(plane: ControlPlane, worker: Worker): void {
-  const limit = worker.budget?.monthlyCostBudget ?? 0;
-  if (limit > 0 && monthUsage(plane, worker).monthCost >= limit)
-    throw new ApiError(409, "AGENT_BUDGET_EXCEEDED");
+  if (isMonthSpent(plane, worker)) throw new ApiError(409, "AGENT_BUDGET_EXCEEDED");
 }
 
 /** In a conversation, one turn is a run. */
@@ -58,14 +66,22 @@ function runNamedBy(plane: ControlPlane, member: Member, usageContext: unknown) 
   }
 }
 
-/** A sub-agent's model calls count against its month and among its runs, as its executions do. */
+/**
+ * A sub-agent's model calls count against its month and among its runs, as its executions do. Once a limit is reached,
+ * no further call is made, while the answer that has reached it is kept.
+ */
 export const workerOfCall =
   (plane: ControlPlane) =>
-  (member: Member, usageContext: unknown): WorkerRun | undefined => {
-    const run = runNamedBy(plane, member, usageContext);
-    if (!run) return undefined;
-    requireMonthlyBudget(plane, run.worker);
-    if (run.runId !== undefined && isRunSpent(plane, run.worker, run.runId))
-      throw new ApiError(409, "AGENT_RUN_BUDGET_EXCEEDED");
-    return { workerId: run.worker.id, runId: run.runId };
+  (member: Member, usageContext: unknown, execution: ExecutionRecord | undefined): WorkerRun | undefined => {
+    const run = execution
+      ? { worker: findWorker(plane, member, execution.workerId), runId: execution.id }
+      : runNamedBy(plane, member, usageContext);
+    if (!run?.worker) return execution && { workerId: execution.workerId, runId: execution.id };
+    const { worker, runId } = run;
+    const isOver = runId !== undefined && isRunSpent(plane, worker, runId);
+    if (isOver || isMonthSpent(plane, worker)) {
+      if (execution) plane.service(executionQueue).cancel(execution.id, "AGENT_BUDGET_EXCEEDED");
+      throw new ApiError(409, isOver ? "AGENT_RUN_BUDGET_EXCEEDED" : "AGENT_BUDGET_EXCEEDED");
+    }
+    return { workerId: worker.id, runId };
   };

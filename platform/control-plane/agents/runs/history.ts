@@ -14,7 +14,7 @@ import { pageByNumber, type NumberedPageRequest } from "../../storage/paging.ts"
 import { workItemRecords, type WorkItem } from "../../workItems/services.ts";
 import { toPage } from "../directory.ts";
 import type { Worker } from "../store.ts";
-import { monthUsage } from "./budgets.ts";
+import { monthCost, unpricedMonthTokens } from "./budgets.ts";
 import { sumUsage } from "./usage.ts";
 
 const HAS_FAILED = fragment`state IN ('FAILED', 'EXPIRED')`;
@@ -68,7 +68,11 @@ export function statisticsOf(plane: ControlPlane, worker: Worker): WorkerStatist
         UNION ALL SELECT 'CONVERSATION', started_at, ended_at
           FROM worker_runs WHERE worker_id = ${worker.id} AND NOT is_execution)`,
   );
-  return { ...(row as unknown as RunStatistics), ...monthUsage(plane, worker) };
+  return {
+    ...(row as unknown as RunStatistics),
+    monthCost: monthCost(plane, worker),
+    monthUnpricedTokens: unpricedMonthTokens(plane, worker),
+  };
 }
 
 export function tokenUsageOf(

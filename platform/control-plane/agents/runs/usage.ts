@@ -1,12 +1,10 @@
 import type { TokenUsage } from "@corvane/client-sdk/agents/activity.ts";
 import { appendEvent } from "../../events/eventLog.ts";
-import { executionQueue } from "../../executions/services.ts";
 import type { ControlPlane } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { callsOf, type RecordedCall } from "../../usage/services.ts";
 import { findWorker, type Worker } from "../store.ts";
-import { isRunSpent } from "./budgets.ts";
 
 /** The model calls that workers made as sub-agents, until the usage ledger took them over. */
 export const CREATE_CONVERSATION_USAGE = `
@@ -60,7 +58,7 @@ export const announceActivity = (plane: ControlPlane, worker: Worker): string =>
     payload: { workerId: worker.id, workerKind: worker.workerKind },
   });
 
-/** Counts a conversation's run with its first call, and ends an execution that has spent more than it may. */
+/** Counts a conversation's run with its first call. */
 export const observeCall =
   (plane: ControlPlane) =>
   (scope: WorkspaceScope, { workerId, runId, ...call }: RecordedCall): void => {
@@ -76,11 +74,7 @@ export const observeCall =
         VALUES (${workerId}, ${runId}, ${Number(call.isExecution)}, ${start}, ${end}, ${call.model}, ${call.cost ?? 0})
         ON CONFLICT DO UPDATE SET ended_at = excluded.ended_at, cost = cost + excluded.cost`;
     }
-    if (call.isExecution) {
-      if (runId !== undefined && isRunSpent(plane, worker, runId))
-        plane.afterCommit(() => plane.service(executionQueue).cancel(runId, "AGENT_BUDGET_EXCEEDED"));
-      return;
-    }
+    if (call.isExecution) return;
     sql.run`UPDATE workers SET run_count = run_count + ${Number(isNew)}, last_activity_at = ${end}
       WHERE id = ${workerId}`;
     if (isNew) announceActivity(plane, worker);

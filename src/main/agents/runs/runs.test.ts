@@ -119,8 +119,9 @@ test("a run that overspends is cancelled, and a spent month refuses the next", a
   const caller = { ...owner.scope, sessionId: attemptId, role: "OWNER" } as unknown as WorkspaceCaller;
   const pricing = { mode: "PRICED", ...prices };
   const call = { provider: "CUSTOM", model: "paid", pricing, source: "RUN" } as const;
-  const count = plane.service(beginModelCall)(caller, call);
-  count({ inputTokens: 1_000_000, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 });
+  const begin = () => plane.service(beginModelCall)(caller, call);
+  begin()({ inputTokens: 1_000_000, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 });
+  expect(begin).toThrow("AGENT_RUN_BUDGET_EXCEEDED");
   expect(queue.find(attemptId)).toMatchObject({ state: "CANCELLED", cancelReason: "AGENT_BUDGET_EXCEEDED" });
   await expect(agents.startTest(id, agent, 2, "Again")).rejects.toThrow("AGENT_BUDGET_EXCEEDED");
 });
