@@ -331,6 +331,12 @@ export const modelProvidersMessages = defineMessages({
     "料金を設定すると {name} が有効になります。",
     "가격을 설정하면 {name} 모델이 켜집니다.",
   ],
+  "models.pricing.mode.listed": [
+    "供应商公布的价格",
+    "The provider's list price",
+    "プロバイダーの公開料金",
+    "제공업체의 공개 가격",
+  ],
   "models.pricing.mode.priced": [
     "按每百万 Token 计价（美元）",
     "US dollars per million tokens",

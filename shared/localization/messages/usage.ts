@@ -55,6 +55,12 @@ export const usageMessages = defineMessages({
     "次のモデルは利用時に価格がなかったため、{tokens} トークン分が費用に含まれていません：{models}",
     "사용 당시 {models}의 가격이 없어 {tokens} 토큰이 비용에서 빠졌습니다.",
   ],
+  "usage.uncounted": [
+    "以下模型没有价格，费用上限不计算它们：{models}。",
+    "Without a price, limits in money don't count {models}.",
+    "料金が設定されていないため、次のモデルは費用の上限に含まれません：{models}",
+    "가격이 없어 다음 모델은 비용 한도에 포함되지 않습니다: {models}",
+  ],
   "usage.setPrices": ["设置价格", "Set prices", "価格を設定", "가격 설정"],
   "usage.by": ["分组", "Group by", "グループ", "그룹"],
   "usage.by.ORIGIN": ["成员", "People", "メンバー", "구성원"],

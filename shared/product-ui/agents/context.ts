@@ -38,6 +38,8 @@ export interface AgentsScreen {
   readonly passageOpener: (hit: KnowledgeHit) => (() => void) | undefined;
   /** An automation's own page. It calls `onLeave` when it has nothing to show any more. */
   readonly renderAutomation: (automationId: string, onLeave: () => void) => ReactNode;
+  /** Which models a limit in money can't count: all, or that of one worker. */
+  readonly renderUncountedModels: (worker?: Agent) => ReactNode;
   readonly renderSourceFile: (source: KnowledgeSource) => ReactNode;
   /** The approval or question that an execution waits on. */
   readonly renderPendingInput: (

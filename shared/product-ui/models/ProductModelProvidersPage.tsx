@@ -144,7 +144,7 @@ function CapabilityPanel({
   );
 }
 
-interface ProductModelProvidersPageProps extends Pick<ModelScreen, "actions" | "loadMembers" | "openWorker"> {
+interface ProductModelProvidersPageProps extends Omit<ModelScreen, "records" | "showConflict"> {
   /** Undefined while loading. */
   readonly providers: Records | undefined;
   readonly errorMessage?: string | undefined;
@@ -158,6 +158,7 @@ export function ProductModelProvidersPage({
   errorMessage,
   onRetry,
   onConnected,
+  prices,
   actions,
   loadMembers,
   openWorker,
@@ -182,7 +183,7 @@ export function ProductModelProvidersPage({
   const FormSheet = form?.definition.capability === "SPEECH" ? SpeechSheet : ProviderSheet;
   return (
     <ModelScreenContext
-      value={{ records: providers, actions, loadMembers, openWorker, showConflict: setConflict }}
+      value={{ records: providers, prices, actions, loadMembers, openWorker, showConflict: setConflict }}
     >
       <ProductSettingsPanel {...frame}>
         <Summary records={providers} />

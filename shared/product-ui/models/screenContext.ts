@@ -1,4 +1,7 @@
 import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import type { ModelPrices } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import { parseModelPricingSettings, type ModelPricing } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
 import type { ModelUsagePermission } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import { createContext, use, useRef, useState } from "react";
@@ -28,6 +31,7 @@ export interface ModelUser {
 
 export interface ModelScreen {
   readonly records: readonly ProductModelProviderRecord[];
+  readonly prices: ModelPrices;
   readonly actions: ModelProviderActions;
   readonly loadMembers: () => Promise<readonly ModelUser[]>;
   /** Opens the settings of an agent or a digital employee that uses a model. */
@@ -41,6 +45,16 @@ export function useModelScreen(): ModelScreen {
   const screen = use(ModelScreenContext);
   if (!screen) throw new Error("MODEL_SCREEN_CONTEXT_MISSING");
   return screen;
+}
+
+/** What each chat model of a provider costs: as somebody has set it, or by the provider's own list. */
+export function usePricing(
+  record: ProductModelProviderRecord | undefined,
+): (model: string) => ModelPricing | undefined {
+  const { prices } = useModelScreen();
+  const own = parseModelPricingSettings(record?.settings["modelPricing"] ?? "");
+  const all = { ...(record && ownValue(prices, record.provider)), ...own };
+  return (model) => ownValue(all, model);
 }
 
 interface RunOptions {

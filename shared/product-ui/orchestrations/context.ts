@@ -65,6 +65,8 @@ export interface OrchestrationsScreen {
     readonly messages: readonly ExecutionMessage[];
     readonly workItemId: string | undefined;
   }>;
+  /** Which models a limit in money can't count. */
+  readonly UncountedModels: ComponentType;
   readonly SquadCreation: ComponentType<CreationProps>;
   readonly WorkerCreation: ComponentType<CreationProps & { readonly kind: "AGENT" | "DIGITAL_EMPLOYEE" }>;
 }

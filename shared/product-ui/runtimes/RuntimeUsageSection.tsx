@@ -29,6 +29,8 @@ export function RuntimeUsageSection({ usage }: { readonly usage: RuntimeUsage })
   );
   const byDate = Map.groupBy(usage.toolHours, (hour) => hour.localDate);
   const hours = dates.flatMap((date) => byDate.get(date) ?? []);
+  const cost = sum(hours, (hour) => hour.cost);
+  const isComplete = hours.every((hour) => hour.costComplete);
   return (
     <Section
       title={t("runtime.usage.title")}
@@ -52,11 +54,10 @@ export function RuntimeUsageSection({ usage }: { readonly usage: RuntimeUsage })
         />
         <MetricTile
           label={t("runtime.usage.cost")}
-          value={format.currency(
-            sum(hours, (hour) => hour.cost),
-            usage.currency,
-          )}
-          detail={hours.every((hour) => hour.costComplete) ? undefined : t("runtime.usage.unpriced")}
+          value={
+            cost === 0 && !isComplete ? t("usage.report.unknown") : format.currency(cost, usage.currency)
+          }
+          detail={isComplete ? undefined : t("runtime.usage.unpriced")}
         />
       </div>
       {hours.length === 0 ? (

@@ -12,7 +12,6 @@ import type { Locale } from "@corvane/localization";
 import ChartColumn from "lucide-react/icons/chart-column";
 import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
-import { Alert } from "../components/feedback/Alert.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { RemovableChip } from "../components/feedback/RemovableChip.tsx";
@@ -25,11 +24,11 @@ import { Page, PageBody, PageHeader, Toolbar } from "../components/layout/Page.t
 import { useNow } from "../components/text/useNow.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { UnpricedModels } from "./UnpricedModels.tsx";
 import { UsageMetrics } from "./UsageMetrics.tsx";
 import { entityName, UsageTable } from "./UsageTable.tsx";
 
 const PERIODS = [7, 30, 90];
-const MAX_NAMED_MODELS = 3;
 const HOUR_MS = 3_600_000;
 
 interface ProductUsagePageProps {
@@ -89,27 +88,11 @@ function UnpricedNotice({
 }) {
   const t = useTranslate();
   const format = useFormat();
-  if (unpricedModels.length === 0) return undefined;
-  const names = unpricedModels.slice(0, MAX_NAMED_MODELS).map(({ model }) => model);
-  const others = unpricedModels.length - names.length;
-  if (others > 0) names.push(t("usage.moreModels", { count: format.number(others) }));
   const tokens = unpricedModels.reduce((sum, model) => sum + model.tokens, 0);
   return (
-    <Alert
-      tone="warning"
-      action={
-        onSetPrices && (
-          <Button size="compact" onClick={onSetPrices}>
-            {t("usage.setPrices")}
-          </Button>
-        )
-      }
-    >
-      {t("usage.unpriced", {
-        models: format.list(names),
-        tokens: format.compactNumber(tokens),
-      })}
-    </Alert>
+    <UnpricedModels models={unpricedModels.map(({ model }) => model)} onSetPrices={onSetPrices}>
+      {(models) => t("usage.unpriced", { models, tokens: format.compactNumber(tokens) })}
+    </UnpricedModels>
   );
 }
 

@@ -1,3 +1,4 @@
+import type { ModelPrices } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
@@ -161,6 +162,11 @@ export function createDesktopModelProviderService(
       const entries: unknown = await client.listAvailableModelsV1(tenantId, workspaceId, bearer);
       if (!Array.isArray(entries) || entries.length > MAX_AVAILABLE_PROVIDERS) fail(AVAILABLE_MODELS_INVALID);
       return entries.map(parseAvailableProvider);
+    },
+
+    async prices(workspaceId: string): Promise<ModelPrices> {
+      const { tenantId, bearer } = await memberScope(workspaceId);
+      return client.listModelPricesV1(tenantId, workspaceId, bearer);
     },
 
     async resolvePurpose(workspaceId: string, purpose: string) {

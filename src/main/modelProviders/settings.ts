@@ -137,8 +137,8 @@ export function providerSettings(
     visionEnabledModels: visionEnabled.join("\n"),
     visionDisabledModels: visionDisabled.join("\n"),
     modelRuntimeSettings,
+    modelPricing,
     ...(isCustom && {
-      modelPricing,
       compatibilityProfile: parseCompatibilityProfile(provider, input.compatibilityProfile),
     }),
     ...(isGrouped && connectionSettings(input, connectionId)),

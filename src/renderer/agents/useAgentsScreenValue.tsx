@@ -24,6 +24,10 @@ const EmployeeAutomation = lazyScreen(
 );
 const PendingInput = lazyScreen(async () => (await import("./PendingInput.tsx")).PendingInput, null);
 const SourceFile = lazyScreen(async () => (await import("./SourceFile.tsx")).SourceFile, null);
+const UncountedModels = lazyScreen(
+  async () => (await import("../modelProviders/UncountedModels.tsx")).UncountedModels,
+  null,
+);
 
 /** Binds the agents screens to the bridge, the window and realtime events. */
 export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
@@ -73,6 +77,7 @@ export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
     renderAutomation: (automationId, onLeave) => (
       <EmployeeAutomation automationId={automationId} onLeave={onLeave} />
     ),
+    renderUncountedModels: (worker) => <UncountedModels {...(worker && { worker })} />,
     renderSourceFile: (source) => <SourceFile source={source} />,
     renderPendingInput: (messages, workItemId) => (
       <PendingInput messages={messages} workItemId={workItemId} />

@@ -1,3 +1,4 @@
+import type { ModelPrices } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { routeParameter } from "@corvane/client-sdk/navigation/routes.ts";
 import { workerRoute } from "@corvane/product-ui/agents/context.ts";
@@ -36,6 +37,12 @@ export function ModelProvidersSection() {
       return lists.flat().map(toProductRecord);
     },
   });
+  const { data: prices } = useQuery({
+    key: ["modelProviders", "prices"],
+    enabled: canManage,
+    invalidateOn: [onWorkspaceEvents(workspaceId, ["model_provider"])],
+    load: () => controller.prices(workspaceId).catch((): ModelPrices => ({})),
+  });
   if (!canManage) return <NoModelPermission />;
 
   const actions = createModelProviderActions({
@@ -52,7 +59,8 @@ export function ModelProvidersSection() {
   });
   return (
     <ProductModelProvidersPage
-      providers={data}
+      providers={prices && data}
+      prices={prices ?? {}}
       errorMessage={error === undefined ? undefined : t("models.loadError")}
       onRetry={refetch}
       onConnected={() => {

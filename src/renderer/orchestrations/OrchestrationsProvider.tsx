@@ -17,6 +17,10 @@ const FileCards = lazyScreen(
 );
 const PendingInput = lazyScreen(async () => (await import("../agents/PendingInput.tsx")).PendingInput, null);
 const SquadCreation = lazyScreen(async () => (await import("./SquadCreation.tsx")).SquadCreation, null);
+const UncountedModels = lazyScreen(
+  async () => (await import("../modelProviders/UncountedModels.tsx")).UncountedModels,
+  null,
+);
 const WorkerCreation = lazyScreen(
   async () => (await import("../agents/WorkerCreation.tsx")).WorkerCreation,
   null,
@@ -66,6 +70,7 @@ export function OrchestrationsProvider({ children }: { readonly children: ReactN
       FileCards,
       PendingInput,
       SquadCreation,
+      UncountedModels,
       WorkerCreation,
     }),
     [bridge, actorId, workspaceId, tenantId, role, navigate, openNewTab, openModelSettings],

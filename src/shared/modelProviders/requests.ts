@@ -4,7 +4,10 @@ import type {
   WorkspaceSpeechTranscription,
 } from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import type { ModelProviderTestResult } from "@corvane/client-sdk/controlPlane/operations/modelProviders.ts";
-import type { ModelPurposeSelectionRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import type {
+  ModelPrices,
+  ModelPurposeSelectionRecord,
+} from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import type { SpeechFileOperation } from "@corvane/client-sdk/media/clients.ts";
 import { MODEL_CAPABILITIES, PROVIDERS } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import {
@@ -74,6 +77,7 @@ function readSpeechFileOperation(value: unknown): SpeechFileOperation {
 export const modelProvidersRequests = requestGroup("modelProviders", {
   list: request(workspaceId, capability).returns<readonly ModelProviderRecord[]>(),
   available: request(workspaceId).returns<readonly AvailableModelProvider[]>(),
+  prices: request(workspaceId).returns<ModelPrices>(),
   resolvePurpose: request(
     workspaceId,
     oneOf("purpose", ["WORKSPACE_UTILITY", "WORKSPACE_VISION", "MEMORY_EVALUATION"]),

@@ -26,18 +26,20 @@ export interface AvailableModelProviderRecord {
   readonly connectionLogo?: string;
 }
 
+/** Of the chat models, by provider. Those that nobody knows are missing. */
+export type ModelPrices = Readonly<Record<string, ModelPricingSettings>>;
+
 export interface ModelPurposeSelectionRecord {
   readonly provider: string;
   readonly model: string;
 }
 
 export const modelOperations = {
-  /** Of the chat models, by provider. */
   listModelPricesV1: operation(
     "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-prices",
     "tenantId",
     "workspaceId",
-  ).returns<Readonly<Record<string, ModelPricingSettings>>>(),
+  ).returns<ModelPrices>(),
   listAvailableModelsV1: operation(
     "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/available",
     "tenantId",

@@ -15,11 +15,13 @@ import { agentsWrite } from "../writes.ts";
 /** Model prices are in this currency, and there are no exchange rates. */
 const CURRENCY = "USD";
 const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
 const NO_BUDGET: AgentBudget = {
   monthlyCostBudget: 0,
   perRunCostBudget: 0,
   currency: CURRENCY,
-  latencyBudgetMillis: 60 * MINUTE_MS,
+  /** The longest. Whoever limits costs doesn't mean to end long tasks. */
+  latencyBudgetMillis: 24 * HOUR_MS,
 };
 
 const budgetOf = ({ budget }: Agent): AgentBudget => ({ ...(budget ?? NO_BUDGET), currency: CURRENCY });
@@ -76,8 +78,15 @@ function BudgetDialog({ worker, onClose }: { readonly worker: Agent; readonly on
   );
 }
 
-export function BudgetSection({ worker, monthCost }: { readonly worker: Agent; readonly monthCost: number }) {
+interface BudgetSectionProps {
+  readonly worker: Agent;
+  readonly monthCost: number;
+  readonly monthUnpricedTokens: number;
+}
+
+export function BudgetSection({ worker, monthCost, monthUnpricedTokens }: BudgetSectionProps) {
   const t = useTranslate();
+  const { renderUncountedModels } = useAgentsScreen();
   const format = useFormat();
   const [isEditing, setEditing] = useState(false);
   const { monthlyCostBudget, perRunCostBudget, currency } = worker.budget ?? NO_BUDGET;
@@ -94,6 +103,7 @@ export function BudgetSection({ worker, monthCost }: { readonly worker: Agent; r
         )
       }
     >
+      {(monthlyCostBudget > 0 || perRunCostBudget > 0) && renderUncountedModels(worker)}
       <DescriptionList className="rounded-lg border border-line px-4 py-3">
         <DescriptionItem label={t("agents.asset.monthCost")}>
           <span className="flex items-center gap-4">
@@ -109,6 +119,11 @@ export function BudgetSection({ worker, monthCost }: { readonly worker: Agent; r
               />
             )}
           </span>
+          {monthUnpricedTokens > 0 && (
+            <span className="block text-sm text-muted">
+              {t("usage.metric.unpriced", { tokens: format.compactNumber(monthUnpricedTokens) })}
+            </span>
+          )}
         </DescriptionItem>
         <DescriptionItem label={t("agents.asset.perRunCostBudget")}>
           {limit(perRunCostBudget)}

@@ -63,6 +63,7 @@ export function OverviewTab({ worker, data }: WorkerTabProps) {
     failed = 0,
     averageDurationMillis = 0,
     monthCost = 0,
+    monthUnpricedTokens = 0,
   } = data.selectedStatistics ?? {};
   const finished = succeeded + failed;
   const group = isEmployee
@@ -125,7 +126,9 @@ export function OverviewTab({ worker, data }: WorkerTabProps) {
             </Section>
           ),
       )}
-      {may(worker, "MANAGE_PERMISSIONS") && <BudgetSection worker={worker} monthCost={monthCost} />}
+      {may(worker, "MANAGE_PERMISSIONS") && (
+        <BudgetSection worker={worker} monthCost={monthCost} monthUnpricedTokens={monthUnpricedTokens} />
+      )}
       {isEmployee && <TokenUsageSection worker={worker} />}
     </PageBody>
   );

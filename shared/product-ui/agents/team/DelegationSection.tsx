@@ -150,7 +150,7 @@ function DelegationDialog({
 export function DelegationSection({ worker }: { readonly worker: Agent }) {
   const t = useTranslate();
   const format = useFormat();
-  const { api, onChanges } = useAgentsScreen();
+  const { api, onChanges, renderUncountedModels } = useAgentsScreen();
   const [isEditing, setEditing] = useState(false);
   const capability = useQuery({
     key: [AGENTS, "delegation", worker.id],
@@ -171,27 +171,30 @@ export function DelegationSection({ worker }: { readonly worker: Agent }) {
     >
       <AsyncView query={capability} errors={{ fallback: "digitalEmployees.delegationControl.loadFailed" }}>
         {(limits) => (
-          <DescriptionList className="grid-cols-[auto_1fr_auto_1fr] rounded-lg border border-line px-4 py-3">
-            <DescriptionItem label={t("digitalEmployees.delegationControl.dispatchMode")}>
-              {t(`digitalEmployees.delegationControl.mode.${limits.dispatchMode}`)}
-            </DescriptionItem>
-            <DescriptionItem label={t("digitalEmployees.delegationControl.maxRiskLevel")}>
-              {t(`agents.risk.${limits.maxRiskLevel}`)}
-            </DescriptionItem>
-            {COUNTED_LIMITS.map(([name]) => (
-              <DescriptionItem key={name} label={t(`digitalEmployees.delegationControl.${name}`)}>
-                {format.number(limits[name])}
+          <>
+            {limits.maxCost > 0 && renderUncountedModels()}
+            <DescriptionList className="grid-cols-[auto_1fr_auto_1fr] rounded-lg border border-line px-4 py-3">
+              <DescriptionItem label={t("digitalEmployees.delegationControl.dispatchMode")}>
+                {t(`digitalEmployees.delegationControl.mode.${limits.dispatchMode}`)}
               </DescriptionItem>
-            ))}
-            <DescriptionItem label={t("digitalEmployees.delegationControl.maxCost")}>
-              {limits.maxCost > 0
-                ? format.currency(limits.maxCost, limits.currency)
-                : t("agents.asset.unlimited")}
-            </DescriptionItem>
-            <DescriptionItem label={t("agents.asset.latency")}>
-              {format.duration(secondsOf(limits.maxWallClock) * 1000)}
-            </DescriptionItem>
-          </DescriptionList>
+              <DescriptionItem label={t("digitalEmployees.delegationControl.maxRiskLevel")}>
+                {t(`agents.risk.${limits.maxRiskLevel}`)}
+              </DescriptionItem>
+              {COUNTED_LIMITS.map(([name]) => (
+                <DescriptionItem key={name} label={t(`digitalEmployees.delegationControl.${name}`)}>
+                  {format.number(limits[name])}
+                </DescriptionItem>
+              ))}
+              <DescriptionItem label={t("digitalEmployees.delegationControl.maxCost")}>
+                {limits.maxCost > 0
+                  ? format.currency(limits.maxCost, limits.currency)
+                  : t("agents.asset.unlimited")}
+              </DescriptionItem>
+              <DescriptionItem label={t("agents.asset.latency")}>
+                {format.duration(secondsOf(limits.maxWallClock) * 1000)}
+              </DescriptionItem>
+            </DescriptionList>
+          </>
         )}
       </AsyncView>
       {isEditing && capability.data && (

@@ -1,6 +1,4 @@
 import { DISPLAY_NAMES } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
-import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import Pencil from "lucide-react/icons/pencil";
 import Trash2 from "lucide-react/icons/trash-2";
 import { Badge } from "../../components/feedback/Badge.tsx";
@@ -19,7 +17,7 @@ import {
 } from "../forms.ts";
 import { ProviderRow } from "../ProviderRow.tsx";
 import { connectionsOf, enabledModels } from "../records.ts";
-import { useModelAction, useModelScreen } from "../screenContext.ts";
+import { useModelAction, useModelScreen, usePricing } from "../screenContext.ts";
 import { ModelPricingStatusBadge, ProviderConfigurationStatus } from "../status.tsx";
 
 export function useProviderName(target: ProviderTarget): string {
@@ -29,11 +27,11 @@ export function useProviderName(target: ProviderTarget): string {
 }
 
 /** Whether the cost of work leaves out one of its models. */
-function lacksPrice({ record, connectionId, definition }: ProviderTarget): boolean {
-  if (!record || connectionId === undefined) return false;
-  const pricing = parseModelPricingSettings(record.settings["modelPricing"] ?? "");
-  return enabledModels([record], definition.capability).some(
-    ({ connection, name }) => connection?.id === connectionId && !ownValue(pricing, name),
+function useLacksPrice({ record, connectionId, definition }: ProviderTarget): boolean {
+  const pricingOf = usePricing(record);
+  if (!record || definition.capability !== "CHAT") return false;
+  return enabledModels([record], "CHAT").some(
+    ({ connection, name }) => connection?.id === connectionId && !pricingOf(name),
   );
 }
 
@@ -50,6 +48,7 @@ export function ConfiguredProvider({
   const toggle = useModelAction();
   const deletion = useModelAction();
   const name = useProviderName(target);
+  const lacksPrice = useLacksPrice(target);
   const {
     definition: { slug: provider, capability },
     record,
@@ -105,7 +104,7 @@ export function ConfiguredProvider({
       badges={
         <>
           {isDefaultTarget(target) && <Badge tone="accent">{t("models.default")}</Badge>}
-          {lacksPrice(target) && <ModelPricingStatusBadge pricing={undefined} />}
+          {lacksPrice && <ModelPricingStatusBadge pricing={undefined} />}
           <ProviderConfigurationStatus saved configured={count > 0} />
         </>
       }

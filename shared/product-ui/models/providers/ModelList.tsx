@@ -1,6 +1,4 @@
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
-import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
-import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import CircleDollarSign from "lucide-react/icons/circle-dollar-sign";
 import Plus from "lucide-react/icons/plus";
 import RefreshCw from "lucide-react/icons/refresh-cw";
@@ -21,7 +19,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { draftOf, providerFields, toFormData, type ProviderTarget } from "../forms.ts";
 import { listSetting, modelsOf, type ModelEntry } from "../records.ts";
-import { useModelAction, useModelScreen } from "../screenContext.ts";
+import { useModelAction, useModelScreen, usePricing } from "../screenContext.ts";
 import { ModelPricingStatusBadge } from "../status.tsx";
 import { ModelUsagePermissionButton } from "../usage/ModelUsagePermission.tsx";
 import { AddModelDialog, ModelRuntimeDialog, PricingDialog } from "./modelDialogs.tsx";
@@ -45,6 +43,7 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
   const change = useModelAction();
   const [query, setQuery] = useState("");
   const [dialog, setDialog] = useState<OpenDialog>();
+  const pricingOf = usePricing(target.record);
   const {
     definition: { slug: provider, capability },
     record,
@@ -53,9 +52,9 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
   if (!record) return undefined;
 
   const isCustom = connectionId !== undefined;
+  const isPriced = capability === "CHAT";
   const disabled = new Set(listSetting(record, "disabledModels"));
   const seeing = new Set(listSetting(record, "visionModels"));
-  const pricing = parseModelPricingSettings(record.settings["modelPricing"] ?? "");
   const defaultModel = draftOf(target).modelId;
   const all = modelsOf(record).filter(({ connection }) => connection?.id === connectionId);
   const models = all.filter(({ name, label }) =>
@@ -76,8 +75,7 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
   }
 
   function setEnabled(model: ModelEntry, enabled: boolean) {
-    if (isCustom && enabled && !ownValue(pricing, model.name))
-      return setDialog({ kind: "pricingToEnable", model });
+    if (isPriced && enabled && !pricingOf(model.name)) return setDialog({ kind: "pricingToEnable", model });
     change.run(
       actions.modelToggleAction,
       toFormData({ capability, provider, version: record?.version, model: model.name, enabled }),
@@ -111,7 +109,7 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
       {plainModelName(model.name) === defaultModel && <Badge tone="accent">{t("models.default")}</Badge>}
       {seeing.has(model.name) && <Badge>{t("models.list.vision")}</Badge>}
       <span className="grow" />
-      {isCustom && <ModelPricingStatusBadge pricing={ownValue(pricing, model.name)} />}
+      {isPriced && <ModelPricingStatusBadge pricing={pricingOf(model.name)} />}
       <ModelUsagePermissionButton
         provider={provider}
         capability={capability}
@@ -127,16 +125,14 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
         checked={!disabled.has(model.name)}
         onCheckedChange={(enabled) => setEnabled(model, enabled)}
       />
-      {capability === "CHAT" && (
+      {isPriced && (
         <ActionMenu name={model.label} disabled={locked}>
           <DropdownMenuItem icon={SlidersHorizontal} onSelect={() => setDialog({ kind: "runtime", model })}>
             {t("models.runtime.title")}
           </DropdownMenuItem>
-          {isCustom && (
-            <DropdownMenuItem icon={CircleDollarSign} onSelect={() => setDialog({ kind: "pricing", model })}>
-              {t("models.pricing.title")}
-            </DropdownMenuItem>
-          )}
+          <DropdownMenuItem icon={CircleDollarSign} onSelect={() => setDialog({ kind: "pricing", model })}>
+            {t("models.pricing.title")}
+          </DropdownMenuItem>
           {isCustom && all.length > 1 && (
             <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void remove(model)}>
               {t("common.delete")}

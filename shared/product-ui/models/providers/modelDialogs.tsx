@@ -11,7 +11,6 @@ import {
   parseModelPricingSettings,
   serializeModelPricingSettings,
 } from "@corvane/client-sdk/modelProviders/pricing.ts";
-import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { isMessageKey } from "@corvane/localization";
 import { useState, type ReactNode } from "react";
 import { Field } from "../../components/forms/Field.tsx";
@@ -22,7 +21,7 @@ import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { providerFields, toFormData, type FormFields, type ProviderTarget } from "../forms.ts";
 import { listSetting, type ModelEntry } from "../records.ts";
-import { useModelAction, useModelScreen } from "../screenContext.ts";
+import { useModelAction, useModelScreen, usePricing } from "../screenContext.ts";
 import { SettingsSwitchRow } from "../status.tsx";
 
 interface DialogProps {
@@ -83,7 +82,14 @@ export function AddModelDialog(props: DialogProps) {
 const withMember = (list: readonly string[], name: string, isMember: boolean) =>
   [...list.filter((each) => each !== name), ...(isMember ? [name] : [])].join("\n");
 
-const PRICING_LABELS = { PRICED: "priced", FREE: "free", TOKENS_ONLY: "tokensOnly" } as const;
+/** Nothing is stored then, so that the price follows the list. */
+const LISTED = "LISTED";
+const PRICING_LABELS = {
+  LISTED: "listed",
+  PRICED: "priced",
+  FREE: "free",
+  TOKENS_ONLY: "tokensOnly",
+} as const;
 
 export function PricingDialog({
   model,
@@ -92,9 +98,9 @@ export function PricingDialog({
 }: DialogProps & { readonly model: ModelEntry; readonly enable: boolean }) {
   const t = useTranslate();
   const { record } = props.target;
-  const pricing = parseModelPricingSettings(record?.settings["modelPricing"] ?? "");
-  const current = ownValue(pricing, model.name);
-  const [mode, setMode] = useState(current?.mode ?? "PRICED");
+  const { [model.name]: own, ...others } = parseModelPricingSettings(record?.settings["modelPricing"] ?? "");
+  const current = usePricing(record)(model.name);
+  const [mode, setMode] = useState(own?.mode ?? (current ? LISTED : "PRICED"));
   const [prices, setPrices] = useState(() =>
     MODEL_PRICE_FIELDS.map((field) => String(current?.[field] ?? (field.startsWith("cache") ? 0 : ""))),
   );
@@ -106,7 +112,9 @@ export function PricingDialog({
     ...Object.fromEntries(MODEL_PRICE_FIELDS.map((field, index) => [field, Number(prices[index])])),
   };
   const changes = isValid && {
-    modelPricing: serializeModelPricingSettings({ ...pricing, [model.name]: entry }),
+    modelPricing: serializeModelPricingSettings(
+      mode === LISTED ? others : { ...others, [model.name]: entry },
+    ),
     ...(enable && { disabledModels: withMember(listSetting(record, "disabledModels"), model.name, false) }),
   };
   return (
@@ -121,9 +129,9 @@ export function PricingDialog({
         className="mb-4"
         value={mode}
         onValueChange={setMode}
-        choices={MODEL_PRICING_MODES.map((value) => ({
+        choices={[...(current ? [LISTED] : []), ...MODEL_PRICING_MODES].map((value) => ({
           value,
-          label: t(`models.pricing.mode.${PRICING_LABELS[value]}`),
+          label: t(`models.pricing.mode.${PRICING_LABELS[value as keyof typeof PRICING_LABELS]}`),
         }))}
       />
       {mode === "PRICED" && (

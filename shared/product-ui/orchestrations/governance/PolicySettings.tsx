@@ -23,6 +23,7 @@ import {
   ORCHESTRATIONS,
   useOrchestrationCommand,
 } from "../commands/useOrchestrationCommand.ts";
+import { useOrchestrationsScreen } from "../context.ts";
 import {
   numberRulesOf,
   POLICY_SECTIONS,
@@ -137,10 +138,12 @@ export function PolicySettings({
 }) {
   const t = useTranslate();
   const confirm = useConfirm();
+  const { UncountedModels } = useOrchestrationsScreen();
   const [changes, setChanges] = useState<PolicyFormValues>({});
   const [isChecked, setChecked] = useState(false);
   const stored = policyFormValues(policy);
   const values = { ...stored, ...changes };
+  const hasCostLimit = policyRows.some(({ kind, name }) => kind === "usd" && Number(values[name]) > 0);
   const isDirty = Object.entries(changes).some(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(stored[name]),
   );
@@ -218,6 +221,7 @@ export function PolicySettings({
               </SettingsRow>
             );
           })}
+          {group === "COST" && hasCostLimit && <UncountedModels />}
           {group === "RETENTION" && (
             <SettingsRow
               label={t("orchestration.settings.cleanup")}

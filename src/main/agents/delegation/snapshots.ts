@@ -1,8 +1,10 @@
 import { employeeOrchestrationInstructions } from "@corvane/client-sdk/agents/orchestrations.ts";
 import { parseAgent, type Agent, type InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
-import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
+import type {
+  AvailableModelProviderRecord,
+  ModelPrices,
+} from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
-import type { ModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { isUuid, ownValue, present } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { requireUuid, strongEtag, type AgentServiceScope, type AgentsContext } from "../context.ts";
@@ -20,7 +22,7 @@ export type SnapshotSources = Pick<ReturnType<typeof assignedSkills>, "resolveSk
 type EmployeeInvocation = NonNullable<AgentDelegate["employeeInvocation"]>;
 export interface ModelCatalogue {
   readonly providers: readonly AvailableModelProviderRecord[];
-  readonly prices: Readonly<Record<string, ModelPricingSettings>>;
+  readonly prices: ModelPrices;
 }
 
 export async function loadModelCatalogue(
