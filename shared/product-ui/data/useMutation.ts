@@ -2,6 +2,7 @@ import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/fai
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { useDocumentTabVisible, useSurroundingTab } from "../shell/tabs/documentTab.ts";
 import { errorMessage, type ErrorTexts } from "./errorMessage.ts";
 import { useInvalidate, type QueryKey } from "./invalidation.ts";
 
@@ -44,14 +45,16 @@ export function useMutation<Input = void, Result = unknown>(
   const calls = useRef(new Set<{ readonly input: Input }>());
   const [pendingInputs, setPendingInputs] = useState<readonly Input[]>([]);
   const [failure, setFailure] = useState<Mutation<Input>["failure"]>();
-  const latest = useRef({ perform, options, t });
+  const { beginWrite } = useSurroundingTab();
+  const isVisible = useDocumentTabVisible();
+  const latest = useRef({ perform, options, t, beginWrite, isVisible });
   useLayoutEffect(() => {
-    latest.current = { perform, options, t };
+    latest.current = { perform, options, t, beginWrite, isVisible };
   });
 
   const run = useCallback(
     async (input: Input) => {
-      const { perform, options, t } = latest.current;
+      const { perform, options, t, beginWrite } = latest.current;
       const active = calls.current;
       if (active.size > 0 && !options.concurrent) return false;
       const call = { input };
@@ -59,20 +62,25 @@ export function useMutation<Input = void, Result = unknown>(
       active.add(call);
       publish();
       setFailure(undefined);
+      const answer = beginWrite();
       let isPostponed = false;
       let isOffline = false;
       try {
         const result = await perform(input);
+        answer(true);
         isPostponed = options.isPostponed?.(result) === true;
         if (!active.has(call)) return false;
         if (options.successMessage) productToast.success(options.successMessage);
         options.onSuccess?.(result, input);
         return true;
       } catch (error) {
+        answer(false);
         isOffline = isNetworkConnectionFailure(error);
         if (!active.has(call)) return false;
         setFailure({ error, input });
-        if (!options.inlineError) productToast.error(errorMessage(error, options.errors, t));
+        // Nobody sees the form in a tab that isn't shown.
+        if (!options.inlineError || !latest.current.isVisible)
+          productToast.error(errorMessage(error, options.errors, t));
         options.onError?.(error, input);
         return false;
       } finally {

@@ -1,5 +1,6 @@
 import { isSame, isVersionConflict, mergeEdit } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { useLayoutEffect, useRef, useState } from "react";
+import { useLeaveGuard } from "../shell/tabs/useLeaveGuard.ts";
 import { EditConflict } from "./editConflict.ts";
 import { useInvalidate, type QueryKey } from "./invalidation.ts";
 
@@ -113,16 +114,51 @@ export class SharedEdit<Shown, Fields extends object> {
   }
 }
 
-/** The `SharedEdit` of a form that is open on `shown`, and now says `edited`. */
+/** The fields that differ from `standing`. */
+const changedIn = <Fields extends object>(fields: Partial<Fields>, standing: Fields): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(fields).filter(([name, value]) => !isSame(value, standing[name as keyof Fields])),
+  ) as Partial<Fields>;
+
+/** Has the user asked before they leave what differs from the record, but neither by itself nor since it was saved. */
+function useUnsavedFields<Fields extends object>(edited: Fields, standing: Fields, isKept: boolean) {
+  const changed = changedIn(edited, standing);
+  /** Until they are changed again. */
+  const [settled, setSettled] = useState<Partial<Fields>>(changed);
+  const [isSaving, setSaving] = useState(false);
+  const names = Object.keys(settled) as (keyof Fields)[];
+  const untouched = names.filter((name) => isSame(settled[name], edited[name]));
+  if (untouched.length < names.length)
+    setSettled(Object.fromEntries(untouched.map((name) => [name, settled[name]])) as Partial<Fields>);
+  const isUnsaved = Object.keys(changed).some((name) => !untouched.includes(name as keyof Fields));
+  useLeaveGuard(isUnsaved && !isKept, isSaving);
+  return async <Result>(written: Partial<Fields>, write: Promise<Result>): Promise<Result> => {
+    setSaving(true);
+    try {
+      const result = await write;
+      setSettled((current) => ({ ...current, ...written }));
+      return result;
+    } finally {
+      setSaving(false);
+    }
+  };
+}
+
+/** The `SharedEdit` of a form that is open on `shown`, and now says `edited`. Whoever leaves it with changes is asked. */
 export function useSharedEdit<Shown, Fields extends object>(
   shown: Shown,
   edited: Fields,
   options: SharedEditOptions<Shown, Fields> & {
     /** What the user saw when they wrote what the form begins with, for a form whose texts are kept. */
     readonly seen?: Fields | undefined;
+    /** Its texts are drafts, which come back by themselves. */
+    readonly isKept?: boolean;
+    /** What the user has chosen, where `edited` lacks some of it until something is loaded. */
+    readonly chosen?: Fields;
   },
 ) {
   const [edit] = useState(() => new SharedEdit(shown, options.seen ?? options.fieldsOf(shown)));
+  const follow = useUnsavedFields(options.chosen ?? edited, options.fieldsOf(shown), options.isKept === true);
   const invalidate = useInvalidate();
   const latest = useRef({ edited, options });
   useLayoutEffect(() => {
@@ -136,6 +172,6 @@ export function useSharedEdit<Shown, Fields extends object>(
   ): Promise<Result> => {
     const { load, reloads = [], ...rest } = latest.current.options;
     const reload = () => edit.shownAfter(() => invalidate(...reloads));
-    return edit.save(changes, { ...rest, load: load ?? reload }, write);
+    return follow(changes, edit.save(changes, { ...rest, load: load ?? reload }, write));
   };
 }

@@ -8,6 +8,7 @@ import { createContext, use, useRef, useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useWorded } from "../i18n/useShownText.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { useSurroundingTab } from "../shell/tabs/documentTab.ts";
 import type {
   ModelProviderAction,
   ModelProviderActionResult,
@@ -73,6 +74,7 @@ type UnavailableKey =
 export function useModelAction(unavailableKey: UnavailableKey = "models.notice.operationFailed") {
   const t = useTranslate();
   const { showConflict } = useModelScreen();
+  const { beginWrite } = useSurroundingTab();
   const running = useRef(false);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useWorded<ModelProviderActionResult>();
@@ -82,10 +84,12 @@ export function useModelAction(unavailableKey: UnavailableKey = "models.notice.o
     running.current = true;
     setBusy(true);
     setFailure();
+    const answer = beginWrite();
     const result = await action(form).catch((): ModelProviderActionResult => ({
       kind: "error",
       message: t(unavailableKey),
     }));
+    answer(result.kind !== "error");
     running.current = false;
     setBusy(false);
     const { kind, message, detail, conflict, permission } = result;

@@ -16,7 +16,7 @@ interface SaveBarProps {
 /** Ends a settings form, and stays in view while there is something to save, which isn't left unasked. */
 export function SaveBar({ label, status, dirty, busy, invalid, onDiscard }: SaveBarProps) {
   const t = useTranslate();
-  useLeaveGuard(dirty);
+  useLeaveGuard(dirty, busy);
   return (
     <div className={cn("-mb-3 flex justify-end gap-2 py-3", dirty && "sticky -bottom-4 bg-surface")}>
       {status && (

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useMem
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useStore } from "../data/store.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { PageView } from "../shell/tabs/PageView.tsx";
 import { Conversation } from "./conversation/Conversation.tsx";
 import { SidebarToggle } from "./conversation/ConversationHeader.tsx";
 import { followLaunches } from "./state/launches.ts";
@@ -105,20 +106,19 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
           <div hidden={!showsTask} className="min-w-0 grow">
             {!opening && <Conversation />}
           </div>
-          {!showsTask && (
-            <div className="flex min-w-0 grow">
-              <div className="pt-5 pl-2 empty:hidden">
-                <SidebarToggle />
-              </div>
-              <div className="min-w-0 grow">
-                {view === "archived" ? (
-                  <ArchivedTasks actions={actions} projectMemoryScope={props.projectMemoryScope} />
-                ) : (
-                  sections?.[view]
-                )}
-              </div>
+          <div hidden={showsTask} className="flex min-w-0 grow">
+            <div className="pt-5 pl-2 empty:hidden">{!showsTask && <SidebarToggle />}</div>
+            <div className="min-w-0 grow">
+              {!showsTask && view === "archived" && (
+                <ArchivedTasks actions={actions} projectMemoryScope={props.projectMemoryScope} />
+              )}
+              {Object.entries(sections ?? {}).map(([name, section]) => (
+                <PageView key={name} isShown={!showsTask && view === name}>
+                  {section}
+                </PageView>
+              ))}
             </div>
-          )}
+          </div>
           {renaming && <RenameTaskDialog session={renaming} />}
         </div>
       </ScreenContext>

@@ -45,16 +45,17 @@ test("a window that no tray icon leads back to closes", () => {
 
 test("a window with unsaved texts has its page ask, and closes after a yes", () => {
   const { host, staysOpen, window } = openOnWindows(undefined);
-  const close = vi.fn<() => void>();
+  const close = vi.fn<() => void>(() => expect(staysOpen()).toBe(false));
   Object.assign(window, { close });
   const page = host.use(unsavedPage);
   page.report(true);
   expect(staysOpen()).toBe(true);
   expect(window.sent).toEqual([["shell:command", "window.leave"]]);
-  page.report(true);
+  page.answer(false);
   expect(close).not.toHaveBeenCalled();
   expect(staysOpen()).toBe(true);
-  page.report(false);
+  page.answer(true);
   expect(close).toHaveBeenCalledOnce();
-  expect(staysOpen()).toBe(false);
+  // Had it stayed open, what was typed since would count.
+  expect(staysOpen()).toBe(true);
 });

@@ -49,6 +49,7 @@ function createNativeShell(host: DesktopHost): Service<"nativeShell"> {
       host.find(nativeShellController)?.setRouteContext(route);
     },
     reportUnsaved: (hasUnsaved) => host.find(unsavedPage)?.report(hasUnsaved),
+    answerLeave: (mayLeave) => host.find(unsavedPage)?.answer(mayLeave),
     // What is unread shows inside the application only.
     setUnreadBadge: () => application.clearBadge(),
     showNotification: (notification) => showSystemNotification(host, notification),

@@ -9,15 +9,22 @@ import { sendToLiveWindow } from "./sendToLiveWindow.ts";
 /** What the main window's page holds and nobody has saved. */
 export interface UnsavedPage {
   report(hasUnsaved: boolean): void;
+  /** What the page's user has said when they were asked. */
+  answer(mayLeave: boolean): void;
   /** Lets the page ask; it goes on when nothing is to stay. False when there is nothing to ask about. */
   askBeforeLeaving(proceed: () => void): boolean;
 }
 
 export const unsavedPage = serviceToken<UnsavedPage>("IPC_CAPABILITY_UNAVAILABLE");
 
+/** A window asks once more when it closes. Should it stay, what is typed there later counts. */
+const PROCEEDS_WITHIN_MS = 5000;
+
 export function followUnsaved(window: ShellWindow): UnsavedPage {
   let hasUnsaved = false;
   let afterAnswer: (() => void) | undefined;
+  /** Until then, what was asked about proceeds without another question. */
+  let mayLeaveUntil = 0;
   const forget = () => {
     hasUnsaved = false;
     afterAnswer = undefined;
@@ -27,14 +34,21 @@ export function followUnsaved(window: ShellWindow): UnsavedPage {
   window.page.on("process-gone", forget);
   return {
     report(next) {
-      const proceed = next ? undefined : afterAnswer;
       hasUnsaved = next;
+    },
+    answer(next) {
+      const proceed = afterAnswer;
       afterAnswer = undefined;
-      proceed?.();
+      if (!next || !proceed) return;
+      mayLeaveUntil = performance.now() + PROCEEDS_WITHIN_MS;
+      proceed();
     },
     askBeforeLeaving(proceed) {
       const command: ShellCommand = "window.leave";
-      if (!hasUnsaved || !sendToLiveWindow(window, DESKTOP_SHELL_COMMAND_CHANNEL, command)) return false;
+      const isAnswered = performance.now() < mayLeaveUntil;
+      mayLeaveUntil = 0;
+      if (isAnswered || !hasUnsaved || !sendToLiveWindow(window, DESKTOP_SHELL_COMMAND_CHANNEL, command))
+        return false;
       afterAnswer = proceed;
       return true;
     },

@@ -36,9 +36,9 @@ test("whoever would rather stay keeps account and workspace, whichever way they 
 });
 
 test("unsaved texts of all tabs keep the account, and the window that the host asks for", async () => {
-  const reports: unknown[] = [];
+  const answered: unknown[] = [];
   const { desktop, push } = createTestHost({
-    "shell:report-unsaved": (payload: unknown) => void reports.push(payload),
+    "shell:answer-leave": (payload: unknown) => void answered.push(payload),
     "identity:logout": () => ({ authenticated: false }),
   });
   onTestFinished(guardWindow(desktop.shell));
@@ -49,9 +49,9 @@ test("unsaved texts of all tabs keep the account, and the window that the host a
   const stops = [registerCloseGuard("a", () => undefined), registerCloseGuard("b", ask)];
   expect(await identity.logout()).toBe(account);
   push("shell:command", "window.leave");
-  await vi.waitFor(() => expect(reports).toEqual([{ hasUnsaved: true }, { hasUnsaved: true }]));
+  await vi.waitFor(() => expect(answered).toEqual([{ mayLeave: false }]));
   push("shell:command", "window.leave");
-  await vi.waitFor(() => expect(reports.at(-1)).toEqual({ hasUnsaved: false }));
+  await vi.waitFor(() => expect(answered.at(-1)).toEqual({ mayLeave: true }));
   expect(ask).toHaveBeenCalledTimes(3);
   for (const stop of stops) stop();
   expect(await identity.logout()).toEqual({ authenticated: false });

@@ -28,18 +28,26 @@ export async function mayLeaveWorkspace(signsOut = false): Promise<boolean> {
 export function guardWindow({
   onCommand,
   reportUnsaved,
-}: Pick<DesktopBridgeApi["shell"], "onCommand" | "reportUnsaved">): () => void {
+  answerLeave,
+}: Pick<DesktopBridgeApi["shell"], "onCommand" | "reportUnsaved" | "answerLeave">): () => void {
   let reported = false;
-  const report = (next: boolean) => {
-    reported = next;
-    reportUnsaved(next).catch(() => undefined);
+  let asked = 0;
+  const report = () => {
+    if (hasUnsaved() === reported) return;
+    reported = hasUnsaved();
+    reportUnsaved(reported).catch(() => undefined);
   };
+  async function ask(): Promise<void> {
+    const turn = ++asked;
+    const mayLeave = (await confirmWindowLeave()) !== false;
+    // Whoever closes the window again finds one question, whose answer counts for both.
+    if (turn === asked) await answerLeave(mayLeave);
+  }
   const stops = [
     // A page that is drawn anew puts its guards back at once.
-    onUnsavedChange(() => queueMicrotask(() => hasUnsaved() !== reported && report(hasUnsaved()))),
+    onUnsavedChange(() => queueMicrotask(report)),
     onCommand((command) => {
-      if (command === "window.leave")
-        void Promise.resolve(confirmWindowLeave()).then((mayLeave) => report(mayLeave === false));
+      if (command === "window.leave") ask().catch(() => undefined);
     }),
   ];
   return () => stops.forEach((stop) => stop());

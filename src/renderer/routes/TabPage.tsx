@@ -1,7 +1,8 @@
-import { DEFAULT_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
+import { DEFAULT_ROUTE, desktopWorkspaceRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { FeaturePage } from "@corvane/product-ui/shell/statusPages.tsx";
-import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { DocumentTabContext, useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { usePagePart } from "@corvane/product-ui/shell/tabs/usePagePart.ts";
 import { createElement, use, useEffect, useMemo } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
 import {
@@ -11,6 +12,7 @@ import {
   useNavigation,
   useShellState,
 } from "../shell/context.ts";
+import { leavesPage } from "../tabs/tabStore.ts";
 import { PageNavigation } from "./PageNavigation.tsx";
 import { PageLoading, RegistryContext } from "./registry.tsx";
 import { matchRoute } from "./routeTable.ts";
@@ -91,13 +93,26 @@ interface EmbeddedPageProps extends Pick<TabPageProps, "route" | "bare"> {
 export function EmbeddedPage({ route, bare, onNavigate }: EmbeddedPageProps) {
   const outer = useNavigation();
   const tabId = use(RouteContext)?.tabId ?? "";
+  const { slug } = useWorkspace();
+  const { part, leave } = usePagePart();
   const navigation = useMemo(
-    () => (onNavigate ? { ...outer, navigate: async (href: string) => onNavigate(href) } : outer),
-    [outer, onNavigate],
+    () =>
+      onNavigate
+        ? {
+            ...outer,
+            async navigate(href: string) {
+              const go = () => onNavigate(href);
+              await (leavesPage(route, desktopWorkspaceRoute(href, slug)) ? leave(go) : go());
+            },
+          }
+        : outer,
+    [outer, onNavigate, route, slug, leave],
   );
   return (
     <NavigationContext value={navigation}>
-      <TabPage tabId={tabId} route={route} embedded bare={bare} />
+      <DocumentTabContext value={part}>
+        <TabPage tabId={tabId} route={route} embedded bare={bare} />
+      </DocumentTabContext>
     </NavigationContext>
   );
 }

@@ -72,7 +72,7 @@ export const shownRoute = (state: TabsState): string | undefined =>
   shownHomeRoute(state) ?? shownTab(state)?.route;
 
 /** A page keeps its input while its filters or sections change; only each section of the settings has its own. */
-function leavesPage(from: string, to: string): boolean {
+export function leavesPage(from: string, to: string): boolean {
   const { pathname } = parseRoute(from);
   return pathname.startsWith("/settings") ? from !== to : pathname !== parseRoute(to).pathname;
 }

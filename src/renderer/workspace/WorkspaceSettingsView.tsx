@@ -4,6 +4,8 @@ import { DesktopBrandMark } from "@corvane/product-ui/brand/DesktopBrandMark.tsx
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Card } from "@corvane/product-ui/components/layout/Card.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { DocumentTabContext } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { usePagePart } from "@corvane/product-ui/shell/tabs/usePagePart.ts";
 import {
   WorkspaceDangerZone,
   type WorkspaceDanger,
@@ -60,6 +62,8 @@ export function WorkspaceSettingsView({
     },
   );
   const busy = change.isPending || loggingOut;
+  const { part: form, leave } = usePagePart();
+  const goBack = () => void leave(onBack);
 
   // The keyboard and screen readers come along to the new screen.
   useEffect(() => heading.current?.focus(), []);
@@ -89,7 +93,7 @@ export function WorkspaceSettingsView({
             <p className="truncate text-sm text-muted">{displayName}</p>
           </div>
           {onClose && (
-            <Button tone="ghost" disabled={busy} onClick={onClose}>
+            <Button tone="ghost" disabled={busy} onClick={() => void leave(onClose)}>
               {t("desktop.invitation.backWorkbench")}
             </Button>
           )}
@@ -108,19 +112,21 @@ export function WorkspaceSettingsView({
           >
             {change.errorText ?? t(saved ? "desktop.workspace.saved" : hint)}
           </p>
-          <WorkspaceSettings
-            key={workspace.id}
-            workspace={workspace}
-            editable={isOwner}
-            busy={busy}
-            onSave={save}
-            onUpdate={async (texts, seen) =>
-              onState(await controller.updateWorkspace(workspace.id, texts, seen))
-            }
-            onLoad={() => loadWorkspace(controller, workspace.id, onState)}
-            onBack={onBack}
-            translate={t}
-          />
+          <DocumentTabContext value={form}>
+            <WorkspaceSettings
+              key={workspace.id}
+              workspace={workspace}
+              editable={isOwner}
+              busy={busy}
+              onSave={save}
+              onUpdate={async (texts, seen) =>
+                onState(await controller.updateWorkspace(workspace.id, texts, seen))
+              }
+              onLoad={() => loadWorkspace(controller, workspace.id, onState)}
+              onBack={goBack}
+              translate={t}
+            />
+          </DocumentTabContext>
           <WorkspaceDangerZone
             workspaceName={workspace.name}
             isOwner={isOwner}

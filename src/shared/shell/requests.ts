@@ -21,8 +21,9 @@ export const windowRequests = requestGroup("shell", {
 
 export const shellRequests = requestGroup("shell", {
   openDocumentation: request(),
-  /** Also answers "window.leave": what stays is reported once more. */
   reportUnsaved: request(flag("hasUnsaved")),
+  /** Answers "window.leave". */
+  answerLeave: request(flag("mayLeave")),
   setRouteContext: request(text("route")),
   setUnreadBadge: request(argument("count", readUnreadCount)),
   showNotification: request(first(rawPayload(readDesktopSystemNotification))),

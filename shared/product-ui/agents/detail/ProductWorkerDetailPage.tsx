@@ -88,7 +88,7 @@ export function ProductWorkerDetailPage({
       withRouteParameters(directoryRoute(kind), kind === "AGENT" ? {} : { directoryReturn: worker.id }),
     );
   const settings = useSettingsDraft(worker, data);
-  const confirmLeave = useLeaveGuard(settings.isDirty);
+  const confirmLeave = useLeaveGuard(settings.isDirty, settings.isSaving);
   const [isTesting, setTesting] = useState(false);
   const [test, setTest] = useState<TestState>({ prompt: "" });
   const tabs = tabsOf(worker);

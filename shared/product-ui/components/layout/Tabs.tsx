@@ -1,5 +1,7 @@
 import * as TabsPrimitive from "radix-ui/tabs";
 import { useEffect, useRef, type ReactNode } from "react";
+import { DocumentTabContext } from "../../shell/tabs/documentTab.ts";
+import { usePagePart } from "../../shell/tabs/usePagePart.ts";
 import { cn } from "../cn.ts";
 import { decorativeIcon, type Icon } from "../icon.tsx";
 import { scrollListToTop } from "./scroll.ts";
@@ -49,6 +51,7 @@ function useCurrentTabInView(value: string, count: number) {
   return row;
 }
 
+/** What is unsaved in the content is asked about before another tab replaces it. */
 export function Tabs<Value extends string>({
   "aria-label": label,
   value,
@@ -59,14 +62,17 @@ export function Tabs<Value extends string>({
   children,
 }: TabsProps<Value>) {
   const row = useCurrentTabInView(value, tabs.length);
+  const { part, leave } = usePagePart();
   return (
     <TabsPrimitive.Root
       data-slot="tabs"
       value={value}
-      onValueChange={(next) => {
-        scrollListToTop(row.current);
-        onValueChange(next as Value);
-      }}
+      onValueChange={(next) =>
+        leave(() => {
+          scrollListToTop(row.current);
+          onValueChange(next as Value);
+        })
+      }
       className={cn("flex min-h-0 grow flex-col", className)}
     >
       {tabs.length > 0 && (
@@ -111,7 +117,7 @@ export function Tabs<Value extends string>({
         {...(tabs.length === 0 && { role: "presentation", "aria-labelledby": undefined })}
         className="flex min-h-0 grow flex-col pt-2 outline-none"
       >
-        {children}
+        <DocumentTabContext value={part}>{children}</DocumentTabContext>
       </TabsPrimitive.Content>
     </TabsPrimitive.Root>
   );

@@ -66,7 +66,7 @@ export function FormDialog({
   children,
 }: FormDialogProps) {
   const t = useTranslate();
-  const { follow, close } = useTypedTexts(busy, onClose);
+  const { follow, close } = useTypedTexts({ isForm: true, isSaving: busy, onClose });
   return (
     <Dialog open onOpenChange={() => busy || void close()}>
       <DialogContent size={size} onInteractOutside={(event) => event.preventDefault()}>

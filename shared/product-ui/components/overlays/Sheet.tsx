@@ -43,7 +43,7 @@ export function Sheet({
   onClose,
   children,
 }: SheetProps) {
-  const { follow, close } = useTypedTexts(!isForm, onClose);
+  const { follow, close } = useTypedTexts({ isForm, isSaving: false, onClose });
   const wasEdited = useRef(false);
   return (
     <Dialog open={open} onOpenChange={() => void close()}>

@@ -19,8 +19,8 @@ export function TabOverlay({ children }: { readonly children: ReactNode }) {
     () =>
       tab && {
         ...tab,
-        addCloseGuard(guard) {
-          const remove = tab.addCloseGuard(guard);
+        addCloseGuard(guard, options) {
+          const remove = tab.addCloseGuard(guard, options);
           return () => {
             if (removals.current) removals.current.push(remove);
             else remove();

@@ -2,48 +2,86 @@ import { useCallback, useState } from "react";
 import { useConfirmDiscard } from "../../shell/tabs/useLeaveGuard.ts";
 import { useTabCloseGuard } from "../../shell/tabs/documentTab.ts";
 
-type TextField = HTMLInputElement | HTMLTextAreaElement;
+const CHOICE = "[role=switch], [role=checkbox], [role=radiogroup], [role=combobox], input[type=range]";
 
-const isLong = (field: unknown) => field instanceof HTMLTextAreaElement;
-/** Who searches has nothing to lose. */
-const isText = (field: unknown): field is TextField =>
-  isLong(field) ||
-  (field instanceof HTMLInputElement &&
-    !["search", "checkbox", "radio", "range", "file"].includes(field.type));
+const isText = (field: Element): field is HTMLInputElement | HTMLTextAreaElement =>
+  field instanceof HTMLTextAreaElement ||
+  (field instanceof HTMLInputElement && !["checkbox", "radio", "range", "file"].includes(field.type));
 
-/** Asks before what has been typed into an overlay goes with its page. While it is `safe` nobody is asked. */
-export function useTypedTexts(safe: boolean, onClose: () => void) {
+/** What is typed or chosen in a field. */
+function contentOf(field: Element): string {
+  if (isText(field) || field instanceof HTMLInputElement) return field.value;
+  const role = field.getAttribute("role");
+  if (role === "combobox") return field.textContent;
+  const chosen = role === "radiogroup" ? field.querySelector("[aria-checked=true]") : field;
+  return `${chosen?.getAttribute("aria-checked")} ${chosen?.getAttribute("value")}`;
+}
+
+/** A text that was emptied is no loss. */
+const isHeld = ([field, before]: readonly [Element, string]) => {
+  const content = contentOf(field);
+  return field.isConnected && content !== before && !(isText(field) && content.trim() === "");
+};
+
+interface TypedTexts {
+  /** Whether what is typed and chosen there is to be saved. */
+  readonly isForm: boolean;
+  readonly isSaving: boolean;
+  readonly onClose: () => void;
+}
+
+/** Asks before what has been typed or chosen in an overlay goes with its page, or its saving takes too long for that. */
+export function useTypedTexts({ isForm, isSaving, onClose }: TypedTexts) {
   const confirmDiscard = useConfirmDiscard();
   /** What each field held before it was first changed. */
-  const [texts] = useState(() => new Map<TextField, string>());
-  const [isTyped, setTyped] = useState(false);
-  const holds = useCallback(
-    (counts: (field: TextField) => boolean) =>
-      [...texts].some(
-        ([field, before]) =>
-          field.isConnected && counts(field) && field.value.trim() !== "" && field.value !== before,
-      ),
-    [texts],
+  const [fields] = useState(() => new Map<Element, string>());
+  const [isEdited, setEdited] = useState(false);
+  const isAnyHeld = useCallback(() => [...fields].some(isHeld), [fields]);
+  useTabCloseGuard(isForm && isEdited, (isSlow) =>
+    (isSaving && !isSlow) || !isAnyHeld() ? undefined : confirmDiscard(),
   );
-  useTabCloseGuard(isTyped, () => (safe || !holds(isText) ? undefined : confirmDiscard()));
   /** A `ref` for the element around the fields. */
   const follow = useCallback(
     (element: HTMLElement | null) => {
+      if (!element) return undefined;
       const listening = new AbortController();
       const { signal } = listening;
-      element?.addEventListener(
-        "beforeinput",
-        ({ target }) => isText(target) && !texts.has(target) && void texts.set(target, target.value),
-        { signal },
-      );
-      element?.addEventListener("input", () => setTyped(holds(isText)), { signal });
-      return () => listening.abort();
+      const update = () => setEdited(isAnyHeld());
+      // A choice shows only after its event, and may be made in a list elsewhere.
+      const choices = new MutationObserver(update);
+      const watch = (field: Element) =>
+        isText(field) ||
+        choices.observe(field, {
+          subtree: true,
+          childList: true,
+          characterData: true,
+          attributeFilter: ["aria-checked"],
+        });
+      // It is shown again.
+      for (const field of fields.keys()) watch(field);
+      function note({ target, type }: Event): void {
+        if (!(target instanceof Element)) return;
+        const field = type === "beforeinput" ? target : target.closest(CHOICE);
+        // Who searches has nothing to lose.
+        if (!field || fields.has(field) || (field instanceof HTMLInputElement && field.type === "search"))
+          return;
+        fields.set(field, contentOf(field));
+        watch(field);
+      }
+      for (const type of ["beforeinput", "pointerdown", "keydown", "click"])
+        element.addEventListener(type, note, { signal, capture: true });
+      element.addEventListener("input", update, { signal });
+      return () => {
+        listening.abort();
+        choices.disconnect();
+      };
     },
-    [texts, holds],
+    [fields, isAnyHeld],
   );
-  /** A name is soon typed again, a longer text isn't. */
+  /** A name is soon typed again, and a choice made; a longer text isn't. */
   async function close(): Promise<void> {
-    if (safe || !holds(isLong) || (await confirmDiscard())) onClose();
+    const isLong = [...fields].some((each) => each[0] instanceof HTMLTextAreaElement && isHeld(each));
+    if (!isForm || isSaving || !isLong || (await confirmDiscard())) onClose();
   }
   return { follow, close };
 }

@@ -65,6 +65,7 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
     {
       fieldsOf: (shown) => ({ content: shown.content }),
       seen: seen === undefined ? undefined : { content: seen },
+      isKept: true,
       reloads: [MEMORY_KEY],
       labels: { content: t("memoryHub.correctLabel") },
     },

@@ -56,6 +56,7 @@ function ModelUsagePermissionDialog({ target, description, onClose }: DialogProp
     fieldsOf({ scope, memberIds }),
     {
       fieldsOf,
+      chosen: fieldsOf({ scope, memberIds: scope === "MEMBERS" ? chosen : [] }),
       async load() {
         const stored = await actions.usagePermissionAction(modelUsagePermissionForm(target, "get"));
         return stored.permission ?? target;

@@ -5,6 +5,7 @@ import {
   DocumentTabContext,
   DocumentTabVisibleContext,
   registerCloseGuard,
+  registerWrite,
   type DocumentTab,
 } from "./documentTab.ts";
 
@@ -30,8 +31,9 @@ export function ProductDocumentTab({
   const tab = useMemo<DocumentTab>(
     () => ({
       replaceRoute: onReplaceRoute,
-      addCloseGuard(guard) {
-        const unregister = registerCloseGuard(id, guard);
+      beginWrite: () => registerWrite(id),
+      addCloseGuard(guard, options) {
+        const unregister = registerCloseGuard(id, guard, options);
         setGuardCount((count) => count + 1);
         return () => {
           unregister();

@@ -1,12 +1,30 @@
 import { createContext, use, useEffect, useEffectEvent } from "react";
 import { createSignal } from "../../data/signal.ts";
 
-/** Resolves to whether the tab's content may be discarded; undefined when nothing would be lost by now. */
-export type CloseGuard = () => boolean | undefined | Promise<boolean | undefined>;
+/**
+ * Resolves to whether the tab's content may be discarded; undefined when nothing would be lost by now. `isSlow` says that
+ * something there has been sent and isn't answered yet.
+ */
+export type CloseGuard = (isSlow: boolean) => boolean | undefined | Promise<boolean | undefined>;
+
+interface GuardOptions {
+  /** Saves what it guards, before anybody is asked about the rest. */
+  readonly save?: () => void;
+  /** What it stands in and may go without its tab, such as the content of a page's tabs. */
+  readonly parts?: readonly symbol[];
+}
+
+/** What is being sent to the host, and whether that was accepted. */
+interface Write {
+  isAccepted?: boolean;
+  readonly answered: Promise<unknown>;
+}
 
 export interface DocumentTab {
   /** Returns the function that removes the guard. */
-  readonly addCloseGuard: (guard: CloseGuard) => () => void;
+  readonly addCloseGuard: (guard: CloseGuard, options?: GuardOptions) => () => void;
+  /** Returns the function that takes the answer. */
+  readonly beginWrite: () => (isAccepted: boolean) => void;
   /** Gives the tab another route and keeps its title. */
   readonly replaceRoute: (route: string) => Promise<boolean>;
 }
@@ -21,18 +39,34 @@ export const useDocumentTabVisible = (): boolean => use(DocumentTabVisibleContex
  * While `dirty`, `guard` is asked before the tab is closed or navigated elsewhere, and before the window, the workspace
  * or the sign-in ends. What is typed outside of tabs is asked about only then.
  */
-export function useTabCloseGuard(dirty: boolean, guard: CloseGuard): void {
-  const addCloseGuard = use(DocumentTabContext)?.addCloseGuard ?? addWindowGuard;
+export function useTabCloseGuard(dirty: boolean, guard: CloseGuard, save?: () => void): void {
+  const { addCloseGuard } = useSurroundingTab();
   const ask = useEffectEvent(guard);
-  useEffect(() => (dirty ? addCloseGuard(() => ask()) : undefined), [dirty, addCloseGuard]);
+  const saveNow = useEffectEvent(() => save?.());
+  const savesItself = save !== undefined;
+  useEffect(
+    () =>
+      dirty
+        ? addCloseGuard((isSlow) => ask(isSlow), savesItself ? { save: () => saveNow() } : {})
+        : undefined,
+    [dirty, addCloseGuard, savesItself],
+  );
+}
+
+interface Entry extends GuardOptions {
+  readonly tabKey: string | undefined;
 }
 
 /** All that is unsaved in this window, with the tab that holds it. */
-const closeGuards = new Map<CloseGuard, string | undefined>();
+const closeGuards = new Map<CloseGuard, Entry>();
 const { emit, subscribe } = createSignal();
 
-export function registerCloseGuard(tabKey: string | undefined, guard: CloseGuard): () => void {
-  closeGuards.set(guard, tabKey);
+export function registerCloseGuard(
+  tabKey: string | undefined,
+  guard: CloseGuard,
+  options?: GuardOptions,
+): () => void {
+  closeGuards.set(guard, { tabKey, ...options });
   emit();
   return () => {
     closeGuards.delete(guard);
@@ -40,17 +74,82 @@ export function registerCloseGuard(tabKey: string | undefined, guard: CloseGuard
   };
 }
 
-const addWindowGuard: DocumentTab["addCloseGuard"] = (guard) => registerCloseGuard(undefined, guard);
+const writes = new Map<Write, string | undefined>();
 
-/** Asks once, however much there is; undefined when there is nothing, so that nobody has to wait. */
-function confirmDiscard(isLeft: (tabKey: string | undefined) => boolean): Promise<boolean> | undefined {
-  const guards = [...closeGuards].filter(([, tabKey]) => isLeft(tabKey));
-  if (guards.length === 0) return undefined;
+/** Whoever leaves its tab meanwhile waits for the answer. */
+export function registerWrite(tabKey: string | undefined): (isAccepted: boolean) => void {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const write: Write = { answered: promise };
+  writes.set(write, tabKey);
+  return (isAccepted) => {
+    write.isAccepted = isAccepted;
+    writes.delete(write);
+    resolve();
+  };
+}
+
+const OUTSIDE_TABS: DocumentTab = {
+  addCloseGuard: (guard, options) => registerCloseGuard(undefined, guard, options),
+  beginWrite: () => registerWrite(undefined),
+  replaceRoute: async () => false,
+};
+
+/** The enclosing tab, or the window itself. */
+export const useSurroundingTab = (): DocumentTab => use(DocumentTabContext) ?? OUTSIDE_TABS;
+
+/** Parts whose unsaved content their user has just given up. */
+const given = new Set<symbol>();
+
+/** Replaces a part of a page, at once if nothing in it is unsaved, or else when its user gives it up. */
+export function leavePart(part: symbol, leave: () => unknown): unknown {
+  const asked = confirmDiscard(({ parts }) => parts?.includes(part) === true);
+  if (!asked) return leave();
+  return asked.then((mayLeave) => {
+    if (!mayLeave) return undefined;
+    // Where that is a navigation, it would ask again.
+    given.add(part);
+    setTimeout(() => given.delete(part));
+    return leave();
+  });
+}
+
+/** Whoever leaves waits no longer for an answer. */
+const SLOW_ANSWER_MS = 2000;
+/** Until the page shows an answer. */
+const DRAWN_WITHIN_MS = 20;
+
+const wait = (milliseconds: number) => new Promise((resolve) => void setTimeout(resolve, milliseconds));
+
+/** Whether all that is being sent was accepted; undefined when that takes long. */
+async function answerOf(sent: readonly Write[]): Promise<boolean | undefined> {
+  if (sent.length === 0) return true;
+  await Promise.race([Promise.all(sent.map(({ answered }) => answered)), wait(SLOW_ANSWER_MS)]);
+  await wait(DRAWN_WITHIN_MS);
+  if (sent.some(({ isAccepted }) => isAccepted === false)) return false;
+  return sent.every(({ isAccepted }) => isAccepted) || undefined;
+}
+
+/**
+ * Asks once, however much there is; undefined when there is nothing, so that nobody has to wait. What saves itself does
+ * so first, and what is being saved isn't asked about, unless that takes long. If it fails, its form stays and says so.
+ */
+function confirmDiscard(isLeft: (entry: Entry) => boolean): Promise<boolean> | undefined {
+  const guards = () =>
+    [...closeGuards].filter(([, entry]) => isLeft(entry) && !entry.parts?.some((part) => given.has(part)));
+  const left = guards();
+  if (left.length === 0) return undefined;
   return (async () => {
     // A form whose own answer leads away is busy from then on.
     await Promise.resolve();
-    for (const [guard] of guards) {
-      const mayDiscard = await guard();
+    const saving = left.filter(([, { save }]) => save);
+    for (const [, { save }] of saving) save?.();
+    const tabs = new Set(left.map(([, { tabKey }]) => tabKey));
+    const answer = await answerOf(
+      [...writes].flatMap(([write, tabKey]) => (tabs.has(tabKey) ? [write] : [])),
+    );
+    if (answer === false && saving.length === 0) return false;
+    for (const [guard] of guards()) {
+      const mayDiscard = await guard(answer === undefined);
       if (mayDiscard !== undefined) return mayDiscard;
     }
     return true;
@@ -58,7 +157,7 @@ function confirmDiscard(isLeft: (tabKey: string | undefined) => boolean): Promis
 }
 
 export const confirmDocumentTabsClose = (tabKeys: readonly string[]): Promise<boolean> | undefined =>
-  confirmDiscard((tabKey) => tabKey !== undefined && tabKeys.includes(tabKey));
+  confirmDiscard(({ tabKey }) => tabKey !== undefined && tabKeys.includes(tabKey));
 
 /** Before all that the window shows goes. */
 export const confirmWindowLeave = (): Promise<boolean> | undefined => confirmDiscard(() => true);

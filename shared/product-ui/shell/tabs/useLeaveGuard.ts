@@ -2,10 +2,13 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useTabCloseGuard } from "./documentTab.ts";
 
-/** Asks before unsaved changes are lost with the tab, or by the returned function. */
-export function useLeaveGuard(isDirty: boolean): (leave: () => void) => Promise<void> {
+/**
+ * Asks before unsaved changes are lost with the tab, or by the returned function. `isSaving` lasts until the page shows
+ * what was saved. Forms needn't call it: `useSharedEdit`, `FormDialog`, `Sheet` and `SaveBar` do.
+ */
+export function useLeaveGuard(isDirty: boolean, isSaving = false): (leave: () => void) => Promise<void> {
   const confirmDiscard = useConfirmDiscard();
-  useTabCloseGuard(isDirty, confirmDiscard);
+  useTabCloseGuard(isDirty, (isSlow) => (isDirty && (isSlow || !isSaving) ? confirmDiscard() : undefined));
   return async (leave) => {
     if (!isDirty || (await confirmDiscard())) leave();
   };

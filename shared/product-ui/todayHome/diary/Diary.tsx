@@ -16,7 +16,6 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { useTodayHome } from "../context.ts";
 import type { TodayWorkSource } from "../types.ts";
 import type { TodayDiarySource } from "./port.ts";
@@ -64,9 +63,7 @@ const contentOf = (entry: TodayDiaryEntry | undefined): TodayDiaryContent => ({
 
 function Editor({ source, date, entry, draft, onClose }: EditorProps) {
   const t = useTranslate();
-  const [initial] = useState(draft ?? contentOf(entry));
-  const [content, setContent] = useState(initial);
-  useLeaveGuard(content !== initial);
+  const [content, setContent] = useState(draft ?? contentOf(entry));
   const write = useSharedEdit<TodayDiaryEntry | undefined, TodayDiaryContent>(entry, content, {
     fieldsOf: contentOf,
     // Another desktop may have written the day's page while this one was being composed.

@@ -1,0 +1,93 @@
+import { act, useState } from "react";
+import { expect, test } from "vitest";
+import { button, pageText, screen, show, user, waitFor } from "../../../../src/renderer/testing/page.tsx";
+import { Checkbox } from "../../components/forms/Checkbox.tsx";
+import { Switch } from "../../components/forms/Switch.tsx";
+import { Tabs } from "../../components/layout/Tabs.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useSharedEdit } from "../../data/useSharedEdit.ts";
+import { confirmDocumentTabsClose, confirmWindowLeave, hasUnsaved } from "./documentTab.ts";
+
+/** A form that stays open, as it stands in many pages. */
+function Limits({ save }: { readonly save: () => Promise<void> }) {
+  const [stored, setStored] = useState({ isClosed: false });
+  const [changes, setChanges] = useState<Partial<typeof stored>>({});
+  const edited = { ...stored, ...changes };
+  const write = useSharedEdit(stored, edited, { fieldsOf: (shown) => shown, labels: { isClosed: "Closed" } });
+  const saving = useMutation(() => write(save), {
+    inlineError: true,
+    onSuccess() {
+      setStored(edited);
+      setChanges({});
+    },
+  });
+  return (
+    <>
+      <Checkbox checked={edited.isClosed} onCheckedChange={(isClosed) => setChanges({ isClosed })}>
+        Closed
+      </Checkbox>
+      <button onClick={() => saving.mutate()}>Save</button>
+      {saving.errorText}
+    </>
+  );
+}
+
+const answer = async (name: "Cancel" | "Discard") => user.click(await screen.findByRole("button", { name }));
+
+test("what is chosen in a page is asked about until it is saved, also before another of its tabs", async () => {
+  function Page() {
+    const [tab, setTab] = useState("limits");
+    const tabs = ["limits", "runs"].map((value) => ({ value, label: value }));
+    return (
+      <Tabs aria-label="Ada" value={tab} onValueChange={setTab} tabs={tabs}>
+        {tab === "limits" && <Limits save={async () => undefined} />}
+      </Tabs>
+    );
+  }
+  await show(<Page />);
+  expect(confirmDocumentTabsClose(["page"])).toBeUndefined();
+  await user.click(screen.getByRole("checkbox"));
+  await user.click(screen.getByRole("tab", { name: "runs" }));
+  await answer("Cancel");
+  expect(screen.getByRole("checkbox").getAttribute("aria-checked")).toBe("true");
+  await user.click(button("Save")!);
+  await waitFor(() => expect(confirmDocumentTabsClose(["page"])).toBeUndefined());
+  await user.click(screen.getByRole("checkbox"));
+  await user.click(screen.getByRole("tab", { name: "runs" }));
+  await answer("Discard");
+  await waitFor(() => expect(screen.queryByRole("checkbox")).toBeNull());
+});
+
+test("whoever leaves during a save waits for its answer, and stays if it failed", async () => {
+  let answered = Promise.withResolvers<void>();
+  await show(<Limits save={() => answered.promise} />);
+  const leaveDuring = async (end: () => void) => {
+    await user.click(button("Save")!);
+    const mayLeave = confirmWindowLeave();
+    await act(async () => end());
+    return act(async () => mayLeave);
+  };
+  await user.click(screen.getByRole("checkbox"));
+  expect(await leaveDuring(() => answered.reject(new Error("OFFLINE")))).toBe(false);
+  expect(screen.getByRole("checkbox").getAttribute("aria-checked")).toBe("true");
+  expect(pageText()).toContain("That didn't work");
+  answered = Promise.withResolvers();
+  expect(await leaveDuring(answered.resolve)).toBe(true);
+});
+
+test("a choice in a dialog counts, unless it was taken back", async () => {
+  function Dialog() {
+    const [isOn, setOn] = useState(false);
+    return (
+      <FormDialog title="New" onSubmit={() => undefined} onClose={() => undefined}>
+        <Switch aria-label="Only administrators" checked={isOn} onCheckedChange={setOn} />
+      </FormDialog>
+    );
+  }
+  await show(<Dialog />);
+  await user.click(screen.getByRole("switch"));
+  await waitFor(() => expect(hasUnsaved()).toBe(true));
+  await user.click(screen.getByRole("switch"));
+  await waitFor(() => expect(hasUnsaved()).toBe(false));
+});
