@@ -2,6 +2,7 @@ import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/clien
 import { PERSONAL_LIBRARY, type KnowledgeSourceRecord } from "@corvane/client-sdk/knowledge/records.ts";
 import { knowledgeCenterBase, knowledgeCenterResource } from "@corvane/client-sdk/knowledge/resources.ts";
 import { samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import iconv from "iconv-lite";
 import { expect, test, vi } from "vitest";
 import { DesktopDocumentOfficeFrames } from "../../../src/main/documents/officeFrames.ts";
 import { rereadingMigrations } from "../documents/text/rereading.ts";
@@ -65,7 +66,13 @@ async function start() {
     owner.api.createKnowledgeLibrary({ ...blank, name, ...fields });
 
   type Client = ReturnType<typeof clientOf>;
-  const add = async (client: Client, libraryId: string, name: string, text: string, maintenance = false) => {
+  const add = async (
+    client: Client,
+    libraryId: string,
+    name: string,
+    text: string | Uint8Array<ArrayBuffer>,
+    maintenance = false,
+  ) => {
     const source = await client.upload(new File([text], name), libraryId, maintenance);
     const { saved, failed } = await client.api.importKnowledgeSources({
       libraryId,
@@ -183,6 +190,19 @@ test.each([
   plane.service(documentProcessor).resume();
   await vi.waitFor(async () => expect(await find(owner, "计划")).toEqual([name]));
   expect(await owner.api.getKnowledgeDocument(other.id)).toEqual(other);
+});
+
+test("a text in an older encoding keeps its letters when somebody adds a word", async () => {
+  const { owner, add, ready } = await start();
+  const texts = { gbk: "供应商开票后三十天内付款。", "windows-1252": "Zahlung: 1.200 € für Müller" };
+  for (const [encoding, text] of Object.entries(texts)) {
+    const content = new Uint8Array(iconv.encode(text, encoding));
+    const id = await add(owner, PERSONAL_LIBRARY, `${encoding}.txt`, content);
+    await ready(owner, id);
+    const read = await owner.api.getKnowledgeText(id, undefined);
+    await owner.api.saveKnowledgeText(id, { rowVersion: read.rowVersion, text: `${read.text} OK` });
+    expect((await owner.api.getKnowledgeText(id, undefined)).text).toBe(`${text} OK`);
+  }
 });
 
 test("stored documents are read again in the background, and nothing else about them changes", async () => {

@@ -8,6 +8,7 @@ import type {
   KnowledgeWikiPage,
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { MAX_WIKI_BODY_LENGTH } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { extractDocument } from "../documents/text/extraction.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { deleteFile, storeFile } from "../files/fileStore.ts";
@@ -90,7 +91,7 @@ export async function readContent(
   const file = revisionFile(plane, document, revision);
   if (!isPlainText({ mediaType: file.mediaType, byteSize: file.length }))
     throw new ApiError(409, "textUnavailable");
-  const text = await readFile(contentPath(plane, file.id), "utf8");
+  const text = decodeText(await readFile(contentPath(plane, file.id)));
   return { text, mediaType: file.mediaType, revision, rowVersion: document.version };
 }
 

@@ -11,6 +11,7 @@ import {
   skillUploadFileByteLimit,
   type SkillFileInput,
 } from "@corvane/client-sdk/skills/files.ts";
+import { withUtf8Markdown } from "@corvane/client-sdk/skills/markdownFiles.ts";
 import { ApiError } from "../module.ts";
 
 /** Library skills and workers' skills follow the same rules, under codes of their own. */
@@ -38,7 +39,8 @@ export function checkFile(prefix: CodePrefix, { path, content, mediaType }: Skil
   const limit = skillUploadFileByteLimit(mediaType);
   if (base64ByteLength(content) > limit) throw new ApiError(413, `${prefix}_FILE_TOO_LARGE`);
   if (!isCanonicalSkillBase64(content, limit)) throw new ApiError(422, `${prefix}_CONTENT_INVALID`);
-  const bytes = Buffer.from(content, "base64");
+  const bytes = withUtf8Markdown(path, mediaType, Buffer.from(content, "base64"));
+  if (bytes.length > limit) throw new ApiError(413, `${prefix}_FILE_TOO_LARGE`);
   return {
     path: checkPath(prefix, path),
     mediaType,

@@ -2,6 +2,7 @@ import { skillOperations } from "@corvane/client-sdk/controlPlane/operations/ski
 import { isTextSkillFile } from "@corvane/client-sdk/skills/files.ts";
 import { MAX_SKILL_READ_CHARS } from "@corvane/client-sdk/skills/records.ts";
 import { skillTextWindow } from "@corvane/client-sdk/skills/textWindow.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { documentSources } from "../documents/services.ts";
 import { executionResources } from "../executions/services.ts";
 import { recordAudit } from "../governance/services.ts";
@@ -115,7 +116,7 @@ export const skills = controlPlaneModule({
         const file = store.file(atVersion(caller, skillId, request.expectedVersion), request.path ?? "");
         const { path, mediaType, sha256, skillVersion } = file;
         if (!isTextSkillFile(path, mediaType)) throw new ApiError(415, "KNOWLEDGE_FILE_NOT_TEXT");
-        const text = Buffer.from(file.content, "base64").toString();
+        const text = decodeText(Buffer.from(file.content, "base64"));
         const offset = parseCount(request.offset ?? "", "offset");
         const maxChars = parseCount(request.maxChars ?? "", "maxChars");
         if (offset > text.length || maxChars < 1 || maxChars > MAX_SKILL_READ_CHARS) {

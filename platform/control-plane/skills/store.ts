@@ -1,4 +1,6 @@
+import { hash } from "node:crypto";
 import { isTextSkillFile, SKILL_MANIFEST, type SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
+import { withUtf8Markdown } from "@corvane/client-sdk/skills/markdownFiles.ts";
 import { withSkillTexts } from "@corvane/client-sdk/skills/manifest.ts";
 import type {
   SkillChange,
@@ -64,6 +66,18 @@ export const skillMigrations = {
       PRIMARY KEY (workspace_id, skill_id, version),
       FOREIGN KEY (workspace_id, skill_id) REFERENCES skills (workspace_id, id) ON DELETE CASCADE
     ) STRICT`,
+  "store-markdown-as-utf8"({ sql }: ControlPlane) {
+    const files = sql.all`SELECT rowid, path, media_type FROM skill_files
+      WHERE media_type = 'text/markdown' OR path LIKE '%.md' OR path LIKE '%.markdown'`;
+    for (const { rowid, path, media_type: mediaType } of files) {
+      const stored = sql.get`SELECT content FROM skill_files WHERE rowid = ${rowid as number}`;
+      const bytes = stored?.["content"] as Uint8Array;
+      const content = withUtf8Markdown(String(path), String(mediaType), bytes);
+      if (content === bytes) continue;
+      sql.run`UPDATE skill_files SET content = ${content}, size = ${content.length},
+        sha256 = ${hash("sha256", content)} WHERE rowid = ${rowid as number}`;
+    }
+  },
 };
 
 export const isSameName = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();

@@ -18,6 +18,7 @@ import {
 } from "@corvane/client-sdk/skills/files.ts";
 import { readSkillManifest, toSkillName } from "@corvane/client-sdk/skills/manifest.ts";
 import type { RuntimeLocalSkill } from "@corvane/client-sdk/skills/records.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
 import { backOff, persist, type Runner } from "./runner.ts";
 
@@ -35,7 +36,7 @@ async function describeSkill(key: string): Promise<RuntimeLocalSkill | undefined
   const manifest = path.join(sourcePath, SKILL_MANIFEST);
   const stats = await stat(manifest);
   if (!stats.isFile() || stats.size > SKILL_UPLOAD_MAX_TEXT_FILE_BYTES) return undefined;
-  const { name: given, description } = readSkillManifest(await readFile(manifest, "utf8"));
+  const { name: given, description } = readSkillManifest(decodeText(await readFile(manifest)));
   const name = toSkillName(given) || toSkillName(path.basename(key));
   return name && key.length <= MAX_RUNTIME_SKILL_KEY_LENGTH
     ? { key, name, description, sourcePath }

@@ -3,7 +3,7 @@ export async function readResponseLimited(
   response: Response,
   maxBytes: number,
   code: string,
-): Promise<Uint8Array> {
+): Promise<Uint8Array<ArrayBuffer>> {
   const reader = response.body?.getReader();
   const chunks: Uint8Array[] = [];
   let length = 0;

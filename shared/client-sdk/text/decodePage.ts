@@ -1,4 +1,4 @@
-import { decodeText, decoderFor, markedEncoding } from "./encoding.ts";
+import { decodeText, decoderFor, markedEncoding, textEncodingOf } from "./encoding.ts";
 
 const HEAD_BYTES = 4096;
 const HEADER = /charset\s*=\s*["']?([^;\s"']+)/i;
@@ -12,6 +12,10 @@ function ownDecoder(page: Uint8Array): TextDecoder | undefined {
   // What can be read as letters of one byte is no UTF-16, whatever it says.
   return decoder?.encoding.startsWith("utf-16") ? undefined : decoder;
 }
+
+/** The encoding of a page that comes without a header: its own, else what it looks like. */
+export const pageEncodingOf = (page: Uint8Array): string =>
+  ownDecoder(page)?.encoding ?? textEncodingOf(page);
 
 /** The text of a web page in the encoding of its header, else in its own, else in what it looks like. Nothing for an unknown header. */
 export function decodePage(page: Uint8Array, contentType = ""): string | undefined {

@@ -197,20 +197,33 @@ export const decoderFor = (label: string | undefined) => {
   }
 };
 
-/** UTF-16 by its byte order mark, else UTF-8, else the encoding that the text declares or looks like. */
-export function decodeText(bytes: Uint8Array, { declared, locale }: TextOrigin = {}): string {
+function readText(bytes: Uint8Array, { declared, locale }: TextOrigin) {
+  const decoded = (encoding: string) => ({ encoding, text: new TextDecoder(encoding).decode(bytes) });
   const marked = markedEncoding(bytes);
-  if (marked) return new TextDecoder(marked).decode(bytes);
+  if (marked) return decoded(marked);
   try {
     const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
     const isCertain = declared !== undefined || text.length === bytes.length || !isUtf8ByChance(bytes);
-    return isCertain ? text : new TextDecoder(GB.encoding).decode(bytes);
+    return isCertain ? { encoding: "utf-8", text } : decoded(GB.encoding);
   } catch {
-    const known = decoderFor(declared);
+    const known = decoderFor(declared)?.encoding;
     // Other encodings than UTF-16 have no zeros, but pictures and programs do.
     const isBinary = !known && bytes.includes(0);
-    return (known ?? new TextDecoder(isBinary ? "utf-8" : guessEncoding(bytes, locale))).decode(bytes);
+    return decoded(known ?? (isBinary ? "utf-8" : guessEncoding(bytes, locale)));
   }
+}
+
+/** UTF-16 by its byte order mark, else UTF-8, else the encoding that the text declares or looks like. */
+export const decodeText = (bytes: Uint8Array, origin: TextOrigin = {}): string =>
+  readText(bytes, origin).text;
+
+/** The encoding in which `decodeText` reads a text. */
+export const textEncodingOf = (bytes: Uint8Array): string => readText(bytes, {}).encoding;
+
+/** The same text in UTF-8. What is UTF-8 or no text stays byte for byte. */
+export function toUtf8<Bytes extends Uint8Array>(bytes: Bytes): Bytes | Uint8Array<ArrayBuffer> {
+  const text = decodeText(bytes);
+  return text === new TextDecoder().decode(bytes) ? bytes : new TextEncoder().encode(text);
 }
 
 interface TextOrigin {

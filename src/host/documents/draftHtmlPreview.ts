@@ -1,7 +1,8 @@
+import { pageEncodingOf } from "@corvane/client-sdk/text/decodePage.ts";
+
 const MAX_DRAFT_BYTES = 100 * 1024 * 1024;
 
 const HEADERS = {
-  "Content-Type": "text/html; charset=utf-8",
   "Content-Security-Policy":
     "sandbox allow-scripts; default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data: blob:; font-src data:; media-src data: blob:; base-uri 'none'; form-action 'none'",
   "Cache-Control": "no-store",
@@ -35,6 +36,8 @@ export class DesktopDraftHtmlPreview {
 
   respond({ method, url }: Request): Response {
     if (method !== "GET" || !this.allows(url)) return new Response(null, { status: 404 });
-    return new Response(this.#current?.bytes as Uint8Array<ArrayBuffer>, { headers: HEADERS });
+    const bytes = this.#current?.bytes as Uint8Array<ArrayBuffer>;
+    const type = `text/html; charset=${pageEncodingOf(bytes)}`;
+    return new Response(bytes, { headers: { ...HEADERS, "Content-Type": type } });
   }
 }

@@ -7,6 +7,7 @@ import {
   type SkillRecord,
   type WritableSkillLayer,
 } from "@corvane/client-sdk/skills/records.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { bundleFile, safeImportPath, validateName } from "./bundles/bundle.ts";
 import { prepareDesktopSkillFileMutation } from "./bundles/prepare.ts";
 import { requireSkillIds, skillTag, type SkillServiceContext, type SkillServiceScope } from "./scope.ts";
@@ -14,7 +15,7 @@ import { pageCategory, shortActorId, skillSummary } from "./summaries.ts";
 
 const pageFile = (file: SkillFileRecord): SkillPageFile => ({
   ...file,
-  content: isTextSkillFile(file.path, file.mediaType) ? Buffer.from(file.content, "base64").toString() : "",
+  content: isTextSkillFile(file.path, file.mediaType) ? decodeText(Buffer.from(file.content, "base64")) : "",
 });
 
 function checkedTexts(name: string, description: string) {

@@ -7,6 +7,7 @@ import { isSkillManifestPath, skillFileName } from "@corvane/client-sdk/skills/f
 import { toSkillName, withSkillTexts } from "@corvane/client-sdk/skills/manifest.ts";
 import type { SkillRecord } from "@corvane/client-sdk/skills/records.ts";
 import type { SkillResource } from "@corvane/client-sdk/skills/resourceBundle.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { DesktopDocumentOfficeFrames } from "../documents/officeFrames.ts";
 import { blobInParts } from "../files/blobInParts.ts";
@@ -44,7 +45,7 @@ function exportOf({ name, version }: SkillRecord, files: unknown, expectedVersio
   // A skill that was renamed elsewhere must be recognised when its export is uploaded.
   const renamed = (file: SkillResource) =>
     isSkillManifestPath(file.path)
-      ? { ...file, bytes: Buffer.from(withSkillTexts(Buffer.from(file.bytes).toString(), { name })) }
+      ? { ...file, bytes: Buffer.from(withSkillTexts(decodeText(file.bytes), { name })) }
       : file;
   return { name, files: resources.map(renamed) };
 }

@@ -1,9 +1,12 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { readSkillManifest } from "@corvane/client-sdk/skills/manifest.ts";
+import { newSkillManifest, readSkillManifest } from "@corvane/client-sdk/skills/manifest.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import iconv from "iconv-lite";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { workerSkills } from "../../../platform/control-plane/skills/services.ts";
+import { skillMigrations } from "../../../platform/control-plane/skills/store.ts";
 import { skillFolder } from "../../../tests/support/skills.ts";
 import { skillBundles } from "../../host/skills/bundles.ts";
 import { prepareSkillArchive } from "./bundles/prepare.ts";
@@ -155,6 +158,41 @@ test("a renamed skill's manifest has the new name, so that its export replaces i
   expect(await skills.replaceUploaded(id, created.id, renamed.version, upload)).toMatchObject({
     name: "新 name",
   });
+});
+
+test("a skill in GBK is shown, renamed and exported with all its letters, and scripts keep their encoding", async () => {
+  const { skills, workspaceId: id, saved, plane } = await startSkillsService();
+  const inGbk = skillFolder("周报", "汇总本周的销售额", {
+    "货币.md": "金额用元",
+    "run.bat": "echo 周报",
+  }).map((file) => ({
+    ...file,
+    content: iconv.encode(Buffer.from(file.content, "base64").toString(), "gbk").toBase64(),
+  }));
+  const skill = await skills.importUploaded(id, "PERSONAL", inGbk, "FAIL");
+  expect(skill).toMatchObject({ name: "周报", description: "汇总本周的销售额" });
+
+  // As earlier releases have stored it.
+  const manifest = iconv.encode(newSkillManifest("周报", "汇总本周的销售额"), "gbk");
+  plane.sql.run`UPDATE skill_files SET content = ${manifest} WHERE path = 'SKILL.md'`;
+  skillMigrations["store-markdown-as-utf8"](plane);
+
+  await skills.update(id, skill.id, 1, "月报", "汇总本月的销售额");
+  const { files } = await skills.get(id, skill.id);
+  expect(readSkillManifest(files[0]?.content ?? "")).toMatchObject({ name: "月报" });
+  expect(files.map(({ content }) => content)).toEqual([
+    expect.stringContaining("# 周报\n\n汇总本周的销售额"),
+    "echo 周报",
+    "金额用元",
+  ]);
+  await skills.downloadPersonal(id, skill.id, 2);
+  const exported = openZip(saved[0]?.bytes as Buffer).map(async (entry) => [
+    entry.name,
+    await entry.read(1_000),
+  ]);
+  const contents = Object.fromEntries(await Promise.all(exported)) as Record<string, Uint8Array>;
+  expect(Buffer.from(contents["月报/货币.md"] ?? []).toString()).toBe("金额用元");
+  expect(iconv.decode(Buffer.from(contents["月报/run.bat"] ?? []), "gbk")).toBe("echo 周报");
 });
 
 test("a taken name is resolved as requested", async () => {

@@ -13,6 +13,7 @@ import {
   type WorkbenchSkillResourceChunk,
   type WorkbenchSkillSummary,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { isCount, isSameId, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { safeImportPath, validateName } from "./bundles/bundle.ts";
 import { readSkillResources } from "./bundles/resources.ts";
@@ -196,10 +197,7 @@ export function workbenchSkillPort(
       const connected = await findConnected(scope, skillId);
       if (connected) {
         const file = connectedSkillFiles(connected).find(({ path }) => path === requested.path);
-        const text =
-          file && isTextSkillFile(file.path, file.mediaType)
-            ? new TextDecoder().decode(file.bytes)
-            : undefined;
+        const text = file && isTextSkillFile(file.path, file.mediaType) ? decodeText(file.bytes) : undefined;
         if (version !== CONNECTED_SKILL_VERSION || text === undefined || requested.offset > text.length) {
           throw new Error(`${PERSONAL}_RESOURCE_UNAVAILABLE`);
         }

@@ -9,6 +9,7 @@ import {
   type SkillFileInput,
 } from "@corvane/client-sdk/skills/files.ts";
 import type { SkillPageFile } from "@corvane/client-sdk/skills/pageModels.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { useMemo } from "react";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Page, PageHeader } from "../../components/layout/Page.tsx";
@@ -28,14 +29,11 @@ import { PendingPage } from "../PendingPage.tsx";
 import { useWrite } from "../writes.ts";
 import { OwnedSkillControls } from "./OwnedSkillControls.tsx";
 
-const decodeText = (base64: string) =>
-  new TextDecoder().decode(Uint8Array.from(atob(base64), (character) => character.charCodeAt(0)));
-
 const toPageFile = (file: OwnedSkillFile): SkillPageFile => ({
   ...file,
   approved: true,
   size: base64ByteLength(file.content),
-  content: isTextSkillFile(file.path, file.mediaType) ? decodeText(file.content) : "",
+  content: isTextSkillFile(file.path, file.mediaType) ? decodeText(Uint8Array.fromBase64(file.content)) : "",
 });
 
 interface OwnedSkillProps {

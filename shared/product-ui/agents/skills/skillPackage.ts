@@ -14,6 +14,7 @@ import {
   readSkillManifest,
   splitSkillFrontMatter,
 } from "@corvane/client-sdk/skills/manifest.ts";
+import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { serializeSkillUploadFiles, uploadPathOf } from "../../skills/upload/serialize.ts";
 import type { AgentsApi } from "../api.ts";
@@ -80,10 +81,10 @@ async function manifestText(files: readonly File[]): Promise<string | undefined>
       [...openZip(new Uint8Array(await only.arrayBuffer()))],
       ({ name }) => name,
     );
-    return entry && new TextDecoder().decode(await entry.read(MAX_MANIFEST_BYTES));
+    return entry && decodeText(await entry.read(MAX_MANIFEST_BYTES));
   }
   const file = only && /\.(?:md|markdown)$/i.test(only.name) ? only : outermostManifest(files, uploadPathOf);
-  return file?.slice(0, MAX_MANIFEST_BYTES).text();
+  return file && decodeText(await file.slice(0, MAX_MANIFEST_BYTES).bytes());
 }
 
 /** What the form suggests: the front matter, else the first heading and paragraph, else the package's name. */

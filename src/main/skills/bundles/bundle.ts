@@ -5,6 +5,7 @@ import {
   normalizeSkillResourcePath,
   type SkillFileInput,
 } from "@corvane/client-sdk/skills/files.ts";
+import { withUtf8Markdown } from "@corvane/client-sdk/skills/markdownFiles.ts";
 import { isValidSkillName, readSkillManifest, toSkillName } from "@corvane/client-sdk/skills/manifest.ts";
 
 export interface BundleFile extends SkillFileInput {
@@ -77,7 +78,14 @@ export function skillMetadata(files: readonly BundleFile[], fallback: string): O
   return { name: cleanSkillName(name || fallbackName || "imported-skill"), description };
 }
 
-export function completeBundle(files: BundleFile[], fallbackName: string): SkillBundle {
+function inUtf8(file: BundleFile): BundleFile {
+  const bytes = Buffer.from(file.content, "base64");
+  const known = withUtf8Markdown(file.path, file.mediaType, bytes);
+  return known === bytes ? file : { ...file, content: known.toBase64() };
+}
+
+export function completeBundle(given: readonly BundleFile[], fallbackName: string): SkillBundle {
+  const files = given.map(inUtf8);
   const metadata = skillMetadata(files, fallbackName);
   if (hasSkillPathClash(files.map(({ path }) => path))) throw new Error("DESKTOP_SKILL_DUPLICATE_PATH");
   return { ...metadata, files };

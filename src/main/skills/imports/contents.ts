@@ -1,6 +1,7 @@
 import type { SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
 import type { SkillFileRecord } from "@corvane/client-sdk/skills/records.ts";
 import type { SkillContents } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { decodeText, markedEncoding } from "@corvane/client-sdk/text/encoding.ts";
 import type { SkillBundles } from "../ports.ts";
 
 /** Nobody reads more before they say yes. */
@@ -24,7 +25,8 @@ export async function skillContents(
         if (!MEDIA.test(path)) throw new Error("DESKTOP_SKILL_FILE_NOT_SHOWABLE");
         return [path, bytes.length];
       }
-      const text = new TextDecoder().decode(bytes);
+      // Taken for UTF-16, a script without zeros would show none of its commands.
+      const text = markedEncoding(bytes) ? new TextDecoder().decode(bytes) : decodeText(bytes);
       left -= text.length;
       if (left < 0) throw new Error("DESKTOP_SKILL_TOO_LONG_TO_SHOW");
       return [path, text];

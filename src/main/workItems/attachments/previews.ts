@@ -7,6 +7,7 @@ import { isOfficePreview, type FilePreviewGrant } from "@corvane/client-sdk/file
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { readResponseLimited } from "@corvane/client-sdk/files/readResponse.ts";
 import { fetchTextPreviewChunk, type TextPreviewRequest } from "@corvane/client-sdk/files/textPreview.ts";
+import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { AttachmentPreview } from "@corvane/client-sdk/workItems/attachments.ts";
@@ -62,7 +63,7 @@ export function attachmentPreviews({
     const ready = { status: "ready", kind, mediaType } as const;
     return isOneOf(kind, ["IMAGE", "PDF", "DOCUMENT"])
       ? { ...ready, bytes }
-      : { ...ready, content: decodeText(bytes) };
+      : { ...ready, content: kind === "HTML_SANDBOX" ? (decodePage(bytes) ?? "") : decodeText(bytes) };
   }
 
   return {

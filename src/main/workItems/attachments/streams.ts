@@ -8,6 +8,8 @@ import {
 } from "@corvane/client-sdk/files/attachmentResponses.ts";
 import { attachmentUploadMediaType, UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import { readResponseLimited } from "@corvane/client-sdk/files/readResponse.ts";
+import { pageEncodingOf } from "@corvane/client-sdk/text/decodePage.ts";
 import { LIBRARY_HOSTS } from "../../../shared/files/libraryHosts.ts";
 import { requireUuid } from "../context.ts";
 import { discard, fileContent, type FileAccess } from "./fileContent.ts";
@@ -24,6 +26,7 @@ export interface FileStreamInput {
 }
 
 const SAFE_MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+(?:\s*;\s*[\w-]+=[\w!#$&^.+"'-]+)*$/;
+const MAX_WEB_PREVIEW_BYTES = 100 * 1024 * 1024;
 const CONTENT_INVALID = "DESKTOP_WORK_FILE_CONTENT_INVALID";
 const URI_INVALID = "DESKTOP_WORK_FILE_CONTENT_URI_INVALID";
 
@@ -155,12 +158,13 @@ export function attachmentStreams({
       if (uri === undefined) throw new Error(CONTENT_INVALID);
       const upstream = await files.fetchGranted(uri, URI_INVALID);
       if (!upstream.ok || !upstream.body) return withoutBody(upstream);
-      return new Response(upstream.body, {
+      const page = await readResponseLimited(upstream, MAX_WEB_PREVIEW_BYTES, CONTENT_INVALID);
+      return new Response(page, {
         headers: {
           ...CONFINED,
           "Content-Disposition": inlineContentDisposition(sanitizeAttachmentName(filename)),
           "Content-Security-Policy": WEB_PREVIEW_POLICY,
-          "Content-Type": "text/html; charset=utf-8",
+          "Content-Type": `text/html; charset=${pageEncodingOf(page)}`,
           "X-DNS-Prefetch-Control": "off",
         },
       });

@@ -59,11 +59,12 @@ const CONTENT_SECURITY_POLICY = [
   "form-action 'self'",
 ].join("; ");
 
+/** `mediaType` with the encoding, if it is a text. */
 export const previewHeaders = (mediaType: string, size: number): OutgoingHttpHeaders => ({
   "Cache-Control": "private, no-store",
   "Content-Length": size,
   "Content-Security-Policy": CONTENT_SECURITY_POLICY,
-  "Content-Type": mediaType.startsWith("text/") ? `${mediaType}; charset=utf-8` : mediaType,
+  "Content-Type": mediaType,
   "Referrer-Policy": "no-referrer",
   "X-Content-Type-Options": "nosniff",
   "X-DNS-Prefetch-Control": "off",

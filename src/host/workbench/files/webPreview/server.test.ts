@@ -31,6 +31,27 @@ async function setUp() {
   return { ...desktop, identity, loadIdentity, server, issue, url: await issue() };
 }
 
+test("a page and its scripts name the encoding that they are in", async () => {
+  const { url, write } = await setUp();
+  // "中文" in GBK.
+  const chinese = Buffer.from([0xd6, 0xd0, 0xce, 0xc4]);
+  await write("task/site/old.html", Buffer.concat([Buffer.from('<meta charset="gb2312">'), chinese]));
+  await write("task/site/plain.js", Buffer.concat([Buffer.from("// "), chinese, chinese]));
+  await write("task/site/new.css", "/* 中文 */");
+  const typeOf = async (path: string) => {
+    const { host, port } = new URL(url);
+    const sent = request({ host: "127.0.0.1", port, path, headers: { host } }).end();
+    const [response] = (await once(sent, "response")) as [IncomingMessage];
+    response.resume();
+    return response.headers["content-type"];
+  };
+  expect(await Promise.all(["/old.html", "/plain.js", "/new.css"].map(typeOf))).toEqual([
+    "text/html; charset=gbk",
+    "text/javascript; charset=gb18030",
+    "text/css; charset=utf-8",
+  ]);
+});
+
 test("a page's own assets are served, and nothing else near it", async () => {
   const { url, at, write, issue } = await setUp();
   await write("task/site/a/app.js", "script");

@@ -3,6 +3,8 @@ import { open, readFile, realpath } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
+import { decodePage, pageEncodingOf } from "@corvane/client-sdk/text/decodePage.ts";
+import { textEncodingOf } from "@corvane/client-sdk/text/encoding.ts";
 import {
   currentWorkbenchAccess,
   withoutWorkbenchAccess,
@@ -55,7 +57,14 @@ function sendError(response: ServerResponse, status: number): void {
 
 async function sendAsset(response: ServerResponse, { file, mediaType, size }: PreviewAsset): Promise<void> {
   await using handle = await open(file);
-  response.writeHead(200, previewHeaders(mediaType, size));
+  const isText = mediaType.startsWith("text/");
+  if (isText && size <= MAX_PAGE_BYTES) {
+    const text = await handle.readFile();
+    const encoding = mediaType === "text/html" ? pageEncodingOf(text) : textEncodingOf(text);
+    response.writeHead(200, previewHeaders(`${mediaType}; charset=${encoding}`, text.length));
+    return void response.end(response.req.method === "HEAD" ? undefined : text);
+  }
+  response.writeHead(200, previewHeaders(isText ? `${mediaType}; charset=utf-8` : mediaType, size));
   if (response.req.method === "HEAD" || size === 0) return void response.end();
   // The agent may still be writing: never send more than was announced.
   await pipeline(handle.createReadStream({ end: size - 1, autoClose: false }), response);
@@ -111,7 +120,7 @@ export class ShellWorkbenchWebPreviewServer {
     const text = await withWorkbenchDirectoryAccess(grant.bookmark, async () => {
       const asset = await findPreviewAsset(grant.root, requested, grant.entryName);
       const isPage = typeof asset === "object" && asset.size <= MAX_PAGE_BYTES;
-      return isPage ? (await readFile(asset.file, "utf8")).replaceAll("&amp;", "&") : "";
+      return isPage ? (decodePage(await readFile(asset.file)) ?? "").replaceAll("&amp;", "&") : "";
     });
     return [address, address.replace(/\/$/, ""), decoded(address)].some((each) => text.includes(each));
   }
