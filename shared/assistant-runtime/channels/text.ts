@@ -1,3 +1,5 @@
+import { addedText } from "@corvane/client-sdk/text/addedText.ts";
+
 /** Characters that each service takes in one message; WeChat takes the fewest. */
 export const MAX_MESSAGE_LENGTH = 4000;
 
@@ -22,4 +24,4 @@ export function splitText(text: string, maxLength: number, maxParts: number): st
  * stands for a text that the service doesn't give.
  */
 export const withQuotation = (text: string, quoted: string | undefined): string =>
-  quoted === undefined ? text : `${(quoted.trim() || "…").replace(/^/gm, "> ")}\n\n${text}`;
+  quoted === undefined ? text : `${(addedText(quoted).trim() || "…").replace(/^/gm, "> ")}\n\n${text}`;

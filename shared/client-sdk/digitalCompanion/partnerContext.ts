@@ -1,5 +1,6 @@
 import type { DigitalPartnerAvatar, DigitalPartnerPersonality } from "../agents/digitalPartner.ts";
-import { containsCredentialLikeText, redactSecrets, memoryRedaction } from "../text/redaction.ts";
+import { addedText } from "../text/addedText.ts";
+import { containsCredentialLikeText } from "../text/redaction.ts";
 import { toPlainText } from "../validation/values.ts";
 import { withRecalledFacts } from "./recalledFacts.ts";
 
@@ -45,14 +46,8 @@ const STYLES: Record<DigitalPartnerPersonality, string> = {
   calm: "calm and unhurried",
 };
 
-/**
- * A text for the trusted context, which is refused as a whole when it holds a secret: one in an old
- * conversation must not keep the rest from being sent.
- */
-export function recalledText(text: string): string {
-  const masked = redactSecrets(toPlainText(text), memoryRedaction).slice(0, MAX_ITEM_LENGTH).toWellFormed();
-  return containsCredentialLikeText(masked, memoryRedaction) ? "" : masked;
-}
+/** For the trusted context, which is refused as a whole when it holds a secret. */
+export const recalledText = (text: string): string => addedText(toPlainText(text), MAX_ITEM_LENGTH);
 
 /** The user's own: while it is early in Shanghai, UTC has yesterday's date. */
 function localTime(now: Date): string {
@@ -102,8 +97,8 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
   let text = withRecalledFacts(persona, { state, facts });
   for (const item of remembered) {
     const longer = withRecalledFacts(persona, { state, facts: [...facts, item] });
-    // A shorter one may still fit. What has its secrets hidden can look like one again once it is quoted.
-    if (longer.length > maximum || containsCredentialLikeText(longer)) continue;
+    // A shorter one may still fit.
+    if (longer.length > maximum || containsCredentialLikeText(item)) continue;
     facts.push(item);
     text = longer;
   }

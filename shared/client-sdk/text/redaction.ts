@@ -31,6 +31,8 @@ export const secretMasks = [
   "[hidden]",
   "[非表示]",
   "[숨김]",
+  // As full-width text is read.
+  "[...]",
 ] as const;
 export type SecretMask = (typeof secretMasks)[number];
 
@@ -134,7 +136,7 @@ const masks = growingMasks.map((mask) => `\\${mask}`);
 
 const MASK = `(?:${secretMasks
   .toSorted((one, other) => other.length - one.length)
-  .map((mask) => mask.replace("[", "\\["))
+  .map((mask) => mask.replace(/[[.]/g, "\\$&"))
   .join("|")})`;
 const ANY_MASK = new RegExp(`${MASK}(\\w?)`, "g");
 const NEXT_MASK = new RegExp(MASK, "y");

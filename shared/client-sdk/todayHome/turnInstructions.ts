@@ -1,4 +1,5 @@
 import { recalledText } from "../digitalCompanion/partnerContext.ts";
+import { addedData } from "../text/addedText.ts";
 import type { TodayHomeAgentContext } from "./agentContext.ts";
 
 /** What the agent is told when a message comes from the home page. */
@@ -34,7 +35,8 @@ export const keltSetupInstructions = (applicationId: string): string =>
 export const keltSetupApplication = (instructions: string): string | undefined =>
   /本轮由用户在桌面首页点击 Kelt 安装按钮发起，应用 id 为 (\S+)。/.exec(instructions)?.[1];
 
-const dataLine = (value: unknown) => recalledText(JSON.stringify(value));
+const MAX_DATA_LENGTH = 2000;
+const dataLine = (value: unknown) => addedData(value, MAX_DATA_LENGTH);
 
 /** The moment was written from the member's work, so its text may contain anybody's words. */
 export const currentMomentInstruction = ({ currentMoment }: TodayHomeAgentContext): string =>

@@ -3,7 +3,7 @@ import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionSc
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { DirectorySelection } from "../../shared/directories/types.ts";
 import type { ScopeIdentity, WorkspaceApiScope } from "../identity/workspaceScope.ts";
-import type { WorkbenchRequest } from "../workbench/ports.ts";
+import type { UnaskedWorkbenchRequest } from "../workbench/ports.ts";
 import type { SessionListFilter } from "../workbench/sessionStore.ts";
 
 export type AutomationScope = WorkspaceApiScope;
@@ -39,7 +39,7 @@ export interface ConversationWorkbench {
     workspaceId: string,
     filter: Pick<SessionListFilter, "ids"> | Pick<SessionListFilter, "states">,
   ): Promise<readonly Pick<StoredWorkbenchSession, "id" | "state" | "updatedAt">[]>;
-  createSession(request: WorkbenchRequest): Promise<Pick<StoredWorkbenchSession, "id" | "title">>;
+  createSession(request: UnaskedWorkbenchRequest): Promise<Pick<StoredWorkbenchSession, "id" | "title">>;
 }
 
 /** What the conversations of automations need of this desktop. */

@@ -2,6 +2,7 @@ import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionSc
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { DirectoryAuthorizer } from "../directories/authorizer.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
+import type { UnaskedWorkbenchRequest } from "../workbench/ports.ts";
 
 /**
  * "queued" holds messages whose turn has not begun, "bindings" one record for each message that has had one,
@@ -39,7 +40,6 @@ export interface MessageWorkbenchSetup {
     | "getSession"
     | "history"
     | "pendingPermissions"
-    | "createSession"
     | "recover"
     | "stop"
     | "resolvePermission"
@@ -51,7 +51,9 @@ export interface MessageWorkbenchSetup {
     | "previewResource"
     | "saveResource"
     | "openResource"
-  >;
+  > & {
+    createSession(request: UnaskedWorkbenchRequest): ReturnType<DesktopWorkbench["createSession"]>;
+  };
   readonly directories: Pick<DirectoryAuthorizer, "approve">;
   /** Whether the owner is signed in and works in this workspace; only then can their sessions be used. */
   readonly isCurrent: (owner: WorkbenchOwnerScope) => Promise<boolean>;

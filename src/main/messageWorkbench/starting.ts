@@ -233,6 +233,7 @@ export class MessageStarts<Turn extends MessageTurn> {
         directoryBinding: "project",
         mode: "DEFAULT",
         approvalPolicy: "on-request",
+        sensitivePromptConfirmed: true,
         model,
         attachmentIds,
         ...(usageSource === "ASSISTANT" && { assistantConversation: true }),

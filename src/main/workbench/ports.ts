@@ -62,6 +62,11 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   readonly followupObjective?: string;
 }
 
+/** From where nobody can be asked about what looks like a secret: what was typed there goes as it is. */
+export interface UnaskedWorkbenchRequest extends WorkbenchRequest {
+  readonly sensitivePromptConfirmed: true;
+}
+
 /** Hands an answer to a cloud assistant's pending question; returns nothing for any other session. */
 export type CloudClarificationPort = (
   request: WorkbenchRequest,

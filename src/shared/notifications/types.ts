@@ -1,7 +1,8 @@
+import { addedText } from "@corvane/client-sdk/text/addedText.ts";
 import {
   containsCredentialLikeText,
-  redactSecrets,
   shownRedaction,
+  type RedactionStyle,
 } from "@corvane/client-sdk/text/redaction.ts";
 import { isPlainText, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopOs } from "../shell/desktopOs.ts";
@@ -21,12 +22,11 @@ export interface DesktopSystemNotification {
   readonly target: NotificationTarget;
 }
 
+const style: RedactionStyle = { ...shownRedaction, mask: "••••" };
+
 /** The text as the host accepts it: no control characters, no credentials, and cut between characters. */
 export const fitNotificationText = (text: string, maximum: number): string =>
-  redactSecrets(text.replace(/[^\P{Cc}\t\n\r]/gu, " "), { ...shownRedaction, mask: "••••" })
-    .trim()
-    .slice(0, maximum)
-    .replace(/\p{Cs}$/u, "");
+  addedText(text.replace(/[^\P{Cc}\t\n\r]/gu, " ").trim(), maximum, style).trim();
 
 /** The system keeps what notifications say, so texts that hold a secret are refused. */
 function readText(payload: unknown, key: string, minimum: number, maximum: number): string {

@@ -22,7 +22,7 @@ import {
   canUseWorkbenchWorkspace,
   identityChanged,
 } from "../../identity/ownerAccess.ts";
-import type { WorkbenchRequest } from "../../workbench/ports.ts";
+import type { UnaskedWorkbenchRequest } from "../../workbench/ports.ts";
 import { requireUuid } from "../definition.ts";
 import { conversationFailure, DIRECTORY_REQUIRED, type AutomationDirectories } from "../directories.ts";
 import { automationRecoverySchedule, AutomationRecoveryQueue, RUNNING_STATES } from "../recovery.ts";
@@ -157,7 +157,7 @@ export class AutomationConversations {
       const delayKey = `${actorId}:${runId}`;
       if (background && schedule().catchUp) await this.#requireCapacity(scope, run, delayKey);
 
-      const order: WorkbenchRequest = {
+      const order: UnaskedWorkbenchRequest = {
         ...(await this.#orders.orderOf(scope, automation, run)),
         directory: binding.directory,
         directoryBookmark: binding.bookmark,

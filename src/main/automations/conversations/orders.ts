@@ -10,10 +10,11 @@ import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { CheckedStep, StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { addedText } from "@corvane/client-sdk/text/addedText.ts";
 import { parseWorkbenchExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import { identityChanged } from "../../identity/ownerAccess.ts";
 import { conversationModel } from "../../modelProviders/conversationModel.ts";
-import type { WorkbenchRequest } from "../../workbench/ports.ts";
+import type { UnaskedWorkbenchRequest } from "../../workbench/ports.ts";
 import type { AutomationScope, AutomationsSetup } from "../scope.ts";
 
 /** Those that one call has read. */
@@ -54,20 +55,22 @@ export class RunOrders {
     scope: AutomationScope,
     automation: AutomationContext,
     run: AutomationRun,
-  ): Promise<Omit<WorkbenchRequest, "directory" | "directoryBookmark">> {
+  ): Promise<Omit<UnaskedWorkbenchRequest, "directory" | "directoryBookmark">> {
     const instructions = stripAutomationProfile(automation.description);
     const mention = await executorMention(scope, automation);
+    const input = { ...run.inputSnapshot, payload: addedText(run.inputSnapshot.payload ?? "") };
     return {
       workspaceId: scope.workspaceId,
-      prompt: [mention, automationPrompt(instructions, run.inputSnapshot)].filter(Boolean).join(" "),
+      prompt: [mention, automationPrompt(instructions, input)].filter(Boolean).join(" "),
       // What came with the start is anybody's.
       userText: instructions,
       routedTargets: parseWorkbenchExecutableMentions(mention),
       automationRunId: run.id,
       mode: "DEFAULT",
       approvalPolicy: "never",
+      sensitivePromptConfirmed: true,
       trustedContext: UNATTENDED_RUN,
-      model: (await modelFor(scope, automation.profile)) as NonNullable<WorkbenchRequest["model"]>,
+      model: (await modelFor(scope, automation.profile)) as NonNullable<UnaskedWorkbenchRequest["model"]>,
     };
   }
 

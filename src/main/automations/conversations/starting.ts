@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import type { AutomationWorkspaceConversation } from "@corvane/client-sdk/automations/commands.ts";
-import type { WorkbenchRequest } from "../../workbench/ports.ts";
+import type { UnaskedWorkbenchRequest } from "../../workbench/ports.ts";
 import type { ConversationWorkbench } from "../scope.ts";
 import { isRetryableWorkspaceSessionStartup } from "../../agentRuntime/startupFailures.ts";
 import { isWorkspaceSessionCreationRace } from "./failures.ts";
@@ -24,7 +24,7 @@ export async function waitForWorkspaceSession(
 /** Opens the conversation, or finds it when another start was faster. */
 export async function startSession(
   { workbench }: { readonly workbench: ConversationWorkbench },
-  request: WorkbenchRequest,
+  request: UnaskedWorkbenchRequest,
   sessionId: string,
   /** False once it is too late; fails for another member. */
   mayStart: () => Promise<boolean>,

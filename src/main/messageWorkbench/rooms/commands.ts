@@ -56,6 +56,7 @@ export async function runTurnCommand(
           attachmentIds: command.attachmentIds ?? [],
           mode: "DEFAULT",
           approvalPolicy: "on-request",
+          sensitivePromptConfirmed: true,
           ...equipment,
           assistantSourceMessageId: answerMessageId(binding.sourceMessageId),
         }),

@@ -68,7 +68,7 @@ test("an attachment is uploaded once for all media tools, and again after a bad 
 
 test.each([
   ["agreed", /\n"agreed"$/],
-  ["token=abc", /未能读取/],
+  ["token=abc", /\n"token=\[已脱敏\]"$/],
 ])("meeting evidence “%s” reaches the agent only without credentials", async (evidence, expected) => {
   const meetings = {
     isWorkbenchMeetingQuestion: () => true,

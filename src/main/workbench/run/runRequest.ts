@@ -1,4 +1,4 @@
-import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
+import { addedData } from "@corvane/client-sdk/text/addedText.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { SpeechFileOperation } from "@corvane/client-sdk/media/clients.ts";
 import {
@@ -215,8 +215,8 @@ function meetingContextTask(
   return async (signal) => {
     try {
       const evidence = await meetings.readWorkbenchMeetingContext(workspaceId, meetingId, prompt, signal);
-      const text = await prepareText(input, "meeting-context.txt", JSON.stringify(evidence), signal);
-      return containsCredentialLikeText(text) ? MEETING_UNAVAILABLE : `${MEETING_HEADER}\n${text}`;
+      const text = await prepareText(input, "meeting-context.txt", addedData(evidence), signal);
+      return `${MEETING_HEADER}\n${text}`;
     } catch {
       signal.throwIfAborted();
       return MEETING_UNAVAILABLE;
