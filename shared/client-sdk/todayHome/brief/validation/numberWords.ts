@@ -77,7 +77,6 @@ const BARE_SCALE = new RegExp(
   "g",
 );
 
-const END = String.raw`(?=$|[\s\p{P}](?!\d)|左右|以[上下内]|的)`;
 const NEXT_PLACES = new Map([
   ["百", "十"],
   ["千", "百"],
@@ -121,10 +120,12 @@ const SPOKEN: readonly (readonly [RegExp, string | ((...parts: string[]) => stri
     /(?<=[百千万萬亿億][一二两三四五六七八九]?)一(?=[个個年月周季天晚次场期人件套台辆部张份位间户家桌亩平斤吨箱瓶盒定起直样])/g,
     " 一",
   ],
-  // "两万五" is 25,000.
+  // "五万三个月" is 50,000 for three months.
+  [/(?<=[百千万萬亿億])(?=[二两三四五六七八九](?:[个個]月|天|次|人|年(?![薪终底度])))/g, " "],
+  // "两万五" is 25,000, whatever stands after it: 20,005 has a "零". In Japanese it hasn't.
   [
     new RegExp(
-      `(?<=[一二两三四五六七八九\\d])([百千万萬亿億])([一二两三四五六七八九1-9])(?:(?=元|块)|${END})`,
+      `(?<=[一二两三四五六七八九十\\d])([百千万萬亿億])([一二两三四五六七八九1-9])(?![${HAN}万萬亿億\\d円]|[.,点]\\d)`,
       "gu",
     ),
     (_, scale, digit) => `${scale}${digit}${NEXT_PLACES.get(scale)}`,

@@ -43,6 +43,8 @@ export interface StatedAmount {
   readonly isBare: boolean;
   /** Told in tenths, as "三成" for 28 %. */
   readonly isRough?: boolean;
+  /** "五千多" is anything below six thousand. */
+  readonly isMore?: boolean;
 }
 
 const NUMBER = String.raw`\d[\d,]*(?:\.\d+)?`;
@@ -90,7 +92,7 @@ const UNITS: readonly (readonly [unit: string, before: string, after: string])[]
   [
     "cny",
     "cny|rmb|人民币",
-    "cny|rmb|yuan|人民币|人民元|元(?![旦宵素件化次论])|块钱|(?<=[百千万]|\\d\\d)块(?=$|[\\s\\p{P}]|左右|以[上下内]|的)|위안",
+    "cny|rmb|yuan|人民币|人民元|元(?![旦宵素件化次论])|块钱|(?<=(?:[十百千万萬亿億][零〇]?[一二两三四五六七八九]?|[多余餘来來]|\\d\\d|\\.\\d) *)块|위안",
   ],
   ["$", String.raw`\$`, String.raw`\$|dollars?|bucks`],
   ["¥", "¥", "¥"],
@@ -101,7 +103,8 @@ const SIGNS = new Map([
 ]);
 const unitsOf = (place: 1 | 2) => UNITS.map((unit) => `(${unit[place]})`).join("|");
 const AMOUNT = new RegExp(
-  String.raw`(?<![a-z0-9.])(?:(?:${unitsOf(1)}) *)?(${NUMBER}(?: ?${SCALE}+(?:(?=\d)| (?=\d+[천백만]))${NUMBER}(?= ?${SCALE}))*(?: ?${SCALE}+)?|${HAN}+)` +
+  String.raw`(?<![a-z0-9.几幾])(?:(?:${unitsOf(1)}) *)?(${NUMBER}(?: ?${SCALE}+(?:(?=\d)| (?=\d+[천백만]))${NUMBER}(?= ?${SCALE}))*(?: ?${SCALE}+)?|${HAN}+)` +
+    "( ?[多余餘来來](?= *[元块美欧日港英]))?" +
     String.raw`(?: *(${[...WORDS.keys()].join("|")})(?![a-z]))?(?: *(?:${unitsOf(2)})(?![a-z]))?`,
   "gu",
 );
@@ -142,7 +145,7 @@ export function todayBriefNumberValues(text: string, withCounts = false): Stated
   const plain = withNumbersRead(plainText(text).replace(DATE_TIME, " "));
   return [...plain.matchAll(AMOUNT)].flatMap((match) => {
     const units = match.slice(1);
-    const [number = "", word = ""] = units.splice(UNITS.length, 2);
+    const [number = "", more = "", word = ""] = units.splice(UNITS.length, 3);
     const unit = UNITS[units.findIndex(Boolean) % UNITS.length]?.[0] ?? "";
     // Chinese words are full of small numerals, and a single letter may be a unit of length.
     if (!HAS_DIGIT.test(number) || (unit === "" && !/[\d万萬亿億만억]/.test(number))) return [];
@@ -152,7 +155,7 @@ export function todayBriefNumberValues(text: string, withCounts = false): Stated
     const counted = isBare ? COUNTED.exec(plain.slice(match.index + match[0].length))?.[0].trim() : undefined;
     if (counted !== undefined)
       return withCounts && !DATED.test(counted) ? [{ value: valueOf(number), unit: counted, isBare }] : [];
-    return [{ value: valueOf(number) * scale, unit, isBare }];
+    return [{ value: valueOf(number) * scale, unit, isBare, ...(more !== "" && { isMore: true }) }];
   });
 }
 
@@ -162,10 +165,15 @@ const isSameUnit = (one: string, other: string) =>
   one === other ||
   [one, other].some((sign) => SIGNS.get(sign)?.some((unit) => unit === one || unit === other));
 
+const lastPlaceOf = (value: number) => 10 ** (/0*$/.exec(String(value))?.[0].length ?? 0);
 const digitsOf = (value: number) => value.toExponential().replace(/e.*|\./g, "").length;
 
 /** The same, or told less precisely, as "about 4.9 million" for 4,873,500. */
-function isSameValue({ value: told, unit, isRough = false }: StatedAmount, value: number): boolean {
+function isSameValue(
+  { value: told, unit, isRough = false, isMore = false }: StatedAmount,
+  value: number,
+): boolean {
+  if (isMore && value >= told && value < told + lastPlaceOf(told)) return true;
   const difference = Math.abs(told - value);
   if (difference <= 1e-9 * Math.max(told, value)) return true;
   return digitsOf(told) < digitsOf(value) && difference <= (isRough ? 5 : unit === "%" ? 0.5 : 0.01 * value);
