@@ -11,6 +11,7 @@ import { digitalPartnerTerms, repetitionTest } from "@corvane/client-sdk/digital
 import {
   explicitMemoryDraft,
   forgetMatchingMemories,
+  isRememberedFor,
   mergeMemoryDrafts,
   visibleActiveMemories,
   type MemoryDraft,
@@ -197,10 +198,20 @@ export async function extractCandidates(
     }));
 }
 
-const isSubjectKnown = (memories: readonly DigitalCompanionMemory[], draft: MemoryDraft, scope: Member) =>
+/** When the member last had a say in it. */
+const saidAt = ({ updatedAt, learnedAt, sourceOccurredAt = updatedAt }: DigitalCompanionMemory) =>
+  Date.parse(updatedAt === learnedAt ? sourceOccurredAt : updatedAt);
+
+const isSettledSince = (
+  memories: readonly DigitalCompanionMemory[],
+  draft: MemoryDraft,
+  scope: Member,
+  occurredAt: string,
+) =>
   memories.some(
     (memory) =>
       memoryVisibleToScope(memory, scope) &&
+      saidAt(memory) >= Date.parse(occurredAt) &&
       (isAskedFor(memory) || isForgotten(memory)) &&
       memorySubject(memory.content) === memorySubject(draft.content),
   );
@@ -259,17 +270,20 @@ export async function learnTurns(
       // In their order: what is forgotten may be asked for again.
       fresh.reduce((known, { turn: { sourceSequence: sequence, occurredAt }, admission }) => {
         const now = new Date(plane.now());
+        const source = { sessionId: conversationId, sequence };
         if (admission.decision === "forget") {
-          const source = { sessionId: conversationId, sequence };
           const at = now.toISOString();
           return forgetMatchingMemories(known, [admission.query], caller, at, source, occurredAt);
         }
+        // The agent has done it at once, on a desktop that has told only the result.
+        if (isMember && isRememberedFor(known, source)) return known;
         const asked = askedDraft(admission, sequence, extracted);
         // The member may have forgotten or corrected it since they said so.
-        if (asked && occurredAt !== undefined && isSubjectKnown(known, asked, caller)) return known;
-        const drafts = asked
-          ? [asked]
-          : extracted.filter(({ sourceSequence }) => sourceSequence === sequence);
+        if (asked && occurredAt !== undefined && isSettledSince(known, asked, caller, occurredAt))
+          return known;
+        const drafts = (
+          asked ? [asked] : extracted.filter(({ sourceSequence }) => sourceSequence === sequence)
+        ).map((draft) => ({ ...draft, ...(occurredAt !== undefined && { sourceOccurredAt: occurredAt }) }));
         learned += drafts.length;
         return drafts.length === 0
           ? known

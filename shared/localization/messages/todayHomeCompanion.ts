@@ -99,6 +99,12 @@ export const todayHomeCompanionMessages = defineMessages({
     "時間が経ったため取り消せません",
     "오래되어 취소할 수 없음",
   ],
+  "todayHome.done.full": [
+    "记忆最多 2000 条，放不下了。请先删掉一些，再撤销。",
+    "There is no room: the memory holds 2,000 facts. Delete some, then undo this.",
+    "記憶は 2,000 件までで、空きがありません。いくつか削除してから取り消してください。",
+    "기억은 2,000개까지라 자리가 없습니다. 일부를 삭제한 다음 취소하세요.",
+  ],
   "todayHome.done.undone": ["已撤销", "Undone", "取り消しました", "취소됨"],
   "todayHome.done.replaced": [
     "已由更新的记忆取代",

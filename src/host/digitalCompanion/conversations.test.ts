@@ -1,3 +1,4 @@
+import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
   startScriptedProvider,
@@ -256,6 +257,97 @@ test("everything is forgotten on request, though the agent finds only a part of 
       memories: [expect.anything(), expect.anything()],
     }),
   );
+});
+
+test("what the agent remembers and forgets for a message settles it, also on other desktops", async () => {
+  const { id, client, identity, companion, prompts, say, remembered } = await companionDesktop();
+  const accessToken = await identity.loadAccessToken();
+  const done: { sourceSequence: number; text: string }[] = [];
+  async function ask(text: string, act: (...message: [sessionId: string, sequence: number]) => unknown) {
+    const sending = companion.send(id, text, undefined, { userText: text });
+    const [{ sessionId = "", history }, prompt] = await Promise.all([sending, prompts.next()]);
+    const { sequence = 0 } = history.findLast(({ kind }) => kind === "user-message") ?? {};
+    await act(sessionId, sequence);
+    prompt.end();
+    done.push({ sourceSequence: sequence, text });
+    return sessionId;
+  }
+  const agree = async () => undefined;
+  const content = "周报的表格放在最前面";
+  await ask(`请记住：${content}`, (...message) =>
+    companion.addWorkbenchMemory(id, { content }, ...message, agree),
+  );
+  await say("请记住：我给董事会写周报");
+  const ids = (await remembered(2)).flatMap((fact) => (fact.content === content ? [fact.id] : []));
+  const sessionId = await ask("忘掉你知道的关于周报的一切", (...message) =>
+    companion.deleteWorkbenchMemory(id, { ids }, ...message, agree),
+  );
+  await say("请记住：我在柏林工作");
+  await remembered(2);
+  const request = { operation: "learn", sourceSessionId: sessionId, turns: done } as const;
+  await client.requestCompanionMemoryV1(id, request, accessToken);
+  const { memories } = await companion.load(id);
+  expect(memories.map((fact) => fact.content).toSorted()).toEqual(["我在柏林工作", "我给董事会写周报"]);
+});
+
+test("a conversation that goes on long after undoes nothing that was said since", async () => {
+  const clock = vi.spyOn(Date, "now");
+  const { id, client, identity, say, remembered, reportFailure, plane, wait } = await companionDesktop();
+  // Messages have the time of this computer.
+  clock.mockImplementation(plane.now);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const accessToken = await identity.loadAccessToken();
+  const request = client.requestCompanionMemoryV1;
+  const learning = vi.spyOn(client, "requestCompanionMemoryV1");
+  learning.mockImplementation(async (workspaceId, input, ...rest) => {
+    if ("turns" in input && input.sourceSessionId !== "elsewhere") throw new Error("REFUSED");
+    return request(workspaceId, input, ...rest);
+  });
+  await say("请记住：我喜欢喝茶");
+  await vi.waitUntil(() => reportFailure.mock.calls.length > 0);
+  wait(1000);
+  const turns = [{ sourceSequence: 1, text: "请记住：我不喜欢喝茶" }];
+  await client.requestCompanionMemoryV1(
+    id,
+    { operation: "learn", sourceSessionId: "elsewhere", turns },
+    accessToken,
+  );
+  wait(2 * 86_400_000);
+  learning.mockRestore();
+  await say("请记住：我在柏林工作");
+  expect((await remembered(2)).map(({ content }) => content).toSorted()).toEqual([
+    "我不喜欢喝茶",
+    "我在柏林工作",
+  ]);
+});
+
+test("everything that was forgotten comes back, however much it is, and nothing else", async () => {
+  const { id, client, identity, companion, say, remembered } = await companionDesktop();
+  const accessToken = await identity.loadAccessToken();
+  const { sessionId } = await say("请记住：我喜欢喝茶");
+  await remembered(1);
+  const { memories, version } = await client.getTodayCompanionMemoriesV1(id, accessToken);
+  const [one] = JSON.parse(memories) as [DigitalCompanionMemory];
+  const many = (count: number, name: string, rest: object) =>
+    Array.from({ length: count }, (_, index) => {
+      const content = `${name} ${index}`;
+      return { ...one, id: `${name}-${index}`, summary: content, content, memoryKey: content, ...rest };
+    });
+  const all = [one, ...many(1199, "fact", {}), ...many(900, "earlier", { forgotten: true })];
+  await client.updateTodayCompanionMemoriesV1(
+    id,
+    `"${version}"`,
+    { memories: JSON.stringify(all) },
+    accessToken,
+  );
+  await remembered(1200);
+  await say("忘掉关于我的一切");
+  await remembered(0);
+  const forgotten = (await companion.memoryChanges(id, sessionId)).find(({ kind }) => kind === "forgotten");
+  const ids = forgotten?.memories.map((fact) => fact.id) ?? [];
+  expect((await companion.restoreMemories(id, ids)).memories).toHaveLength(1200);
+  const { memories: left } = await client.getTodayCompanionMemoriesV1(id, accessToken);
+  expect(left.split('"earlier-')).toHaveLength(901);
 });
 
 test("the conversation tells what was remembered and forgotten in it, and both can be taken back", async () => {

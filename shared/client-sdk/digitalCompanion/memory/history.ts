@@ -1,3 +1,4 @@
+import type { CompanionMemoryOperation } from "./requests.ts";
 import { failureCode } from "../../errors/failures.ts";
 import type { MemorySourceSyncState } from "../memoryResponses.ts";
 
@@ -51,3 +52,18 @@ export function combineCompanionMemorySourceSyncStates(
     errorCode: server.errorCode || local.errorCode,
   };
 }
+
+/** Learning from a message that was sent long ago undoes nothing that the member has said since. */
+export const pastMessageRequest = (
+  sessionId: string,
+  contentHash: string,
+  {
+    sourceSequence,
+    text,
+    at,
+  }: { readonly sourceSequence: number; readonly text: string; readonly at: number },
+): CompanionMemoryOperation<"learn-history"> => ({
+  operation: "learn-history",
+  sourceSessionId: `desktop-history:${sessionId}:${contentHash}`,
+  turns: [{ sourceSequence, text, occurredAt: new Date(at).toISOString() }],
+});

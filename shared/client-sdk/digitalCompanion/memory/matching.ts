@@ -66,13 +66,48 @@ function termTest(term: string): (lower: string) => boolean {
     lower.includes(word) && (whole ??= new RegExp(`(?<!${LETTER})${word}s?(?!${LETTER})`, "v")).test(lower);
 }
 
+/** "小猫", "养猫" and "猫粮" speak of a cat, "熊猫" doesn't. */
+const BEFORE_A_NAME = new Set("小老花黑白头只条本杯辆养买卖喝吃写看读开坐爱");
+const isHan = (character: string) => /\p{Script=Han}/u.test(character);
+
+let wordsOf: Intl.Segmenter | undefined;
+
+function characterTest(character: string): (lower: string) => boolean {
+  if (!isHan(character))
+    // A Korean syllable that is a word: its particle follows it at once.
+    return (lower) =>
+      new RegExp(`(?<!\\p{L})${character}(?:[은는이가을를의와과도에]|한테|에게)?(?!\\p{L})`, "u").test(lower);
+  const isPlain = (before: string) => COMMON_CHARACTERS.has(before) || BEFORE_A_NAME.has(before);
+  return (lower) =>
+    lower.includes(character) &&
+    Array.from((wordsOf ??= new Intl.Segmenter("zh", { granularity: "word" })).segment(lower)).some(
+      ({ segment }) => {
+        const [before = "", ...rest] = segment.split(character);
+        return rest.length > 0 && Array.from(before).every(isPlain);
+      },
+    );
+}
+
+/** What names something by a single character, such as "我的猫". */
+const namingCharacters = (word: string): readonly string[] =>
+  Array.from(word).filter(
+    (character, _, { length }) =>
+      !COMMON_CHARACTERS.has(character) &&
+      (isHan(character) || (length === 1 && /\p{Script=Hangul}/u.test(character))),
+  );
+
 const comparable = (text: string) => text.normalize("NFKC").toLowerCase();
 
 /** Whether a text speaks of all that a phrase names. One shared word is not enough. */
 export function digitalPartnerTextNames(phrase: string, text: string): boolean {
-  const terms = namingTerms(phrase);
+  const tests = (comparable(phrase).match(WORDS) ?? []).flatMap((word) => {
+    const terms = namingTerms(word);
+    return terms.length > 0 || !IN_PAIRS.test(word)
+      ? terms.map(termTest)
+      : namingCharacters(word).map(characterTest);
+  });
   const lower = comparable(text);
-  return terms.length > 0 && terms.every((term) => termTest(term)(lower));
+  return tests.length > 0 && tests.every((holds) => holds(lower));
 }
 
 const MIN_PART_LENGTH = 5;

@@ -9,6 +9,7 @@ import {
   isNamedBy,
   mergeMemoryDrafts,
   visibleActiveMemories,
+  withRoomFor,
   type MemoryDraft,
 } from "./merging.ts";
 import { normalizeMemoryKey } from "./keys.ts";
@@ -98,6 +99,10 @@ test("what was only noticed replaces nothing that the user has asked for or mark
   expect(kept.map(({ id }) => id)).toEqual(expect.arrayContaining(supersedesMemoryIds));
   const wishes = many.map((memory) => ({ ...memory, source: "explicit" as const }));
   expect(merge(wishes, asked("One too many")).some(({ content }) => content === "One too many")).toBe(false);
+  const back = { ...marked, id: "back", pinned: false, updatedAt: days(2) };
+  const isNew = ({ id }: DigitalCompanionMemory) => id === "back";
+  expect(withRoomFor([back, ...wishes], isNew)).toBeUndefined();
+  expect(withRoomFor([back, ...many], isNew)).toHaveLength(2000);
 });
 
 test("what was noticed first and then asked for counts as asked for", () => {
@@ -238,6 +243,13 @@ test.each([
   ["我喜欢喝茶", "我喜欢喝咖啡", false],
   ["我喜欢喝茶", "早上我喜欢喝茶，不加糖", true],
   ["GitHub账号", "我的GitHub账号是ada", true],
+  ["猫", "我的猫叫 Momo", true],
+  ["我的猫", "我家小猫爱睡觉", true],
+  ["猫", "我喜欢熊猫", false],
+  ["书", "我的秘书是小王", false],
+  ["猫和狗", "我有一条狗", false],
+  ["개", "개 이름은 모모", true],
+  ["개", "개발팀에서 일한다", false],
 ])("%s names %s: %s", (query, content, expected) => {
   expect(isNamedBy(query, { content })).toBe(expected);
 });

@@ -24,7 +24,9 @@ type Memories = readonly DigitalCompanionMemory[];
 
 /** A fact that is to be remembered, before it is compared with those that are known. */
 export interface MemoryDraft
-  extends CompanionMatter, Partial<Pick<DigitalCompanionMemory, "category" | "topicKey" | "topicTitle">> {
+  extends
+    CompanionMatter,
+    Partial<Pick<DigitalCompanionMemory, "category" | "topicKey" | "topicTitle" | "sourceOccurredAt">> {
   readonly kind: CompanionMemoryKind;
   readonly summary: string;
   readonly content: string;
@@ -139,7 +141,19 @@ export function forgetFacts(
   );
 }
 
-/** Forgets what the queries name; "*" is everything in this workspace. What has changed since `askedAt` stays. */
+const isSameSource = (one: MemorySource | undefined, { sessionId, sequence }: MemorySource) =>
+  one?.sessionId === sessionId && one.sequence === sequence;
+
+/** Whether something was remembered for a message, be it forgotten since. */
+export const isRememberedFor = (memories: Memories, source: MemorySource): boolean =>
+  memories.some(({ sourceSessionId: sessionId, sourceSequence: sequence }) =>
+    isSameSource({ sessionId, sequence }, source),
+  );
+
+/**
+ * Forgets what the queries name; "*" is everything in this workspace. What has changed since `askedAt` stays. For a
+ * message for which the agent has forgotten something, rules take no more, unless it asks for everything.
+ */
 export function forgetMatchingMemories(
   memories: Memories,
   queries: readonly string[],
@@ -148,8 +162,11 @@ export function forgetMatchingMemories(
   source?: MemorySource,
   askedAt?: string,
 ): DigitalCompanionMemory[] {
+  const isSettled = source && memories.some(({ forgottenFor }) => isSameSource(forgottenFor, source));
   // An empty query names nothing.
-  const wanted = queries.filter((query) => query === "*" || comparableMemoryContent(query) !== "");
+  const wanted = queries.filter(
+    (query) => query === "*" || (!isSettled && comparableMemoryContent(query) !== ""),
+  );
   const earlier = memories.filter(
     ({ updatedAt }) => askedAt === undefined || Date.parse(updatedAt) <= Date.parse(askedAt),
   );
@@ -218,6 +235,7 @@ function newMemory(draft: MemoryDraft, { scope, sessionId, now, createId }: Merg
     ...expiryOf(kind, pinned, now, draft.ttlDays),
     sourceSessionId: sessionId,
     sourceSequence,
+    ...(draft.sourceOccurredAt !== undefined && { sourceOccurredAt: draft.sourceOccurredAt }),
   };
 }
 
@@ -318,7 +336,7 @@ function mergeDraft(memories: Memories, draft: MemoryDraft, merge: Merge): Memor
 
 /**
  * Keeps the list within what its readers accept. What was only noticed goes first. Forgotten facts are kept before
- * inactive ones, since each keeps something from coming back.
+ * inactive ones, since each keeps something from coming back; those that are back leave first.
  */
 export function boundedMemories(memories: Memories): DigitalCompanionMemory[] {
   const matters = memories.filter(companionMatterIsOpen).slice(0, MAX_ACTIVE_MEMORIES);
@@ -330,13 +348,39 @@ export function boundedMemories(memories: Memories): DigitalCompanionMemory[] {
       .slice(0, Math.max(0, maximum))
       .toSorted(byNewest);
   const active = newest(MAX_ACTIVE_MEMORIES - matters.length, isKnown);
+  const there = new Set([...matters, ...active].map(({ content }) => comparableMemoryContent(content)));
+  const isBack = ({ content }: DigitalCompanionMemory) => there.has(comparableMemoryContent(content));
   const room = MAX_MEMORIES - matters.length - active.length;
-  const forgotten = newest(room, isForgotten);
+  const forgotten = newest(room, (memory) => isForgotten(memory) && !isBack(memory));
   const inactive = newest(
     Math.min(MAX_INACTIVE_MEMORIES, room - forgotten.length),
     (memory) => memory.status !== "active" && !isForgotten(memory),
   );
-  return [...matters, ...active, ...forgotten, ...inactive];
+  const back = newest(
+    room - forgotten.length - inactive.length,
+    (memory) => isForgotten(memory) && isBack(memory),
+  );
+  return [...matters, ...active, ...forgotten, ...inactive, ...back];
+}
+
+const isTooLong = (memories: Memories): boolean =>
+  memories.length > MAX_MEMORIES || memories.filter(isKnown).length > MAX_ACTIVE_MEMORIES;
+
+/**
+ * Makes room for a change of the list. Undefined if that would cost something that the user has asked for, or the new
+ * facts themselves.
+ */
+export function withRoomFor(
+  memories: Memories,
+  isNew: (memory: DigitalCompanionMemory) => boolean,
+): Memories | undefined {
+  const isAdding = memories.some((memory) => isKnown(memory) && isNew(memory));
+  if (!(isAdding ? isTooLong(memories) : memories.length > MAX_MEMORIES)) return memories;
+  const bounded = boundedMemories(memories);
+  const kept = new Set(bounded);
+  const isLost = (memory: DigitalCompanionMemory) =>
+    isKnown(memory) && (isAskedFor(memory) || isNew(memory)) && !kept.has(memory);
+  return isAdding && memories.some(isLost) ? undefined : bounded;
 }
 
 export function mergeMemoryDrafts(
@@ -382,8 +426,7 @@ export function appendImportedMemoryDrafts(
       : { ...memory, status: "superseded", supersededById, updatedAt: now.toISOString() };
   });
   const all = [...imported, ...rest];
-  const isTooLong = all.length > MAX_MEMORIES || all.filter(isKnown).length > MAX_ACTIVE_MEMORIES;
-  return isTooLong ? boundedMemories(all) : all;
+  return isTooLong(all) ? boundedMemories(all) : all;
 }
 
 /** Lets facts lapse, and drops inactive ones after 90 days; returns the same record if nothing changes. */
@@ -408,6 +451,9 @@ export function applyMemoryRetention<
 }
 
 const markerOf = (sessionId: string, sequence: number, version = 3) => `v${version}:${sessionId}:${sequence}`;
+
+/** Whether older messages may have lost theirs. */
+export const areMarkersFull = ({ length }: readonly string[]): boolean => length >= MAX_LEARNED_TURNS;
 
 /** Whether a turn has been learned from, or must not be. */
 export const isLearnedTurn = (markers: readonly string[], sessionId: string, sequence: number): boolean =>

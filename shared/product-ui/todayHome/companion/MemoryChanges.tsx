@@ -3,6 +3,7 @@ import BookmarkX from "lucide-react/icons/bookmark-x";
 import { useCallback, type ReactNode } from "react";
 import type { CompanionMemoryChange } from "../../../../src/shared/digitalCompanion/types.ts";
 import { DoneRow } from "../../components/lists/DoneRow.tsx";
+import { FormError } from "../../components/forms/FormError.tsx";
 import type { InvalidationSource } from "../../data/invalidation.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
@@ -32,7 +33,11 @@ function ChangeRow({ source, change: { kind, memories, state, until } }: ChangeR
   const undo = useMutation(
     async () =>
       isForgotten ? source.restore(memories.map(({ id }) => id)) : first && source.unremember(first.id),
-    { invalidates: [MEMORY_KEY], errors: { fallback: "todayHome.done.failed" } },
+    {
+      invalidates: [MEMORY_KEY],
+      errors: { DIGITAL_COMPANION_MEMORY_CAPACITY: "todayHome.done.full", fallback: "todayHome.done.failed" },
+      inlineError: true,
+    },
   );
   const count = memories.length;
   const noteOf = (past: Exclude<CompanionMemoryChange["state"], "done">) =>
@@ -58,6 +63,7 @@ function ChangeRow({ source, change: { kind, memories, state, until } }: ChangeR
       {(state === "done" || state === "settled") && until !== undefined && (
         <span className="text-muted"> · {t("memoryHub.until", { date: format.date(until) })}</span>
       )}
+      {state === "done" && <FormError text={undo.errorText} />}
     </DoneRow>
   );
 }

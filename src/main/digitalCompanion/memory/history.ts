@@ -1,6 +1,7 @@
 import {
   companionMemoryBatchWindow,
   companionMemorySourceErrorCode,
+  pastMessageRequest,
 } from "@corvane/client-sdk/digitalCompanion/memory/history.ts";
 import type { CompanionMemoryOperation } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
 import {
@@ -225,11 +226,8 @@ export class DesktopCompanionMemoryHistoryService {
     const { sessionId, contentHash, sourceSequence, text, occurredAt } = source;
     try {
       await verify();
-      const answer = await request(workspaceId, actorId, {
-        operation: "learn-history",
-        sourceSessionId: `desktop-history:${sessionId}:${contentHash}`,
-        turns: [{ sourceSequence, text, occurredAt: new Date(occurredAt).toISOString() }],
-      });
+      const message = { sourceSequence, text, at: occurredAt };
+      const answer = await request(workspaceId, actorId, pastMessageRequest(sessionId, contentHash, message));
       if (!isCount(valueAt(answer, "version"))) throw new Error("COMPANION_MEMORY_LEARNING_RESPONSE_INVALID");
       await verify();
       await history.markMemorySource(workspaceId, source, "completed");

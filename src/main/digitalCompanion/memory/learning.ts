@@ -1,10 +1,14 @@
+import { createHash } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";
 import { companionMemoryLearningText } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
+import { pastMessageRequest } from "@corvane/client-sdk/digitalCompanion/memory/history.ts";
 import {
+  areMarkersFull,
   isLearnedTurn,
   markWorkbenchMemoryTurn,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { isMemoryRequest, isUnremembered } from "@corvane/client-sdk/digitalCompanion/memory/refusal.ts";
+import type { CompanionMemoryRequest } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
   typedText,
@@ -20,6 +24,10 @@ import { learnLocally } from "./localLearning.ts";
 import type { CompanionScope } from "../ports.ts";
 
 const BATCH = 20;
+/** What was said before may have been forgotten or corrected since, here or elsewhere. */
+const OLD_MS = 86_400_000;
+/** Of a conversation whose markers are gone. What lies further back was learned from long ago. */
+const MAX_AGAIN = 200;
 /** Learning asks a model, which may take its time. */
 const MAX_WAIT_MS = 1000;
 
@@ -57,29 +65,37 @@ export function createCompanionLearning(frame: CompanionFrame): CompanionLearnin
     if (session.state !== "completed" && session.state !== "completed_degraded") return;
     const { workbench } = await frame.workbench();
     const history = await workbench.history(id);
-    const turns = completedUserTurns(history);
-    if (turns.length === 0) return;
+    const answered = completedUserTurns(history);
+    if (answered.length === 0) return;
     const { learnedTurns } = await frame.load(scope);
+    const turns = areMarkersFull(learnedTurns) ? answered.slice(-MAX_AGAIN) : answered;
     const isPrivate = isUnremembered(history);
     const pending = turns
       .filter(({ sequence }) => !isLearnedTurn(learnedTurns, id, sequence))
       .map((message) => {
         const said = workbenchPromptWithoutExecutableMentions(typedText(message));
         const text = isPrivate && !isMemoryRequest(said) ? "" : companionMemoryLearningText(said);
-        return { sourceSequence: message.sequence, text };
+        return { sourceSequence: message.sequence, text, at: message.at };
       });
     if (pending.length === 0) return;
 
     // A message that says nothing, such as one of nothing but code or files, would be refused with its whole batch.
     const telling = pending.filter(({ text }) => text !== "");
-    for (let start = 0; start < telling.length; start += BATCH) {
+    const oldest = frame.now().getTime() - OLD_MS;
+    const recent = telling.flatMap(({ at, ...turn }) => (at >= oldest ? [turn] : []));
+    const requests: CompanionMemoryRequest[] = telling
+      .filter(({ at }) => at < oldest)
+      .map((turn) => pastMessageRequest(id, createHash("sha256").update(turn.text).digest("hex"), turn));
+    for (let start = 0; start < recent.length; start += BATCH)
+      requests.push({
+        operation: "learn",
+        sourceSessionId: id,
+        turns: recent.slice(start, start + BATCH),
+      });
+    for (const request of requests) {
       await scope.verify();
       try {
-        await frame.preferences.companionMemoryRequest(scope.workspaceId, scope.actorId, {
-          operation: "learn",
-          sourceSessionId: id,
-          turns: telling.slice(start, start + BATCH),
-        });
+        await frame.preferences.companionMemoryRequest(scope.workspaceId, scope.actorId, request);
       } catch (failure) {
         if (!isUnknownOperation(failure)) throw failure;
         return learnLocally(frame, scope, id, pending);

@@ -3,6 +3,7 @@ import {
   explicitMemoryDraft,
   forgetMatchingMemories,
   isLearnedTurn,
+  isRememberedFor,
   markWorkbenchMemoryTurn,
   mergeMemoryDrafts,
   visibleActiveMemories,
@@ -108,6 +109,7 @@ export async function learnLocally(
         const query = forgotten.get(sequence);
         if (query !== undefined)
           return forgetMatchingMemories(known, [query], scope, at, { sessionId, sequence });
+        if (isRememberedFor(known, { sessionId, sequence })) return known;
         const found = drafts.filter(({ sourceSequence }) => sourceSequence === sequence);
         return found.length > 0
           ? mergeMemoryDrafts(known, found, scope, sessionId, now, frame.createId)

@@ -6,6 +6,7 @@ import {
   canonicalCompanionMemories,
   MAX_MEMORIES,
   sameValue,
+  withRoomFor,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { memoryVisibleToScope, type MemoryScope } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
@@ -172,10 +173,15 @@ export async function mergeIntoCloud(
     const list = await parseSynchronizedMemories(cloud.memories, scope);
     const byId = new Map(list.map((memory) => [memory.id, memory]));
     if (!touched.every((id) => sameValue(byId.get(id), old.get(id)))) throw new Error(VERSION_CONFLICT);
-    const merged = [
-      ...list.filter(({ id }) => !removed.has(id)).map((memory) => changed.get(memory.id) ?? memory),
-      ...changed.values().filter(({ id }) => !byId.has(id)),
-    ];
+    const isNew = ({ id }: DigitalCompanionMemory) => changed.has(id) && !byId.has(id);
+    const merged = withRoomFor(
+      [
+        ...list.filter(({ id }) => !removed.has(id)).map((memory) => changed.get(memory.id) ?? memory),
+        ...changed.values().filter(isNew),
+      ],
+      isNew,
+    );
+    if (!merged) throw new Error("DIGITAL_COMPANION_MEMORY_CAPACITY");
     await scope.verify();
     try {
       const text = JSON.stringify(merged);

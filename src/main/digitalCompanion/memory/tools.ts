@@ -2,7 +2,10 @@ import {
   admitDesktopDigitalCompanionMemory,
   companionMemoryLearningText,
 } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
-import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
+import type {
+  DigitalCompanionMemory,
+  MemorySource,
+} from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import {
   desktopDigitalCompanionMemoryContentAllowed,
   desktopDigitalCompanionMemoryImportTextAllowed,
@@ -107,14 +110,19 @@ const plainRequestIn = (message: string): MemoryRequestInWords | undefined =>
   memoryRequestIn(workbenchPromptWithoutExecutableMentions(message));
 
 /**
- * After a write by its agent a turn has nothing more to teach. A request to forget is still carried out by rules: the
- * agent may have found only some of the facts.
+ * After a write by its agent a turn has nothing more to teach. Rules still carry out a request to forget if the agent
+ * has only saved something, or if everything is meant, of which it may have found a part.
  */
-function turnsAfterWrite(markers: readonly string[], message: string, sessionId: string, sequence: number) {
+function turnsAfterWrite(
+  markers: readonly string[],
+  message: string,
+  { sessionId, sequence }: MemorySource,
+  hasForgotten: boolean,
+) {
   const said = companionMemoryLearningText(workbenchPromptWithoutExecutableMentions(message));
-  return admitDesktopDigitalCompanionMemory(said).decision === "forget"
-    ? markers
-    : markWorkbenchMemoryTurn(markers, sessionId, sequence);
+  const admission = admitDesktopDigitalCompanionMemory(said);
+  const isLeft = admission.decision === "forget" && (!hasForgotten || admission.query === "*");
+  return isLeft ? markers : markWorkbenchMemoryTurn(markers, sessionId, sequence);
 }
 
 /** What agents may do with the memory. A write belongs to the user's message that the agent is answering. */
@@ -209,7 +217,8 @@ export function memoryTools(frame: CompanionFrame) {
         const memories = mergeMemoryDrafts(current.memories, [draft], scope, sessionId, now, frame.createId);
         saved = memories.find((memory) => isKnown(memory) && isSame(memory));
         if (!saved) throw new Error(INVALID);
-        const learnedTurns = turnsAfterWrite(current.learnedTurns, message, sessionId, sourceSequence);
+        const source = { sessionId, sequence: sourceSequence };
+        const learnedTurns = turnsAfterWrite(current.learnedTurns, message, source, false);
         return { ...current, memories, learnedTurns, updatedAt: now.toISOString() };
       });
       await assertMemoryScope(frame, scope);
@@ -253,7 +262,7 @@ export function memoryTools(frame: CompanionFrame) {
         return {
           ...current,
           memories: forgetFacts(current.memories, new Set(deleted.map(({ id }) => id)), scope, at, source),
-          learnedTurns: turnsAfterWrite(current.learnedTurns, message, sessionId, sourceSequence),
+          learnedTurns: turnsAfterWrite(current.learnedTurns, message, source, true),
           updatedAt: at,
         };
       });

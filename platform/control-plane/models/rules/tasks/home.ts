@@ -1,5 +1,5 @@
-import { admitDesktopDigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import { isNamedBy } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import { memoryRequestIn } from "@corvane/client-sdk/digitalCompanion/memory/requestsInWords.ts";
 import { briefTimeIn, reminderIn } from "@corvane/client-sdk/spokenRequests/homeRequests.ts";
 import {
   isRecord,
@@ -72,24 +72,25 @@ export function* recall({ translate }: TaskContext): Steps {
   return [translate("known"), "", ...listed(facts)].join("\n");
 }
 
-const namesEverything = (query: string) =>
-  [`忘掉${query}`, `forget ${query}`, `${query}忘れてください`, `${query} 잊어줘`].some((request) => {
-    const asked = admitDesktopDigitalCompanionMemory(request);
-    return asked.decision === "forget" && asked.query === "*";
-  });
+/** What "what you know about my cat" names; undefined for all that is known of the user. */
+function namedIn(query: string): string | undefined {
+  const requests = [`忘掉${query}`, `forget ${query}`, `${query}忘れてください`, `${query} 잊어줘`];
+  const found = requests.map(memoryRequestIn).find((request) => request && "forget" in request);
+  return found && "forget" in found ? found.forget : query;
+}
 
 const SEVERAL = /\s*(?:\band\b|和|以及|そして|그리고|[,，、])\s*/i;
 
 export function* forget({ values, translate }: TaskContext): Steps {
-  const query = (values["text"] ?? values["sought"] ?? "").trim();
-  const isAll = namesEverything(query);
-  const found = factsIn(yield* use("recall", { limit: 100, ...(!isAll && { query }) }));
+  const query = namedIn((values["text"] ?? values["sought"] ?? "").trim());
+  const found = factsIn(yield* use("recall", { limit: 100, ...(query !== undefined && { query }) }));
   const namedBy = (...names: readonly string[]) =>
-    found.filter((fact) => isAll || names.some((name) => isNamedBy(name, fact)));
-  const whole = namedBy(query);
+    found.filter((fact) => names.some((name) => isNamedBy(name, fact)));
+  const whole = query === undefined ? found : namedBy(query);
   // "My car and my lunch" are rarely in one fact.
-  const facts = whole.length > 0 ? whole : namedBy(...query.split(SEVERAL));
-  if (facts.length === 0) return translate("unknownFact", { text: query });
+  const facts = whole.length > 0 ? whole : namedBy(...(query?.split(SEVERAL) ?? []));
+  if (facts.length === 0)
+    return query === undefined ? translate("nothingKnown") : translate("unknownFact", { text: query });
   yield* use("forget", { ids: facts.map(({ id }) => id) });
   return [translate("forgotten"), "", ...listed(facts)].join("\n");
 }

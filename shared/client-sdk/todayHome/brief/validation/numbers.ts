@@ -143,7 +143,7 @@ const plainText = (text: string) =>
 /** The shares and sums of money that a text states, the bare numbers that may be some, and what it counts on request. */
 export function todayBriefNumberValues(text: string, withCounts = false): StatedAmount[] {
   const plain = withNumbersRead(plainText(text).replace(DATE_TIME, " "));
-  return [...plain.matchAll(AMOUNT)].flatMap((match) => {
+  return [...plain.matchAll(AMOUNT)].flatMap((match): readonly StatedAmount[] => {
     const units = match.slice(1);
     const [number = "", more = "", word = ""] = units.splice(UNITS.length, 3);
     const unit = UNITS[units.findIndex(Boolean) % UNITS.length]?.[0] ?? "";
