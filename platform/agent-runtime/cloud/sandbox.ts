@@ -9,7 +9,7 @@ import { channelTo } from "../mcp/connect.ts";
 import { McpConnection } from "../mcp/connection.ts";
 import type { CloudSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
-import { namedContents, shownText } from "../tools/files/namedFile.ts";
+import { showContents, shownText, type Shown } from "../tools/files/namedFile.ts";
 import { keepRecipe, type Originals } from "../tools/files/recipes.ts";
 import { takeTurns } from "../tools/files/takeTurns.ts";
 import { ToolFailure, type ToolContext } from "../tools/tool.ts";
@@ -168,14 +168,9 @@ export class Sandbox {
 }
 
 /** The files' texts, and the digests by which it shows that they are still the same. */
-async function readFiles(
-  context: ToolContext,
-  paths: readonly string[],
-  isOptional: boolean,
-  recipes: Originals = new Map(),
-) {
+async function readFiles(context: ToolContext, paths: readonly string[], isOptional: boolean) {
   const sandbox = Sandbox.of(context.turn);
-  const files = new Map<string, string | number>();
+  const files = new Map<string, Shown>();
   const digests: string[] = [];
   for (const given of paths) {
     try {
@@ -188,20 +183,20 @@ async function readFiles(
       if (!isOptional) throw failure;
     }
   }
-  return { contents: namedContents(files, recipes), digests };
+  return { files, digests };
 }
 
 /** As `showFiles` does for files of this computer. */
 export async function showSandboxFiles(context: ToolContext, paths: readonly string[]): Promise<string[]> {
-  const { contents, digests } = await readFiles(context, paths, false);
-  if (digests.length > 0) context.permits.show(async () => ({ contents }));
+  const { files, digests } = await readFiles(context, paths, false);
+  if (files.size > 0) await showContents(context, async () => files);
   return digests;
 }
 
 /** As `showFilesHere` does. */
 export async function showSandboxScripts(context: ToolContext, paths: readonly string[], recipes: Originals) {
-  const { contents, digests } = await readFiles(context, paths, true, recipes);
-  if (Object.keys(contents).length > 0) context.permits.show(async () => ({ contents }));
+  const { files, digests } = await readFiles(context, paths, true);
+  if (files.size > 0) await showContents(context, async () => files, recipes);
   return {
     async check(): Promise<void> {
       if (digests.length > 0 && (await readFiles(context, paths, true)).digests.join() !== digests.join())

@@ -1,4 +1,4 @@
-import { NAMED_CONTENTS, type NamedContent } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import { NAMED_CONTENTS, type NamedContent } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { CHECK_STEP_METHOD, readStepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { permissionToolCall, toolUpdate, type ToolKind } from "../protocol/updates.ts";
@@ -45,6 +45,7 @@ export class Permits {
   /** What the workspace's rules have been asked about; nothing until then. */
   #checked: { readonly title: string; readonly hasFacts: boolean; readonly isReviewed: boolean } | undefined;
   #readNamed: (() => Promise<NamedFacts>) | undefined;
+  #noteAllowed: (() => Promise<void>) | undefined;
 
   constructor(turn: Turn, translate: Translate, step: Step) {
     this.#turn = turn;
@@ -59,11 +60,13 @@ export class Permits {
 
   /**
    * For a step that names something by its path, link or id: `read` tells what that is, and stands on every card
-   * from now on. The step must use exactly what was read, and be one that `readsFirst`.
+   * from now on. The step must use exactly what was read, and be one that `readsFirst`. `noteAllowed` is called once
+   * the user has agreed to it.
    */
-  show(read: () => Promise<NamedFacts>): void {
+  show(read: () => Promise<NamedFacts>, noteAllowed?: () => Promise<void>): void {
     let facts: Promise<NamedFacts> | undefined;
     this.#readNamed = () => (facts ??= read());
+    this.#noteAllowed = noteAllowed;
     this.#checked = undefined;
   }
 
@@ -116,6 +119,7 @@ export class Permits {
     const { kind, reason } = await this.#ask(title, await facts?.());
     if (kind === "allow_once") {
       this.#turn.refusals = 0;
+      await this.#noteAllowed?.();
       this.#turn.update(toolUpdate(this.#step.id, { status: "in_progress" }));
       return;
     }

@@ -13,12 +13,14 @@ import { logRedaction, redactKnownForms } from "@corvane/client-sdk/text/redacti
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
+import { textForRules } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { effectOf } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { findMembership, listAdministrators } from "../workspaces/membership.ts";
 import { appendMessages } from "./messages.ts";
 import { mayUseOwnLogins } from "./ownLogins.ts";
+import { keepStepFiles, shownText, versionOf } from "./stepFiles.ts";
 import { direct, enterState, isoTime, recordOf, save, taskOf, type Execution } from "./store.ts";
 
 /** The agent waits in the middle of a step, so the lease and its slot stay taken meanwhile. */
@@ -30,15 +32,27 @@ const MAX_SETTING_LENGTH = 1000;
 
 /** With the names of agent and requester it must fit into what administrators are shown. */
 const MAX_REVIEWED_LENGTH = 3600;
+const SHOWN_DIGEST_LENGTH = 12;
 
-/** On one line, as administrators read it; undefined when it is too long for them. */
-export function reviewableText(target: string): string | undefined {
+/** On one line; undefined when it is too long for that. */
+function reviewableText(target: string): string | undefined {
   const text = inWrittenOrder(target, "\ufffd")
     .trim()
     .replace(/\r?\n/g, " ⏎ ")
     .replace(/\p{Cc}/gu, "\ufffd");
   return text !== "" && text.length <= MAX_REVIEWED_LENGTH ? text : undefined;
 }
+
+/** Which versions the step uses belongs to it; what is in them is read beside it. */
+export const measuredText = ({ target, files = [] }: Pick<ApprovalRecord, "target" | "files">): string =>
+  [
+    target,
+    ...files.map(({ name, sha256 }) => `${name} (SHA-256 ${sha256.slice(0, SHOWN_DIGEST_LENGTH)})`),
+  ].join("\n");
+
+/** As administrators read it; undefined when it is too long for them. */
+export const reviewableStep = (step: Pick<ApprovalRecord, "target" | "files">): string | undefined =>
+  reviewableText(measuredText(step));
 
 /** What the execution waits to be allowed, on one line and without secrets. */
 export function pendingApprovalText({ sql }: ControlPlane, attemptId: string): string | undefined {
@@ -70,22 +84,32 @@ export const reviewersOf = (
 const shownSetting = (text: string): string =>
   redactKnownForms(text, logRedaction.mask).slice(0, MAX_SETTING_LENGTH).toWellFormed();
 
-/** Nobody may approve what they can't read in full, and what is stored for them holds no secret. */
-function refusalOf(effect: RuleEffect, target: string, shown: string, reviewerIds: readonly string[]) {
+/** Nobody may approve what they can't read in full. */
+function refusalOf(
+  effect: RuleEffect,
+  step: Pick<ApprovalRecord, "target" | "files">,
+  reviewerIds: readonly string[],
+) {
   if (effect === "DENY") return "executionStatus.stepRefused";
   if (effect === "REQUIRE_APPROVAL" && reviewerIds.length === 0) return "executionStatus.stepNeedsColleague";
-  if (shown !== target) return "executionStatus.stepHoldsSecret";
   const isReadable =
     effect === "REQUIRE_APPROVAL"
-      ? reviewableText(target) !== undefined
-      : target.length <= MAX_APPROVAL_TARGET_LENGTH;
+      ? reviewableStep(step) !== undefined
+      : measuredText(step).length <= MAX_APPROVAL_TARGET_LENGTH;
   return isReadable ? undefined : "executionStatus.stepTooLong";
 }
 
 export function requestApproval(
   plane: ControlPlane,
   execution: Execution,
-  { approvalId, action, target: given, settings, isCheck = false }: NonNullable<StatusReport["approval"]>,
+  {
+    approvalId,
+    action,
+    target: given,
+    settings,
+    files: used = [],
+    isCheck = false,
+  }: NonNullable<StatusReport["approval"]>,
 ): void {
   const { record, control } = execution;
   if (record.state !== "RUNNING") throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
@@ -104,7 +128,7 @@ export function requestApproval(
           resourceType: "tool",
           resourceId: action,
           runId: record.id,
-          text: target,
+          text: textForRules(target, used),
         },
       );
   const needsReview = effect === "REQUIRE_APPROVAL";
@@ -118,12 +142,13 @@ export function requestApproval(
     direct(execution, { approval: { approvalId, status: "APPROVED" } });
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }
-  const shown = redactKnownForms(target, logRedaction.mask);
+  const files = used.map(versionOf);
+  const shown = { target: isForLogins ? target : shownText(action, target), files };
   const reviewerIds = reviewersOf(plane, record);
   const refusal =
     isForLogins && taskOf(plane, record.id).isUnwatched
       ? "executionStatus.loginsNotAgreed"
-      : refusalOf(effect, target, shown, reviewerIds);
+      : refusalOf(effect, shown, reviewerIds);
   const now = plane.now();
   const expiresAt = isoTime(now + APPROVAL_WAIT_MS);
   const approval: ApprovalRecord = {
@@ -132,7 +157,8 @@ export function requestApproval(
     workspaceId: record.workspaceId,
     workItemId: record.workItemId,
     action,
-    target: shown.slice(0, MAX_APPROVAL_TARGET_LENGTH).toWellFormed(),
+    target: shown.target.slice(0, MAX_APPROVAL_TARGET_LENGTH).toWellFormed(),
+    ...(files.length > 0 && { files }),
     settings: settings?.map(({ label, value }) => ({
       label: shownSetting(label),
       value: shownSetting(value),
@@ -144,12 +170,14 @@ export function requestApproval(
   };
   plane.sql
     .run`INSERT INTO execution_approvals VALUES (${approvalId}, ${record.id}, ${JSON.stringify(approval)})`;
+  if (!refusal) keepStepFiles(plane, approval, used);
   const { reviewedBy } = approval;
   const content = JSON.stringify({
     approvalId,
     action,
     target: approval.target,
     settings: approval.settings,
+    files: approval.files,
     expiresAt,
     ...(reviewedBy && { reviewedBy, viewerCanRespond: false }),
   });
@@ -170,7 +198,7 @@ export function requestApproval(
       kind: "EXECUTION",
       source: "WORKSPACE",
       title: (translate) => translate("governance.notification.approvalNeeded", { agent: record.workerName }),
-      body: reviewableText(target) ?? action,
+      body: reviewableStep(approval) ?? action,
       target: { type: "GOVERNANCE_APPROVAL", id: approvalId },
       key: approvalId,
     });

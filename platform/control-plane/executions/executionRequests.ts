@@ -15,6 +15,7 @@ import { mayReadApproval, observedApproval } from "./observers.ts";
 import { executionNotFound, REPLY_OWNER, requireExecution, selectExecutions } from "./store.ts";
 import { createReviewedApprovals } from "./reviewedApprovals.ts";
 import { reviewedApprovals } from "./services.ts";
+import { noteAllowedFiles, stepFilesFor } from "./stepFiles.ts";
 import { answer } from "./transitions.ts";
 
 const MAX_REPLY_FILE_BYTES = 200 * 1024 * 1024;
@@ -65,6 +66,7 @@ export const executionRequests = controlPlaneModule({
         const reviewer = displayNameOf(plane, workspaceId, caller.actorId);
         decideApproval(plane, execution, { ...decision, reviewer });
         const isApproved = decision.status === "APPROVED";
+        if (isApproved) noteAllowedFiles(plane, approvalId, caller.actorId);
         recordAudit(
           plane,
           { tenantId, workspaceId, actorId: caller.actorId },
@@ -89,6 +91,13 @@ export const executionRequests = controlPlaneModule({
         const { record } = requireExecution(plane, approval.attemptId);
         const isTheirs = mayReadApproval(plane, record, approval, caller);
         return answerable(caller, tenantId, isTheirs ? approval : observedApproval(approval));
+      },
+      listExecutionApprovalFilesV1: (caller, tenantId, id) => {
+        const approval = requireApproval(plane, id);
+        const { record } = requireVisible(plane, caller, tenantId, approval.attemptId);
+        if (!mayReadApproval(plane, record, approval, caller))
+          throw new ApiError(403, "EXECUTION_APPROVAL_ACCESS_DENIED");
+        return stepFilesFor(plane, approval, caller.actorId);
       },
       approveExecutionV1: (caller, tenantId, id) =>
         decide(caller, tenantId, id, { status: "APPROVED", scope: "ONCE" }),

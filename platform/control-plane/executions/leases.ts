@@ -38,6 +38,7 @@ import {
   type Execution,
   type Lease,
 } from "./store.ts";
+import { withheldSteps } from "./withheldSteps.ts";
 import { endLease, endModelWait, fail, finish, recoverLostLease, requeue } from "./transitions.ts";
 
 /** The queue's side of the runner protocol. Each function runs inside the caller's transaction. */
@@ -144,6 +145,7 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
     timeoutMs: control.timeoutMs,
     isUnwatched,
     hasStepRules: hasStepRules(plane, record.workspaceId),
+    takesStepFiles: true,
     answers: listHumanRequests(plane, record.id).flatMap(
       ({ prompt: asked, response, userText: typed = "" }) =>
         response === undefined ? [] : [{ prompt: asked, response, userText: typed }],
@@ -205,10 +207,15 @@ export function start(plane: ControlPlane, execution: Execution, { provider, mod
 function conclude(plane: ControlPlane, execution: Execution, outcome: LeaseOutcome): void {
   const { record, control } = execution;
   switch (outcome.type) {
-    case "SUCCEEDED":
-      record.resultSummary = outcome.response.slice(0, RESULT_SUMMARY_LENGTH).toWellFormed();
-      appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content: outcome.response }]);
+    case "SUCCEEDED": {
+      // Flows take the answer as it is.
+      const isTask = record.workItemId !== null && !record.orchestrationChild;
+      const withheld = isTask ? withheldSteps(plane, execution) : "";
+      const response = [outcome.response, withheld].filter(Boolean).join("\n\n");
+      record.resultSummary = response.slice(0, RESULT_SUMMARY_LENGTH).toWellFormed();
+      appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content: response }]);
       return finish(plane, execution, "SUCCEEDED");
+    }
     case "FAILED":
       return fail(plane, execution, outcome.code, { detail: outcome.detail });
     case "ASKED":

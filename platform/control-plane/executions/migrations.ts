@@ -71,4 +71,29 @@ export const executionMigrations = {
         json_remove(envelope, '$.payload.messages', '$.payload.progressSummary'), '$.eventType', 'EXECUTION_LOG_CHANGED')
       WHERE target_user_id IS NULL AND envelope ->> 'aggregateType' = 'execution'
         AND envelope ->> 'eventType' IN ('EXECUTION_MESSAGES_APPENDED', 'EXECUTION_PROGRESS_REPORTED', 'EXECUTION_MODEL_WAIT_CHANGED')`,
+  "create-step-files": `
+    CREATE TABLE step_texts (
+      id INTEGER PRIMARY KEY,
+      sha256 TEXT NOT NULL,
+      is_run INTEGER NOT NULL,
+      text TEXT NOT NULL,
+      UNIQUE (sha256, is_run)
+    ) STRICT;
+    CREATE TABLE step_files (
+      approval_id TEXT NOT NULL REFERENCES execution_approvals (id) ON DELETE CASCADE,
+      name TEXT NOT NULL,
+      text_id INTEGER REFERENCES step_texts (id),
+      size INTEGER,
+      known_id INTEGER REFERENCES step_texts (id),
+      allowed_by TEXT,
+      PRIMARY KEY (approval_id, name)
+    ) STRICT;
+    CREATE INDEX step_files_of_text ON step_files (text_id);
+    CREATE INDEX step_files_of_known ON step_files (known_id) WHERE known_id IS NOT NULL;
+    CREATE INDEX allowed_step_files ON step_files (allowed_by, name) WHERE allowed_by IS NOT NULL;
+    CREATE TRIGGER delete_step_texts AFTER DELETE ON step_files BEGIN
+      DELETE FROM step_texts WHERE id IN (OLD.text_id, OLD.known_id)
+        AND NOT EXISTS (SELECT 1 FROM step_files WHERE text_id = step_texts.id)
+        AND NOT EXISTS (SELECT 1 FROM step_files WHERE known_id = step_texts.id);
+    END`,
 };

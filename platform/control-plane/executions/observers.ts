@@ -14,7 +14,7 @@ import { findMembership } from "../workspaces/membership.ts";
  * they work: others get what was said and planned, and the kind of each step.
  */
 
-const WITHOUT_DETAILS = { target: "", settings: undefined } as const;
+const WITHOUT_DETAILS = { target: "", settings: undefined, files: undefined } as const;
 
 type Content = Pick<ExecutionMessage, "content">;
 

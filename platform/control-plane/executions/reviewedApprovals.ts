@@ -5,8 +5,9 @@ import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { displayNameOf } from "./access.ts";
-import { decideApproval, requireApproval, reviewableText } from "./approvals.ts";
+import { decideApproval, measuredText, requireApproval, reviewableStep } from "./approvals.ts";
 import type { ReviewedApprovals } from "./services.ts";
+import { noteAllowedFiles, stepFilesFor } from "./stepFiles.ts";
 import { recordOf, requireExecution } from "./store.ts";
 
 const MAX_NAMES_LENGTH = 400;
@@ -23,7 +24,7 @@ function viewOf(plane: ControlPlane, approval: ApprovalRecord): GovernanceApprov
   const { workerName, requesterId } = requireExecution(plane, approval.attemptId).record;
   const requester = displayNameOf(plane, approval.workspaceId, requesterId);
   const who = toPlainText(`${workerName} (${requester})`).replace(/\s+/g, " ").slice(0, MAX_NAMES_LENGTH);
-  const { approvalId, attemptId, action, target, status, reason, resolvedAt } = approval;
+  const { approvalId, attemptId, action, target, files = [], status, reason, resolvedAt } = approval;
   return {
     id: approvalId,
     runId: attemptId,
@@ -31,9 +32,9 @@ function viewOf(plane: ControlPlane, approval: ApprovalRecord): GovernanceApprov
     resourceType: "tool",
     resourceId: action,
     payloadDigest: createHash("sha256")
-      .update(JSON.stringify([action, target]))
+      .update(JSON.stringify([action, target, ...files]))
       .digest("hex"),
-    sideEffects: `${who.toWellFormed()}: ${reviewableText(target) ?? action}`,
+    sideEffects: `${who.toWellFormed()}: ${reviewableStep(approval) ?? action}`,
     state: STATES[status],
     ...(reason !== undefined && { evidence: reason }),
     expiresAt: approval.expiresAt,
@@ -65,15 +66,22 @@ export const createReviewedApprovals = (plane: ControlPlane): ReviewedApprovals 
       viewOf(plane, recordOf<ApprovalRecord>(row)),
     ),
 
+  read: ({ workspaceId, actorId }, approvalId) => {
+    const approval = requireReviewed(plane, workspaceId, approvalId);
+    const { action, target, settings } = approval;
+    return { action, target, settings, files: stepFilesFor(plane, approval, actorId) };
+  },
+
   decide: (reviewer, approvalIds, status, reason) =>
     plane.transaction(() => {
       const { workspaceId, actorId } = reviewer;
       const name = displayNameOf(plane, workspaceId, actorId);
       for (const approvalId of new Set(approvalIds)) {
-        const { attemptId, action, target } = requireReviewed(plane, workspaceId, approvalId);
+        const { attemptId, action, target, files } = requireReviewed(plane, workspaceId, approvalId);
         const execution = requireExecution(plane, attemptId);
         if (execution.record.requesterId === actorId)
           throw new ApiError(403, "GOVERNANCE_APPROVAL_SELF_REVIEW");
+        if (status === "APPROVED") noteAllowedFiles(plane, approvalId, actorId);
         decideApproval(plane, execution, {
           status,
           reviewer: name,
@@ -90,7 +98,7 @@ export const createReviewedApprovals = (plane: ControlPlane): ReviewedApprovals 
           targetDisplayName: execution.record.workerName,
           runId: attemptId,
           approvalId,
-          payload: { step: action, effect: target },
+          payload: { step: action, effect: measuredText({ target, files }) },
           evidence: { reason },
         });
       }

@@ -1,3 +1,4 @@
+import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type {
@@ -169,6 +170,8 @@ export const modelWaitObservers = serviceKey<(execution: ExecutionRecord) => voi
 export interface ReviewedApprovals {
   /** The pending ones of the workspace, those that end first at the beginning. */
   list(workspaceId: string, limit: number): GovernanceApproval[];
+  /** What a pending one allows, with all that is in the files that it uses. */
+  read(reviewer: WorkspaceCaller, approvalId: string): ApprovalStep;
   /** Decides all of them, or throws and decides none. Returns the first. */
   decide(
     reviewer: WorkspaceCaller,

@@ -1,11 +1,13 @@
 import {
   MAX_MESSAGE_LENGTH,
   MAX_SETTINGS,
+  MAX_STEP_FILES_LENGTH,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { OWN_LOGINS_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { OWN_LOGINS_DENIED, OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
+import { textForRules } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import type { StepText } from "@corvane/client-sdk/toolCalls/stepText.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
@@ -20,7 +22,7 @@ import type { AgentProcess, AgentProcesses } from "./agentProcess.ts";
 import type { ExecutionFolder } from "./folder.ts";
 import { callTaskKelt, isKeltWrite, KELT_METHOD, KELT_WRITE_TOOL } from "./kelt.ts";
 import type { Lease } from "./lease.ts";
-import { permissionText } from "./permissionText.ts";
+import { permissionText, shownWithin } from "./permissionText.ts";
 import { promptFor } from "./prompt.ts";
 import { Transcript } from "./transcript.ts";
 
@@ -128,12 +130,23 @@ export class AgentTurn implements Peer {
     return this.#ask(action, permissionText(action, toolCall, this.#assignment.locale), isCheck);
   }
 
-  async #ask(action: string, { target, settings }: StepText, isCheck = false): Promise<StepVerdict> {
+  async #ask(action: string, step: StepText, isCheck = false): Promise<StepVerdict> {
+    const { settings } = step;
+    const takesFiles = this.#assignment.takesStepFiles === true;
+    const target = takesFiles ? step.target : textForRules(step.target, step.files);
+    const files = takesFiles ? shownWithin(MAX_STEP_FILES_LENGTH, step.files) : [];
     // No rule could be applied to all of it.
-    if (target.length > MAX_MESSAGE_LENGTH)
+    const isCut = this.#lease.hasStepRules && files.some((file, index) => file !== step.files[index]);
+    if (isCut || target.length > MAX_MESSAGE_LENGTH)
       return { isAllowed: false, reason: "This step is too long to be checked. It takes smaller steps." };
     const { status, reviewer, reason } = await this.#lease.requestApproval(
-      { action, target, ...(settings.length > 0 && { settings: settings.slice(0, MAX_SETTINGS) }), isCheck },
+      {
+        action,
+        target,
+        ...(settings.length > 0 && { settings: settings.slice(0, MAX_SETTINGS) }),
+        ...(files.length > 0 && { files }),
+        isCheck,
+      },
       this.#signal,
     );
     const isAllowed = status === "APPROVED";
@@ -152,7 +165,7 @@ export class AgentTurn implements Peer {
   /** Its requester decides once for the whole run. */
   async #requireOwnLogins(): Promise<object> {
     if (!this.#assignment.asksForLogins) return {};
-    this.#ownLogins ??= this.#ask(OWN_LOGINS_ACTION, { target: OWN_LOGINS_ACTION, settings: [] });
+    this.#ownLogins ??= this.#ask(OWN_LOGINS_ACTION, { target: OWN_LOGINS_ACTION, settings: [], files: [] });
     const { isAllowed, reason } = await this.#ownLogins;
     if (isAllowed) return {};
     throw new RequestFailure(INTERNAL_ERROR, "TOOL_PERMISSION_DENIED", {
@@ -163,7 +176,11 @@ export class AgentTurn implements Peer {
   async #callKelt(params: ValueRecord): Promise<unknown> {
     await this.#requireOwnLogins();
     const approve = async (request: string) => {
-      const { isAllowed, reason } = await this.#ask(KELT_WRITE_TOOL, { target: request, settings: [] });
+      const { isAllowed, reason } = await this.#ask(KELT_WRITE_TOOL, {
+        target: request,
+        settings: [],
+        files: [],
+      });
       if (reason !== undefined) throw new RequestFailure(INTERNAL_ERROR, reason);
       return isAllowed;
     };

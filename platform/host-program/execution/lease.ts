@@ -98,7 +98,10 @@ export class Lease {
     this.#schedule();
   }
 
-  async requestApproval(step: Pick<Approval, "action" | "target" | "isCheck">, signal: AbortSignal) {
+  async requestApproval(
+    step: Pick<Approval, "action" | "target" | "settings" | "files" | "isCheck">,
+    signal: AbortSignal,
+  ) {
     const approvalId = randomUUID();
     await this.#flush({ approval: { approvalId, ...step } });
     while (this.#directives.approval?.approvalId !== approvalId)

@@ -1,5 +1,7 @@
+import { createHash } from "node:crypto";
+import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { stepText, type StepText } from "@corvane/client-sdk/toolCalls/stepText.ts";
-import { isOneOf, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchToolKinds } from "@corvane/client-sdk/workbench/history.ts";
 import type { Locale, Translate } from "@corvane/localization";
 import { formatMessage, type MessageValues } from "@corvane/localization/messageFormat.ts";
@@ -23,4 +25,20 @@ export function permissionText(
   const kind = isOneOf(given, workbenchToolKinds) ? given : "other";
   const call = { id: String(toolCallId), name, title: String(title), kind, input };
   return stepText(call, t, locale);
+}
+
+/** Of what doesn't fit, only the size is shown. */
+export function shownWithin(length: number, files: readonly StepFile[]): StepFile[] {
+  let left = length;
+  return files.map((file) => {
+    const { name, content, known = "" } = file;
+    if (!isString(content)) return file;
+    left -= content.length + known.length;
+    if (left >= 0) return file;
+    return {
+      name,
+      content: Buffer.byteLength(content),
+      sha256: createHash("sha256").update(content).digest("hex"),
+    };
+  });
 }

@@ -3,6 +3,7 @@ import type { Locale, Translate } from "@corvane/localization";
 import type { GovernanceApproval } from "../governance/approvals.ts";
 import type { ActionCard, ActionEntry } from "../toolCalls/actionCard.ts";
 import { readToolProtocol, type ToolCallHeader } from "../toolCalls/names.ts";
+import { stepFileEntry, type StepFile } from "../toolCalls/stepFiles.ts";
 import type { StepSetting } from "../toolCalls/stepText.ts";
 import { toolCallCard } from "../toolCalls/toolCallCard.ts";
 import { isRecord, isString, parseJson, valueAt } from "../validation/values.ts";
@@ -14,6 +15,8 @@ export interface ApprovalStep {
   readonly action: string;
   readonly target: string;
   readonly settings?: readonly StepSetting[] | undefined;
+  /** What is in the files that it uses, once that has been loaded. */
+  readonly files?: readonly StepFile[] | undefined;
   readonly reason?: string | undefined;
 }
 
@@ -45,7 +48,11 @@ function entriesOf({ action, target }: ApprovalStep, t: Translate, locale: Local
 export function approvalCard(request: ApprovalStep, t: Translate, locale: Locale): ActionCard {
   if (request.action === OWN_LOGINS_ACTION)
     return { question: t("executionStatus.ownLogins"), act: t("work.approval.allowForRun"), entries: [] };
-  if (request.target !== "") return wholeCard(request, t, locale);
+  if (request.target !== "") {
+    const card = wholeCard(request, t, locale);
+    const files = request.files?.map((file) => stepFileEntry(file, t, locale)) ?? [];
+    return { ...card, entries: [...card.entries, ...files] };
+  }
   const title = executionToolLabel(toToolCall({ seq: 0, tool: request.action, content: "" }), t);
   return { question: t("toolPermission.ask", { title }), act: title, entries: [] };
 }
@@ -72,14 +79,23 @@ function wholeCard(request: ApprovalStep, t: Translate, locale: Locale): ActionC
   };
 }
 
-/** The same for an administrator, who gets it on one line after the agent's and its requester's names. */
+/** Whether more than an administrator's line belongs to the step. */
+export const namesFiles = ({ sideEffects }: Pick<GovernanceApproval, "sideEffects">): boolean =>
+  /\(SHA-256 [0-9a-f]+\)$/.test(sideEffects);
+
+/**
+ * The same for an administrator, who gets it on one line after the agent's and its requester's names. What is in its
+ * files comes with the whole `step`.
+ */
 export function reviewedApprovalCard(
   { resourceId, sideEffects }: Pick<GovernanceApproval, "resourceId" | "sideEffects">,
   t: Translate,
   locale: Locale,
+  step?: ApprovalStep,
 ): ActionCard {
-  const [, who, step = sideEffects] = /^(.*?\)): (.*)$/.exec(sideEffects) ?? [];
-  const card = approvalCard({ action: resourceId, target: step.replaceAll(" ⏎ ", "\n") }, t, locale);
+  const [, who, line = sideEffects] = /^(.*?\)): (.*)$/.exec(sideEffects) ?? [];
+  const given = step ?? { action: resourceId, target: line.replaceAll(" ⏎ ", "\n") };
+  const card = approvalCard(given, t, locale);
   return { ...card, context: [...(who === undefined ? [] : [who]), ...(card.context ?? [])] };
 }
 

@@ -13,7 +13,12 @@ import {
   type ValueRecord,
 } from "../validation/values.ts";
 import type { StepSetting } from "../toolCalls/stepText.ts";
-import { EXECUTION_MESSAGE_KINDS, type ExecutionMessage, type ExecutionMessageKind } from "./records.ts";
+import {
+  EXECUTION_MESSAGE_KINDS,
+  type ExecutionMessage,
+  type ExecutionMessageKind,
+  type FileVersion,
+} from "./records.ts";
 
 const MAX_BATCH_LENGTH = 100;
 
@@ -73,11 +78,15 @@ const readSettings = (settings: unknown): StepSetting[] =>
     isString(label) && isString(value) ? { label, value } : [],
   );
 
-export function readApprovalRequestMessage(message: Structured) {
-  const { approvalId, viewerCanRespond, reviewedBy, action, target, settings, reason, expiresAt } = fieldsOf(
-    message,
-    "APPROVAL_REQUEST",
+const readVersions = (files: unknown): FileVersion[] =>
+  recordsIn(files).flatMap(({ name, sha256 }) =>
+    isString(name) && isString(sha256) ? { name, sha256 } : [],
   );
+
+export function readApprovalRequestMessage(message: Structured) {
+  const fields = fieldsOf(message, "APPROVAL_REQUEST");
+  const { approvalId, viewerCanRespond, reviewedBy, action, target, settings, reason, expiresAt } = fields;
+  const versions = readVersions(fields["files"]);
   if (!isId(approvalId) || !isString(action) || !isString(target)) return undefined;
   return present({
     approvalId,
@@ -86,6 +95,7 @@ export function readApprovalRequestMessage(message: Structured) {
     action,
     target,
     settings: settings === undefined ? undefined : readSettings(settings),
+    versions: versions.length > 0 ? versions : undefined,
     reason: optionalString(reason),
     expiresAt: optionalString(expiresAt),
   });

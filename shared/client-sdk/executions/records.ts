@@ -54,7 +54,7 @@ export const FILE_DELIVERY = "attachment_upload";
  * - TOOL_CALL: the tool's input
  * - TOOL_RESULT: `{status: "completed" | "failed", text}` and the tool's own output; for `FILE_DELIVERY` a sentence
  *   with the file's `attachment://` link instead
- * - APPROVAL_REQUEST: `{approvalId, action, target, settings?, expiresAt}`, and `viewerCanRespond: false` when listed
+ * - APPROVAL_REQUEST: `{approvalId, action, target, settings?, files?, expiresAt}`, and `viewerCanRespond: false` when listed
  *   for anybody but the requester; `reviewedBy: "ADMINISTRATOR"` where a rule leaves it to one
  * - APPROVAL_RESOLVED: `{approvalId, status, reviewer?, reason?}`
  * - HUMAN_REQUEST: `{requestId, kind, prompt, questions}`
@@ -214,6 +214,11 @@ export interface HumanRequestDraft {
 
 export type ApprovalStatus = "PENDING" | "APPROVED" | "DENIED" | "EXPIRED" | "REVISION_REQUESTED";
 
+export interface FileVersion {
+  readonly name: string;
+  readonly sha256: string;
+}
+
 export interface ApprovalRecord {
   readonly approvalId: string;
   readonly attemptId: string;
@@ -225,6 +230,8 @@ export interface ApprovalRecord {
   readonly target: string;
   /** How a command runs, such as for how long it is waited for. */
   readonly settings?: readonly StepSetting[] | undefined;
+  /** The versions of the files that it uses, which are a part of it. What is in them is loaded by itself. */
+  readonly files?: readonly FileVersion[] | undefined;
   readonly status: ApprovalStatus;
   readonly scope?: "ONCE" | "TASK";
   /** The display name of who decided. */

@@ -1,12 +1,6 @@
 import { visibleText } from "../text/visibleText.ts";
 import type { DiffLine } from "./fileChanges.ts";
 
-/** Under this key a call that asks has what is in the files that it names. No tool's own field is called so. */
-export const NAMED_CONTENTS = "corvane/contents";
-
-/** What is in a file: its text, what has changed in it, or its size if that can't be shown. */
-export type NamedContent = string | number | { readonly old: string; readonly new: string };
-
 /** One part of what happens after a yes, whole. */
 export type ActionEntry =
   | { readonly kind: "command"; readonly text: string }

@@ -20,10 +20,10 @@ const mark = (change: DiffLine["change"], lines: readonly string[]) =>
   lines.map((text) => ({ change, text }));
 
 /** By longest common subsequence. */
-function diffMiddle(before: readonly string[], after: readonly string[]): DiffLine[] {
+function diffMiddle(before: readonly string[], after: readonly string[], maxComparisons: number): DiffLine[] {
   const lines: DiffLine[] = [];
   let [row, column] = [0, 0];
-  if (before.length * after.length <= MAX_COMPARISONS) {
+  if (before.length * after.length <= maxComparisons) {
     const width = after.length + 1;
     const table = new Uint16Array((before.length + 1) * width);
     const common = (i: number, j: number) => table[i * width + j] ?? 0;
@@ -48,7 +48,7 @@ function diffMiddle(before: readonly string[], after: readonly string[]): DiffLi
   return lines.concat(mark("removed", before.slice(row)), mark("added", after.slice(column)));
 }
 
-export function diffLines(oldText: string, newText: string): DiffLine[] {
+export function diffLines(oldText: string, newText: string, maxComparisons = MAX_COMPARISONS): DiffLine[] {
   const [before, after] = [splitLines(oldText), splitLines(newText)];
   const shorter = Math.min(before.length, after.length);
   let head = 0;
@@ -56,7 +56,11 @@ export function diffLines(oldText: string, newText: string): DiffLine[] {
   let tail = 0;
   while (head + tail < shorter && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1;
   return mark("kept", before.slice(0, head)).concat(
-    diffMiddle(before.slice(head, before.length - tail), after.slice(head, after.length - tail)),
+    diffMiddle(
+      before.slice(head, before.length - tail),
+      after.slice(head, after.length - tail),
+      maxComparisons,
+    ),
     mark("kept", after.slice(after.length - tail)),
   );
 }

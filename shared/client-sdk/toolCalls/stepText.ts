@@ -1,6 +1,8 @@
 import type { Locale, Translate } from "@corvane/localization";
-import { actionCardText, actionEntriesText, type ActionCard, type ActionEntry } from "./actionCard.ts";
+import { readJsonRecord } from "../text/embeddedJson.ts";
+import { actionCardText, actionEntriesText, type ActionEntry } from "./actionCard.ts";
 import type { ToolCallHeader } from "./names.ts";
+import { NAMED_CONTENTS, readStepFiles, type StepFile } from "./stepFiles.ts";
 import { toolCallCard } from "./toolCallCard.ts";
 
 /** How a command runs, such as for how long it is waited for. */
@@ -12,23 +14,27 @@ export interface StepSetting {
 export interface StepText {
   readonly target: string;
   readonly settings: readonly StepSetting[];
+  readonly files: readonly StepFile[];
 }
 
 const isSetting = (entry: ActionEntry): entry is ActionEntry & { readonly kind: "field" } =>
   entry.kind === "field";
 
 /**
- * All that a step will do, for rules and for those who get no card of its own. A command stands alone, as it will be
- * run: what it says belongs to it, and its settings come beside it.
+ * What a step will do, for those who get no card of its own. A command stands alone, as it will be run: what it says
+ * belongs to it, its settings come beside it, and so do the files that any step uses.
  */
 export function stepText(call: ToolCallHeader, t: Translate, locale: Locale): StepText {
-  const card: ActionCard = toolCallCard(call, t, locale);
+  const { [NAMED_CONTENTS]: contents, ...input } = readJsonRecord(call.input) ?? {};
+  const files = readStepFiles(contents);
+  const card = toolCallCard(contents === undefined ? call : { ...call, input }, t, locale);
   // The step's action says that it is a command.
-  if (call.kind !== "execute") return { target: actionCardText(card), settings: [] };
+  if (call.kind !== "execute") return { target: actionCardText(card), settings: [], files };
   const { entries } = card;
   if (!entries.some(({ kind }) => kind === "command"))
-    return { target: actionEntriesText(entries), settings: [] };
+    return { target: actionEntriesText(entries), settings: [], files };
   return {
+    files,
     target: actionEntriesText(entries.filter((entry) => !isSetting(entry))),
     settings: entries.filter(isSetting).map(({ label, value }) => ({ label, value })),
   };

@@ -8,11 +8,12 @@ import { scheduleText } from "../schedules/scheduleText.ts";
 import { readJsonRecord } from "../text/embeddedJson.ts";
 import { escapePattern } from "../text/patterns.ts";
 import { visibleText } from "../text/visibleText.ts";
-import { isOneOf, isRecord, isString, isTextList, valueAt, type ValueRecord } from "../validation/values.ts";
-import { NAMED_CONTENTS, type ActionCard, type ActionEntry } from "./actionCard.ts";
-import { changedFields, diffLines, toolCallDiff } from "./fileChanges.ts";
+import { isOneOf, isRecord, isString, isTextList, type ValueRecord } from "../validation/values.ts";
+import type { ActionCard, ActionEntry } from "./actionCard.ts";
+import { changedFields, toolCallDiff } from "./fileChanges.ts";
 import { readToolProtocol, type ToolCallHeader } from "./names.ts";
 import { shellCommandText } from "./shellCommands.ts";
+import { NAMED_CONTENTS, readStepFiles, stepFileEntry } from "./stepFiles.ts";
 
 /** A longer title is no name of an act, but what somebody has written. */
 const MAX_TITLE_LENGTH = 200;
@@ -143,30 +144,17 @@ function namedValues(label: string, value: unknown, t: Translate): ActionEntry[]
 const quoted = (word: string): string =>
   /^[\w@%+=:,./-]+$/.test(word) ? word : `"${word.replace(/["\\]/g, "\\$&")}"`;
 
-/** What the agent has read for this card, by its name; of what can't be shown, only the size. */
-const contentEntries = (contents: ValueRecord, t: Translate, locale: Locale): ActionEntry[] =>
-  Object.entries(contents).map(([name, content]) => {
-    const [before, after] = [valueAt(content, "old"), valueAt(content, "new")];
-    if (isString(before) && isString(after))
-      return { kind: "changes", name, lines: diffLines(before, after) };
-    const text = isString(content)
-      ? content
-      : t("toolPermission.notShown", { size: createFormatter(locale).bytes(Number(content)) });
-    return { kind: "content", name, text };
-  });
-
 /** All that a tool call does, in the words of who must allow it. */
 export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale): ActionCard {
   const { protocolName, connectionName } = readToolProtocol(call);
   const isOwn = connectionName === undefined;
   const tool = isOwn ? OWN_TOOLS.get(protocolName) : undefined;
-  const fields: ValueRecord = readJsonRecord(call.input) ?? {};
+  const { [NAMED_CONTENTS]: contents, ...fields }: ValueRecord = readJsonRecord(call.input) ?? {};
   const command = call.kind === "execute" ? shellCommandText(call) : "";
   const worded = question(call, fields, command, t, locale);
   const asked = isName(worded) ? worded : t("toolPermission.ask.step");
 
   function entriesOf(name: string, value: unknown): ActionEntry[] {
-    if (name === NAMED_CONTENTS && isRecord(value)) return contentEntries(value, t, locale);
     const text = valueText(value, t);
     if (isOwn && isString(value)) {
       if (name === "command") return [{ kind: "command", text }];
@@ -204,6 +192,7 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   if (diff) entries.push({ kind: "changes", lines: diff });
   for (const [name, value] of Object.entries(fields))
     if (!shown.has(name) && value !== undefined) entries.push(...entriesOf(name, value));
+  entries.push(...readStepFiles(contents).map((file) => stepFileEntry(file, t, locale)));
   const named = tool?.said?.includes("action") ? ACTS_OF_ACTIONS.get(fields["action"]) : undefined;
   const act =
     named ?? tool?.act ?? (isOwn ? ACTS_OF_KINDS.get(call.kind) : undefined) ?? "toolPermission.act.allow";

@@ -1,3 +1,5 @@
+import { stepFileSchema } from "../executions/runnerProtocol.ts";
+import type { StepFile } from "../toolCalls/stepFiles.ts";
 import * as z from "zod/mini";
 import type { ControlPlaneClient } from "../controlPlane/client.ts";
 import { failureField } from "../errors/failures.ts";
@@ -162,6 +164,9 @@ const reexecutionSchema = z.lazy(() =>
 
 export const parseWorkItemApprovalDetails = (value: unknown) =>
   parse(approvalSchema, value, INVALID) as unknown as WorkItemApprovalDetails;
+
+export const parseApprovalFiles = (value: unknown): readonly StepFile[] =>
+  parse(list(stepFileSchema), value, INVALID);
 
 export const parseWorkItemHumanRequestDetails = (value: unknown) =>
   parse(humanRequestSchema, value, INVALID) as unknown as WorkItemHumanRequestDetails;

@@ -1,6 +1,9 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { approvalCard, approvalScopeLabel } from "@corvane/client-sdk/executions/approvalCard.ts";
+import type { FileVersion } from "@corvane/client-sdk/executions/records.ts";
 import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
+import type { StepSetting } from "@corvane/client-sdk/toolCalls/stepText.ts";
 import { useState } from "react";
 import * as z from "zod/mini";
 import { Button } from "../components/buttons/Button.tsx";
@@ -9,6 +12,7 @@ import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../data/drafts.ts";
 import { errorMessage } from "../data/errorMessage.ts";
+import { useQuery } from "../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { ActionCardFrame } from "../permissions/ActionCardFrame.tsx";
 
@@ -39,11 +43,16 @@ interface ExecutionApprovalCardProps {
     readonly approvalId: string;
     readonly action: string;
     readonly target: string;
+    readonly settings?: readonly StepSetting[] | undefined;
+    /** Of the files that it uses. */
+    readonly versions?: readonly FileVersion[] | undefined;
     readonly reason?: string | undefined;
     readonly expiresAt?: string | undefined;
     readonly viewerCanRespond?: boolean | undefined;
     readonly reviewedBy?: "ADMINISTRATOR" | undefined;
   };
+  /** What is in these files. */
+  readonly loadFiles: (approvalId: string) => Promise<readonly StepFile[]>;
   readonly approve?: ((approvalId: string, scope: Scope) => Promise<unknown>) | undefined;
   readonly deny?: ((approvalId: string, reason: string, mode?: "REVISION") => Promise<unknown>) | undefined;
   readonly reauthorizeApproval?: ((approvalId: string) => Promise<unknown>) | undefined;
@@ -55,14 +64,20 @@ export function ExecutionApprovalCard({
   draftKey,
   readers,
   request,
+  loadFiles,
   approve,
   deny,
   reauthorizeApproval,
   onResolved,
 }: ExecutionApprovalCardProps) {
   const [t, format, locale] = [useTranslate(), useFormat(), useLocale()];
-  const { approvalId, action, expiresAt, viewerCanRespond = true } = request;
-  const card = approvalCard(request, t, locale);
+  const { approvalId, action, versions, expiresAt, viewerCanRespond = true } = request;
+  const files = useQuery({
+    key: ["approvalFiles", approvalId],
+    enabled: versions !== undefined,
+    load: () => loadFiles(approvalId),
+  });
+  const card = approvalCard({ ...request, files: files.data }, t, locale);
   const waiting = request.reviewedBy
     ? "work.approval.waitingForAdministrator"
     : "work.approval.waitingForRequester";
@@ -173,6 +188,7 @@ export function ExecutionApprovalCard({
       slot="execution-approval"
       readers={readers}
       card={card}
+      coming={versions && files}
       origin={[
         expiresAt && !decided ? t("work.approval.expires", { time: format.time(expiresAt) }) : undefined,
       ]}

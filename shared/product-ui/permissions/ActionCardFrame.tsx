@@ -10,7 +10,9 @@ import { useId, useLayoutEffect, useMemo, useRef, type KeyboardEvent, type React
 import { Button } from "../components/buttons/Button.tsx";
 import { TextButton } from "../components/buttons/TextButton.tsx";
 import { cn } from "../components/cn.ts";
+import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { isolatedWords } from "../components/text/isolatedWords.tsx";
+import type { AsyncState } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { DiffStat } from "../transcript/activity/DiffView.tsx";
 import { ActionEntries } from "./ActionEntries.tsx";
@@ -37,6 +39,8 @@ export interface Answer {
 interface ActionCardFrameProps {
   readonly slot: string;
   readonly card: ActionCard;
+  /** What the card still waits for. Until it is there, nobody has read to the end. */
+  readonly coming?: AsyncState<unknown> | undefined;
   /** Who asks, and where. */
   readonly origin: readonly (string | undefined)[];
   /** People are told before they say yes. */
@@ -87,6 +91,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
   const {
     slot,
     card,
+    coming,
     origin,
     readers,
     aside,
@@ -193,7 +198,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
         )}
       </div>
       {attempts.length > 0 && <Attempts attempts={attempts} />}
-      {entries.length === 0 ? (
+      {entries.length === 0 && !coming ? (
         <div ref={end} className="-mt-2.5 h-px shrink-0" />
       ) : (
         <div
@@ -210,7 +215,11 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
           <AttemptsContext value={attempts}>
             <ActionEntries entries={entries} />
           </AttemptsContext>
-          <div ref={end} className="-mt-2 h-px" />
+          {coming && coming.data === undefined ? (
+            <AsyncView query={coming}>{() => undefined}</AsyncView>
+          ) : (
+            <div ref={end} className="-mt-2 h-px" />
+          )}
         </div>
       )}
       {children ?? (

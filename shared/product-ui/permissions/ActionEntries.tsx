@@ -12,6 +12,7 @@ import { useFileOpener } from "../preview/resourceScope.tsx";
 import { ChangedLines } from "./ChangedLines.tsx";
 import { FoldedText } from "./FoldedText.tsx";
 import { Marked } from "./Marked.tsx";
+import { STEP_FILE } from "./useReading.ts";
 
 type EntryOf<Kind extends ActionEntry["kind"]> = Extract<ActionEntry, { kind: Kind }>;
 
@@ -97,7 +98,7 @@ const Named = ({ name, children }: { readonly name: string | undefined; readonly
   name === undefined ? (
     children
   ) : (
-    <section>
+    <section data-slot={STEP_FILE}>
       <h3 className="mb-1 text-sm wrap-anywhere text-muted">{isolatedWords(visibleText(name))}</h3>
       {children}
     </section>

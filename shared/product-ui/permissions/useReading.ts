@@ -4,6 +4,9 @@ import { useCallback, useEffect, useRef, useState } from "react";
 const REST_MS = 500;
 const LINE_PX = 20;
 
+/** The slot of a file that a step uses. All of them stand behind what the step itself does. */
+export const STEP_FILE = "step-file";
+
 const canObserve = () => typeof IntersectionObserver !== "undefined";
 
 function scrollerOf(element: Element | null): Element | undefined {
@@ -24,6 +27,7 @@ export function useReading(subject = "") {
   const mark = useCallback((element: HTMLElement | null) => {
     if (element) setEnd(element);
   }, []);
+  const isInFiles = useRef(false);
   const [linesBelow, setLinesBelow] = useState(0);
   const [longest, setLongest] = useState({ subject, lines: 0 });
   const [seen, setSeen] = useState({ subject, isEndInView: false, isMeasured: false });
@@ -77,7 +81,11 @@ export function useReading(subject = "") {
     isRested,
     readOn: () => {
       const scroller = text.current ?? scrollerOf(end);
-      scroller?.scrollBy({ top: Math.max(LINE_PX, scroller.clientHeight - 2 * LINE_PX) });
+      const page = scroller ? Math.max(LINE_PX, scroller.clientHeight - 2 * LINE_PX) : 0;
+      // Who wants to read on in a long file scrolls; nobody has to click through it.
+      scroller?.scrollBy({ top: isInFiles.current ? scroller.scrollHeight : page });
+      const file = scroller?.querySelector(`[data-slot=${STEP_FILE}]`)?.getBoundingClientRect();
+      isInFiles.current = file !== undefined && file.top < (scroller?.getBoundingClientRect().bottom ?? 0);
       if (linesBelow <= 0) end?.scrollIntoView({ block: "nearest" });
     },
   };

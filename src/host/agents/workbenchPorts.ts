@@ -31,6 +31,7 @@ export function provideWorkbenchPorts(host: DesktopHost, service: Lazy<DesktopAg
       "continueMention",
       "rejoinMention",
       "decideMentionApproval",
+      "loadMentionApprovalFiles",
       "createEmployeeReplyGate",
       "prepareDigitalEmployeeContext",
       "readAssignedSkill",

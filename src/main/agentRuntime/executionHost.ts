@@ -163,6 +163,7 @@ export type AgentDelegateExecutor = Pick<
   | "continueMention"
   | "rejoinMention"
   | "decideMentionApproval"
+  | "loadMentionApprovalFiles"
   | "createEmployeeReplyGate"
   | "prepareDigitalEmployeeContext"
   | "readAssignedSkill"

@@ -6,6 +6,8 @@ import {
   type GovernanceApproval,
   type GovernanceIncident,
 } from "@corvane/client-sdk/governance/approvals.ts";
+import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
+import { reviewedStepSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { GOVERNANCE_RESPONSE_INVALID } from "@corvane/client-sdk/governance/auditRecords.ts";
 import { approvalSchema, incidentSchema } from "@corvane/client-sdk/governance/guardrailSchemas.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
@@ -19,6 +21,13 @@ export const listApprovals = async ({ api }: GovernanceContext): Promise<readonl
   parse(
     list(approvalSchema, MAX_LISTED_DECISIONS),
     await api.listPendingApprovalsV1({ limit: MAX_LISTED_DECISIONS }),
+    GOVERNANCE_RESPONSE_INVALID,
+  );
+
+export const loadReviewedStep = async ({ api }: GovernanceContext, id: string): Promise<ApprovalStep> =>
+  parse(
+    reviewedStepSchema,
+    await api.getReviewedStepV1(parse(normalizedUuid, id, GOVERNANCE_RESPONSE_INVALID)),
     GOVERNANCE_RESPONSE_INVALID,
   );
 

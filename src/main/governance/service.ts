@@ -25,6 +25,7 @@ export function createDesktopGovernanceService(client: ControlPlaneClient, ident
     listPolicies: inWorkspace(guardrails.loadPolicies),
     configurePolicy: inWorkspace(guardrails.configurePolicy),
     listApprovals: inWorkspace(approvals.listApprovals),
+    loadReviewedStep: inWorkspace(approvals.loadReviewedStep),
     resolveApproval: inWorkspace(approvals.resolveApproval),
     listIncidents: inWorkspace(approvals.listIncidents),
     changeIncident: inWorkspace(approvals.changeIncident),

@@ -6,6 +6,7 @@ import { executionRetryErrorCode } from "@corvane/client-sdk/workItems/errorCode
 import {
   loadWorkItemExecutionMessages,
   loadWorkItemExecutionsIfAvailable,
+  parseApprovalFiles,
   parseWorkItemApprovalDetails,
   parseWorkItemHumanRequestDetails,
   parseWorkItemHumanRequestDraft,
@@ -172,6 +173,11 @@ export const workItemApprovals = ({ client, context, executionOrigin }: WorkItem
   async loadExecutionApproval(workspaceId: string, approvalId: string) {
     const { tenantId, bearer } = await context(workspaceId, approvalId);
     return parseWorkItemApprovalDetails(await client.getExecutionApprovalV1(tenantId, approvalId, bearer));
+  },
+
+  async loadExecutionApprovalFiles(workspaceId: string, approvalId: string) {
+    const { tenantId, bearer } = await context(workspaceId, approvalId);
+    return parseApprovalFiles(await client.listExecutionApprovalFilesV1(tenantId, approvalId, bearer));
   },
 
   async reauthorizeExecutionApproval(workspaceId: string, approvalId: string) {

@@ -57,6 +57,7 @@ export function PendingInput({ messages, workItemId = "" }: PendingInputProps) {
         draftKey={`refusal:${actorId}:${workspaceId}:${approval.approvalId}`}
         readers={workItemId === "" ? "own" : "task"}
         request={approval}
+        loadFiles={workItems.loadExecutionApprovalFiles}
         approve={(...input) => decided(workItems.approveExecution(...input))}
         deny={(...input) => decided(workItems.denyExecution(...input))}
         reauthorizeApproval={workItems.reauthorizeExecutionApproval}

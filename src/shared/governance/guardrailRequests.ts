@@ -1,3 +1,4 @@
+import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
 import {
   MAX_LISTED_DECISIONS,
   type GovernanceApproval,
@@ -69,6 +70,8 @@ export const guardrailRequests = {
   ).returns<GuardrailPolicy>(),
 
   listApprovals: request(text("workspaceId")).returns<readonly GovernanceApproval[]>(),
+  /** All of a pending one, with what is in the files that it uses. */
+  loadReviewedStep: request(text("workspaceId"), text("approvalId")).returns<ApprovalStep>(),
   resolveApproval: request(
     text("workspaceId"),
     text("approvalId"),

@@ -1,3 +1,4 @@
+import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import type { ExecutionMessagePage } from "@corvane/client-sdk/executions/records.ts";
 import type {
   MentionRoster,
@@ -144,6 +145,7 @@ export const workItemsRequests = requestGroup("workItems", {
     resultsReviewed,
   ).returns<WorkItemRetryResult>(),
   loadExecutionApproval: request(...approval).returns<WorkItemApprovalDetails>(),
+  loadExecutionApprovalFiles: request(...approval).returns<readonly StepFile[]>(),
   reauthorizeExecutionApproval: request(...approval),
   approveExecution: request(
     ...approval,

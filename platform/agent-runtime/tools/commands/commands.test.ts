@@ -185,11 +185,11 @@ test("looking around starts no program and asks nobody; anything else asks", asy
   expect(runtime.requests).toEqual([]);
 });
 
-test("a script that a command names is shown before it runs, and runs as it was shown", async () => {
+test("a script that a command names is shown before it runs, then what has changed since, and runs as it was shown", async () => {
   const use = (command: string) => ({ tool: "run_command", input: { command } });
   const asked: string[] = [];
   const { cwd, prompt, toolResults } = await startConversation(
-    [[use("cd docs && sh notes.txt x"), use("sh -c 'sh docs/notes.txt'")], "Done."],
+    [use("cd docs && sh notes.txt x"), use("sh -c 'sh docs/notes.txt'"), use("sh docs/notes.txt"), "Done."],
     {
       async answer(_method, params) {
         asked.push(askedText(params));
@@ -201,8 +201,16 @@ test("a script that a command names is shown before it runs, and runs as it was 
   await mkdir(path.join(cwd, "docs"));
   await writeFile(path.join(cwd, "docs/notes.txt"), "echo seen");
   await prompt("Run it");
-  expect(asked).toEqual([expect.stringContaining("echo seen"), expect.stringContaining("echo seen")]);
-  expect(toolResults()).toEqual(["seen\n", expect.stringContaining("has changed since the user was asked")]);
+  expect(asked).toEqual([
+    expect.stringContaining("docs/notes.txt:\necho seen"),
+    expect.stringContaining("docs/notes.txt:\n  echo seen"),
+    expect.stringContaining("docs/notes.txt:\n- echo seen\n+ echo other"),
+  ]);
+  expect(toolResults()).toEqual([
+    "seen\n",
+    expect.stringContaining("has changed since the user was asked"),
+    "other\n",
+  ]);
 });
 
 test("of what tells npm and make what to run, the card shows what the agent has changed", async () => {
@@ -240,7 +248,7 @@ test("of what tells npm and make what to run, the card shows what the agent has 
     [],
     ["app/package.json:", "  {", '- "test": "vitest"', '+ "test": "sh x"', "  }"],
     ["Makefile:", "  all:", "  \techo one", "+ \techo more"],
-    ["tasks:", "all:", "Makefile:", "  all:", "  \techo one", "+ \techo more"],
+    ["tasks:", "all:", "Makefile:", "  all:", "  \techo one", "  \techo more"],
   ]);
 });
 

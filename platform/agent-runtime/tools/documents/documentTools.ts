@@ -2,7 +2,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { PageImages } from "@corvane/client-sdk/documents/viewerPages.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
-import { shownText } from "../files/namedFile.ts";
+import { showContents, shownText } from "../files/namedFile.ts";
 import { openFile } from "../files/openFile.ts";
 import { requireVision, showPictures } from "../files/pictures.ts";
 import { authorizePath, changedFile, openedFile, previewOf, type Place } from "../files/places.ts";
@@ -121,7 +121,7 @@ export const exportPdf = defineTool({
       throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
     const page = await authorizePath(context, source, "read", "read");
     const html = await readPlace(page, MAX_HTML_BYTES);
-    context.permits.show(async () => ({ contents: { [page.name]: shownText(html, context) } }));
+    await showContents(context, async () => new Map([[page.name, shownText(html, context)]]));
     const place = await authorizePath(context, given, "change", "write");
     const response = await callBroker("PRINT", html, context.signal);
     const pdf = new Uint8Array(await response.arrayBuffer());

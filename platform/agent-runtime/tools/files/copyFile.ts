@@ -1,9 +1,10 @@
 import { stat } from "node:fs/promises";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { text } from "../input.ts";
 import { openFile } from "./openFile.ts";
 import { followLinks, isWithin } from "./paths.ts";
-import { readNamed, shownText, type NamedFile } from "./namedFile.ts";
+import { readNamed, showContents, shownText, type NamedFile } from "./namedFile.ts";
 import { authorizePath, changedFile, isRunThere, previewOf, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
@@ -33,16 +34,16 @@ export const copyFile = defineTool({
   },
   title: ({ path: name }, translate) => translate("write", { name }),
   async run({ source: from, path: given }, context) {
-    const { turn, permits } = context;
+    const { turn } = context;
     const source = await authorizePath(context, from, "read", "read");
     await using file = await openFile(source.path, source.name);
     let read: Promise<NamedFile> | undefined;
     const shown = async () => {
-      const { bytes, size } = await (read ??= readNamed(file, context.signal));
-      return bytes ? shownText(bytes, context) : size;
+      const { bytes, size, sha256 } = await (read ??= readNamed(file, context.signal));
+      return bytes ? shownText(bytes, context) : { size, sha256 };
     };
-    permits.show(async () => ({ contents: { [source.name]: await shown() } }));
-    if ((await isRunThere(context, given)) && typeof (await shown()) === "number") {
+    await showContents(context, async () => new Map([[source.name, await shown()]]));
+    if ((await isRunThere(context, given)) && !isString(await shown())) {
       throw new ToolFailure(
         "TOOL_PATH_PROTECTED",
         `Programs run what is there, and the user can't be shown what is in ${source.name}. Tell them to copy it themselves.`,

@@ -1,11 +1,12 @@
-import { createHash } from "node:crypto";
+import { createHash, hash } from "node:crypto";
 import type { ReadStream } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
-import type { NamedContent } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import type { NamedContent, UnshownContent } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { documentTextOf, isDocument } from "../documents/documentJobs.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { ToolFailure, type ToolContext } from "../tool.ts";
+import { allowedText, keepAllowedText } from "./allowedFiles.ts";
 import { openFile } from "./openFile.ts";
 import { authorizePath, isFileHere, type Place } from "./places.ts";
 import type { Originals } from "./recipes.ts";
@@ -13,27 +14,50 @@ import type { Originals } from "./recipes.ts";
 const MAX_KEPT_BYTES = 32 << 20;
 const MAX_SHOWN_CHARACTERS = 1 << 20;
 
-/** A file's text, or its size if that can't be shown. */
-type Shown = string | number;
+/** A file's text, unless that can't be shown. */
+export type Shown = string | UnshownContent;
 
-/** What a card shows of the files, by their names. Of recipes that agents have written into, it is what has changed. */
-export function namedContents(
-  files: Iterable<readonly [name: string, shown: Shown]>,
-  recipes: Originals,
-): Record<string, NamedContent> {
-  const contents: Record<string, NamedContent> = {};
-  for (const [name, shown] of files) {
-    const old = recipes.get(name);
-    if (old !== shown) contents[name] = old === undefined || !isString(shown) ? shown : { old, new: shown };
-  }
-  return contents;
+/**
+ * Shows what is in the files that a step uses, and of what the user has allowed in this conversation only the changes
+ * since. So it goes for recipes that agents have written into; others stay off the card.
+ */
+export async function showContents(
+  { permits, turn: { session } }: ToolContext,
+  read: () => Promise<ReadonlyMap<string, Shown>>,
+  recipes?: Originals,
+): Promise<void> {
+  // In the background the control plane knows who decides, and what they have read.
+  const { isBackground } = session.settings;
+  const contentsOf = async (files: ReadonlyMap<string, Shown>) => {
+    const contents: Record<string, NamedContent> = {};
+    for (const [name, shown] of files) {
+      const original = recipes?.get(name);
+      if (original === shown) continue;
+      const old = (isBackground ? undefined : await allowedText(session, name)) ?? original;
+      contents[name] = old === undefined || !isString(shown) ? shown : { old, new: shown };
+    }
+    return contents;
+  };
+  // Which recipes have changed decides whether there is anything to show.
+  const found = recipes && (await contentsOf(await read()));
+  if (found && Object.keys(found).length === 0) return;
+  permits.show(
+    async () => ({ contents: found ?? (await contentsOf(await read())) }),
+    async () => {
+      if (isBackground) return;
+      for (const [name, shown] of await read())
+        if (isString(shown)) await keepAllowedText(session, name, shown);
+    },
+  );
 }
 
 export function shownText(bytes: Uint8Array, { turn }: Pick<ToolContext, "turn">): Shown {
   const decoder = new PiecewiseDecoder(turn.locale);
   const text = bytes.length > 0 ? decoder.decode(bytes) : "";
   const rest = text && decoder.decode(new Uint8Array());
-  return text === undefined || text.length > MAX_SHOWN_CHARACTERS ? bytes.length : text + (rest ?? "");
+  return text === undefined || text.length > MAX_SHOWN_CHARACTERS
+    ? { size: bytes.length, sha256: hash("sha256", bytes) }
+    : text + (rest ?? "");
 }
 
 /** The same, with what a document says. */
@@ -41,7 +65,9 @@ export async function shownFile(bytes: Buffer, place: Place, context: ToolContex
   if (!isDocument(place.path)) return shownText(bytes, context);
   const text = await documentTextOf(bytes, place, context.signal).catch(() => undefined);
   context.signal.throwIfAborted();
-  return text === undefined || text.length > MAX_SHOWN_CHARACTERS ? bytes.length : text;
+  return text === undefined || text.length > MAX_SHOWN_CHARACTERS
+    ? { size: bytes.length, sha256: hash("sha256", bytes) }
+    : text;
 }
 
 export interface NamedFile {
@@ -105,10 +131,9 @@ export async function showFiles(
     const place = await authorizePath(context, given, "read", "read");
     await using file = await openFile(place.path, place.name);
     const { bytes, size, sha256 } = await readNamed(file, context.signal);
-    files.set(place.name, bytes ? await shownFile(bytes, place, context) : size);
+    files.set(place.name, bytes ? await shownFile(bytes, place, context) : { size, sha256 });
     digests.push(sha256);
   }
-  const contents = namedContents(files, recipes);
-  if (Object.keys(contents).length > 0) context.permits.show(async () => ({ contents }));
+  if (files.size > 0) await showContents(context, async () => files, recipes);
   return digests;
 }

@@ -1,9 +1,9 @@
-import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
+import { fileKey, sharedFolder } from "./allowedFiles.ts";
 
 /** Files that tell programs what to run, without being named in the command. */
 const RECIPE = /^(?:package\.json|(?:gnu)?makefile|.+\.mk)$/i;
@@ -12,14 +12,14 @@ const AT_TOP = ["package.json", "GNUmakefile", "makefile", "Makefile"];
 /** By their names from the working folder, what was in them before. */
 export type Originals = ReadonlyMap<string, string>;
 
-const folderOf = ({ outputFolder }: Session): string => path.join(outputFolder, "recipes");
+const folderOf = (session: Session): string => sharedFolder(session, "recipes");
 
 const readText = (file: string): Promise<string> => readFile(file, "utf8").catch(() => "");
 
 /** Keeps how such a file was before the conversation's agents first changed it, for later answers too. */
 export async function keepRecipe(session: Session, name: string, read: () => Promise<string>): Promise<void> {
   if (!RECIPE.test(path.basename(name))) return;
-  const kept = path.join(folderOf(session), createHash("sha256").update(name.toLowerCase()).digest("hex"));
+  const kept = path.join(folderOf(session), fileKey(name.toLowerCase()));
   await mkdir(folderOf(session), { recursive: true, mode: 0o700 });
   const content = JSON.stringify({ name, original: await read() });
   await writeFile(kept, content, { flag: "wx", mode: 0o600 }).catch((failure: unknown) => {

@@ -77,6 +77,8 @@ export const guardrails = controlPlaneModule({
 
       listPendingApprovalsV1: ({ workspaceId }, _tenantId, _workspaceId, { limit }) =>
         plane.service(reviewedApprovals).list(workspaceId, limited(limit, MAX_LISTED_DECISIONS)),
+      getReviewedStepV1: (caller, _tenantId, _workspaceId, approvalId) =>
+        plane.service(reviewedApprovals).read(caller, approvalId.toLowerCase()),
       approveGovernanceApprovalV1: decide("APPROVED"),
       rejectGovernanceApprovalV1: decide("DENIED"),
 

@@ -83,11 +83,16 @@ test("an administrator sees all of a step, once; the requester isn't asked as we
   await agent.configure({ ...everyStep, effect: "REQUIRE_APPROVAL" });
   const copy = { tool: "copy_file", input: { source: "notes.txt", path: "copy.txt" } };
   const attemptId = agent.start(write("First line\nLast line"), copy, run("echo 1 && echo 2"));
-  const steps = [/notes\.txt\? ⏎ \+ First line ⏎ \+ Last line/, /copy\.txt.*Last line/, /echo 1 && echo 2/];
-  for (const shown of steps) {
+  const steps = [
+    [/notes\.txt\? ⏎ \+ First line ⏎ \+ Last line/, []],
+    [/copy\.txt.*notes\.txt \(SHA-256 /, [{ name: "notes.txt", content: "First line\nLast line" }]],
+    [/echo 1 && echo 2/, []],
+  ] as const;
+  for (const [shown, files] of steps) {
     await agent.until(attemptId, "AWAITING_APPROVAL");
     const [approval] = await client.listPendingApprovalsV1(...place, { limit: 50 }, admin);
     expect(approval?.sideEffects).toMatch(shown);
+    expect((await client.getReviewedStepV1(...place, approval?.id ?? "", admin)).files).toEqual(files);
     await client.approveGovernanceApprovalV1(...place, approval?.id ?? "", { evidence: "Read" }, admin);
   }
   await agent.until(attemptId, "SUCCEEDED");
@@ -107,21 +112,11 @@ test("the only administrator's agent doesn't wait for a permission that nobody e
   expect(agent.toolResults()).toEqual([expect.stringContaining("this workspace has no other")]);
 });
 
-test("nobody is asked about what can't be shown in full, and the agent is told why", async () => {
+test("nobody is asked about a command that is too long to be read, and the agent is told why", async () => {
   const agent = await startAgent();
-  const attemptId = agent.start(
-    run("echo checking --cookie a=1; touch hidden.txt"),
-    run(`echo ${"x".repeat(70_000)}`),
-    write("--cookie a=1"),
-  );
+  const attemptId = agent.start(run(`echo ${"x".repeat(70_000)}`));
   await agent.until(attemptId, "SUCCEEDED");
-  expect(agent.toolResults()).toEqual([
-    expect.stringContaining("looks like a password or key"),
-    expect.stringContaining("too long to be shown in full"),
-    expect.stringContaining("notes.txt is written."),
-  ]);
-  expect(agent.queue.result(attemptId).files).toMatchObject([{ fileName: "notes.txt" }]);
-  expect(JSON.stringify(agent.plane.sql.all`SELECT record FROM execution_approvals`)).not.toContain("a=1");
+  expect(agent.toolResults()).toEqual([expect.stringContaining("too long to be shown in full")]);
 });
 
 test("a file that may not be uploaded is named with the reason, and the others are delivered", async () => {

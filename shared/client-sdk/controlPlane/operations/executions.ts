@@ -9,6 +9,7 @@ import type {
   HumanRequestRecord,
 } from "../../executions/records.ts";
 import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
+import type { StepFile } from "../../toolCalls/stepFiles.ts";
 import {
   boundedString,
   count,
@@ -154,6 +155,10 @@ const request = ["tenantId", "requestId"] as const;
 /** What an execution asks of its requester. */
 export const executionRequestOperations = {
   getExecutionApprovalV1: operation(`GET ${APPROVAL}`, ...approval).returns<Answerable<ApprovalRecord>>(),
+  /** What is in the files that its step uses, for whoever decides. */
+  listExecutionApprovalFilesV1: operation(`GET ${APPROVAL}/files`, ...approval).returns<
+    readonly StepFile[]
+  >(),
   approveExecutionV1: operation(`POST ${APPROVAL}:approve`, ...approval),
   approveExecutionTaskScopeV1: operation(`POST ${APPROVAL}:approve-task`, ...approval),
   /** Proves again that the approval is given on the desktop where the agent works. */

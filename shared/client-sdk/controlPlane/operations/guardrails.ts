@@ -1,9 +1,10 @@
 import * as z from "zod/mini";
+import type { ApprovalStep } from "../../executions/approvalCard.ts";
 import type { GovernanceApproval, GovernanceIncident } from "../../governance/approvals.ts";
 import type { GuardrailPolicy } from "../../governance/guardrails.ts";
 import { decisionSchema, evidenceSchema, policyMutationSchema } from "../../governance/guardrailSchemas.ts";
 import type { ExecutionLocationPolicy } from "../../runtimeIdentity/records.ts";
-import { MAX_MESSAGE_LENGTH } from "../../executions/runnerProtocol.ts";
+import { MAX_MESSAGE_LENGTH, MAX_STEP_FILES_LENGTH } from "../../executions/runnerProtocol.ts";
 import type { StepVerdict } from "../../governance/stepChecks.ts";
 import { boundedString, count, line, uuid } from "../../validation/schemas.ts";
 import { body, entityTag, operation, query } from "../operation.ts";
@@ -13,7 +14,11 @@ const GOVERNANCE = `${WORKSPACE}/governance` as const;
 const APPROVAL = `${GOVERNANCE}/approvals/{approvalId}` as const;
 
 const stepSchema = z.lazy(() =>
-  z.object({ action: line(200), target: boundedString(MAX_MESSAGE_LENGTH), runId: z.optional(uuid) }),
+  z.object({
+    action: line(200),
+    target: boundedString(MAX_MESSAGE_LENGTH + MAX_STEP_FILES_LENGTH),
+    runId: z.optional(uuid),
+  }),
 );
 
 const locationMutation = z.lazy(() =>
@@ -46,6 +51,9 @@ export const guardrailOperations = {
     .role("ADMIN")
     .returns<readonly GovernanceApproval[]>(),
   /** With `approvalIds` it decides all of them, or none. */
+  getReviewedStepV1: operation(`GET ${APPROVAL}/step`, ...workspace, "approvalId")
+    .role("ADMIN")
+    .returns<ApprovalStep>(),
   approveGovernanceApprovalV1: operation(
     `POST ${APPROVAL}/approve`,
     ...workspace,
@@ -82,11 +90,9 @@ export const guardrailOperations = {
     .returns<GovernanceIncident>(),
 
   /** For an agent that works in the member's name where nobody can be asked. */
-  checkAgentStepV1: operation(
-    `POST ${GOVERNANCE}/steps/check`,
-    ...workspace,
-    body(stepSchema),
-  ).returns<StepVerdict>(),
+  checkAgentStepV1: operation(`POST ${GOVERNANCE}/steps/check`, ...workspace, body(stepSchema))
+    .maxBody(32 * 1024 * 1024)
+    .returns<StepVerdict>(),
 
   updateCrossComputerExecutionV1: operation(
     `PUT ${GOVERNANCE}/cross-computer-execution`,

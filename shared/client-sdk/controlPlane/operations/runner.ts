@@ -18,7 +18,7 @@ import { registrationCredentialHeader, registrationIdHeader } from "./runtimeIde
 const RUNNER = "/v2/tenants/{tenantId}/runners/{runnerId}";
 const ATTEMPT = `${RUNNER}/attempts/{attemptId}` as const;
 const RESPONSE_MARGIN_MS = 7000;
-const MAX_REPORT_BYTES = 8 * 1024 * 1024;
+const MAX_REPORT_BYTES = 32 * 1024 * 1024;
 
 /** The runner is the logical runtime. */
 const runner = ["tenantId", "runnerId", registrationIdHeader, registrationCredentialHeader] as const;

@@ -1,4 +1,3 @@
-import { reviewedApprovalCard } from "@corvane/client-sdk/executions/approvalCard.ts";
 import {
   governanceApprovalFailureTranslationKey,
   MAX_EVIDENCE_LENGTH,
@@ -11,18 +10,18 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { useMutation } from "../../data/useMutation.ts";
-import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
-import { ActionCardFrame } from "../../permissions/ActionCardFrame.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { GovernanceApi } from "../api.ts";
+import { ReviewedStep } from "./ReviewedStep.tsx";
 import { GUARDRAILS_KEY } from "./Rules.tsx";
 
 interface ApprovalsProps {
-  readonly api: Pick<GovernanceApi, "resolveApproval">;
+  readonly api: Pick<GovernanceApi, "resolveApproval" | "loadReviewedStep">;
   readonly approvals: readonly GovernanceApproval[];
 }
 
 export function Approvals({ api, approvals }: ApprovalsProps) {
-  const [t, format, locale] = [useTranslate(), useFormat(), useLocale()];
+  const t = useTranslate();
   const [ticked, setTicked] = useState<readonly string[]>([]);
   const [reason, setReason] = useState("");
   // One that somebody else has decided is no longer in the list.
@@ -68,19 +67,11 @@ export function Approvals({ api, approvals }: ApprovalsProps) {
       <ul className="flex min-h-0 grow flex-col gap-3 overflow-y-auto px-6 py-3">
         {approvals.map((approval) => (
           <li key={approval.id} className="shrink-0">
-            <ActionCardFrame
-              slot="governance-approval"
-              isListed
-              card={reviewedApprovalCard(approval, t, locale)}
-              origin={[]}
-              readers={undefined}
-              aside={t("guardrails.approvalUntil", { time: format.time(approval.expiresAt) })}
-              act={{
-                label: t("guardrails.selectApproval"),
-                grants: true,
-                pressed: chosen.includes(approval.id),
-                onChoose: () => toggle(approval.id),
-              }}
+            <ReviewedStep
+              api={api}
+              approval={approval}
+              isChosen={chosen.includes(approval.id)}
+              onToggle={() => toggle(approval.id)}
             />
           </li>
         ))}

@@ -1,3 +1,4 @@
+import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import type { ExecutionMessagePage } from "@corvane/client-sdk/executions/records.ts";
 import type { OrchestrationEventSubscriber } from "@corvane/client-sdk/orchestrations/events.ts";
 import type { routeWorkItemExecutionEvent } from "@corvane/client-sdk/realtime/events.ts";
@@ -84,6 +85,7 @@ export interface ExecutionPort extends ReplyDraftPort {
     resultsReviewed: boolean,
   ) => Promise<WorkItemRetryResult>;
   readonly approval: (approvalId: string) => Promise<WorkItemApprovalDetails>;
+  readonly approvalFiles: (approvalId: string) => Promise<readonly StepFile[]>;
   readonly reauthorizeApproval: (approvalId: string) => Promise<unknown>;
   readonly approve: (approvalId: string, scope: "ONCE" | "TASK") => Promise<void>;
   readonly deny: (approvalId: string, reason: string, mode?: "REVISION") => Promise<void>;

@@ -1,13 +1,20 @@
+import { setTimeout as delay } from "node:timers/promises";
 import {
   readApprovalRequestMessage,
   readApprovalResolvedMessage,
 } from "@corvane/client-sdk/executions/messageReaders.ts";
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
-import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
+import { isString, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
 import { askPermission } from "../reverseRequests/permissions.ts";
 import type { AcpSession } from "../state.ts";
 import type { ProjectedAgentRun } from "./projection.ts";
+
+const RETRY_MS = 2000;
+
+/** What the user has let agents use in a conversation, by agent and file. */
+const allowedFiles = new WeakMap<AcpSession, Map<string, string>>();
 
 type ApprovalRequest = NonNullable<ReturnType<typeof readApprovalRequestMessage>>;
 
@@ -40,13 +47,36 @@ export class RunApprovals implements Disposable {
       void this.#ask(request, run);
   }
 
-  async #ask({ approvalId, action, target, settings }: ApprovalRequest, run: ProjectedAgentRun) {
+  /** Of what the user has allowed in an earlier run of the conversation, they read only the changes. */
+  async #read({ approvalId, versions }: ApprovalRequest, signal: AbortSignal) {
+    const { workspaceId = "", executor } = this.#session.agentExecutionHost ?? {};
+    for (; versions; await delay(RETRY_MS, undefined, { signal })) {
+      const files = await executor
+        ?.loadMentionApprovalFiles?.(workspaceId, approvalId)
+        .catch(() => undefined);
+      if (files) return files.map((file) => ({ known: this.#allowed.get(this.#keyOf(file)), ...file }));
+    }
+    return undefined;
+  }
+
+  #keyOf = ({ name }: StepFile): string => JSON.stringify([this.#actor.id, name]);
+
+  get #allowed(): Map<string, string> {
+    const known = allowedFiles.get(this.#session) ?? new Map<string, string>();
+    allowedFiles.set(this.#session, known);
+    return known;
+  }
+
+  async #ask(approval: ApprovalRequest, run: ProjectedAgentRun) {
+    const { approvalId, action, target, settings } = approval;
     const { workspaceId = "", executor } = this.#session.agentExecutionHost ?? {};
     const decide = executor?.decideMentionApproval;
     if (!decide) return;
     const withdrawal = new AbortController();
     this.#open.set(approvalId, withdrawal);
     const signal = AbortSignal.any([this.#signal, withdrawal.signal]);
+    const files = await this.#read(approval, signal).catch(() => undefined);
+    if (signal.aborted) return;
     const call = run.openCall(action);
     const requestId = `approval:${approvalId}`;
     // Only the approval's target says in full what would be done; the logged input is shortened.
@@ -54,7 +84,7 @@ export class RunApprovals implements Disposable {
     for (let isSettled = false; !isSettled && !signal.aborted;) {
       const decision = await askPermission(
         this.#session,
-        { requestId, actor: this.#actor, toolCall, step: present({ action, target, settings }) },
+        { requestId, actor: this.#actor, toolCall, step: present({ action, target, settings, files }) },
         signal,
       );
       if (signal.aborted) return;
@@ -64,6 +94,9 @@ export class RunApprovals implements Disposable {
         () => true,
         () => decision === "unasked",
       );
+      if (isSettled && decision === "allowed")
+        for (const file of files ?? [])
+          if (isString(file.content)) this.#allowed.set(this.#keyOf(file), file.content);
     }
   }
 

@@ -168,7 +168,10 @@ test("a denied approval reaches the run, and is asked again while the decision d
     action: "run_command",
     target: "rm -r old",
     risk: "HIGH",
+    files: [{ name: "a.sh", sha256: "1" }],
   });
+  const files = [{ name: "a.sh", content: "rm a" }];
+  const loadMentionApprovalFiles = async () => files;
   const executeMention: AgentDelegateExecutor["executeMention"] = async (...call) => {
     await call[4]?.({
       attemptId: "a1",
@@ -188,11 +191,13 @@ test("a denied approval reaches the run, and is asked again while the decision d
     await decided.promise;
     return done;
   };
-  const { session, run } = await openTurn({ executor: { executeMention, decideMentionApproval } });
+  const { session, run } = await openTurn({
+    executor: { executeMention, decideMentionApproval, loadMentionApprovalFiles },
+  });
   const running = run();
   for (let round = 0; round < 2; round += 1) {
     expect(await take(session, 1)).toMatchObject([
-      { kind: "permission-request", request: { actor: { id: "w" }, toolCall: { title: "rm -r old" } } },
+      { kind: "permission-request", request: { actor: { id: "w" }, step: { target: "rm -r old", files } } },
     ]);
     await session.resolvePermission("approval:p1", "reject_once");
     expect(await take(session, 1)).toMatchObject([{ kind: "permission-resolved" }]);

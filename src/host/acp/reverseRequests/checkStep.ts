@@ -1,4 +1,5 @@
 import { CHECK_STEP_METHOD } from "@corvane/client-sdk/governance/stepChecks.ts";
+import { textForRules } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { stepText } from "@corvane/client-sdk/toolCalls/stepText.ts";
 import { createTranslator, matchLocale } from "@corvane/localization";
 import { refuse } from "../readers.ts";
@@ -18,8 +19,8 @@ export const receiveStepCheckRequest: ReverseRequest = {
     if (!checkStep) return refuse(UNAVAILABLE);
     const call = parseToolCall(params["toolCall"], true);
     const locale = matchLocale(turn.promptLocale ? [turn.promptLocale] : []);
-    const { target } = stepText(call, createTranslator(locale), locale);
-    return checkStep({ action: call.name ?? "unknown", target });
+    const { target, files } = stepText(call, createTranslator(locale), locale);
+    return checkStep({ action: call.name ?? "unknown", target: textForRules(target, files) });
   },
   failure: failsWith(UNAVAILABLE),
 };

@@ -1,3 +1,5 @@
+import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
+import { parseApprovalFiles } from "@corvane/client-sdk/workItems/executions.ts";
 import { hash } from "node:crypto";
 import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
@@ -233,6 +235,11 @@ export function mentionRuns(
       return waitForMentionExecution(workspaceId, delegate, run, signal, onProgress).finally(() =>
         journal?.clear(key),
       );
+    },
+
+    async loadMentionApprovalFiles(workspaceId: string, approvalId: string): Promise<readonly StepFile[]> {
+      const { tenantId, bearer } = await target(workspaceId, approvalId);
+      return parseApprovalFiles(await client.listExecutionApprovalFilesV1(tenantId, approvalId, bearer));
     },
 
     async decideMentionApproval(workspaceId: string, approvalId: string, isApproved: boolean): Promise<void> {

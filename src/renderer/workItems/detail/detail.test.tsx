@@ -150,6 +150,7 @@ test("an approval is locked until it is authorized again, and sending it back ne
   const [deny, reauthorizeApproval] = [vi.fn(async () => {}), vi.fn(async () => {})];
   await show(
     <ExecutionApprovalCard
+      loadFiles={vi.fn()}
       draftKey="refusal:a"
       readers="task"
       request={{ approvalId: "a", action: "run_command", target: "ls" }}

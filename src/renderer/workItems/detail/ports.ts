@@ -42,6 +42,7 @@ export function executionPort(page: PortContext): ExecutionPort {
     cancelAll: (reason) => controller.cancelAllExecutions(...item, reason),
     retry: (...values) => controller.retryExecution(...item, ...values),
     approval: (id) => controller.loadExecutionApproval(workspaceId, id),
+    approvalFiles: (id) => controller.loadExecutionApprovalFiles(workspaceId, id),
     reauthorizeApproval: (id) => controller.reauthorizeExecutionApproval(workspaceId, id),
     approve: (id, scope) => decide("approve", id, () => controller.approveExecution(workspaceId, id, scope)),
     deny: (id, reason, mode) =>

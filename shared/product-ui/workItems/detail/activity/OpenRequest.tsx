@@ -17,7 +17,7 @@ import type { Run } from "./executionFeed.ts";
 type ApprovalRequest = NonNullable<ReturnType<typeof readApprovalRequestMessage>>;
 
 function Approval({ run, request }: { readonly run: Run; readonly request: ApprovalRequest }) {
-  const { approval, approve, deny, reauthorizeApproval } = useWorkItemPorts().executions;
+  const { approval, approvalFiles, approve, deny, reauthorizeApproval } = useWorkItemPorts().executions;
   const scope = useDetailScope();
   const { viewerId, runs } = scope;
   // An older control plane sends it as an event, which is the same for everybody and doesn't say who may decide.
@@ -31,6 +31,7 @@ function Approval({ run, request }: { readonly run: Run; readonly request: Appro
       readers="task"
       draftKey={itemDraftKey(scope, `refusal:${request.approvalId}`)}
       request={{ ...request, viewerCanRespond }}
+      loadFiles={approvalFiles}
       {...{ approve, deny, reauthorizeApproval }}
       onResolved={runs.refresh}
     />

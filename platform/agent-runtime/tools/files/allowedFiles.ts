@@ -1,0 +1,21 @@
+import { createHash } from "node:crypto";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { Session } from "../../sessions/session.ts";
+
+/** A folder for what the whole conversation knows of its files, also when a sub-agent works. */
+export const sharedFolder = ({ parent, outputFolder }: Session, name: string): string =>
+  parent ? sharedFolder(parent, name) : path.join(outputFolder, name);
+
+export const fileKey = (name: string): string => createHash("sha256").update(name).digest("hex");
+
+const allowedFolder = (session: Session): string => sharedFolder(session, "allowed");
+
+/** The text with which the user has last let a step of this conversation use the file. */
+export const allowedText = (session: Session, name: string): Promise<string | undefined> =>
+  readFile(path.join(allowedFolder(session), fileKey(name)), "utf8").catch(() => undefined);
+
+export async function keepAllowedText(session: Session, name: string, text: string): Promise<void> {
+  await mkdir(allowedFolder(session), { recursive: true, mode: 0o700 });
+  await writeFile(path.join(allowedFolder(session), fileKey(name)), text, { mode: 0o600 });
+}

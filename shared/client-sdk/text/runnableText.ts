@@ -1,0 +1,40 @@
+import { redactKnownForms } from "./redaction.ts";
+
+/** A single call, whose quoted texts no shell will run. */
+const REQUEST =
+  /^(?:curl|wget)(?:\.exe)?\s(?:[^"'`\\#\r\n$@;&|<>()]|\$\w|@(?!["'])|"(?:[^"`\\\r\n$]|\$\w)*"|'[^'\r\n]*')*$/;
+const QUOTING_WORD = /(?:"[^"]*"|'[^']*'|[^\s"'])+/g;
+/** A quoted text may itself be a script, or the quote a part of a comment. */
+const WORD = /(?:\$(?!\{)|[^\s;&|<>()`$])+/g;
+
+/** After these words the next one is a secret, and never a program. */
+const OPTION = /^["']?(?:--?[\w-]+|(?:set-)?cookie:)$/i;
+
+/** Only whole lines: a shorter one could be the name of a program. */
+const KEY_LINES = /(-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----\r?\n)(?:[A-Za-z\d+/=]{60,76}\r?\n)+/g;
+
+function redactWords(line: string, words: RegExp, mask: string): string {
+  let [before, program] = ["", ""];
+  return line.replace(words, (word) => {
+    program = /^curl(?:\.exe)?$/i.test(word) ? "curl " : program;
+    const context = OPTION.test(before) ? `${program}${before} ` : "";
+    before = word;
+    const redacted = redactKnownForms(context + word, mask);
+    return redacted.startsWith(context) && redacted.length > context.length
+      ? redacted.slice(context.length)
+      : redactKnownForms(word, mask);
+  });
+}
+
+/**
+ * Hides secrets in what a shell may run, a command or a script. No mask covers more than one word, so that none hides
+ * a program or what a text has a shell insert.
+ */
+export function redactRunnable(text: string, mask: string): string {
+  const words = REQUEST.test(text) ? QUOTING_WORD : WORD;
+  return text
+    .replace(KEY_LINES, (_, first: string) => `${first}${mask}\n`)
+    .replace(/[^\r\n]+/g, (line) =>
+      redactKnownForms(line, mask) === line ? line : redactWords(line, words, mask),
+    );
+}
