@@ -22,7 +22,7 @@ const mayRun = (action: string): boolean =>
 
 /** Without secrets, but with all that would run. */
 export const shownText = (action: string, text: string): string =>
-  mayRun(action) ? redactRunnable(text, logRedaction.mask) : redactKnownForms(text, logRedaction.mask);
+  mayRun(action) ? redactRunnable(text) : redactKnownForms(text, logRedaction.mask);
 
 /** Each version is stored once. */
 function keepText({ sql }: ControlPlane, action: string, text: string): number {

@@ -11,7 +11,7 @@ test.each([
   ['# don\'t\nconnect("postgres://ann:k9mQ2x@db")', '# don\'t\nconnect("postgres://ann:*@db")'],
   [`cat > key <<END\n${KEY}shutdown\nEND`, "cat > key <<END\n-----BEGIN PRIVATE KEY-----\n*\nshutdown\nEND"],
 ])("secrets in %s are hidden", (text, shown) => {
-  expect(redactRunnable(text, "*")).toBe(shown);
+  expect(redactRunnable(text)).toBe(shown.replace("*", "[REDACTED]"));
 });
 
 test.each([
@@ -29,5 +29,5 @@ test.each([
   "cat <<< 'x'\necho --cookie a=1 && reboot",
   'echo "{\\"cookie: a=1\\"}; reboot"',
 ])("nothing that a shell may run is hidden in %s", (text) => {
-  expect(redactRunnable(text, "*")).toMatch(/reboot|x@P/);
+  expect(redactRunnable(text)).toMatch(/reboot|x@P/);
 });

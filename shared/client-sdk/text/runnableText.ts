@@ -1,4 +1,4 @@
-import { redactKnownForms } from "./redaction.ts";
+import { logRedaction, redactKnownForms } from "./redaction.ts";
 
 /** A single call, whose quoted texts no shell will run. */
 const REQUEST =
@@ -13,7 +13,9 @@ const OPTION = /^["']?(?:--?[\w-]+|(?:set-)?cookie:)$/i;
 /** Only whole lines: a shorter one could be the name of a program. */
 const KEY_LINES = /(-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----\r?\n)(?:[A-Za-z\d+/=]{60,76}\r?\n)+/g;
 
-function redactWords(line: string, words: RegExp, mask: string): string {
+const { mask } = logRedaction;
+
+function redactWords(line: string, words: RegExp): string {
   let [before, program] = ["", ""];
   return line.replace(words, (word) => {
     program = /^curl(?:\.exe)?$/i.test(word) ? "curl " : program;
@@ -30,11 +32,11 @@ function redactWords(line: string, words: RegExp, mask: string): string {
  * Hides secrets in what a shell may run, a command or a script. No mask covers more than one word, so that none hides
  * a program or what a text has a shell insert.
  */
-export function redactRunnable(text: string, mask: string): string {
+export function redactRunnable(text: string): string {
   const words = REQUEST.test(text) ? QUOTING_WORD : WORD;
   return text
     .replace(KEY_LINES, (_, first: string) => `${first}${mask}\n`)
     .replace(/[^\r\n]+/g, (line) =>
-      redactKnownForms(line, mask) === line ? line : redactWords(line, words, mask),
+      redactKnownForms(line, mask) === line ? line : redactWords(line, words),
     );
 }
