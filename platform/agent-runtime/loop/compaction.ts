@@ -67,6 +67,7 @@ const plainText = (message: Message): string => `${message.role}: ${message.text
 
 /** What a shorter or another text may settle. Anything else would fail the conversation's next request too. */
 const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
+  "MODEL_ANSWER_BROKEN_OFF",
   "MODEL_ANSWER_TOO_LONG",
   "MODEL_CONTENT_REFUSED",
   "MODEL_CONVERSATION_TOO_LONG",

@@ -229,6 +229,35 @@ test("a transient model failure is retried, and the partial answer is discarded"
   expect(reconnecting).toHaveLength(1);
 });
 
+const answers = (request: { messages: readonly { role: string; content: string }[] } | undefined) =>
+  request?.messages.filter(({ role }) => role === "assistant").map(({ content }) => content);
+
+test("after a stop the model knows what the user has read of its answer", async () => {
+  const { prompt, runtime, session, model } = await startConversation([hanging("One, two, "), "three."]);
+  const working = prompt("Count");
+  await runtime.until(() => runtime.said() !== "");
+  runtime.notify("session/cancel", { sessionId: session });
+  expect(await working).toEqual({ stopReason: "cancelled" });
+  await prompt("Go on where you stopped");
+  expect(answers(model.requests.at(-1))).toEqual(["One, two, "]);
+});
+
+test("an answer that breaks off three times stays, and nobody pays for a fourth without being asked", async () => {
+  const broken = ["One", "One, two", "One, two, three"].map(
+    (text): Reply =>
+      (response) =>
+        response.writeHead(200, streamHeaders).end(words(text)),
+  );
+  const { prompt, runtime, model } = await startConversation([...broken, "Four.", ...broken]);
+  expect(await prompt("Count")).toMatchObject({ _meta: { corvane: { awaitingUserInput: true } } });
+  expect(model.requests).toHaveLength(3);
+  expect(runtime.toolCalls.at(-1)).toMatchObject({ name: "request_user_input" });
+  await prompt("Go on");
+  expect(answers(model.requests.at(-1))).toEqual(["One, two, three"]);
+  await expect(prompt("Again", { unwatched: true })).rejects.toThrow("MODEL_ANSWER_BROKEN_OFF");
+  expect(model.requests).toHaveLength(7);
+});
+
 const refusal =
   (status: number, message: string, headers = {}): Reply =>
   (response) =>

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ModelResponse, StreamedToolCall } from "../model/response.ts";
 import { requestCompletion } from "../model/completion.ts";
+import { isPassing } from "../model/failure.ts";
 import { chatRequest, type ModelRequest } from "../model/request.ts";
 import { agentText, agentThought, toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
@@ -24,7 +25,6 @@ export function sendAnswer(turn: Turn, text: string): void {
 
 /** The model's response was interrupted by a steering message. */
 export interface PartialResponse {
-  readonly text: string;
   readonly isPartial: true;
 }
 
@@ -43,10 +43,14 @@ export class ModelStreamer {
   }
 
   stream(request: ModelRequest): Promise<ModelResponse | PartialResponse> {
-    return waitOut(this.#turn, (onAnswer) => this.#attempt(request, onAnswer));
+    return waitOut(this.#turn, (onAnswer, isLast) => this.#attempt(request, onAnswer, isLast));
   }
 
-  async #attempt(request: ModelRequest, onAnswer: () => void): Promise<ModelResponse | PartialResponse> {
+  async #attempt(
+    request: ModelRequest,
+    onAnswer: () => void,
+    isLast: boolean,
+  ): Promise<ModelResponse | PartialResponse> {
     const turn = this.#turn;
     const id = randomUUID();
     let streamed = "";
@@ -106,11 +110,12 @@ export class ModelStreamer {
       return response;
     } catch (failure) {
       files.end(false);
-      if (!signal.aborted && steered.aborted) {
-        end("commentary");
-        return { text: streamed, isPartial: true };
-      }
-      end(signal.aborted ? "commentary" : "discarded");
+      const isInterrupted = signal.aborted || steered.aborted;
+      const stays = isInterrupted || (isLast && isPassing(failure));
+      end(isInterrupted ? "commentary" : stays ? "final_answer" : "discarded");
+      // What the user has read, the model has to know, too.
+      if (stays && streamed.trim()) turn.session.record("model.answered", { text: streamed });
+      if (isInterrupted && !signal.aborted) return { isPartial: true };
       throw failure;
     }
   }

@@ -3,7 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { modelFailureMessages } from "@corvane/localization/messages/modelFailure.ts";
-import { isPassing, type ModelFailure } from "../model/failure.ts";
+import { isPassing, ModelFailure } from "../model/failure.ts";
 import { toolCall, toolUpdate, type ToolStatus } from "../protocol/updates.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -18,6 +18,8 @@ const MAX_DELAY_MS = 15 * 60_000;
 const UNWATCHED_WAIT_MS = 30 * 60_000;
 /** Kept of a time limit, so that the work can still say why it ends. */
 const LAST_WORDS_MS = 30_000;
+/** An answer that has broken off so often would do so for ever, and is paid for each time. */
+const MAX_BROKEN_ANSWERS = 3;
 /** Shorter waits are shown only when they repeat. */
 const QUIET_DELAY_MS = 2_000;
 
@@ -50,20 +52,29 @@ function delayBefore(
 /**
  * Repeats a model request while its provider is busy or out of reach: up to the time limit of work that nobody
  * watches, else until the user stops it, once a model has answered in this conversation. Otherwise it throws the
- * last failure. The request says when the model has begun to answer.
+ * last failure. The request says when the model has begun to answer, and learns whether it is the last one that may
+ * break off after that.
  */
 export async function waitOut<Response>(
   turn: Turn,
-  request: (onAnswer: () => void) => Promise<Response>,
+  request: (onAnswer: () => void, isLast: boolean) => Promise<Response>,
 ): Promise<Response> {
   const notice = new WaitingNotice(turn);
   let failedSince: number | undefined;
+  let brokenAnswers = 0;
   for (let attempt = 0; ; attempt += 1) {
+    let hasBegun = false;
+    const onAnswer = () => {
+      hasBegun = true;
+      notice.end("completed");
+    };
     try {
-      const response = await request(() => notice.end("completed"));
+      const response = await request(onAnswer, brokenAnswers === MAX_BROKEN_ANSWERS - 1);
       notice.end("completed");
       return response;
     } catch (failure) {
+      if (hasBegun && isPassing(failure) && ++brokenAnswers === MAX_BROKEN_ANSWERS)
+        throw new ModelFailure("MODEL_ANSWER_BROKEN_OFF", failure.message);
       failedSince ??= Date.now();
       const wait = isPassing(failure)
         ? delayBefore(attempt, failure, patienceOf(turn, Date.now() - failedSince))

@@ -115,6 +115,8 @@ export class Work {
     const turn = this.#turn;
     // Nobody would continue it.
     if (turn.prompt.isUnwatched) throw failure;
+    if (failure.code === "MODEL_ANSWER_BROKEN_OFF")
+      return this.#pause("max_turn_requests", this.#translate("brokenAnswer"));
     const text = adviseOn(failure, turn.locale);
     if (isPassing(failure)) {
       sendAnswer(turn, text);
@@ -143,10 +145,7 @@ export class Work {
       }
       try {
         const response = await this.#streamer.stream(request);
-        if ("isPartial" in response) {
-          if (response.text) session.record("model.answered", { text: response.text });
-          return response;
-        }
+        if ("isPartial" in response) return response;
         const { text, opening, thought, tools, extraContent } = response;
         const { model, profile } = this.#model;
         session.record("model.answered", { text, opening, thought, tools, model, profile, extraContent });

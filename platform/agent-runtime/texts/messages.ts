@@ -394,6 +394,12 @@ const texts = {
     "回答が長く、まだ書き終えていません。続けますか？",
     "답변이 길어 아직 끝나지 않았습니다. 계속할까요?",
   ],
+  brokenAnswer: [
+    "模型的回答总是中途断开，我先停在这里。要从这里继续吗？",
+    "The model's answer broke off again and again, so I stop here for now. Shall I go on from there?",
+    "モデルの回答が何度も途中で切れたため、ここで一度止めました。続きから再開しますか？",
+    "모델의 답변이 계속 도중에 끊겨 여기서 잠시 멈췄습니다. 이어서 계속할까요?",
+  ],
   refused: [
     "我已停下：“{name}”未获允许。请告诉我不做这一步该如何继续；如果愿意允许它，请发送“重试”。",
     "I have stopped because this wasn't allowed: “{name}”. Tell me how to go on without it, or write “try again” and allow it.",

@@ -5,6 +5,7 @@ import { PROVIDER_FAILURES, type ProviderFailureCode } from "./providerFailures.
 export const MODEL_FAILURE_CODES = [
   "MODEL_ACCESS_DENIED",
   "MODEL_ADDRESS_INVALID",
+  "MODEL_ANSWER_BROKEN_OFF",
   "MODEL_ANSWER_EMPTY",
   "MODEL_ANSWER_TOO_LONG",
   "MODEL_BALANCE_EMPTY",

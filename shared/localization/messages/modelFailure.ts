@@ -14,6 +14,12 @@ export const modelFailureMessages = defineMessages({
     "モデル設定でプロバイダーのアドレスを確認してください。そのアドレスにはチャットサービスがありません。",
     "모델 설정에서 제공업체 주소를 확인하세요. 해당 주소에 대화 서비스가 없습니다.",
   ],
+  "modelFailure.MODEL_ANSWER_BROKEN_OFF": [
+    "请把任务拆小后重试，或检查网络和代理：模型的回答多次中途断开。",
+    "Ask for smaller parts, or check the network and its proxy: the model's answer broke off again and again.",
+    "作業を小さく分けるか、ネットワークとプロキシを確認してください。モデルの回答が何度も途中で切れました。",
+    "작업을 더 작게 나누거나 네트워크와 프록시를 확인하세요. 모델의 답변이 계속 도중에 끊겼습니다.",
+  ],
   "modelFailure.MODEL_ANSWER_EMPTY": [
     "请重试或改用其他模型：模型没有给出回答。",
     "Try again or choose another model: this one gave no answer.",

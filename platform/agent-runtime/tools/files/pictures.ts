@@ -52,9 +52,14 @@ export async function showPictures(
     ...images.map((url) => ({ type: "image_url", image_url: { url } })),
   ];
   const body = { model: VISION_MODEL, stream: true, messages: [{ role: "user", content }] };
-  const listener = { onText: () => undefined, onThought: () => undefined };
-  const response = await waitOut(context.turn, () =>
-    requestCompletion(model, "/vision/chat/completions", body, listener, context.signal),
+  const response = await waitOut(context.turn, (onAnswer) =>
+    requestCompletion(
+      model,
+      "/vision/chat/completions",
+      body,
+      { onText: onAnswer, onThought: onAnswer },
+      context.signal,
+    ),
   );
   return { text: response.text };
 }
