@@ -1,5 +1,6 @@
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import type { McpConnectorInput } from "@corvane/client-sdk/connectors/records.ts";
+import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
@@ -136,9 +137,28 @@ test("a private connector serves a flow until its owner has taken it out, and no
   // Whoever else puts the step back doesn't put the connector back; its owner does.
   await replace(true, ben);
   expect(await run(team, ben, flow)).toEqual(refused);
-  await replace(false, ben);
-  await replace(true, ann);
+  const { summary, definition } = await ann.api.loadOrchestrationDetail(flow);
+  const step = definition.nodes.find(({ id }) => id === nodeId("tools"));
+  await ann.api.applyOrchestrationGraphV1(flow, `"${summary.version}"`, {
+    command: { type: "UPDATE_NODE", nodeId: nodeId("tools"), config: step?.config ?? {} },
+  });
   expect(await run(team, ben, flow)).toMatchObject(withKey);
+});
+
+test("before a flow is published, its owner's edit takes a connector out, and undoing it puts it back", async () => {
+  const team = await setUp();
+  const { ann, ben, plane } = team;
+  const { flow } = await drawFlow(team);
+  const edit = async ({ api }: Team["ann"], command: OrchestrationGraphCommand) => {
+    const { summary } = await api.loadOrchestrationDetail(flow);
+    await api.applyOrchestrationGraphV1(flow, `"${summary.version}"`, { command });
+    return plane.sql.all`SELECT 1 FROM mcp_placements`.length;
+  };
+  const removal = { type: "DELETE_NODES", nodeIds: [nodeId("tools")] } as const;
+  expect(await edit(ben, removal)).toBe(1);
+  expect(await edit(ben, { type: "UNDO_GRAPH" })).toBe(1);
+  expect(await edit(ann, removal)).toBe(0);
+  expect(await edit(ann, { type: "UNDO_GRAPH" })).toBe(1);
 });
 
 test("a former member's connector can only be stopped, and goes once nothing uses it", async () => {

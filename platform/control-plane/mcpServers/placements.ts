@@ -80,3 +80,16 @@ export function keepPlaced({ sql }: ControlPlane, placeId: string, serverIds: re
   sql.run`DELETE FROM mcp_placements
     WHERE place_id = ${placeId} AND server_id NOT IN (SELECT value FROM json_each(${kept}))`;
 }
+
+/** The same for what belongs to the member, who has taken the rest of it out. */
+export function keepOwnPlaced(
+  { sql }: ControlPlane,
+  { workspaceId, actorId }: Pick<Member, "workspaceId" | "actorId">,
+  placeId: string,
+  serverIds: readonly string[],
+): void {
+  sql.run`DELETE FROM mcp_placements
+    WHERE place_id = ${placeId} AND server_id NOT IN (SELECT value FROM json_each(${JSON.stringify(serverIds)}))
+      AND server_id IN (SELECT id FROM mcp_servers
+        WHERE workspace_id = ${workspaceId} AND data ->> '$.ownerActorId' = ${actorId})`;
+}

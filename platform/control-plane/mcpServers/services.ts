@@ -1,4 +1,4 @@
-export { isUsableIn, keepPlaced, mayHaveServer, placeServers } from "./placements.ts";
+export { isUsableIn, keepOwnPlaced, keepPlaced, mayHaveServer, placeServers } from "./placements.ts";
 export {
   findActiveServer,
   findServer,

@@ -20,7 +20,7 @@ import type {
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { newId } from "../ids.ts";
-import { placeServers } from "../mcpServers/services.ts";
+import { keepOwnPlaced, placeServers } from "../mcpServers/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { idempotent } from "../storage/idempotency.ts";
 import { requireEditor, requirePresent } from "./access.ts";
@@ -33,7 +33,7 @@ import {
   VERSION_CONFLICT,
   type StoredOrchestration,
 } from "./store.ts";
-import { chosenToolServers } from "./toolSteps.ts";
+import { chosenToolServers, toolServersIn } from "./toolSteps.ts";
 
 /** They say what somebody looks at, so they conflict with nobody's edits and raise no version. */
 const personalCommands: readonly OrchestrationGraphCommand["type"][] = [
@@ -164,7 +164,9 @@ function editGraph(
   const graph = withGraphChanges(before, changes);
   saveGraph(plane, caller, record.id, graph);
   if (commands.every(isPersonal)) return { record, changes, graph };
-  placeServers(plane, caller, record.id, chosenToolServers(before.nodes, graph.nodes));
+  placeServers(plane, caller, record.id, chosenToolServers(before.nodes, graph.nodes, commands));
+  // Afterwards it takes a version without them.
+  if (record.publications === 0) keepOwnPlaced(plane, caller, record.id, toolServersIn(graph.nodes));
   const write = {
     id: record.id,
     tag: null,

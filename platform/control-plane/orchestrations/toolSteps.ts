@@ -1,4 +1,5 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane } from "../module.ts";
 import { loadGraph } from "./store.ts";
@@ -16,15 +17,23 @@ export const toolServersIn = (steps: Steps): string[] => steps.flatMap((step) =>
 
 const choiceOf = ({ config: { server, tools } }: Steps[number]) => JSON.stringify([server, tools]);
 
-/** The servers of the steps that an edit has added, or whose server or tools it has chosen. */
-export function chosenToolServers(before: Steps, after: Steps): string[] {
+/**
+ * The servers of the steps that an edit has added, or whose server or tools it has chosen. Choosing the same ones again
+ * counts: that is how an owner agrees to a step that somebody else has copied.
+ */
+export function chosenToolServers(
+  before: Steps,
+  after: Steps,
+  commands: readonly OrchestrationGraphCommand[],
+): string[] {
   const steps = after.filter((step) => toolServerOf(step) !== undefined);
   if (steps.length === 0) return [];
   const known = new Map(before.map((step) => [step.id, step]));
+  const updated = new Set(commands.flatMap((each) => (each.type === "UPDATE_NODE" ? [each.nodeId] : [])));
   return toolServersIn(
     steps.filter((step) => {
       const former = known.get(step.id);
-      return !former || choiceOf(former) !== choiceOf(step);
+      return !former || updated.has(step.id) || choiceOf(former) !== choiceOf(step);
     }),
   );
 }
