@@ -145,6 +145,27 @@ test("a private connector serves a flow until its owner has taken it out, and no
   expect(await run(team, ben, flow)).toMatchObject(withKey);
 });
 
+test("a template brings a connector only to flows that its owner makes of it", async () => {
+  const team = await setUp();
+  const { ann, ben, plane } = team;
+  const { flow } = await drawFlow(team);
+  const basics = { name: "Payroll", description: "" };
+  const { summary } = await ann.api.loadOrchestrationDetail(flow);
+  await ann.api.createOrchestrationTemplate({
+    ...basics,
+    category: "Ours",
+    visibleToWorkspace: true,
+    orchestrationId: flow,
+    definitionVersion: summary.version,
+  });
+  const template = plane.sql.get`SELECT data ->> '$.templateVersionId' AS id FROM orchestration_templates`;
+  const makers = [ann, ben].map(async ({ api }) => {
+    const made = await api.createOrchestrationFromTemplate(String(template?.["id"]), basics);
+    return plane.sql.all`SELECT 1 FROM mcp_placements WHERE place_id = ${made.id}`.length;
+  });
+  expect(await Promise.all(makers)).toEqual([1, 0]);
+});
+
 test("before a flow is published, its owner's edit takes a connector out, and undoing it puts it back", async () => {
   const team = await setUp();
   const { ann, ben, plane } = team;

@@ -12,7 +12,7 @@ import {
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import { isOneOf, isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchMcpIds } from "../../shared/workbench/mcpIds.ts";
 import type { SkillServiceScope } from "../skills/scope.ts";
 import { ACCESS_DENIED, ownerOf, type ConnectorsContext } from "./context.ts";
@@ -20,17 +20,26 @@ import type { McpResolver } from "./ports.ts";
 
 const UNAVAILABLE = "WORKBENCH_MCP_UNAVAILABLE";
 
-/** Failures of the network pass unchanged. */
-function mcpRuntimeFailure(failure: unknown): unknown {
-  if (!(failure instanceof ControlPlaneFailure) || failure.status === undefined) return failure;
-  const code = mcpProblemCode(failure, failure.status === 403 ? ACCESS_DENIED : UNAVAILABLE);
-  return new Error(code, { cause: failure });
+class McpRuntimeFailure extends Error {
+  /** It was deleted or switched off, or the agent no longer has it. */
+  readonly isGone: boolean;
+
+  constructor(failure: ControlPlaneFailure) {
+    super(mcpProblemCode(failure, failure.status === 403 ? ACCESS_DENIED : UNAVAILABLE));
+    this.isGone = failure.code === "MCP_SERVER_NOT_FOUND" || failure.code === ACCESS_DENIED;
+  }
 }
 
-const GONE = ["MCP_SERVER_NOT_FOUND", ACCESS_DENIED, "RUDUZOROR_MCP_DISABLED"] as const;
+/** Failures of the network pass unchanged. */
+const mcpRuntimeFailure = (failure: unknown): unknown =>
+  failure instanceof ControlPlaneFailure && failure.status !== undefined
+    ? new McpRuntimeFailure(failure)
+    : failure;
 
-/** It was deleted, switched off or taken out of the agent, which then works without it, as in tasks. */
-const isGone = (failure: unknown): boolean => isOneOf(failureCode((failure as Error).cause ?? failure), GONE);
+/** Agents work on without it, as in tasks. */
+const isGone = (failure: unknown): boolean =>
+  (failure instanceof McpRuntimeFailure && failure.isGone) ||
+  failureCode(failure) === "RUDUZOROR_MCP_DISABLED";
 
 function splitInvocation(invocation: InvocationContext | undefined) {
   if (!invocation) return [{}, undefined] as const;
