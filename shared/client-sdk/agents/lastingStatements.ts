@@ -8,16 +8,19 @@ const MAX_STATEMENT_LENGTH = 1000;
 const LASTING =
   /\b(?:remember|always|never|from now on|prefers?|by default|keep in mind)\b|记住|牢记|以后|今后|总是|一律|永远|偏好|喜欢|默认|覚えて|今後|常に|好み|기억|앞으로|항상|선호/i;
 
+/** Whoever is only called isn't part of what is said. */
+const CALLED = /^(?:\s*\[@?[^\]\n]{1,100}\]\(mention:[^)\n]{1,200}\))+[\s,，:：]*/gm;
+const MENTION = /\[(@?[^\]\n]{1,100})\]\(mention:[^)\n]{1,200}\)/g;
+
 /**
  * What a message says that is meant to last, word for word. Nothing that looks like a credential is in it. Put together,
  * one on each line, the statements give themselves again.
  */
 export function lastingStatements(message: string): string[] {
   // As a whole: a private key has many lines, and only the first says what it is.
-  const text = redactSecrets(message.slice(0, MAX_READ_LENGTH), memoryRedaction).replace(
-    /\[(@?[^\]\n]{1,100})\]\(mention:[^)\n]{1,200}\)/g,
-    "$1",
-  );
+  const text = redactSecrets(message.slice(0, MAX_READ_LENGTH), memoryRedaction)
+    .replace(CALLED, "")
+    .replace(MENTION, "$1");
   return text
     .split(/(?<=[。！？；\n])|(?<=[.!?])\s/)
     .map((sentence) => sentence.trim())
