@@ -80,7 +80,7 @@ export class DesktopGroupChatWorkService implements GroupChatWorkService {
         (record) =>
           isSettledExecution(record.state) && !(record.actorId === actorId && record.state === "failed"),
       );
-      if (isQuiet) return { executions: records.map(executionView) };
+      if (isQuiet && !messageWorkbench.current) return { executions: records.map(executionView) };
       return { executions: await (await messageWorkbench.load()).views(owner, roomId, records) };
     }
     const record = records.find(({ sourceMessageId }) => sourceMessageId === command.sourceMessageId);
