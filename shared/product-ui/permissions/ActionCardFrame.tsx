@@ -123,7 +123,9 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
     () => (script?.kind === "command" && longest > 0 ? [...calledPrograms(script.text)] : []),
     [script, longest],
   );
-  const changes = entries.flatMap((entry) => (entry.kind === "changes" ? entry.lines : []));
+  const changes = entries
+    .flatMap((entry) => (entry.kind === "changes" ? entry.lines : []))
+    .filter(({ change }) => change !== "kept");
   const described = `${titleId} ${originId} ${actionId}`;
   const answer = ({ label, onChoose, busy = false, disabled = false, grants, pressed, option }: Answer) => {
     const isResting = grants === true && !isRested && (isRead || !isMeasured);
