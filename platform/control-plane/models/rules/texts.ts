@@ -258,12 +258,7 @@ const texts = {
     "まだ何も覚えていません。「覚えて：短い回答が好き」と言ってください。",
     "아직 기억한 것이 없습니다. “기억해 줘: 짧은 답이 좋아”라고 말해 보세요.",
   ],
-  forgotten: [
-    "好，这些我忘掉了：",
-    "I've forgotten this:",
-    "次のことを忘れました：",
-    "다음 내용을 잊었습니다:",
-  ],
+  forgotten: ["好，已经忘掉了。", "I've forgotten it.", "忘れました。", "잊었습니다."],
   unknownFact: [
     "我记住的事里没有“{text}”。",
     "Nothing that I remember says “{text}”.",

@@ -147,6 +147,32 @@ test("reminders and the times of the brief are set without a model", async () =>
   );
 });
 
+test("what it has forgotten on request, it doesn't deny having known", async () => {
+  const { url, accessToken } = await startChatPlace();
+  const fact = { id: "cat", kind: "context", summary: "Momo", content: "我的猫叫 Momo", createdAt: "" };
+  const deleted: unknown[] = [];
+  const runtime = await startRuntime({
+    answer(method, { query, ids }) {
+      if (method.endsWith("search_companion_memory"))
+        return query === "猫" ? { memories: [fact], totalCount: 1 } : { memories: [], totalCount: 0 };
+      deleted.push(ids);
+      return { deleted: true, memory: fact, memories: [fact] };
+    },
+  });
+  const companionMemory = { version: 1 };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane: { companionMemory } } } });
+  const session = await runtime.open(await temporaryFolder(), {
+    CORVANE_SESSION_HOME: await temporaryFolder(),
+    CORVANE_WORKSPACE_MODEL_BASE_URL: url("CUSTOM"),
+    CORVANE_WORKSPACE_MODEL_API_KEY: accessToken,
+    CORVANE_WORKSPACE_MODEL_ID: "corvane-rules",
+  });
+  for (const message of ["忘掉你知道的关于猫的事", "忘掉你知道的关于狗的事"])
+    await runtime.prompt(session, message, { requester: { locale: "zh-CN" } });
+  expect(deleted).toEqual([["cat"]]);
+  expect(runtime.said()).toMatch(/^好，已经忘掉了。我记住的事里没有“狗”。$/);
+});
+
 test("whatever it or the workbench proposes to say, it understands", () => {
   const locales: readonly Locale[] = ["zh-CN", "en-US", "ja-JP", "ko-KR"];
   const proposals = [

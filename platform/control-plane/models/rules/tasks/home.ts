@@ -79,20 +79,24 @@ function namedIn(query: string): string | undefined {
   return found && "forget" in found ? found.forget : query;
 }
 
+/** Once the facts are forgotten, the agent runtime takes them out of what the search has found. */
+const LEFT_OUT = /^\[.* left out here\.\]$/m;
+
 const SEVERAL = /\s*(?:\band\b|和|以及|そして|그리고|[,，、])\s*/i;
 
 export function* forget({ values, translate }: TaskContext): Steps {
   const query = namedIn((values["text"] ?? values["sought"] ?? "").trim());
-  const found = factsIn(yield* use("recall", { limit: 100, ...(query !== undefined && { query }) }));
+  const result = yield* use("recall", { limit: 100, ...(query !== undefined && { query }) });
+  const found = factsIn(result);
   const namedBy = (...names: readonly string[]) =>
     found.filter((fact) => names.some((name) => isNamedBy(name, fact)));
   const whole = query === undefined ? found : namedBy(query);
   // "My car and my lunch" are rarely in one fact.
   const facts = whole.length > 0 ? whole : namedBy(...(query?.split(SEVERAL) ?? []));
-  if (facts.length === 0)
+  if (facts.length === 0 && !LEFT_OUT.test(result))
     return query === undefined ? translate("nothingKnown") : translate("unknownFact", { text: query });
   yield* use("forget", { ids: facts.map(({ id }) => id) });
-  return [translate("forgotten"), "", ...listed(facts)].join("\n");
+  return translate("forgotten");
 }
 
 export function* briefTime({ values, translate }: TaskContext): Steps {
