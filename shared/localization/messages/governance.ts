@@ -14,12 +14,6 @@ export const governanceMessages = defineMessages({
     "ガードレールを保存できませんでした。もう一度お試しください。",
     "가드레일을 저장하지 못했습니다. 다시 시도하세요.",
   ],
-  "governance.notice.guardrailChanged": [
-    "其他管理员刚刚保存了新版本。请放弃你的更改，查看新版本后再修改。",
-    "Another administrator has saved a new version. Discard your changes and look at it first.",
-    "別の管理者が新しいバージョンを保存しました。変更を破棄し、新しいバージョンを確認してください。",
-    "다른 관리자가 새 버전을 저장했습니다. 변경 사항을 취소하고 새 버전을 먼저 확인하세요.",
-  ],
   "governance.notice.incidentFrozen": [
     "已冻结所有智能体",
     "All agents are frozen",

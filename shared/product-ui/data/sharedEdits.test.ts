@@ -21,10 +21,16 @@ const EXCEPTIONS = {
     "workItems/detail/Delegations.tsx",
   ],
   "writes what only its user has": ["connectors/EmployeeConnectorKeys.tsx"],
+  "compares whole texts itself, and shows both": [
+    "knowledge/document/TextEditor.tsx",
+    "personalWiki/WikiDocumentWindow.tsx",
+    "workItems/detail/EditableText.tsx",
+  ],
 };
 
-const FORM = /FormDialog|<form\b|SaveBar|useWriteForm/;
-const SHARED = /useSharedEdit|useVersionedForm|useWorkspaceEdit|useCompanionDraft/;
+/** Not every form has its element, but each says "Save". */
+const FORM = /FormDialog|<form\b|SaveBar|useWriteForm|t\("common\.save"\)/;
+const SHARED = /useSharedEdit|useVersionedForm|useWorkspaceEdit|useCompanionDraft|(?:typeof |= )useRuleEdit/;
 /** What changes a stored record names its version, or is called so. */
 const CHANGE = /\b(?:\w+V|v)ersion\b|\.(?:update|save|configure)[A-Z]?\w*\(/;
 

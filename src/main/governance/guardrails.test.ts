@@ -62,6 +62,9 @@ test("a policy is saved over the newest version, trimmed and checked both ways",
     { ...input, rules: [{ ...rule, name: "No uploads" }] },
     "token",
   );
+  await expect(
+    governance.configurePolicy(workspaceId, { ...input, allowRiskConfirmed: true }, 3),
+  ).rejects.toThrow("VERSION_CONFLICT");
   const blank = { ...input, rules: [{ ...rule, name: " " }], allowRiskConfirmed: true };
   await expect(governance.configurePolicy(workspaceId, blank)).rejects.toThrow(INVALID);
 });

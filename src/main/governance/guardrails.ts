@@ -34,6 +34,8 @@ export async function loadPolicies(context: GovernanceContext): Promise<readonly
 export async function configurePolicy(
   context: GovernanceContext,
   input: GuardrailPolicyInput,
+  /** The version that the administrator has changed. Without it, the newest one is replaced. */
+  expectedVersion?: number,
 ): Promise<GuardrailPolicy> {
   if (!isRecord(input) || !Array.isArray(input.rules) || input.rules.length > MAX_RULES)
     throw new Error("DESKTOP_GOVERNANCE_POLICY_INVALID");
@@ -42,6 +44,7 @@ export async function configurePolicy(
     throw new Error("DESKTOP_GOVERNANCE_ALLOW_CONFIRMATION_REQUIRED");
   const [current] = await loadPolicies(context);
   const expected = current?.version ?? 0;
+  if (expectedVersion !== undefined && expectedVersion !== expected) throw new Error("VERSION_CONFLICT");
   const configured = parseGuardrailPolicy(
     await context.api.configureGuardrailsV1(strongVersion(expected, GOVERNANCE_RESPONSE_INVALID), mutation),
     context,

@@ -1,6 +1,7 @@
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductGuardrailsPage } from "@corvane/product-ui/governance/guardrails/ProductGuardrailsPage.tsx";
-import { EXECUTION_LOCATION_KEY, GUARDRAILS_KEY } from "@corvane/product-ui/governance/guardrails/Rules.tsx";
+import { EXECUTION_LOCATION_KEY } from "@corvane/product-ui/governance/guardrails/Rules.tsx";
+import { GUARDRAILS_KEY } from "@corvane/product-ui/governance/guardrails/useRuleEdit.ts";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 

@@ -53,33 +53,45 @@ const open = (change: object) =>
     bridge: fakeBridge({ governance: { ...governance, ...change }, memberships } as never).bridge,
   });
 
-test("rules that a colleague has changed meanwhile are not overwritten, and the edit stays", async () => {
-  let saved = 1;
-  const listPolicies = async () => [policy(saved)];
-  const configurePolicy = vi.fn(async () => policy(3));
-  await open({ listPolicies, configurePolicy });
-  await user.click(await screen.findByRole("button", { name: /Ask first/ }));
-  await screen.findByText(/You are the only administrator/);
-  await user.type(screen.getByRole("textbox", { name: "Name" }), " always");
-  await user.click(screen.getByRole("button", { name: "Done" }));
-  saved = 2;
-  await user.click(await screen.findByRole("button", { name: "Save" }));
-  await screen.findByText(/Another administrator has saved/);
-  screen.getByText("Ask first always");
-  expect(configurePolicy).not.toHaveBeenCalled();
+test("two administrators change the rules, and each rule stands as it was last seen and saved", async () => {
+  const [rule] = policy(1).rules;
+  let standing = policy(1);
+  const colleague = (...names: string[]) =>
+    void (standing = {
+      ...policy(standing.version + 1),
+      rules: names.map((name) => ({ ...rule!, name, resourceId: "web_fetch" })),
+    });
+  const configurePolicy = async (_workspace: string, { rules }: GuardrailPolicy, expected: number) => {
+    if (expected !== standing.version) throw new Error("VERSION_CONFLICT");
+    return (standing = { ...policy(expected + 1), rules });
+  };
+  const edit = async (name: string | RegExp, change: () => Promise<void>) => {
+    await user.click(await screen.findByRole("button", { name }));
+    await change();
+    await user.click(await screen.findByRole("button", { name: "Save" }));
+  };
+  const press = (name: string) => user.click(screen.getByRole("button", { name }));
+  await open({ listPolicies: async () => [standing], configurePolicy });
+  await screen.findByRole("button", { name: /Ask first/ });
 
-  await user.click(screen.getByRole("button", { name: "Discard" }));
-  await user.click(screen.getByRole("button", { name: /Ask first/ }));
-  await user.click(screen.getByRole("button", { name: "Delete rule" }));
-  await user.click(await screen.findByRole("button", { name: "Save" }));
-  await waitFor(() =>
-    expect(configurePolicy).toHaveBeenCalledWith(expect.anything(), {
-      mode: "ENFORCING",
-      defaultEffect: "ALLOW",
-      rules: [],
-      allowRiskConfirmed: true,
-    }),
-  );
+  standing = { ...policy(2), rules: [rule!, { ...rule!, name: "No uploads" }] };
+  await edit("Add rule", async () => {
+    await user.type(screen.getByRole("textbox", { name: "Name" }), "No web");
+    await press("Done");
+  });
+  const names = () => standing.rules.map(({ name }) => name);
+  await waitFor(() => expect(names()).toEqual(["Ask first", "No uploads", "No web"]));
+  await waitFor(() => expect(screen.queryByRole("button", { name: "Save" })).toBeNull());
+
+  await edit(/^Ask first/, () => {
+    // While it is open, the colleague changes the same rule, and the others.
+    colleague("Ask first", "No mail");
+    return press("Delete rule");
+  });
+  await screen.findByText(/Ask first is now: .*web/i);
+  expect(names()).toEqual(["Ask first", "No mail"]);
+  await press("Save");
+  await waitFor(() => expect(names()).toEqual(["No mail"]));
 });
 
 test("several approvals share one decision, and a failed load shows no empty lists", async () => {

@@ -67,6 +67,7 @@ export const guardrailRequests = {
       rules,
       flag("allowRiskConfirmed"),
     ),
+    optional(argument("expectedVersion", readNonNegativeInteger)),
   ).returns<GuardrailPolicy>(),
 
   listApprovals: request(text("workspaceId")).returns<readonly GovernanceApproval[]>(),

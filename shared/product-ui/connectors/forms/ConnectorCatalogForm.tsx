@@ -1,10 +1,12 @@
 import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import type { McpCatalogDefinition, McpCatalogField } from "@corvane/client-sdk/connectors/catalog.ts";
+import type { McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
 import type { MessageKey } from "@corvane/localization/translator.ts";
 import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import type { FieldLabels } from "../../data/useSharedEdit.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { CustomConnectorForm } from "./CustomConnectorForm.tsx";
 import {
@@ -21,6 +23,8 @@ const SETTING_HINTS: Partial<Record<McpCatalogField["key"], MessageKey>> = {
   X_LARK_MCP_ALLOWED_TOOLS: "connectors.form.allowedToolsHint",
 };
 
+type CatalogFields = CatalogValues & { readonly name: string };
+
 function DefinitionForm({
   definition,
   ...props
@@ -28,20 +32,35 @@ function DefinitionForm({
   const t = useTranslate();
   const { record } = props.entry;
   const title = t(`connectors.catalog.${definition.id}.name`);
-  const [name, setName] = useState(record ? connectorName(record, t) : title);
-  const [values, setValues] = useState<CatalogValues>(record?.settings ?? {});
+  const fieldsOf = (shown: McpConnectorRecord | undefined): CatalogFields => ({
+    name: shown ? connectorName(shown, t) : title,
+    ...shown?.settings,
+  });
+  const [fields, setFields] = useState(() => fieldsOf(record));
   const [problem, setProblem] = useState<Extract<CatalogOutcome, { error: unknown }>>();
-  const save = useSaveConnector(props);
+  const outcomeOf = (values: CatalogValues, current: McpConnectorRecord | undefined) =>
+    definition.id === "tencent-docs-mcp"
+      ? tencentDocsConnectorInput(values.AUTHORIZATION ?? "", current)
+      : catalogConnectorInput(definition, values, current);
+  const save = useSaveConnector(props, {
+    edited: fields,
+    fieldsOf,
+    labels: {
+      name: t("common.name"),
+      ...Object.fromEntries(definition.fields.map(({ key }) => [key, t(`connectors.field.${key}`)])),
+    } as FieldLabels<CatalogFields>,
+    build({ name, ...values }, current) {
+      const outcome = outcomeOf(values, current);
+      if ("error" in outcome) throw new Error("VERSION_CONFLICT");
+      // Under its catalog id, it is named in each reader's language.
+      return { ...outcome.input, name: name === title ? definition.id : name };
+    },
+  });
 
   function submit() {
-    const outcome =
-      definition.id === "tencent-docs-mcp"
-        ? tencentDocsConnectorInput(values.AUTHORIZATION ?? "", record)
-        : catalogConnectorInput(definition, values, record);
+    const outcome = outcomeOf(fields, record);
     setProblem("error" in outcome ? outcome : undefined);
-    // Under its catalog id, it is named in each reader's language.
-    if ("input" in outcome)
-      save.mutate(() => ({ ...outcome.input, name: name === title ? definition.id : name }));
+    if ("input" in outcome) save.mutate();
   }
 
   return (
@@ -55,12 +74,12 @@ function DefinitionForm({
       onClose={props.onCancel}
     >
       <Field label={t("common.name")}>
-        <Input value={name} maxLength={80} onValueChange={setName} />
+        <Input value={fields.name} maxLength={80} onValueChange={(name) => setFields({ ...fields, name })} />
       </Field>
       {definition.fields.map(({ key, isSecret, isRequired }) => {
         const control = {
-          value: values[key] ?? "",
-          onValueChange: (text: string) => setValues({ ...values, [key]: text }),
+          value: fields[key] ?? "",
+          onValueChange: (text: string) => setFields({ ...fields, [key]: text }),
         };
         const isTaskFolder = key === "ROOT_DIRECTORY" && !isRequired;
         return (

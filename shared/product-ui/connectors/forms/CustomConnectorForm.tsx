@@ -91,7 +91,22 @@ export function CustomConnectorForm(props: ConnectorFormProps) {
   const t = useTranslate();
   const { record } = props.entry;
   const [draft, setDraft] = useState(() => customDraftOf(record));
-  const save = useSaveConnector(props);
+  const save = useSaveConnector(props, {
+    edited: draft,
+    fieldsOf: customDraftOf,
+    labels: {
+      name: t("common.name"),
+      transport: [t("connectors.kind"), (value) => t(`connectors.transport.${value}`)],
+      command: t(draft.transport === "STDIO" ? "connectors.form.program" : "connectors.form.url"),
+      arguments: t("connectors.form.arguments"),
+      variables: [
+        t(draft.transport === "STDIO" ? "connectors.form.variables" : "connectors.form.headers"),
+        (rows) => rows.map(({ name }) => name).join("\n"),
+      ],
+      timeoutSeconds: t("connectors.form.timeout"),
+    },
+    build: (fields, current) => customConnectorInput(splitCommand(splitArguments(fields, current)), current),
+  });
   const bind = <Key extends keyof CustomDraft>(key: Key) => ({
     value: draft[key],
     onValueChange: (value: CustomDraft[Key]) => setDraft({ ...draft, [key]: value }),
@@ -110,9 +125,7 @@ export function CustomConnectorForm(props: ConnectorFormProps) {
       submitDisabled={!draft.name.trim() || !draft.command.trim() || pasted !== undefined}
       busy={save.isPending}
       error={save.errorText}
-      onSubmit={() =>
-        save.mutate(() => customConnectorInput(splitCommand(splitArguments(draft, record)), record))
-      }
+      onSubmit={() => save.mutate()}
       onClose={props.onCancel}
     >
       <Field label={t("common.name")}>

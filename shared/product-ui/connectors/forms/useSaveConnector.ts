@@ -2,6 +2,7 @@ import type { McpCatalogDefinition } from "@corvane/client-sdk/connectors/catalo
 import { validateMcpConnectorInput } from "@corvane/client-sdk/connectors/input.ts";
 import type { McpConnectorInput, McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
 import { useMutation } from "../../data/useMutation.ts";
+import { useSharedEdit, type FieldLabels } from "../../data/useSharedEdit.ts";
 import { connectorErrors } from "../errors.ts";
 import type { ConnectorActions } from "../types.ts";
 
@@ -13,14 +14,34 @@ export interface ConnectorEntry {
 
 export interface ConnectorFormProps {
   readonly entry: ConnectorEntry;
-  readonly actions: Pick<ConnectorActions, "save">;
+  readonly actions: Pick<ConnectorActions, "load" | "save">;
   readonly onSaved: (record: McpConnectorRecord) => void;
   readonly onCancel: () => void;
 }
 
-export const useSaveConnector = ({ entry: { record }, actions, onSaved }: ConnectorFormProps) =>
-  useMutation(
-    async (build: () => McpConnectorInput) =>
-      actions.save(validateMcpConnectorInput(build(), record !== undefined), record),
-    { errors: connectorErrors, inlineError: true, onSuccess: onSaved },
-  );
+interface ConnectorFields<Fields> {
+  readonly edited: Fields;
+  readonly fieldsOf: (record: McpConnectorRecord | undefined) => Fields;
+  readonly labels: FieldLabels<Fields>;
+  /** Of a new one without `current`. */
+  readonly build: (fields: Fields, current: McpConnectorRecord | undefined) => McpConnectorInput;
+}
+
+/** An agent's connectors have several administrators, who may have the same one open. */
+export function useSaveConnector<Fields extends object>(
+  { entry: { record }, actions, onSaved }: ConnectorFormProps,
+  { edited, fieldsOf, labels, build }: ConnectorFields<Fields>,
+) {
+  const write = useSharedEdit(record, edited, {
+    fieldsOf,
+    labels,
+    load: async () => (await actions.load()).find(({ id }) => id === record?.id) ?? record,
+  });
+  const save = async (fields: Fields, current?: McpConnectorRecord) =>
+    actions.save(validateMcpConnectorInput(build(fields, current), current !== undefined), current);
+  return useMutation(() => (record ? write(save) : save(edited)), {
+    errors: connectorErrors,
+    inlineError: true,
+    onSuccess: onSaved,
+  });
+}

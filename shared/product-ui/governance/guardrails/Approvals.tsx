@@ -13,7 +13,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { GovernanceApi } from "../api.ts";
 import { ReviewedStep } from "./ReviewedStep.tsx";
-import { GUARDRAILS_KEY } from "./Rules.tsx";
+import { GUARDRAILS_KEY } from "./useRuleEdit.ts";
 
 interface ApprovalsProps {
   readonly api: Pick<GovernanceApi, "resolveApproval" | "loadReviewedStep">;

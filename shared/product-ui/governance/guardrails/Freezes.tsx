@@ -13,7 +13,7 @@ import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { GovernanceApi } from "../api.ts";
-import { GUARDRAILS_KEY } from "./Rules.tsx";
+import { GUARDRAILS_KEY } from "./useRuleEdit.ts";
 
 export function Freezes({ incidents }: { readonly incidents: readonly GovernanceIncident[] }) {
   const [t, format] = [useTranslate(), useFormat()];

@@ -15,7 +15,8 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { GovernanceApi } from "../api.ts";
 import { Approvals } from "./Approvals.tsx";
 import { FreezeDialog, Freezes } from "./Freezes.tsx";
-import { CrossComputerSetting, Rules, useRuleEdit } from "./Rules.tsx";
+import { CrossComputerSetting, Rules } from "./Rules.tsx";
+import { useRuleEdit } from "./useRuleEdit.ts";
 
 export interface Guardrails {
   readonly policies: readonly GuardrailPolicy[];
@@ -62,8 +63,8 @@ export function ProductGuardrailsPage({
   const t = useTranslate();
   const [chosenTab, setTab] = useState<"approvals" | "rules" | "freezes">();
   const [operation, setOperation] = useState<"freeze" | "resolve">();
-  const editing = useRuleEdit();
   const { data } = query;
+  const edit = useRuleEdit(api, data?.policies[0]);
   const [firstApprovals, setFirstApprovals] = useState<number>();
   if (data && firstApprovals === undefined) setFirstApprovals(data.approvals.length);
   const tab = chosenTab ?? (firstApprovals ? "approvals" : "rules");
@@ -132,7 +133,7 @@ export function ProductGuardrailsPage({
               policies={data.policies}
               location={location}
               isOnlyAdministrator={isOnlyAdministrator}
-              editing={editing}
+              edit={edit}
             />
           )}
           {tab === "freezes" && <Freezes incidents={data.incidents} />}

@@ -26,11 +26,9 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { GovernanceApi } from "../api.ts";
 import { capabilityLabel, EFFECT_KEYS, newRule, resourceLabel, RuleSheet } from "./RuleSheet.tsx";
 import { GuardrailEffectBadge } from "./ruleSettings.tsx";
+import type { useRuleEdit } from "./useRuleEdit.ts";
 
-export const GUARDRAILS_KEY = ["governance", "guardrails"] as const;
 export const EXECUTION_LOCATION_KEY = ["governance", "execution-location"] as const;
-
-const NO_POLICY: GuardrailPolicyMutation = { mode: "ENFORCING", defaultEffect: "ALLOW", rules: [] };
 
 export function CrossComputerSetting({ api, location }: Pick<RulesProps, "api" | "location">) {
   const t = useTranslate();
@@ -68,89 +66,26 @@ export function CrossComputerSetting({ api, location }: Pick<RulesProps, "api" |
   );
 }
 
-const contentOf = ({ mode, defaultEffect, rules }: GuardrailPolicyMutation): GuardrailPolicyMutation => ({
-  mode,
-  defaultEffect,
-  rules,
-});
-
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
-
-function countChanges(from: GuardrailPolicyMutation, to: GuardrailPolicyMutation): number {
-  const length = Math.max(from.rules.length, to.rules.length);
-  const kept = from.rules.filter((rule) => to.rules.includes(rule)).length;
-  return Number(from.mode !== to.mode) + Number(from.defaultEffect !== to.defaultEffect) + length - kept;
-}
-
-interface Edit {
-  /** The version that it began with. */
-  readonly base: GuardrailPolicy | undefined;
-  readonly policy: GuardrailPolicyMutation;
-}
-
-/** Survives a look at the other tabs. */
-export const useRuleEdit = () => useState<Edit>();
-
 interface RulesProps {
-  readonly api: Pick<GovernanceApi, "configurePolicy" | "listPolicies" | "updateCrossComputerExecution">;
+  readonly api: Pick<GovernanceApi, "updateCrossComputerExecution">;
   readonly policies: readonly GuardrailPolicy[];
   readonly location: AsyncState<ExecutionLocationPolicy>;
   readonly isOnlyAdministrator: boolean;
-  readonly editing: ReturnType<typeof useRuleEdit>;
+  readonly edit: ReturnType<typeof useRuleEdit>;
 }
 
-export function Rules({
-  api,
-  policies,
-  location,
-  isOnlyAdministrator,
-  editing: [edit, setEdit],
-}: RulesProps) {
+export function Rules({ api, policies, location, isOnlyAdministrator, edit }: RulesProps) {
   const [t, format, confirm] = [useTranslate(), useFormat(), useConfirm()];
   const [newest] = policies;
   const [viewedVersion, setViewedVersion] = useState<number>();
-  const [opened, setOpened] = useState<number | "new">();
+  const [isAdding, setAdding] = useState(false);
   const viewed = policies.find(({ version }) => version === viewedVersion && version !== newest?.version);
-  const base = edit ? edit.base : newest;
-  const policy: GuardrailPolicyMutation = viewed ?? edit?.policy ?? newest ?? NO_POLICY;
+  const [viewedRule, setViewedRule] = useState<GuardrailRule>();
+  const policy: GuardrailPolicyMutation = viewed ?? edit.policy;
   const readOnly = viewed !== undefined;
-  const changes = edit ? countChanges(edit.base ?? NO_POLICY, edit.policy) : 0;
 
-  const change = (fields: Partial<GuardrailPolicyMutation>) => {
-    const next = contentOf({ ...policy, ...fields });
-    setEdit(isSame(next, contentOf(base ?? NO_POLICY)) ? undefined : { base, policy: next });
-  };
-  const changeRule = (index: number, ...replacement: GuardrailRule[]) => {
-    change({ rules: policy.rules.toSpliced(index, 1, ...replacement) });
-    setOpened(undefined);
-  };
-
-  const save = useMutation(
-    async (input: GuardrailPolicyMutation) => {
-      // The host writes over whatever is newest, so a colleague's version has to be seen first.
-      const [current] = await api.listPolicies();
-      if (current?.version !== base?.version) {
-        // Saved by an attempt whose response was lost.
-        if (current && isSame(contentOf(current), input)) return current;
-        throw new Error("GUARDRAILS_CHANGED");
-      }
-      return api.configurePolicy({ ...input, allowRiskConfirmed: input.defaultEffect === "ALLOW" });
-    },
-    {
-      invalidates: [GUARDRAILS_KEY],
-      errors: {
-        GUARDRAILS_CHANGED: "governance.notice.guardrailChanged",
-        VERSION_CONFLICT: "governance.notice.guardrailChanged",
-        fallback: "governance.notice.guardrailSaveFailed",
-      },
-      inlineError: true,
-      successMessage: t("governance.notice.guardrailSaved"),
-      onSuccess: () => setEdit(undefined),
-    },
-  );
   const submit = async () => {
-    if (!edit) return;
-    const isNewRisk = edit.policy.defaultEffect === "ALLOW" && base?.defaultEffect !== "ALLOW";
+    const isNewRisk = edit.policy.defaultEffect === "ALLOW" && newest?.defaultEffect !== "ALLOW";
     const isConfirmed =
       !isNewRisk ||
       (await confirm({
@@ -158,14 +93,19 @@ export function Rules({
         description: t("guardrails.defaultAllowDescription"),
         confirmLabel: t("guardrails.defaultAllowConfirm"),
       }));
-    if (isConfirmed) save.mutate(edit.policy);
+    if (isConfirmed) await edit.save();
   };
 
   const stopsAgents =
     policy.mode === "ENFORCING" &&
     policy.defaultEffect === "DENY" &&
     !policy.rules.some(({ capability, effect }) => capability === "model.call" && effect === "ALLOW");
-  const openedRule = opened === "new" ? newRule() : opened === undefined ? undefined : policy.rules[opened];
+  const openedRule = isAdding ? newRule() : (viewedRule ?? edit.opened);
+  const close = () => {
+    setAdding(false);
+    setViewedRule(undefined);
+    edit.close();
+  };
   return (
     <>
       <div className="flex min-h-0 grow flex-col gap-6 overflow-y-auto px-6 pt-2 pb-6">
@@ -187,7 +127,7 @@ export function Rules({
               value={policy.mode}
               disabled={readOnly}
               choices={GUARDRAIL_MODES.map((value) => ({ value, label: t(`guardrails.mode.${value}`) }))}
-              onValueChange={(mode) => change({ mode })}
+              onValueChange={(mode) => edit.change({ mode })}
             />
           </SettingsRow>
           <SettingsRow
@@ -199,7 +139,7 @@ export function Rules({
               value={policy.defaultEffect}
               disabled={readOnly}
               choices={DEFAULT_EFFECTS.map((value) => ({ value, label: t(EFFECT_KEYS[value]) }))}
-              onValueChange={(defaultEffect) => change({ defaultEffect })}
+              onValueChange={(defaultEffect) => edit.change({ defaultEffect })}
             />
           </SettingsRow>
           <CrossComputerSetting api={api} location={location} />
@@ -225,7 +165,7 @@ export function Rules({
                 <Button
                   icon={Plus}
                   disabled={policy.rules.length >= MAX_RULES}
-                  onClick={() => setOpened("new")}
+                  onClick={() => setAdding(true)}
                 >
                   {t("guardrails.addRule")}
                 </Button>
@@ -249,28 +189,21 @@ export function Rules({
                   title={rule.name}
                   description={`${capabilityLabel(t, rule.capability)} · ${resourceLabel(t, rule.resourceId)}`}
                   meta={<GuardrailEffectBadge effect={rule.effect} />}
-                  onOpen={() => setOpened(index)}
+                  onOpen={() => (readOnly ? setViewedRule(rule) : edit.open(rule))}
                 />
               ))}
             </div>
           )}
         </Section>
       </div>
-      {edit && !readOnly && (
+      {edit.changes > 0 && !readOnly && (
         <div className="flex shrink-0 items-center gap-2 border-t border-line px-6 py-3">
-          <span className="shrink-0 font-medium">{t("guardrails.changes", { count: changes })}</span>
-          <FormError text={save.errorText} className="min-w-0 grow" />
-          <Button
-            className="ml-auto"
-            disabled={save.isPending}
-            onClick={() => {
-              save.reset();
-              setEdit(undefined);
-            }}
-          >
+          <span className="shrink-0 font-medium">{t("guardrails.changes", { count: edit.changes })}</span>
+          <FormError text={edit.error} className="min-w-0 grow" />
+          <Button className="ml-auto" disabled={edit.isSaving} onClick={edit.discard}>
             {t("guardrails.discard")}
           </Button>
-          <Button tone="primary" busy={save.isPending} onClick={() => void submit()}>
+          <Button tone="primary" busy={edit.isSaving} onClick={() => void submit()}>
             {t("common.save")}
           </Button>
         </div>
@@ -278,12 +211,19 @@ export function Rules({
       {openedRule && (
         <RuleSheet
           rule={openedRule}
-          isNew={opened === "new"}
+          isNew={isAdding}
           readOnly={readOnly}
           isOnlyAdministrator={isOnlyAdministrator}
-          onApply={(rule) => changeRule(opened === "new" ? policy.rules.length : (opened as number), rule)}
-          onDelete={() => changeRule(opened as number)}
-          onClose={() => setOpened(undefined)}
+          onApply={(rule) => {
+            if (isAdding) edit.add(rule);
+            else edit.replaceOpened(rule);
+            close();
+          }}
+          onDelete={() => {
+            edit.replaceOpened();
+            close();
+          }}
+          onClose={close}
         />
       )}
     </>
