@@ -18,7 +18,6 @@ import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { addedText } from "@corvane/client-sdk/text/addedText.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { createTranslator, type Locale, type Translate } from "@corvane/localization";
@@ -291,7 +290,7 @@ export class CloudMessageWorkbench {
     const userText = stored.message.text;
     const history = earlierMessages(plane, owner);
     const earlier = history.map((each) =>
-      JSON.stringify({ from: each.role === "USER" ? "member" : "you", text: addedText(each.text, 4000) }),
+      JSON.stringify({ from: each.role === "USER" ? "member" : "you", text: each.text.slice(0, 4000) }),
     );
     const prompt = [
       ...(earlier.length > 0

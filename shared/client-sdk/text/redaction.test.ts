@@ -322,6 +322,8 @@ test.each(secretMasks)("a text with %s in its secrets' place holds none, whereve
     const style = { ...base, mask };
     for (const text of texts) {
       const masked = redactSecrets(`${text}\nnext: ann@x.org`, style);
+      // As guardrails read it.
+      expect(containsCredentialLikeText(masked.normalize("NFKC"))).toBe(false);
       for (const put of places) {
         const message = put(masked);
         expect([message, containsCredentialLikeText(message)]).toEqual([message, false]);
