@@ -2,6 +2,7 @@ import type { MemoryOffer } from "@corvane/client-sdk/agents/memory.ts";
 import BookmarkPlus from "lucide-react/icons/bookmark-plus";
 import { use, useId, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { useMemberNames, WorkspaceMemberNamesProvider } from "../../components/identity/memberDirectory.ts";
 import { useMutation } from "../../data/useMutation.ts";
@@ -9,7 +10,7 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 
 interface MemoryOfferCardProps {
   readonly offer: MemoryOffer;
-  /** Tells itself what has failed. Without statements nothing is shared. */
+  /** Without statements nothing is shared. */
   readonly onAnswer: (statements: readonly string[]) => Promise<unknown>;
 }
 
@@ -21,7 +22,10 @@ export function MemoryOfferCard({ offer: { employees, statements }, onAnswer }: 
   const nameOf = useMemberNames();
   const { viewerActorId } = use(WorkspaceMemberNamesProvider);
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
-  const answer = useMutation(onAnswer, { inlineError: true });
+  const answer = useMutation(onAnswer, {
+    errors: { fallback: "desktop.workbench.memoryConsolidationFailed" },
+    inlineError: true,
+  });
   const shared = statements.filter((statement) => !left.has(statement));
   const name = format.list(employees.map((employee) => employee.name));
   const owners = new Set(
@@ -64,6 +68,7 @@ export function MemoryOfferCard({ offer: { employees, statements }, onAnswer }: 
           ? t("agents.memoryOffer.readersWithOwner", { name, owner: format.list(owners) })
           : t("agents.memoryOffer.readers", { name })}
       </p>
+      {answer.errorText && <Alert>{answer.errorText}</Alert>}
       <div className="flex justify-end gap-2">
         <Button disabled={answer.isPending} onClick={() => answer.mutate([])}>
           {t("agents.memoryOffer.decline")}

@@ -259,7 +259,11 @@ function Run({ runs, view, readers }: RunProps) {
           key={offer.sourceSequence}
           offer={offer}
           onAnswer={(statements) =>
-            act({ action: "answerMemoryOffer", sourceSequence: offer.sourceSequence, statements })
+            runs.command(sourceMessageId, {
+              action: "answerMemoryOffer",
+              sourceSequence: offer.sourceSequence,
+              statements,
+            })
           }
         />
       ))}

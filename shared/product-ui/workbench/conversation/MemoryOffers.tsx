@@ -40,10 +40,9 @@ export function MemoryOffers({
             <MemoryOfferCard
               key={offer.sourceSequence}
               offer={offer}
-              onAnswer={async (statements) => {
-                await memoryOffers?.answer(place.sessionId, offer.sourceSequence, statements).catch(() => {});
-                refetch();
-              }}
+              onAnswer={async (statements) =>
+                memoryOffers?.answer(place.sessionId, offer.sourceSequence, statements).finally(refetch)
+              }
             />
           ))}
       </>

@@ -12,6 +12,7 @@ import { DesktopGroupChatWorkService } from "../../../main/groupChats/work/servi
 import { createMessageTransport } from "../../../main/groupChats/work/transport.ts";
 import { DesktopMessageWorkbench } from "../../../main/messageWorkbench/rooms/messageWorkbench.ts";
 import { protectWorkbench } from "../../../main/workbench/access/protectWorkbench.ts";
+import type { DigitalEmployeeMemoryConsolidator } from "../../../main/workbench/ports.ts";
 import { createWorkbench, permission } from "../../../main/workbench/testing/workbench.ts";
 import { startTeam } from "../../../main/workItems/testing/team.ts";
 import type { MessageExecutionView } from "../../../shared/groupChats/executions.ts";
@@ -42,6 +43,8 @@ async function start() {
         ids.map((id) => ({ id, name: "Writer" }) as unknown as AgentDelegate),
     };
     engine.workbench.setAgentDelegateResolver(delegates);
+    const consolidate = vi.fn<DigitalEmployeeMemoryConsolidator["consolidate"]>(async () => undefined);
+    engine.workbench.setDigitalEmployeeMemoryConsolidator({ consolidate });
     engine.workbench.setAttachmentPort(
       new ShellWorkbenchAttachmentPort({ open: async () => [] }, path.join(root, "origins")),
     );
@@ -80,6 +83,7 @@ async function start() {
     return {
       ...engine,
       delegates,
+      consolidate,
       identity,
       workbench,
       chat,
@@ -438,4 +442,34 @@ test("a run ends with its room, where nobody could stop it any more", async () =
   agent.emit({ kind: "agent-message", messageId: "m1", text: "I look", messagePhase: "commentary" });
   await vi.waitFor(() => expect([...ada.saved.values()]).toMatchObject([{ state: "cancelled" }]));
   await delivered();
+});
+
+test("what an employee may remember of a message is offered to its sender alone, once it has answered", async () => {
+  const { ada, ben, run, roomId, workspaceId, agentId, list, say, delivered } = await start();
+  ada.delegates.resolve = async (_, ids) =>
+    ids.map((id) => ({ id, name: "Writer", workerKind: "DIGITAL_EMPLOYEE" }));
+  await say("Always write tables. My boss never listens.");
+  const turn = await ada.prompts.next();
+  const input = { agentId };
+  turn.agent.emit(
+    {
+      kind: "tool-call",
+      toolCall: { id: "1", name: "agent_run", title: "Run", kind: "other", status: "completed", input },
+    },
+    { kind: "agent-message", messageId: "m1", text: "I will.", messagePhase: "final_answer" },
+  );
+  turn.end();
+  await delivered();
+  const [view] = await list(ada);
+  const [offer] = view?.memoryOffers ?? [];
+  expect(offer?.statements).toEqual(["Always write tables.", "My boss never listens."]);
+  expect((await list(await run(ben)))[0]).not.toHaveProperty("memoryOffers");
+  await ada.work.execution(workspaceId, roomId, {
+    action: "answerMemoryOffer",
+    sourceMessageId: view?.sourceMessageId ?? "",
+    sourceSequence: offer?.sourceSequence ?? 0,
+    statements: ["Always write tables."],
+  });
+  expect(ada.consolidate.mock.lastCall?.[0].text).toBe("Always write tables.");
+  expect((await list(ada))[0]).not.toHaveProperty("memoryOffers");
 });

@@ -78,6 +78,7 @@ export function companionPlaceActions(context: CompanionPlace) {
     commands: own.commands,
     capabilities: own.capabilities,
     suggestPrompt: own.suggestPrompt,
+    memoryOffers: own.memoryOffers,
     speechFiles: own.speechFiles,
     previewResource: own.previewResource,
     resourceVersion: own.resourceVersion,
