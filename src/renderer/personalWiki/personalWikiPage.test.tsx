@@ -137,10 +137,12 @@ function start() {
   };
 }
 
-const typeInto = async (name: string, text: string) => {
+const typeInto = async (name: string, text: string, replaced = "") => {
   const editor = await screen.findByRole("textbox", { name });
   await act(async () => {
-    editor.querySelector(".cm-line")?.append(text);
+    const line = editor.querySelector(".cm-line");
+    if (replaced) line?.replaceChildren(line.textContent.replace(replaced, text));
+    else line?.append(text);
     // The editor reads what has changed in its element.
     await new Promise((resolve) => setTimeout(resolve, 50));
   });
@@ -195,7 +197,9 @@ test("a new note is called what its first title says, and whoever writes it goes
   await screen.findByRole("textbox", { name: "Plan.md" });
   await press("New note");
   const editor = await screen.findByRole("textbox", { name: "Untitled.md" });
-  await typeInto("Untitled.md", "# Trip");
+  await typeInto("Untitled.md", "# Untitled");
+  await waitFor(() => expect(files.get("Untitled.md")?.text).toBe("# Untitled"));
+  await typeInto("Untitled.md", "Trip", "Untitled");
   await waitFor(() => expect(files.get("Untitled.md")?.text).toBe("# Trip"));
   await act(async () => {
     editor.blur();

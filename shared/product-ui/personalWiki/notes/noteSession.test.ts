@@ -6,19 +6,24 @@ import { NoteSession, type NoteDraft } from "./noteSession.ts";
 /** One file that this session and another program write. */
 function open(
   body: string,
-  { draft, savesByItself = true }: { draft?: NoteDraft; savesByItself?: boolean } = {},
+  {
+    draft,
+    savesByItself = true,
+    path = "a.md",
+  }: { draft?: NoteDraft; savesByItself?: boolean; path?: string } = {},
 ) {
   let clock = 1;
   const describe = (text: string): WikiDocument => ({
     bodyMarkdown: text,
     modifiedAt: new Date((clock += 1)).toISOString(),
-    path: "a.md",
+    path,
     repositoryId: "r",
     size: text.length,
-    title: "a",
+    title: /^# (.+)/.exec(text)?.[1] ?? "a",
   });
   const drafts: (string | undefined)[] = [];
-  const state = { file: describe(body) as WikiDocument | undefined, isLocked: false, drafts };
+  const names: string[] = [];
+  const state = { file: describe(body) as WikiDocument | undefined, isLocked: false, drafts, names };
   const session = new NoteSession(
     state.file as WikiDocument,
     {
@@ -32,7 +37,7 @@ function open(
         state.file ? (state.file.modifiedAt === modifiedAt ? undefined : state.file) : null,
       keepDraft: (_document, kept) => void drafts.push(kept?.body),
       savesByItself,
-      nameByTitle: async () => {},
+      nameByTitle: async ({ title }) => void names.push(title),
     },
     (text, onChange) => new EditorDocument(text, [], onChange),
     draft,
@@ -50,6 +55,22 @@ function open(
 beforeEach(() => {
   vi.useFakeTimers();
   return () => void vi.useRealTimers();
+});
+
+test.each([
+  ["# Untitled 2\n\n", ["# Pl", "# Plan\n\ntext"], ["Plan"]],
+  ["# Ideas\n", ["# Ideas\n\ntext"], []],
+  ["text", ["# Plan\n\ntext"], []],
+])("of untitled notes, only those made here get their title as a name: %j", async (body, typed, names) => {
+  const { session, state, type } = open(body, { path: "Untitled 2.md" });
+  vi.spyOn(session.editor, "isAtTitle", "get").mockReturnValue(true);
+  for (const text of typed) {
+    type(text);
+    await session.save();
+  }
+  vi.spyOn(session.editor, "isAtTitle", "get").mockReturnValue(false);
+  await session.nameByTitle();
+  expect(state.names).toEqual(names);
 });
 
 test("saves a second after the last key, with the file's own line breaks", async () => {

@@ -35,6 +35,10 @@ const KEEP_DELAY_MS = 3000;
 
 let sessions = 0;
 
+/** Notes are made here with such a heading. Those of other programs have none, or one of their own. */
+const isMadeHere = ({ bodyMarkdown }: WikiDocument) =>
+  isUntitled(/^# (.+)/.exec(bodyMarkdown)?.[1]?.trim() ?? "");
+
 const isConflict = (failure: unknown) => failureText(failure).includes("VERSION_CONFLICT");
 
 /** One open note: its text with the history, and how that text stands to the file. */
@@ -52,6 +56,8 @@ export class NoteSession {
   #isAboutToKeep = false;
   #saving: Promise<void> | undefined;
   #isChecking = false;
+  /** Whether the heading with which notes are made here has stood in it, until the note has a name. */
+  #awaitsTitle = false;
   /** The title that was written here last, until the note has been named after it. */
   #newTitle: string | undefined;
 
@@ -190,9 +196,10 @@ export class NoteSession {
 
   async #write(): Promise<void> {
     const { version } = this.editor;
+    this.#awaitsTitle ||= isMadeHere(this.#document);
     try {
       const saved = await this.#port.save(this.#document, this.editor.text);
-      this.#newTitle = saved.title;
+      if (this.#awaitsTitle) this.#newTitle = saved.title;
       this.#settle(saved, version);
     } catch (failure) {
       this.#keepDraft();

@@ -2,7 +2,8 @@ import { wikiLinks } from "@corvane/client-sdk/personalWiki/links.ts";
 import { markdownInlineLinkEnds } from "../../components/text/inlineLinks.ts";
 import type { MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 
-const CODE = /(``[^\n]*?``|`[^`\n]+`)/;
+/** Code within a wiki link belongs to its label. */
+const CODE = /\[\[[^[\]\n]+\]\]|(``[^\n]*?``|`[^`\n]+`)/g;
 const COLOURED =
   /<(span|font)\b[^>\n]*?\bcolor\s*[:=]\s*["']?\s*(#[0-9a-f]{3,8}|[a-z]+)[^>\n]*>([^<\n]*)<\/\1>/gi;
 const TONES = new Map<string, string>([
@@ -17,11 +18,15 @@ export const LINK_SCHEME = "wiki-link:";
 const escapeLabel = (text: string) => text.replace(/[\\[\]]/g, String.raw`\$&`);
 
 /** Leaves code as it is. */
-const outsideCode = (text: string, change: (part: string) => string) =>
-  text
-    .split(CODE)
-    .map((part, index) => (index % 2 === 0 ? change(part) : part))
-    .join("");
+function outsideCode(text: string, change: (part: string) => string): string {
+  let [result, done] = ["", 0];
+  for (const { 1: code, index } of text.matchAll(CODE)) {
+    if (code === undefined) continue;
+    result += change(text.slice(done, index)) + code;
+    done = index + code.length;
+  }
+  return result + change(text.slice(done));
+}
 
 /** Coloured text becomes links whose destination names a tone, as the renderer takes no HTML. */
 export const applyWikiStyleColours = (text: string): string =>
