@@ -337,6 +337,18 @@ export const orchestrationInspectorMessages = defineMessages({
   ],
   "orchestration.inspector.disconnect": ["移除连线", "Remove", "接続を削除", "연결 제거"],
   "orchestration.inspector.unavailable": ["不可用", "Unavailable", "使用できません", "사용할 수 없음"],
+  "orchestration.inspector.notYours": [
+    "不属于你",
+    "Not one of yours",
+    "自分のものではありません",
+    "내 것이 아님",
+  ],
+  "orchestration.inspector.connectorOfOthers": [
+    "只要所有者将它放入此编排，就可以使用。你也可以改选自己的连接器。",
+    "It works here if its owner has put it into this orchestration. You can also choose one of your own.",
+    "所有者がこのオーケストレーションに設定していれば使えます。自分のコネクタを選ぶこともできます。",
+    "소유자가 이 오케스트레이션에 넣었다면 작동합니다. 자신의 커넥터를 선택할 수도 있습니다.",
+  ],
   "orchestration.inspector.create": ["新建", "New", "新規作成", "새로 만들기"],
   "orchestration.inspector.secretHint": [
     "只保存在此节点中，复制和导出时会去掉。",

@@ -12,7 +12,7 @@ import type {
 import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { useMemo } from "react";
 import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvatar.tsx";
-import { isOfFormerMember } from "../../connectors/records.ts";
+import { isLocalConnection, isOfFormerMember } from "../../connectors/records.ts";
 import { useLocale } from "../../i18n/useTranslate.ts";
 import { modelChoiceValue, parseModelChoice } from "../../models/modelChoices.tsx";
 import { useOrchestrationsScreen } from "../context.ts";
@@ -123,13 +123,21 @@ export function useInspectorCatalogue(
           ...(description && { description }),
         }));
       if (resource !== "mcp-server") return undefined;
-      return (await connectors.listMcpConnectors())
-        .filter((connector) => connector.lifecycle === "ACTIVE" && !isOfFormerMember(connector))
-        .map(({ id, name, allowedActions }) => ({
-          value: id,
-          label: name,
-          disabled: !allowedActions.includes("USE"),
-        }));
+      return (
+        (await connectors.listMcpConnectors())
+          // Orchestrations reach what the control plane knows.
+          .filter(
+            (connector) =>
+              connector.lifecycle === "ACTIVE" &&
+              !isOfFormerMember(connector) &&
+              !isLocalConnection(connector),
+          )
+          .map(({ id, name, allowedActions }) => ({
+            value: id,
+            label: name,
+            disabled: !allowedActions.includes("USE"),
+          }))
+      );
     }
     const afterReload = (onCreated: (id: string) => void) => (id: string) =>
       void reloadResources().finally(() => onCreated(id));

@@ -7,9 +7,12 @@ import { NodeFailure, type NodeContext } from "../component.ts";
 
 type Context = Pick<NodeContext, "plane" | "run">;
 
-/** Whose connector it is, since only they can help. */
-const ownerIn = ({ plane, run }: Context, server: ReturnType<typeof findServer>): string =>
-  (server && ownerNameOf(plane, server)) || createTranslator(run.locale)("permissions.formerMember");
+/** Whose connector it is, since only they can help. Nobody knows of one that was never stored here. */
+function ownerIn({ plane, run }: Context, server: ReturnType<typeof findServer>): string {
+  const translate = createTranslator(run.locale);
+  const name = server && (ownerNameOf(plane, server) || translate("permissions.formerMember"));
+  return name ? translate("orchestration.run.connectorOwner", { name }) : "";
+}
 
 /** What the steps "MCP tools" give to the node's agents. Without one of them the node fails. */
 export function stepServersOf(context: NodeContext): StepServer[] {

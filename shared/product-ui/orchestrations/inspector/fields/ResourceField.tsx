@@ -59,7 +59,7 @@ interface ResourceFieldProps {
 /** Something of the workspace, picked from a list, made on the spot, or named by an earlier step. */
 export function ResourceField({ field, resource }: ResourceFieldProps) {
   const t = useTranslate();
-  const { values, set, disabled, catalogue } = useInspector();
+  const { node, values, set, disabled, catalogue } = useInspector();
   const { fieldLabel } = useSettingLabels();
   const query = useResourceChoices(resource);
   const [isCreating, setCreating] = useState(false);
@@ -75,32 +75,36 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
     const notes = [isBusy && t("digitalEmployees.status.busy"), description].filter(Boolean);
     return notes.length > 0 ? { ...choice, description: notes.join(" · ") } : choice;
   });
-  const missing = { value: value ?? "", label: t("orchestration.inspector.unavailable") };
+  // Agents get a colleague's connector, too, where its owner has put it.
+  const isOfOthers = isMissing && node.componentKey === "native.mcp-tools";
+  const missing = {
+    value: value ?? "",
+    label: t(isOfOthers ? "orchestration.inspector.notYours" : "orchestration.inspector.unavailable"),
+  };
   const availability = [
     ...choices.map((choice) => ({
       resourceType: resource,
       value: choice.value,
       available: choice.disabled !== true,
     })),
-    ...(isMissing ? [{ resourceType: resource, value: missing.value, available: false }] : []),
+    ...(isMissing ? [{ resourceType: resource, value: missing.value, available: isOfOthers }] : []),
   ];
   const isReference = isVariableText(value) || menuRequest > 0;
   const form = { sections: [{ fields: [{ path: field, label, resourceType: resource }] }] };
   const [issue] = isReference ? [] : unavailableResourceIssues(form, values, availability, t);
+  const hasNoChoices = !isReference && !query.isPending && choices.length === 0 && query.error === undefined;
+  const hint = isOfOthers
+    ? "orchestration.inspector.connectorOfOthers"
+    : hasNoChoices &&
+      (resource === "model"
+        ? "orchestration.llm.modelConfigurationRequired"
+        : "orchestration.inspector.noChoices");
   const renderCreation = catalogue.renderCreation?.[resource];
   return (
     <SettingRow
       field={field}
       error={issue?.message}
-      description={
-        !isReference && !query.isPending && choices.length === 0 && query.error === undefined
-          ? t(
-              resource === "model"
-                ? "orchestration.llm.modelConfigurationRequired"
-                : "orchestration.inspector.noChoices",
-            )
-          : undefined
-      }
+      description={hint && t(hint)}
       aside={
         !isReference &&
         NAMED_BY_STEPS.includes(resource) && (

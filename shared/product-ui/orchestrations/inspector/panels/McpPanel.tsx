@@ -20,7 +20,7 @@ import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { CHOICES, type ToolDescription } from "../catalogue.ts";
 import { useInspector } from "../context.ts";
 import { useSettingLabels } from "../fields/labels.ts";
-import { ComponentCatalogFeedback } from "../fields/ResourceField.tsx";
+import { ComponentCatalogFeedback, useResourceChoices } from "../fields/ResourceField.tsx";
 import { Setting } from "../fields/Setting.tsx";
 import { SettingRow } from "../fields/SettingRow.tsx";
 import { TypedText } from "../fields/TypedText.tsx";
@@ -151,7 +151,9 @@ export function McpToolsPanel() {
   const { fieldLabel } = useSettingLabels();
   const server = isFilledText(values["server"]) ? values["server"] : "";
   const chosen = isTextList(values["tools"]) ? values["tools"] : [];
-  const query = useTools(server);
+  // Only a connector's owner can list its tools here.
+  const isOwn = useResourceChoices("mcp-server").data?.some(({ value }) => value === server) ?? false;
+  const query = useTools(isOwn ? server : "");
   return (
     <>
       <Setting field="server" />
@@ -160,12 +162,12 @@ export function McpToolsPanel() {
           multiple
           aria-label={fieldLabel("tools")}
           disabled={disabled || !server}
-          loading={server !== "" && query.isPending}
+          loading={isOwn && query.isPending}
           value={chosen}
           choices={choicesOf(query.data ?? [], chosen)}
           onValueChange={(tools) => set("tools", tools)}
         />
-        {server && <ComponentCatalogFeedback query={query} />}
+        {isOwn && <ComponentCatalogFeedback query={query} />}
       </SettingRow>
     </>
   );
