@@ -55,7 +55,7 @@ test("a squad is created with a leader that a model has drafted", async () => {
 test("a stale edit shows the conflict and keeps the form", async () => {
   let version = 1;
   let name = "Crew";
-  const squad = { id: "crew", routingStrategy: "PARALLEL", useCount: 0 } as const;
+  const squad = { id: "crew", ownerId: "gone", routingStrategy: "PARALLEL", useCount: 0 } as const;
   const load = () => ({
     ...options,
     selected: { ...squad, name, version, members: [], humanMembers: [], allowedActions: ["UPDATE" as const] },
@@ -66,6 +66,7 @@ test("a stale edit shows the conflict and keeps the form", async () => {
       : Promise.reject(new Error("RUDUZOROR_VERSION_CONFLICT"));
   const { bridge } = fakeBridge({ squads: { load, execute } });
   await show(fakeShell().at("/squads/crew", <DesktopSquadsPage />), { bridge });
+  await screen.findByText("Former member");
   await click("button", "Edit");
   await type("Name", "Night crew");
   version = 2;
