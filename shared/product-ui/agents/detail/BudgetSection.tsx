@@ -103,7 +103,9 @@ export function BudgetSection({ worker, monthCost, monthUnpricedTokens }: Budget
         )
       }
     >
-      {(monthlyCostBudget > 0 || perRunCostBudget > 0) && renderUncountedModels(worker)}
+      <div className="mb-3 empty:hidden">
+        {(monthlyCostBudget > 0 || perRunCostBudget > 0) && renderUncountedModels(worker)}
+      </div>
       <DescriptionList className="rounded-lg border border-line px-4 py-3">
         <DescriptionItem label={t("agents.asset.monthCost")}>
           <span className="flex items-center gap-4">

@@ -172,7 +172,7 @@ export function DelegationSection({ worker }: { readonly worker: Agent }) {
       <AsyncView query={capability} errors={{ fallback: "digitalEmployees.delegationControl.loadFailed" }}>
         {(limits) => (
           <>
-            {limits.maxCost > 0 && renderUncountedModels()}
+            <div className="mb-3 empty:hidden">{limits.maxCost > 0 && renderUncountedModels()}</div>
             <DescriptionList className="grid-cols-[auto_1fr_auto_1fr] rounded-lg border border-line px-4 py-3">
               <DescriptionItem label={t("digitalEmployees.delegationControl.dispatchMode")}>
                 {t(`digitalEmployees.delegationControl.mode.${limits.dispatchMode}`)}

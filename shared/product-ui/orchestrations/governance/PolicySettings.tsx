@@ -221,7 +221,7 @@ export function PolicySettings({
               </SettingsRow>
             );
           })}
-          {group === "COST" && hasCostLimit && <UncountedModels />}
+          {group === "COST" && <div className="p-3 empty:hidden">{hasCostLimit && <UncountedModels />}</div>}
           {group === "RETENTION" && (
             <SettingsRow
               label={t("orchestration.settings.cleanup")}
