@@ -25,7 +25,14 @@ const resultSchema = z.lazy(() =>
     humanRequestId: z.optional(z.string()),
     wasAnsweredElsewhere: z.optional(z.boolean()),
     questions: z.optional(humanQuestionsSchema),
-    usage: z.optional(z.object({ inputTokens: z.number(), outputTokens: z.number(), toolCalls: z.number() })),
+    usage: z.optional(
+      z.object({
+        inputTokens: z.number(),
+        cacheReadTokens: z.optional(z.number()),
+        outputTokens: z.number(),
+        toolCalls: z.number(),
+      }),
+    ),
   }),
 );
 

@@ -5,7 +5,7 @@ import type { Translate } from "../texts/messages.ts";
 type CountedLimit = "maxTokens" | "maxToolCalls" | "maxCost";
 /** The input tokens include those that the provider had cached. */
 export type Spending = Readonly<
-  Record<"inputTokens" | "cacheReadTokens" | "outputTokens" | "toolCalls", number>
+  Record<"inputTokens" | "outputTokens" | "toolCalls", number> & { cacheReadTokens: number | undefined }
 >;
 
 const DURATION = /^P(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:([\d.]+)S)?)?$/;

@@ -78,6 +78,8 @@ export interface ExecutionMessagePage {
 
 export interface ExecutionUsage {
   readonly inputTokens: number;
+  /** Of them; older host programs don't say. */
+  readonly cacheReadTokens?: number | undefined;
   readonly outputTokens: number;
   readonly modelCalls: number;
   readonly toolCalls: number;

@@ -223,6 +223,7 @@ export const statusReportSchema = z.lazy(() =>
     usage: z.optional(
       z.object({
         inputTokens: count,
+        cacheReadTokens: z.optional(count),
         outputTokens: count,
         modelCalls: count,
         toolCalls: count,

@@ -10,6 +10,7 @@ export const NO_USAGE: ExecutionUsage = {
 
 export const addUsage = (total: ExecutionUsage, added: Partial<ExecutionUsage>): ExecutionUsage => ({
   inputTokens: total.inputTokens + (added.inputTokens ?? 0),
+  cacheReadTokens: (total.cacheReadTokens ?? 0) + (added.cacheReadTokens ?? 0),
   outputTokens: total.outputTokens + (added.outputTokens ?? 0),
   modelCalls: total.modelCalls + (added.modelCalls ?? 0),
   toolCalls: total.toolCalls + (added.toolCalls ?? 0),

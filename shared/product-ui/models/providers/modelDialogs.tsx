@@ -18,7 +18,7 @@ import { Input } from "../../components/forms/Input.tsx";
 import { RadioGroup } from "../../components/forms/RadioGroup.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { providerFields, toFormData, type FormFields, type ProviderTarget } from "../forms.ts";
 import { listSetting, type ModelEntry } from "../records.ts";
 import { useModelAction, useModelScreen, usePricing } from "../screenContext.ts";
@@ -97,6 +97,7 @@ export function PricingDialog({
   ...props
 }: DialogProps & { readonly model: ModelEntry; readonly enable: boolean }) {
   const t = useTranslate();
+  const format = useFormat();
   const { record } = props.target;
   const { [model.name]: own, ...others } = parseModelPricingSettings(record?.settings["modelPricing"] ?? "");
   const current = usePricing(record)(model.name);
@@ -104,6 +105,12 @@ export function PricingDialog({
   const [prices, setPrices] = useState(() =>
     MODEL_PRICE_FIELDS.map((field) => String(current?.[field] ?? (field.startsWith("cache") ? 0 : ""))),
   );
+  const price = (value: number) =>
+    format.number(value, { style: "currency", currency: "USD", maximumFractionDigits: 4 });
+  const listed =
+    own === undefined && current
+      ? MODEL_PRICE_FIELDS.map((field) => `${t(`models.pricing.${field}`)} ${price(current[field] ?? 0)}`)
+      : [];
   const isValid =
     mode !== "PRICED" ||
     prices.every((price) => price.trim() !== "" && Number.isFinite(Number(price)) && Number(price) >= 0);
@@ -132,6 +139,7 @@ export function PricingDialog({
         choices={[...(current ? [LISTED] : []), ...MODEL_PRICING_MODES].map((value) => ({
           value,
           label: t(`models.pricing.mode.${PRICING_LABELS[value as keyof typeof PRICING_LABELS]}`),
+          ...(value === LISTED && listed.length > 0 && { description: listed.join(" · ") }),
         }))}
       />
       {mode === "PRICED" && (
