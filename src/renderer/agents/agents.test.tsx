@@ -46,10 +46,11 @@ const employee = (change?: Partial<Agent>) =>
 
 const pageOf = (selectedAgent: Agent, more?: object) => ({ ...CHOICES, selectedAgent, skills: [], ...more });
 
-async function open(route: string, agents: Fakes) {
+async function open(route: string, agents: Fakes, more?: Parameters<typeof fakeBridge>[0]) {
   const { at, navigation } = fakeShell();
   const { bridge } = fakeBridge({
     agents: { loadEditorOptions: () => ({ ...CHOICES, workers: [] }), ...agents },
+    ...more,
   });
   await show(at(route, <DesktopAgentsPage />), { bridge, toasts: true });
   return navigation.navigate;
@@ -222,6 +223,32 @@ test("an administrator changes the limits of uploads, and the files to choose fo
   await press("Save");
   await screen.findByText(/Up to 3 files at a time, 2.5 MB each/);
   expect(policy).toMatchObject({ maxFileBytes: 2.5 * 1024 * 1024, version: 1 });
+});
+
+test("a limit in money leaves tasks a day, and names the model that it can't count", async () => {
+  let stored = employee({ model: "odd" });
+  const updateBudget = vi.fn<NonNullable<Fakes["updateBudget"]>>(
+    (_workspace, _id, version, budget) => (stored = { ...stored, version: version + 1, budget }),
+  );
+  const models = { provider: "DEEPSEEK", models: ["known", "odd", "other"], defaultModel: "known" } as const;
+  await open(
+    "/digital-employees/ming",
+    { load: () => pageOf(stored), updateBudget },
+    {
+      modelProviders: {
+        available: () => [{ ...models, isDefault: true }],
+        prices: () => ({ DEEPSEEK: { known: { mode: "FREE" } } }),
+      },
+    },
+  );
+  await screen.findByText("Cost this month");
+  expect(pageText()).not.toContain("don't count");
+  await press("Set budget");
+  await type("Limit per month", "1");
+  await press("Save");
+  await screen.findByText("Without a price, limits in money don't count odd.");
+  const budget = { monthlyCostBudget: 1, perRunCostBudget: 0, latencyBudgetMillis: 86_400_000 };
+  expect(updateBudget.mock.lastCall?.[3]).toMatchObject(budget);
 });
 
 test.each([
