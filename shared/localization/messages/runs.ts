@@ -34,6 +34,12 @@ export const runsMessages = defineMessages({
   "runs.worker": ["执行者", "Agent", "実行者", "실행자"],
   "runs.requester": ["发起人", "Requester", "依頼者", "요청자"],
   "runs.duration": ["耗时", "Duration", "所要時間", "소요 시간"],
+  "runs.budgetSpent": [
+    "智能体的预算已用完。",
+    "The agent's budget was used up.",
+    "エージェントの予算を使い切りました。",
+    "에이전트의 예산을 모두 사용했습니다.",
+  ],
   "runs.modelCalls": ["模型调用", "Model calls", "モデル呼び出し", "모델 호출"],
   "runs.toolCalls": ["工具调用", "Tool calls", "ツール呼び出し", "도구 호출"],
   "runs.tokens": ["Token", "Tokens", "トークン", "토큰"],

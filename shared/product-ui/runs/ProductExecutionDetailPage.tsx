@@ -91,7 +91,8 @@ function Content({
     [Coins, t("runs.tokens"), format.compactNumber(usage.inputTokens + usage.outputTokens)],
   ] as const;
   // The system cancels with a code, people with a sentence.
-  const reason = cancelReason && !/^[A-Z]+(?:_[A-Z]+)+$/.test(cancelReason) ? cancelReason : undefined;
+  const said = cancelReason && !/^[A-Z]+(?:_[A-Z]+)+$/.test(cancelReason) ? cancelReason : undefined;
+  const reason = cancelReason === "AGENT_BUDGET_EXCEEDED" ? t("runs.budgetSpent") : said;
   return (
     <>
       <QueueNotice reason={execution.queueReason} />

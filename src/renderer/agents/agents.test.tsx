@@ -228,7 +228,7 @@ test("an administrator changes the limits of uploads, and the files to choose fo
 test("a limit in money leaves tasks a day, and names the model that it can't count", async () => {
   let stored = employee({ model: "odd" });
   const updateBudget = vi.fn<NonNullable<Fakes["updateBudget"]>>(
-    (_workspace, _id, version, budget) => (stored = { ...stored, version: version + 1, budget }),
+    (_workspace, _id, version, budget) => void (stored = { ...stored, version: version + 1, budget }),
   );
   const models = { provider: "DEEPSEEK", models: ["known", "odd", "other"], defaultModel: "known" } as const;
   await open(
