@@ -4,7 +4,7 @@ import Pencil from "lucide-react/icons/pencil";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
-import { Input } from "../../components/forms/Input.tsx";
+import { SavedInput } from "../../components/forms/savedOnLeaving.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { chatErrors } from "../errors.ts";
@@ -20,21 +20,18 @@ import type { RoomTimeline } from "./useRoomTimeline.ts";
 function OwnName({ roomId, nickname }: { readonly roomId: string; readonly nickname: string }) {
   const t = useTranslate();
   const { api } = useRoomsScreen();
-  const [text, setText] = useState(nickname);
-  const save = useMutation(() => api.updatePreference(roomId, { nickname: text.trim() }), {
+  const save = useMutation((text: string) => api.updatePreference(roomId, { nickname: text }), {
     errors: { ...chatErrors, fallback: "groupChat.preference.updateFailed" },
     successMessage: t("groupChat.preference.updated"),
+    concurrent: true,
   });
-  const commit = () => text.trim() !== nickname && save.mutate();
   return (
-    <Input
+    <SavedInput
       aria-label={t("groupChat.details.ownName")}
-      value={text}
       placeholder={t("groupChat.details.ownNameHint")}
       maxLength={MAX_ROOM_NICKNAME_LENGTH}
-      onValueChange={setText}
-      onEnter={commit}
-      onBlur={commit}
+      value={nickname}
+      onSave={save.run}
     />
   );
 }
@@ -99,7 +96,7 @@ export function RoomDetails({ view, timeline, onClose }: RoomDetailsProps) {
         </DetailsSection>
         {room.currentRole !== undefined && (
           <DetailsSection title={t("groupChat.details.ownName")}>
-            <OwnName key={room.preference.nickname} roomId={room.id} nickname={room.preference.nickname} />
+            <OwnName key={room.id} roomId={room.id} nickname={room.preference.nickname} />
           </DetailsSection>
         )}
         {isManager && <OutsideChats roomId={room.id} bindings={view.externalBindings} onSaved={refresh} />}

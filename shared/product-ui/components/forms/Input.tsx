@@ -9,10 +9,10 @@ export const controlClass =
   "w-full min-h-8 rounded-md border border-edge bg-surface px-2.5 py-1 text-ink transition-colors placeholder:text-muted/80 hover:border-ink/60 not-aria-invalid:focus-visible:border-accent-ink focus-visible:outline-1 focus-visible:outline-offset-0 aria-invalid:border-danger-ink aria-invalid:outline-danger-ink disabled:opacity-45";
 
 /**
- * Whether what surrounds a text is being saved. The text then stays as it was sent, as the form closes after it,
- * but keeps the focus.
+ * Whether the form that surrounds a text is being saved. The text then stays as it was sent, as the form closes after it,
+ * but keeps the focus. Undefined outside of forms.
  */
-export const SavingContext = createContext(false);
+export const SavingContext = createContext<boolean | undefined>(undefined);
 
 /** A whole document pasted by mistake would freeze the page. */
 const MAX_LINE_LENGTH = 1000;
@@ -71,7 +71,7 @@ export function Input({ className, ...rest }: InputProps) {
       // Wide enough for "오후 08:48".
       className={cn(controlClass, isTime && "w-32", className)}
       {...withTextHandlers<HTMLInputElement, typeof rest>(rest)}
-      readOnly={isSaving || rest.readOnly}
+      readOnly={isSaving === true || rest.readOnly}
     />
   );
 }
@@ -96,7 +96,7 @@ export function Textarea({ autoGrow = false, className, ...rest }: TextareaProps
         className,
       )}
       {...withTextHandlers<HTMLTextAreaElement, typeof rest>(rest)}
-      readOnly={isSaving || rest.readOnly}
+      readOnly={isSaving === true || rest.readOnly}
     />
   );
 }

@@ -1,11 +1,13 @@
-import { useState } from "react";
+import { use, useState } from "react";
 import { RemovableChip } from "../feedback/RemovableChip.tsx";
-import { Input } from "./Input.tsx";
+import { Input, SavingContext } from "./Input.tsx";
+import { useSaveOnLeaving } from "./savedOnLeaving.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 interface WordsInputProps {
   readonly words: readonly string[];
-  readonly onChange: (words: string[]) => void;
+  /** Outside of a form, it saves them, and resolves to whether that succeeded. */
+  readonly onChange: (words: string[]) => void | Promise<boolean>;
   readonly placeholder: string;
   readonly maxWords?: number;
   /** Of one word. */
@@ -24,15 +26,20 @@ export function WordsInput({
 }: WordsInputProps) {
   const t = useTranslate();
   const [text, setText] = useState("");
-  function add(): void {
+  async function add(): Promise<void> {
     const added = text
       // A table's cells come with tabs between them.
       .split(/[,，、;；\p{Cc}]/u)
       .map((word) => word.trim().slice(0, maxLength).toWellFormed().trimEnd())
       .filter((word) => word !== "" && !words.includes(word));
     setText("");
-    if (added.length > 0) onChange([...words, ...new Set(added)].slice(0, maxWords));
+    if (added.length === 0) return;
+    const isSaved = await onChange([...words, ...new Set(added)].slice(0, maxWords));
+    if (isSaved === false) setText((current) => current || text);
   }
+  const addNow = () => void add();
+  const isInForm = use(SavingContext) !== undefined;
+  useSaveOnLeaving(!isInForm && text.trim() !== "", addNow);
   return (
     <div className="grid gap-2">
       {words.length > 0 && (
@@ -41,7 +48,7 @@ export function WordsInput({
             <RemovableChip
               key={word}
               removeLabel={t("common.removeNamed", { name: word })}
-              onRemove={() => onChange(words.filter((each) => each !== word))}
+              onRemove={() => void onChange(words.filter((each) => each !== word))}
             >
               <span className="truncate">{word}</span>
             </RemovableChip>
@@ -54,8 +61,8 @@ export function WordsInput({
         placeholder={placeholder}
         disabled={words.length >= maxWords}
         onValueChange={setText}
-        onEnter={add}
-        onBlur={add}
+        onEnter={addNow}
+        onBlur={addNow}
       />
     </div>
   );

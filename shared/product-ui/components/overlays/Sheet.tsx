@@ -1,5 +1,6 @@
 import { useRef, type FormEvent, type ReactNode } from "react";
 import { cn } from "../cn.ts";
+import { SavingContext } from "../forms/Input.tsx";
 import {
   Dialog,
   DialogBody,
@@ -63,7 +64,7 @@ export function Sheet({
           {description && <DialogDescription>{description}</DialogDescription>}
         </DialogHeader>
         <DialogBody ref={follow} className={cn("py-5", bodyClassName)}>
-          {children}
+          <SavingContext value={isForm ? false : undefined}>{children}</SavingContext>
         </DialogBody>
         {footer && <DialogFooter className="border-t border-line py-3">{footer}</DialogFooter>}
       </DialogContent>

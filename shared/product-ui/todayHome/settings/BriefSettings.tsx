@@ -3,8 +3,9 @@ import type {
   TodayBriefPreferences,
   TodayBriefSchedule,
 } from "@corvane/client-sdk/todayHome/settings.ts";
+import type { ComponentProps } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
-import { Textarea } from "../../components/forms/Input.tsx";
+import { SavedTextarea } from "../../components/forms/savedOnLeaving.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -17,21 +18,16 @@ import { useSetting } from "./useSetting.ts";
 
 const MAX_PROMPT = 8000;
 
-/** A wish in the member's own words, saved when they leave the field. */
-function Wish({ value, onSave }: { readonly value: string; readonly onSave: (value: string) => void }) {
+/** A wish in the member's own words. */
+function Wish(props: Pick<ComponentProps<typeof SavedTextarea>, "value" | "onSave">) {
   const t = useTranslate();
   return (
-    <Textarea
+    <SavedTextarea
       autoGrow
       rows={2}
-      key={value}
-      defaultValue={value}
       maxLength={MAX_PROMPT}
       placeholder={t("todayHome.settings.wishPlaceholder")}
-      onBlur={({ currentTarget }) => {
-        const next = currentTarget.value.trim();
-        if (next !== value) onSave(next);
-      }}
+      {...props}
     />
   );
 }
@@ -101,7 +97,7 @@ const separated = (
 /** What the brief follows and what it leaves out. */
 export function BriefTopics({ source }: { readonly source: TodayPreferencesSource }) {
   const t = useTranslate();
-  const { query, change } = useSetting<TodayBriefPreferences>({
+  const { query, change, save } = useSetting<TodayBriefPreferences>({
     key: ["today", "settings", "brief"],
     load: source.loadBrief,
     save: source.saveBrief,
@@ -119,7 +115,7 @@ export function BriefTopics({ source }: { readonly source: TodayPreferencesSourc
                   <WordsInput
                     words={preferences[name] ?? []}
                     placeholder={t("todayHome.settings.addTopic")}
-                    onChange={(topics) => change({ [name]: topics })}
+                    onChange={(topics) => save({ [name]: topics })}
                   />
                 </SettingsRow>
               ))}
@@ -132,7 +128,7 @@ export function BriefTopics({ source }: { readonly source: TodayPreferencesSourc
               <SettingsRow stacked label={t("todayHome.settings.briefWish")}>
                 <Wish
                   value={preferences.preferencePrompt ?? ""}
-                  onSave={(preferencePrompt) => change({ preferencePrompt })}
+                  onSave={(preferencePrompt) => save({ preferencePrompt })}
                 />
               </SettingsRow>
             </>
@@ -151,7 +147,7 @@ function InformationWish({
   readonly source: TodayPreferencesSource;
 }) {
   const t = useTranslate();
-  const { query, change } = useSetting({
+  const { query, save } = useSetting({
     key: ["today", "settings", kind],
     load: () => source.loadInformation(kind),
     save: (value) => source.saveInformation(kind, value),
@@ -165,7 +161,7 @@ function InformationWish({
           label={t(`todayHome.settings.wish.${kind}`)}
           description={t(`todayHome.settings.wish.${kind}Hint`)}
         >
-          <Wish value={preferencePrompt} onSave={(next) => change({ preferencePrompt: next })} />
+          <Wish value={preferencePrompt} onSave={(next) => save({ preferencePrompt: next })} />
         </SettingsRow>
       )}
     </AsyncView>

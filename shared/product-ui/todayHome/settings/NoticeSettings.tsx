@@ -1,7 +1,7 @@
 import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
-import { Input } from "../../components/forms/Input.tsx";
+import { SavedInput } from "../../components/forms/savedOnLeaving.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { useMutation } from "../../data/useMutation.ts";
@@ -41,7 +41,7 @@ interface NoticeSettingsProps {
 /** What the companion may announce of its own accord, and when it keeps quiet. */
 export function NoticeSettings({ source, permissions }: NoticeSettingsProps) {
   const t = useTranslate();
-  const { query, change } = useSetting({
+  const { query, change, save } = useSetting({
     key: ["today", "settings", "notices"],
     load: source.loadNotices,
     save: source.saveNotices,
@@ -80,26 +80,22 @@ export function NoticeSettings({ source, permissions }: NoticeSettingsProps) {
               label={t("todayHome.settings.quiet")}
               description={t("todayHome.settings.quietHint")}
             >
-              <Input
+              <SavedInput
+                required
                 type="time"
                 className="min-w-0"
-                key={`from ${quietStart}`}
-                defaultValue={quietStart}
-                onBlur={({ currentTarget: { value } }) =>
-                  value !== "" && value !== quietStart && change({ quietStart: value })
-                }
+                value={quietStart}
+                onSave={(time) => save({ quietStart: time })}
               />
               <span aria-hidden="true">–</span>
-              <Input
+              <SavedInput
+                required
                 type="time"
                 id={undefined}
                 aria-label={t("todayHome.settings.quietEnd")}
                 className="min-w-0"
-                key={`to ${quietEnd}`}
-                defaultValue={quietEnd}
-                onBlur={({ currentTarget: { value } }) =>
-                  value !== "" && value !== quietEnd && change({ quietEnd: value })
-                }
+                value={quietEnd}
+                onSave={(time) => save({ quietEnd: time })}
               />
             </SettingsRow>
             <DailyLimitRow

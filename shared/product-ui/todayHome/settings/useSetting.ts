@@ -14,6 +14,8 @@ export interface Setting<Value> {
   /** With the changes that are still being saved. */
   readonly query: Query<Value>;
   readonly change: (fields: Partial<Value>) => void;
+  /** Like `change`, and resolves to whether that succeeded. */
+  readonly save: (fields: Partial<Value>) => Promise<boolean>;
 }
 
 /**
@@ -28,7 +30,7 @@ export function useSetting<Value extends { readonly version: number }>({
 }: SettingOptions<Value>): Setting<Value> {
   const query = useQuery({ key, load, invalidateOn: [onChanged] });
   const last = useRef<Promise<Value | undefined>>(Promise.resolve(undefined));
-  const { mutate, pendingInputs } = useMutation(
+  const { mutate, run, pendingInputs } = useMutation(
     async (fields: Partial<Value>) => {
       const { data } = query;
       const write = last.current.then(async (saved) => {
@@ -42,5 +44,5 @@ export function useSetting<Value extends { readonly version: number }>({
     { concurrent: true, errors: { fallback: "todayHome.settings.saveFailed" }, onError: query.refetch },
   );
   const data = query.data && { ...query.data, ...(Object.assign({}, ...pendingInputs) as Partial<Value>) };
-  return { query: { ...query, data }, change: mutate };
+  return { query: { ...query, data }, change: mutate, save: run };
 }
