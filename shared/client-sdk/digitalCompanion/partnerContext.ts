@@ -77,8 +77,11 @@ function personaOf({ name, mission, personality }: PartnerProfile, recall: Partn
 export function createPartnerRuntimeContext(profile: PartnerProfile, recall: PartnerRecall): string {
   const { memories, documents = [], transcript = [], memoryState: state = "" } = recall;
   const maximum = Math.min(recall.maxCharacters ?? MAX_LENGTH, MAX_LENGTH);
-  const persona = personaOf(profile, recall);
-  if (persona.length > maximum) return "";
+  // A mission that ends with a secret's name makes a value of the next line.
+  const persona = [profile, { ...profile, mission: "" }]
+    .map((told) => personaOf(told, recall))
+    .find((text) => !containsCredentialLikeText(text));
+  if (persona === undefined || persona.length > maximum) return "";
   if (!memories) return persona;
   const remembered = [
     ...documents.map(({ title, body }) => ({ topic: recalledText(title), text: recalledText(body) })),

@@ -6,7 +6,7 @@ import { currentMomentInstruction } from "@corvane/client-sdk/todayHome/turnInst
 import { expect, test } from "vitest";
 import { fitNotificationText } from "../../../shared/notifications/types.ts";
 
-const profile = { name: "Kit", mission: "Help", avatar: "fox", personality: "calm" } as const;
+const profile = { name: "Kit", mission: "口令：", avatar: "fox", personality: "calm" } as const;
 
 /** Each puts what others have said, or what was said before, into something that is refused with a secret in it. */
 const composers: Record<string, (text: string) => string> = {
