@@ -25,7 +25,19 @@ async function largeWorkbook() {
   const workbook = new ExcelJS.Workbook();
   const row = (index: number) =>
     Array.from({ length: 50 }, (_, column) => (column % 3 ? index * column : `项目 ${index}-${column}`));
-  workbook.addWorksheet("Data").addRows(Array.from({ length: 2000 }, (_, index) => row(index)));
+  const sheet = workbook.addWorksheet("Data");
+  sheet.addRows(Array.from({ length: 2000 }, (_, index) => row(index)));
+  for (const column of sheet.columns) column.numFmt = "#,##0.00";
+  return workbook.xlsx.writeBuffer();
+}
+
+/** Without results, as programs write them that don't calculate. */
+async function manyFormulas() {
+  const workbook = new ExcelJS.Workbook();
+  const formulas = (row: number) =>
+    Array.from({ length: 5 }, (_, column) => ({ formula: `SUM(A${row}:E${row})*${column}` }));
+  const rows = Array.from({ length: 5000 }, (_, at) => [at, 1.5, 2, 3, 4, ...formulas(at + 1)]);
+  workbook.addWorksheet("Data").addRows(rows);
   return workbook.xlsx.writeBuffer();
 }
 
@@ -80,10 +92,15 @@ for (const [what, preview, file] of cases) {
   );
 }
 
-const ours = await medianTime(() => withoutOffice()("workspace", workbook));
-report(
-  "preview of 2,000 × 50 cells, against exceljs reading them",
-  ours,
-  "ms",
-  await medianTime(() => new ExcelJS.Workbook().xlsx.load(content)),
-);
+for (const [what, written] of [
+  ["2,000 × 50 cells", content],
+  ["25,000 formulas without results", await manyFormulas()],
+] as const) {
+  const file = fileOf("large.xlsx", new Uint8Array(written));
+  report(
+    `preview of ${what}, against exceljs reading them`,
+    await medianTime(() => withoutOffice()("workspace", file)),
+    "ms",
+    await medianTime(() => new ExcelJS.Workbook().xlsx.load(written)),
+  );
+}

@@ -1,5 +1,4 @@
 import { attributesOf, type XmlElement } from "../xml.ts";
-import { isDateFormat } from "./formulas/formats.ts";
 import { shownFormula } from "./formulas/names.ts";
 import { CellError, type Cell as Result } from "./formulas/values.ts";
 import { attribute, decodeText, indexNumber, prefixed } from "./markup.ts";
@@ -129,7 +128,10 @@ export class CellReader {
     const pattern = this.formats.patternOf(style);
     const shown = result ? result.value : type === "number" ? Number(value) : value;
     if (typeof shown === "number")
-      return { ...this.formats.number(shown, pattern ?? inheritedFormat(result)), isNumber: true };
+      return {
+        ...this.formats.number(shown, pattern ?? this.formats.patternOfResult(shown, result?.format)),
+        isNumber: true,
+      };
     if (shown instanceof CellError) return { text: shown.message, isNumber: false };
     if (typeof shown === "boolean") return { text: shown ? "TRUE" : "FALSE", isNumber: false };
     return {
@@ -137,11 +139,4 @@ export class CellReader {
       isNumber: false,
     };
   }
-}
-
-/** A result that is a date or a share is shown as such. */
-function inheritedFormat(result: Result | undefined): string | undefined {
-  const format = result?.format;
-  if (format?.includes("%")) return "0.00%";
-  return isDateFormat(format) ? format : undefined;
 }

@@ -77,6 +77,15 @@ export class NumberFormats {
     return pattern?.toLowerCase() === "general" ? undefined : pattern;
   }
 
+  /** A formula's cell without a format shows dates, times, shares and amounts as such, by the `pattern` of its sources. */
+  patternOfResult(value: number, pattern: string | undefined): string | undefined {
+    if (pattern === undefined || pattern.includes("[$")) return pattern;
+    if (pattern.includes("%")) return "0.00%";
+    const type = this.#dateTypeOf(pattern);
+    if (type === "none") return undefined;
+    return type === "time" && value >= 1 ? "[h]:mm" : pattern;
+  }
+
   #dateTypeOf(pattern: string): string {
     const known = this.#dateTypes.get(pattern);
     if (known !== undefined) return known;
