@@ -1,4 +1,4 @@
-import type { ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
+import { OWN_LOGINS_ACTION, type ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
 import { executionToolLabel, toToolCall } from "@corvane/client-sdk/executions/toolCalls.ts";
 import { createFormatter } from "@corvane/localization/intl.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
@@ -10,9 +10,10 @@ import { recordOf, type Execution } from "./store.ts";
  * many, and of which kind. Whoever sees the task may read it.
  */
 export function withheldSteps({ sql }: ControlPlane, { record, control }: Execution): string {
+  // Whether it may use its requester's logins is no step.
   const approvals = sql.all`SELECT record FROM execution_approvals WHERE attempt_id = ${record.id}
-    AND record ->> 'status' IN ('DENIED', 'EXPIRED') ORDER BY rowid`.map((row) =>
-    recordOf<ApprovalRecord>(row),
+    AND record ->> 'status' IN ('DENIED', 'EXPIRED') AND record ->> 'action' <> ${OWN_LOGINS_ACTION} ORDER BY rowid`.map(
+    (row) => recordOf<ApprovalRecord>(row),
   );
   const t = createTranslator(control.locale);
   const sentenceOf = (key: "refusedSteps" | "unansweredSteps", steps: readonly ApprovalRecord[]) => {

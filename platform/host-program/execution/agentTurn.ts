@@ -1,6 +1,7 @@
 import {
   MAX_MESSAGE_LENGTH,
   MAX_SETTINGS,
+  MAX_STEP_FILES,
   MAX_STEP_FILES_LENGTH,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
@@ -137,7 +138,7 @@ export class AgentTurn implements Peer {
     const files = takesFiles ? shownWithin(MAX_STEP_FILES_LENGTH, step.files) : [];
     // No rule could be applied to all of it.
     const isCut = this.#lease.hasStepRules && files.some((file, index) => file !== step.files[index]);
-    if (isCut || target.length > MAX_MESSAGE_LENGTH)
+    if (isCut || files.length > MAX_STEP_FILES || target.length > MAX_MESSAGE_LENGTH)
       return { isAllowed: false, reason: "This step is too long to be checked. It takes smaller steps." };
     const { status, reviewer, reason } = await this.#lease.requestApproval(
       {

@@ -26,7 +26,7 @@ export const MAX_APPROVAL_TARGET_LENGTH = 64_000;
 export const MAX_SETTINGS = 20;
 /** Of all files that a step uses, together. */
 export const MAX_STEP_FILES_LENGTH = 4_000_000;
-const MAX_STEP_FILES = 1000;
+export const MAX_STEP_FILES = 1000;
 export const MAX_OUTPUT_FILE_BYTES = 200 * 1024 * 1024;
 
 export interface ExecutionSkill {

@@ -1,6 +1,7 @@
 import {
   actionEntriesText,
   type ActionCard,
+  type ActionEntry,
   type ActionReaders,
 } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import { calledPrograms } from "@corvane/client-sdk/toolCalls/calledPrograms.ts";
@@ -57,6 +58,10 @@ interface ActionCardFrameProps {
   /** In place of the answers. */
   readonly children?: ReactNode;
 }
+
+/** Nobody needs to hear what stays folded. */
+const isUnchanged = (entry: ActionEntry): boolean =>
+  entry.kind === "changes" && entry.lines.every(({ change }) => change === "kept");
 
 /** After an answer the keyboard goes on with the next card, or where the user writes. */
 function focusNear(from: Element | null): void {
@@ -115,7 +120,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
   }, []);
 
   const { question, context = [], entries, attempts = [] } = card;
-  const whole = useMemo(() => actionEntriesText(entries), [entries]);
+  const whole = useMemo(() => actionEntriesText(entries.filter((entry) => !isUnchanged(entry))), [entries]);
   const announced = whole.slice(0, ANNOUNCED_LENGTH);
   const unannounced = whole.slice(ANNOUNCED_LENGTH).split("\n").length - 1;
   const script = entries.find(({ kind }) => kind === "command");

@@ -53,6 +53,32 @@ test("a yes counts half a second after the end was in view, a no at once", async
   vi.useRealTimers();
 });
 
+test("nobody clicks through a long file: after a page of it comes its end", async () => {
+  vi.stubGlobal("IntersectionObserver", function (report: (entries: object[]) => void) {
+    return { observe: () => report([{ isIntersecting: false }]), disconnect: vi.fn() };
+  });
+  const entries = [...CARD.entries, { kind: "content", name: "a.sh", text: "ls" }] as const;
+  const allow = { label: "Run", grants: true, onChoose: vi.fn() };
+  await show(
+    <ActionCardFrame slot="card" card={{ ...CARD, entries }} origin={[]} readers="own" act={allow} />,
+  );
+  const scrolled: number[] = [];
+  const region = screen.getByRole("group");
+  let fileTop = 0;
+  Object.defineProperties(region, {
+    clientHeight: { value: 400 },
+    scrollHeight: { value: 9000 },
+    scrollBy: { value: ({ top }: { top: number }) => void scrolled.push(top) },
+    getBoundingClientRect: { value: () => ({ bottom: 400 }) },
+  });
+  Object.defineProperty(region.querySelector("section"), "getBoundingClientRect", {
+    value: () => ({ top: fileTop }),
+  });
+  for (fileTop of [500, 100, 0]) fireEvent.click(screen.getByRole("button"));
+  expect(scrolled).toEqual([360, 360, 9000]);
+  vi.unstubAllGlobals();
+});
+
 test("after an answer the keyboard goes on with the next card, then with the message", async () => {
   function Cards() {
     const [asked, setAsked] = useState(["one", "two"]);
