@@ -4,7 +4,7 @@ import type { FileVersion } from "@corvane/client-sdk/executions/records.ts";
 import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import type { StepSetting } from "@corvane/client-sdk/toolCalls/stepText.ts";
-import { useMemo, useState } from "react";
+import { useState } from "react";
 import * as z from "zod/mini";
 import { Button } from "../components/buttons/Button.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
@@ -77,10 +77,7 @@ export function ExecutionApprovalCard({
     enabled: versions !== undefined,
     load: () => loadFiles(approvalId),
   });
-  const card = useMemo(
-    () => approvalCard({ ...request, files: files.data }, t, locale),
-    [request, files.data, t, locale],
-  );
+  const card = approvalCard({ ...request, files: files.data }, t, locale);
   const waiting = request.reviewedBy
     ? "work.approval.waitingForAdministrator"
     : "work.approval.waitingForRequester";

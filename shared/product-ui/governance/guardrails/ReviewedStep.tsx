@@ -1,6 +1,5 @@
 import { namesFiles, reviewedApprovalCard } from "@corvane/client-sdk/executions/approvalCard.ts";
 import type { GovernanceApproval } from "@corvane/client-sdk/governance/approvals.ts";
-import { useMemo } from "react";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ActionCardFrame } from "../../permissions/ActionCardFrame.tsx";
@@ -22,15 +21,11 @@ export function ReviewedStep({ api, approval, isChosen, onToggle }: ReviewedStep
     enabled: hasFiles,
     load: () => api.loadReviewedStep(approval.id),
   });
-  const card = useMemo(
-    () => reviewedApprovalCard(approval, t, locale, step.data),
-    [approval, t, locale, step.data],
-  );
   return (
     <ActionCardFrame
       slot="governance-approval"
       isListed
-      card={card}
+      card={reviewedApprovalCard(approval, t, locale, step.data)}
       coming={hasFiles ? step : undefined}
       origin={[]}
       readers={undefined}

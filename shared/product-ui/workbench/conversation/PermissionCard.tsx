@@ -5,7 +5,6 @@ import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts"
 import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
 import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
-import { useMemo } from "react";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ActionCardFrame, type Answer } from "../../permissions/ActionCardFrame.tsx";
@@ -76,10 +75,7 @@ export function PermissionRequestCard({
 }: PermissionRequestCardProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   const { toolCall, options, actor, step } = request;
-  const card = useMemo(
-    () => request.card ?? (step ? approvalCard(step, t, locale) : toolCallCard(toolCall, t, locale)),
-    [request.card, step, toolCall, t, locale],
-  );
+  const card = request.card ?? (step ? approvalCard(step, t, locale) : toolCallCard(toolCall, t, locale));
   const { todoId } = card;
   // A delegate's connectors are its own.
   const { connectionName, operationName = "" } = actor ? {} : readToolProtocol(toolCall);
