@@ -82,6 +82,34 @@ test("a failed discovery says why and can be retried; a tool's policy is saved w
   );
 });
 
+test("what a former member has left can be switched off, but neither edited nor tried", async () => {
+  const left: McpConnectorRecord = {
+    ...docs,
+    name: "Payroll",
+    catalogId: undefined,
+    formerOwnerName: "Ann",
+    allowedActions: ["READ", "STOP"],
+  };
+  const saveMcpConnector = vi.fn(async () => ({ ...left, disabled: true }));
+  const { bridge } = fakeBridge({ skills: { listMcpConnectors: async () => [left], saveMcpConnector } });
+  await show(fakeShell().at("/mcp-hub", <McpHubPage />), { bridge });
+  const section = await screen.findByRole("region", { name: "Connectors of former members" });
+  expect(screen.getByText("No connectors yet")).toBeTruthy();
+  const row = within(section).getByRole("row", { name: /Payroll.*Owner: Ann \(left\)/ });
+  await user.click(within(row).getByRole("switch"));
+  expect(saveMcpConnector).toHaveBeenCalledWith(
+    expect.any(String),
+    expect.objectContaining({ disabled: true }),
+    left,
+    undefined,
+  );
+  await user.click(within(row).getByRole("button"));
+  expect(screen.getAllByRole("menuitem").map(({ textContent }) => textContent)).toEqual([
+    "Show tools",
+    "Remove",
+  ]);
+});
+
 test("a card waits for the authorisation, announces it, and disconnects", async () => {
   const wecom = { providerId: "wecom-mcp", connectionId: docs.id, pollAfterMs: 0 };
   const polled = Promise.withResolvers<ManagedConnectionView[]>();
