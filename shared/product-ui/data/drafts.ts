@@ -33,14 +33,27 @@ export function readDraft<Draft>(key: string, schema: DraftSchema<Draft>): Draft
   return drafts.get(key) as Draft | undefined;
 }
 
+/** The keys of what the browser's storage had no room for. It lasts only as long as its window. */
+const unkept = new Set<string>();
+
+/** A full storage must not stop the user from typing, but they are asked before the window goes. */
+export function keepText(key: string, text: string | undefined): void {
+  const before = unkept.size;
+  try {
+    unkept.delete(key);
+    if (text === undefined) localStorage.removeItem(key);
+    else localStorage.setItem(key, text);
+  } catch {
+    unkept.add(key);
+  }
+  if (unkept.size !== before) emit();
+}
+
+export const useHasUnkeptDrafts = (): boolean => useSyncExternalStore(subscribe, () => unkept.size > 0);
+
 function store(key: string, draft: object | undefined): void {
   drafts.set(key, draft);
-  try {
-    if (draft) localStorage.setItem(PREFIX + key, JSON.stringify(draft));
-    else localStorage.removeItem(PREFIX + key);
-  } catch {
-    // A full storage must not stop the user from typing.
-  }
+  keepText(PREFIX + key, draft && JSON.stringify(draft));
 }
 
 /** Undefined removes it. What JSON can't hold lasts until the page is reloaded. */

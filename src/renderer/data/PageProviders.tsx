@@ -2,6 +2,7 @@ import type { Locale } from "@corvane/localization";
 import { ConfirmProvider } from "@corvane/product-ui/components/overlays/useConfirm.tsx";
 import { QueryScope } from "@corvane/product-ui/data/QueryScope.tsx";
 import { LocaleProvider } from "@corvane/product-ui/i18n/LocaleProvider.tsx";
+import { UnkeptDrafts } from "@corvane/product-ui/shell/tabs/UnkeptDrafts.ts";
 import type { ReactNode } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { SignedInState } from "../../shared/identity/authState.ts";
@@ -23,7 +24,10 @@ export function PageProviders({ bridge, account, locale, scope, children }: Page
       <AccountContext value={account}>
         <LocaleProvider locale={locale}>
           <QueryScope scope={scope ?? `${account?.actorId}:${account?.currentWorkspaceId}`}>
-            <ConfirmProvider>{children}</ConfirmProvider>
+            <ConfirmProvider>
+              <UnkeptDrafts />
+              {children}
+            </ConfirmProvider>
           </QueryScope>
         </LocaleProvider>
       </AccountContext>

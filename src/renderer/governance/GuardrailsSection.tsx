@@ -2,7 +2,7 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductGuardrailsPage } from "@corvane/product-ui/governance/guardrails/ProductGuardrailsPage.tsx";
 import { EXECUTION_LOCATION_KEY } from "@corvane/product-ui/governance/guardrails/Rules.tsx";
 import { GUARDRAILS_KEY } from "@corvane/product-ui/governance/guardrails/useRuleEdit.ts";
-import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { useAccount, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 
 /** Other people's private runs send an administrator no events. */
@@ -11,6 +11,7 @@ const POLL_MS = 15_000;
 export function GuardrailsSection() {
   const { governance, memberships } = useWorkspaceBridge();
   const { id } = useWorkspace();
+  const { actorId } = useAccount();
   const guardrails = useQuery({
     key: GUARDRAILS_KEY,
     pollMs: POLL_MS,
@@ -37,6 +38,7 @@ export function GuardrailsSection() {
       api={governance}
       query={guardrails}
       location={location}
+      draftKey={`guardrails:${actorId}:${id}`}
       isOnlyAdministrator={(roles?.["OWNER"] ?? 0) + (roles?.["ADMIN"] ?? 0) === 1}
     />
   );

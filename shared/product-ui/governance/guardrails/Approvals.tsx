@@ -9,7 +9,8 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Input } from "../../components/forms/Input.tsx";
-import { useMutation } from "../../data/useMutation.ts";
+import { useTextDraft } from "../../data/drafts.ts";
+import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { GovernanceApi } from "../api.ts";
 import { ReviewedStep } from "./ReviewedStep.tsx";
@@ -18,16 +19,19 @@ import { GUARDRAILS_KEY } from "./useRuleEdit.ts";
 interface ApprovalsProps {
   readonly api: Pick<GovernanceApi, "resolveApproval" | "loadReviewedStep">;
   readonly approvals: readonly GovernanceApproval[];
+  /** Names the account and the workspace. */
+  readonly draftKey: string;
 }
 
-export function Approvals({ api, approvals }: ApprovalsProps) {
+export function Approvals({ api, approvals, draftKey }: ApprovalsProps) {
   const t = useTranslate();
   const [ticked, setTicked] = useState<readonly string[]>([]);
-  const [reason, setReason] = useState("");
+  const [reason = "", setReason] = useTextDraft(draftKey);
   // One that somebody else has decided is no longer in the list.
   const chosen = approvals.map(({ id }) => id).filter((id) => ticked.includes(id));
 
-  const decide = useMutation(
+  const decide = useDraftMutation(
+    draftKey,
     async (decision: "approve" | "reject") => {
       const [first] = chosen;
       if (first !== undefined) await api.resolveApproval(first, decision, reason.trim(), chosen);
@@ -45,7 +49,7 @@ export function Approvals({ api, approvals }: ApprovalsProps) {
           ),
         );
         setTicked([]);
-        setReason("");
+        setReason(undefined);
       },
     },
   );
@@ -84,7 +88,7 @@ export function Approvals({ api, approvals }: ApprovalsProps) {
             placeholder={t("guardrails.reasonPlaceholder")}
             maxLength={MAX_EVIDENCE_LENGTH}
             value={reason}
-            onValueChange={setReason}
+            onValueChange={(text) => setReason(text || undefined)}
           />
           <Button disabled={!isReady} onClick={() => decide.mutate("reject")}>
             {t("guardrails.reject")}

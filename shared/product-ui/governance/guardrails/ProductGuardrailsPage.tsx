@@ -52,6 +52,8 @@ interface ProductGuardrailsPageProps {
   readonly query: AsyncState<Guardrails>;
   readonly location: AsyncState<ExecutionLocationPolicy>;
   readonly isOnlyAdministrator: boolean;
+  /** For the reason of a decision. Names the account and the workspace. */
+  readonly draftKey: string;
 }
 
 export function ProductGuardrailsPage({
@@ -59,6 +61,7 @@ export function ProductGuardrailsPage({
   query,
   location,
   isOnlyAdministrator,
+  draftKey,
 }: ProductGuardrailsPageProps) {
   const t = useTranslate();
   const [chosenTab, setTab] = useState<"approvals" | "rules" | "freezes">();
@@ -126,7 +129,7 @@ export function ProductGuardrailsPage({
             { value: "freezes", label: t("guardrails.tab.freezes") },
           ]}
         >
-          {tab === "approvals" && <Approvals api={api} approvals={data.approvals} />}
+          {tab === "approvals" && <Approvals api={api} approvals={data.approvals} draftKey={draftKey} />}
           {tab === "rules" && (
             <Rules
               api={api}

@@ -3,7 +3,7 @@ import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import FilePlus from "lucide-react/icons/file-plus";
 import FileUp from "lucide-react/icons/file-up";
 import Globe from "lucide-react/icons/globe";
-import { use, useEffect, useRef, useState } from "react";
+import { use, useEffect, useState } from "react";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -23,8 +23,9 @@ import { FormError } from "../../components/forms/FormError.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { FileDropZone } from "../../composer/FileDropZone.tsx";
 import { useInvalidate } from "../../data/invalidation.ts";
+import { useTextDraft } from "../../data/drafts.ts";
 import { useStore } from "../../data/store.ts";
-import { useMutation } from "../../data/useMutation.ts";
+import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { DesensitizationToggle } from "../../desensitization/DesensitizationToggle.tsx";
 import { DesensitizationPortContext, useFileJobs } from "../../desensitization/port.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
@@ -135,9 +136,11 @@ export function AddToKnowledgeDialog({
     desensitizationEnabled: false,
   }));
   const [isTargetMissing, setTargetMissing] = useState(false);
-  const [address, setAddress] = useState("");
+  const { actorId, workspaceId } = client.scope;
+  const draftKey = `knowledge.adding:${workspaceId}:${actorId}`;
+  const [address = "", setAddress] = useTextDraft(`${draftKey}:address`);
   const [isAddressInvalid, setAddressInvalid] = useState(false);
-  const [title, setTitle] = useState("");
+  const [title = "", setTitle] = useTextDraft(draftKey);
   const [extension, setExtension] = useState<(typeof FORMATS)[number]>("md");
 
   // Where there is no library, only the member's own documents are left to choose.
@@ -207,20 +210,16 @@ export function AddToKnowledgeDialog({
     if (!staysHere) openFirst();
   }
 
-  const begun = useRef({ key: "", id: "" });
-  const blank = useMutation(
-    ({ libraryId, folderId }: AddingTarget) => {
-      const asked = { libraryId, folderId, title: title.trim(), text: "", format: extension };
-      const key = JSON.stringify(asked);
-      // The response may have got lost, and then the same attempt makes no second document.
-      if (begun.current.key !== key) begun.current = { key, id: crypto.randomUUID() };
-      return client.api.createKnowledgeDocument({ ...asked, id: begun.current.id });
-    },
+  const blank = useDraftMutation(
+    draftKey,
+    (asked: Pick<AddingTarget, "libraryId" | "folderId"> & { readonly format: typeof extension }, id) =>
+      client.api.createKnowledgeDocument({ ...asked, title: title.trim(), text: "", id }),
     {
       invalidates: [[KNOWLEDGE]],
       errors: knowledgeErrors,
       inlineError: true,
       onSuccess({ id, title: created }) {
+        setTitle(undefined);
         onClose();
         onOpenDocument(id, created, { edit: true });
       },
@@ -236,14 +235,16 @@ export function AddToKnowledgeDialog({
     setAddressInvalid(url === undefined);
     if (!url) return false;
     adding.add([{ url }], limits);
-    setAddress("");
+    setAddress(undefined);
     return true;
   }
 
   function submit() {
     if (mode !== "blank") return void ((!isTyping || addPage()) && run());
     setTargetMissing(!target);
-    if (target && title.trim() !== "") blank.mutate(target);
+    if (!target || title.trim() === "") return;
+    const { libraryId, folderId } = target;
+    blank.mutate({ libraryId, folderId, format: extension });
   }
 
   function stop() {
@@ -304,12 +305,23 @@ export function AddToKnowledgeDialog({
               </div>
             )}
             {mode === "page" && (
-              <PageField text={address} isInvalid={isAddressInvalid} onChange={setAddress} onAdd={addPage} />
+              <PageField
+                text={address}
+                isInvalid={isAddressInvalid}
+                onChange={(text) => setAddress(text || undefined)}
+                onAdd={addPage}
+              />
             )}
             {mode === "blank" && (
               <div className="grid grid-cols-[1fr_auto] gap-x-4">
                 <Field label={t("knowledgeCenter.adding.documentTitle")}>
-                  <Input autoFocus maxLength={200} value={title} onValueChange={setTitle} onEnter={submit} />
+                  <Input
+                    autoFocus
+                    maxLength={200}
+                    value={title}
+                    onValueChange={(text) => setTitle(text || undefined)}
+                    onEnter={submit}
+                  />
                 </Field>
                 <Field label={t("knowledgeCenter.adding.format")}>
                   <Select

@@ -1,10 +1,9 @@
-import { useRef, useState } from "react";
 import { Input } from "../../components/forms/Input.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
 import { MEETINGS, meetingChangeErrorText } from "../queries.ts";
-import { addNote, forgetUnsentNote, unsentNotesOf, type UnsentNote } from "./unsentNotes.ts";
+import { addNote, forgetUnsentNote, unsentNotesOf, useBegunNote, type UnsentNote } from "./unsentNotes.ts";
 
 interface NoteFieldProps {
   readonly meetingId: string;
@@ -16,25 +15,33 @@ interface NoteFieldProps {
 export function NoteField({ meetingId, atMs }: NoteFieldProps) {
   const t = useTranslate();
   const { client } = useMeetings();
-  const [text, setText] = useState("");
-  const begun = useRef<Pick<UnsentNote, "atMs" | "key">>(undefined);
-  const begin = () => (begun.current ??= { atMs: Math.round(atMs()), key: crypto.randomUUID() });
+  const [begun, keep] = useBegunNote(client, meetingId);
+  const text = begun?.text ?? "";
+  const write = (textOf: (now: string) => string) =>
+    keep((current) => {
+      const next = textOf(current?.text ?? "");
+      if (next === "") return undefined;
+      return {
+        meetingId,
+        atMs: current?.atMs ?? Math.round(atMs()),
+        key: current?.key ?? crypto.randomUUID(),
+        text: next,
+      };
+    });
   const add = useMutation((note: UnsentNote) => addNote(client, note), {
     concurrent: true,
     errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "notes", meetingId]],
     onError(_error, { text: refused, key }) {
       forgetUnsentNote(unsentNotesOf(client) + key);
-      begin();
-      setText((now) => (now === "" ? refused : `${refused} ${now}`));
+      write((now) => (now === "" ? refused : `${refused} ${now}`));
     },
   });
   function send(): void {
     const written = text.trim();
-    if (written === "") return;
-    add.mutate({ meetingId, text: written, ...begin() });
-    begun.current = undefined;
-    setText("");
+    if (!begun || written === "") return;
+    add.mutate({ ...begun, text: written });
+    keep(() => undefined);
   }
   const waiting = add.pendingInputs.length;
   return (
@@ -44,11 +51,7 @@ export function NoteField({ meetingId, atMs }: NoteFieldProps) {
         aria-label={t("meetingClient.notes.add")}
         placeholder={t("meetingClient.notes.add")}
         value={text}
-        onValueChange={(next) => {
-          if (next === "") begun.current = undefined;
-          else begin();
-          setText(next);
-        }}
+        onValueChange={(next) => write(() => next)}
         onEnter={send}
       />
       {waiting > 0 && (

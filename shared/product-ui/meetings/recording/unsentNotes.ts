@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { readDraft, writeDraft, type DraftSchema } from "../../data/drafts.ts";
+import { readDraft, useDraft, writeDraft, type DraftSchema } from "../../data/drafts.ts";
 import type { MeetingScreenClient } from "../context.ts";
 import { isPassing } from "../rules/status.ts";
 
@@ -26,6 +26,16 @@ export const unsentNotesOf = ({ cacheKey }: Pick<MeetingScreenClient, "cacheKey"
 export const readUnsentNote = (draftKey: string): UnsentNote | undefined => readDraft(draftKey, noteSchema);
 
 export const forgetUnsentNote = (draftKey: string): void => writeDraft(draftKey, undefined);
+
+/** The note that is being written, which comes back with its meeting. */
+export function useBegunNote({ cacheKey }: MeetingScreenClient, meetingId: string) {
+  const draftKey = `meetings.begunNote:${cacheKey}:${meetingId}`;
+  return [
+    useDraft(draftKey, noteSchema),
+    (change: (note: UnsentNote | undefined) => UnsentNote | undefined) =>
+      writeDraft(draftKey, change(readUnsentNote(draftKey))),
+  ] as const;
+}
 
 export function addNote(client: MeetingScreenClient, note: UnsentNote): Promise<void> {
   const draftKey = unsentNotesOf(client) + note.key;

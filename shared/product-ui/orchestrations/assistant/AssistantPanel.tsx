@@ -145,8 +145,9 @@ function Turn({ turn, isLast, assistant, definition, resources, onChange }: Turn
           <ReplyBlocks reply={reply} withSteps={status === "planned" || !turn.buildTask} onShow={setUpNode} />
           {isAsking && (
             <Questions
+              id={turn.id}
               questions={questions}
-              onAnswer={(given) => void conversation.ask({ prompt: "", answers: given })}
+              onAnswer={(given) => conversation.ask({ prompt: "", answers: given })}
             />
           )}
           {answers.length > 0 && (

@@ -4,31 +4,47 @@ import {
   type ClarificationAnswer,
   type ClarificationQuestion,
 } from "@corvane/client-sdk/orchestrations/assistant/clarifications.ts";
-import { useId, useState } from "react";
+import { useId } from "react";
+import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { Input } from "../../components/forms/Input.tsx";
+import { sendDraft, useDraft, writeDraft, type DraftSchema } from "../../data/drafts.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useOrchestrationsScreen } from "../context.ts";
 
 interface QuestionsProps {
+  /** Of the turn that asks. */
+  readonly id: string;
   readonly questions: readonly ClarificationQuestion[];
-  readonly onAnswer: (answers: readonly ClarificationAnswer[]) => void;
+  /** Resolves to whether the assistant has taken them. */
+  readonly onAnswer: (answers: readonly ClarificationAnswer[]) => Promise<boolean>;
 }
 
+const answersSchema: DraftSchema<Readonly<Record<string, ClarificationAnswer>>> = z.lazy(() =>
+  z.record(z.string(), z.object({ questionId: z.string(), optionId: z.string(), text: z.string() })),
+);
+
 /** What the assistant needs to know before it proposes anything. */
-export function Questions({ questions, onAnswer }: QuestionsProps) {
+export function Questions({ id: turnId, questions, onAnswer }: QuestionsProps) {
   const t = useTranslate();
   const group = useId();
-  const [answers, setAnswers] = useState<Readonly<Record<string, ClarificationAnswer>>>({});
+  const { actorId, workspaceId } = useOrchestrationsScreen();
+  const draftKey = `orchestration.answers:${actorId}:${workspaceId}:${turnId}`;
+  const answers = useDraft(draftKey, answersSchema) ?? {};
   const change = (questionId: string, optionId: string, text: string) =>
-    setAnswers((current) => ({ ...current, [questionId]: { questionId, optionId, text } }));
+    writeDraft(draftKey, { ...answers, [questionId]: { questionId, optionId, text } });
+  const send = () =>
+    sendDraft(draftKey, async () => {
+      if (await onAnswer(questions.flatMap(({ id }) => answers[id] ?? []))) writeDraft(draftKey, undefined);
+    });
   const isComplete = questions.every((question) => satisfiesQuestion(question, answers[question.id]));
   return (
     <form
       className="space-y-4"
       onSubmit={(event) => {
         event.preventDefault();
-        if (isComplete) onAnswer(questions.flatMap(({ id }) => answers[id] ?? []));
+        if (isComplete) void send();
       }}
     >
       {questions.map(({ id, text, options, allowCustom }) => (

@@ -4,7 +4,7 @@ import { withFallback } from "@corvane/client-sdk/validation/schemas.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchApprovalPolicies } from "@corvane/client-sdk/workbench/sessions.ts";
 import * as z from "zod/mini";
-import { draftKeys, writeDraft } from "../../data/drafts.ts";
+import { draftKeys, keepText, writeDraft } from "../../data/drafts.ts";
 import { createStore, type Store } from "../../data/store.ts";
 import { isEmpty, maybe, messagesOf, readDrafts, type Drafts } from "./drafts.ts";
 import { keepOutgoing, type OutgoingMessages } from "./outgoing.ts";
@@ -51,11 +51,7 @@ function persist<State>(store: Store<State>, key: string, encode: (state: State)
     if (timer === undefined) return;
     clearTimeout(timer);
     timer = undefined;
-    try {
-      localStorage.setItem(key, JSON.stringify(encode(store.get())));
-    } catch {
-      // A full storage must not stop the user from typing.
-    }
+    keepText(key, JSON.stringify(encode(store.get())));
   }
   store.subscribe(() => void (timer ??= setTimeout(save, SAVE_DELAY_MS)));
   addEventListener("pagehide", save);
