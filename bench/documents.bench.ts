@@ -92,15 +92,16 @@ for (const [what, preview, file] of cases) {
   );
 }
 
-for (const [what, written] of [
-  ["2,000 × 50 cells", content],
-  ["25,000 formulas without results", await manyFormulas()],
-] as const) {
-  const file = fileOf("large.xlsx", new Uint8Array(written));
-  report(
-    `preview of ${what}, against exceljs reading them`,
-    await medianTime(() => withoutOffice()("workspace", file)),
-    "ms",
-    await medianTime(() => new ExcelJS.Workbook().xlsx.load(written)),
-  );
-}
+report(
+  "preview of 2,000 × 50 cells, against exceljs reading them",
+  await medianTime(() => withoutOffice()("workspace", workbook)),
+  "ms",
+  await medianTime(() => new ExcelJS.Workbook().xlsx.load(content)),
+);
+const formulas = fileOf("formulas.xlsx", new Uint8Array(await manyFormulas()));
+report(
+  "preview of 25,000 formulas without results",
+  await medianTime(() => withoutOffice()("workspace", formulas)),
+  "ms",
+  1000,
+);
