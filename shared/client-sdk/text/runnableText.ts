@@ -28,15 +28,21 @@ function redactWords(line: string, words: RegExp): string {
   });
 }
 
+const LINES = /(?:[^\n]*\n){1,100}|[^\n]+/g;
+/** A line, or as much of a long one as is read at once. */
+const STRETCH = /[^\r\n]{1,2000}[^\s;,]*/g;
+
 /**
  * Hides secrets in what a shell may run, a command or a script. No mask covers more than one word, so that none hides
  * a program or what a text has a shell insert.
  */
 export function redactRunnable(text: string): string {
   const words = REQUEST.test(text) ? QUOTING_WORD : WORD;
-  return text
-    .replace(KEY_LINES, (_, first: string) => `${first}${mask}\n`)
-    .replace(/[^\r\n]+/g, (line) =>
-      redactKnownForms(line, mask) === line ? line : redactWords(line, words),
-    );
+  const redactParts = (whole: string, parts: RegExp, redact: (part: string) => string) =>
+    whole.replace(parts, (part) => (redactKnownForms(part, mask) === part ? part : redact(part)));
+  return redactParts(
+    text.replace(KEY_LINES, (_, first: string) => `${first}${mask}\n`),
+    LINES,
+    (lines) => redactParts(lines, STRETCH, (line) => redactWords(line, words)),
+  );
 }

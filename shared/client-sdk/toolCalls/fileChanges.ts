@@ -12,18 +12,36 @@ export interface WritingProgress {
   readonly writtenLines: number;
 }
 
-/** Beyond this many line pairs, the differing middle is shown as replaced whole. */
+/** Beyond this many line pairs, what differs is taken apart first. */
 const MAX_COMPARISONS = 250_000;
 
 const splitLines = (text: string) => (text === "" ? [] : text.replace(/\r?\n$/, "").split(/\r?\n/));
 const mark = (change: DiffLine["change"], lines: readonly string[]) =>
   lines.map((text) => ({ change, text }));
 
+/** The places of a line near the middle that each of them has once. */
+function findAnchor(before: readonly string[], after: readonly string[]): [number, number] | undefined {
+  const placesOf = (lines: readonly string[]) => {
+    const places = new Map<string, number>();
+    lines.forEach((line, index) => places.set(line, places.has(line) ? -1 : index));
+    return places;
+  };
+  const [own, others] = [placesOf(before), placesOf(after)];
+  const offCentre = (index: number) => Math.abs(index - before.length / 2);
+  let found: [number, number] | undefined;
+  for (const [line, index] of own) {
+    const other = others.get(line) ?? -1;
+    if (index >= 0 && other >= 0 && (!found || offCentre(index) < offCentre(found[0])))
+      found = [index, other];
+  }
+  return found;
+}
+
 /** By longest common subsequence. */
-function diffMiddle(before: readonly string[], after: readonly string[], maxComparisons: number): DiffLine[] {
+function diffMiddle(before: readonly string[], after: readonly string[]): DiffLine[] {
   const lines: DiffLine[] = [];
   let [row, column] = [0, 0];
-  if (before.length * after.length <= maxComparisons) {
+  if (before.length * after.length <= MAX_COMPARISONS) {
     const width = after.length + 1;
     const table = new Uint16Array((before.length + 1) * width);
     const common = (i: number, j: number) => table[i * width + j] ?? 0;
@@ -44,26 +62,30 @@ function diffMiddle(before: readonly string[], after: readonly string[], maxComp
       if (change !== "added") row += 1;
       if (change !== "removed") column += 1;
     }
+  } else {
+    const [own, other] = findAnchor(before, after) ?? [];
+    if (own !== undefined && other !== undefined)
+      return diffOf(before.slice(0, own), after.slice(0, other)).concat(
+        diffOf(before.slice(own), after.slice(other)),
+      );
   }
   return lines.concat(mark("removed", before.slice(row)), mark("added", after.slice(column)));
 }
 
-export function diffLines(oldText: string, newText: string, maxComparisons = MAX_COMPARISONS): DiffLine[] {
-  const [before, after] = [splitLines(oldText), splitLines(newText)];
+function diffOf(before: readonly string[], after: readonly string[]): DiffLine[] {
   const shorter = Math.min(before.length, after.length);
   let head = 0;
   while (head < shorter && before[head] === after[head]) head += 1;
   let tail = 0;
   while (head + tail < shorter && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1;
   return mark("kept", before.slice(0, head)).concat(
-    diffMiddle(
-      before.slice(head, before.length - tail),
-      after.slice(head, after.length - tail),
-      maxComparisons,
-    ),
+    diffMiddle(before.slice(head, before.length - tail), after.slice(head, after.length - tail)),
     mark("kept", after.slice(after.length - tail)),
   );
 }
+
+export const diffLines = (oldText: string, newText: string): DiffLine[] =>
+  diffOf(splitLines(oldText), splitLines(newText));
 
 /** The fields of an editing call that say what it changes. */
 export function changedFields({ kind, input }: ToolCallHeader): readonly string[] {

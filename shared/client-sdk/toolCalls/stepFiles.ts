@@ -42,9 +42,6 @@ export function readStepFiles(contents: unknown): StepFile[] {
   });
 }
 
-/** Scripts are long, and one changed line at each end must not bring all between them back. */
-const MAX_COMPARISONS = 16_000_000;
-
 /** What is to be read of a file; of one without changes the lines stay folded. */
 export function stepFileEntry({ name, content, known }: StepFile, t: Translate, locale: Locale): ActionEntry {
   if (!isString(content)) {
@@ -53,7 +50,7 @@ export function stepFileEntry({ name, content, known }: StepFile, t: Translate, 
   }
   return known === undefined
     ? { kind: "content", name, text: content }
-    : { kind: "changes", name, lines: diffLines(known, content, MAX_COMPARISONS) };
+    : { kind: "changes", name, lines: diffLines(known, content) };
 }
 
 /** All that a step says and uses, for rules that look into it. */

@@ -108,6 +108,10 @@ test("a diff keeps the common lines between changes", () => {
   expect(diffLines("a\nb\nc\nd\ne", "a\nB\nc\ne\nf").map(({ change, text }) => marks[change] + text)).toEqual(
     [" a", "-b", "+B", " c", "-d", " e", "+f"],
   );
+  const long = Array.from({ length: 3000 }, (_, index) => `line ${index}`);
+  const edited = long.with(3, "first").with(2990, "last");
+  const changed = diffLines(long.join("\n"), edited.join("\n")).filter(({ change }) => change !== "kept");
+  expect(changed.map(({ text }) => text)).toEqual(["line 3", "first", "line 2990", "last"]);
 });
 
 test.each([
