@@ -14,6 +14,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "../../components/overla
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
 import { failureSentence } from "../commands/mutationError.ts";
 import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
@@ -47,6 +48,7 @@ function RenameField({
       },
     },
   );
+  useLeaveGuard(title !== entry.title, renaming.isPending);
   const rename = () => {
     const isValid = title.trim() !== "" && title.length <= MAX_HISTORY_TITLE_LENGTH;
     setInvalid(!isValid);

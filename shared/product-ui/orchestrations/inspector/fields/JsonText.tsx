@@ -3,6 +3,7 @@ import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { useState } from "react";
 import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { Textarea } from "../../../components/forms/Input.tsx";
+import { useLeaveGuard } from "../../../shell/tabs/useLeaveGuard.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { useInspector } from "../context.ts";
 
@@ -42,6 +43,7 @@ export function JsonText({
       : reserved !== undefined
         ? t("orchestration.value.reserved", { name: reserved })
         : undefined;
+  useLeaveGuard(problem !== undefined && text !== stored);
   return (
     <>
       <Textarea
