@@ -1,10 +1,11 @@
 import { act, useState } from "react";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { button, pageText, screen, show, user, waitFor } from "../../../../src/renderer/testing/page.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { writeDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { confirmDocumentTabsClose, confirmWindowLeave, hasUnsaved } from "./documentTab.ts";
@@ -90,4 +91,18 @@ test("a choice in a dialog counts, unless it was taken back", async () => {
   await waitFor(() => expect(hasUnsaved()).toBe(true));
   await user.click(screen.getByRole("switch"));
   await waitFor(() => expect(hasUnsaved()).toBe(false));
+});
+
+test("a draft that finds no room in the browser's storage counts as unsaved", async () => {
+  await show(<p />);
+  const setItem = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
+    throw new Error("QuotaExceededError");
+  });
+  onTestFinished(() => setItem.mockRestore());
+  await act(async () => writeDraft("note", { text: "Half" }));
+  expect(hasUnsaved()).toBe(true);
+  setItem.mockRestore();
+  await act(async () => writeDraft("note", { text: "Half a" }));
+  await act(async () => writeDraft("note", undefined));
+  expect(hasUnsaved()).toBe(false);
 });
