@@ -93,7 +93,7 @@ async function convertOnce(
   for (const [key, expires] of missing) if (expires <= Date.now()) missing.delete(key);
   const candidates = commands.filter((command) => !missing.has(converterKey(command)));
   if (candidates.length === 0) return undefined;
-  const harmless = startsWith(bytes, "PK") ? await withoutOutsideLinks(bytes).catch(() => undefined) : bytes;
+  const harmless = await withoutOutsideLinks(bytes).catch(() => undefined);
   if (!harmless) return undefined;
 
   const cwd = await mkdtemp(path.join(tmpdir(), "corvane-office-preview-"));

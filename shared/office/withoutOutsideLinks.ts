@@ -1,37 +1,24 @@
-import { setImmediate } from "node:timers/promises";
-import { attributesOf } from "@corvane/client-sdk/documents/xml.ts";
+import { promisify } from "node:util";
+import { gunzip } from "node:zlib";
+import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import { openZip, type ZipEntry } from "@corvane/client-sdk/zip/reader.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
+import { harmlessPage, harmlessRichText, harmlessXml } from "./outsideLinks.ts";
 import { decodeXml } from "./text/parts.ts";
 
 const MAX_EXPANDED_BYTES = 512 * 1024 * 1024;
-const SLICE_LENGTH = 1024 * 1024;
-const NOWHERE = "http://127.0.0.1:1/";
+const MAX_DEPTH = 4;
+const HEAD_LENGTH = 4096;
 
 /** Where Office Open XML and OpenDocument files name what they load. */
 const NAMING_PART = /\.rels$|(?:^|\/)(?:content|styles)\.xml$/i;
-/** No value holds a "<", so that nothing in a comment can hide the next element. */
-const TAG = /<(?:[\w.-]+:)?([\w.-]+)(?=\s)(?:"[^"<]*"|'[^'<]*'|[^<>"'])*>/g;
-const ADDRESS = /(?<=\s)((?:[\w.-]+:)?href|Target)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
-const FOLLOWED_BY_READERS = /^(?:a|event-listener|area-\w+)$/;
-const OUTSIDE =
-  /^\s*(?:(?!vnd\.sun\.star\.(?:Package|GraphicObject|EmbeddedObject):)[a-z][\w+.-]*:|[/\\])|(?:^|[/\\])\.\.(?:[/\\]|$)/i;
+const XML_PART = /\.(?:xml|rels|vml)$/i;
+// oxlint-disable-next-line no-control-regex
+const BINARY = /^(?!\xff\xfe|\xfe\xff).{0,16}?[\0-\x08\x0e-\x1f]/s;
+/** The first element of a text that begins with markup, behind comments and declarations. */
+const ROOT = /^[\s\ufeff]*(?:<!--.*?-->\s*|<[?!][^>]*>\s*)*<([\w:.-]+)([^<>]*)/s;
 
-function leadNowhere(tag: string, name: string): string {
-  if (!/href|TargetMode/.test(tag)) return tag;
-  const attributes = attributesOf({ attributes: tag });
-  if (name === "Relationship") {
-    const isLoaded =
-      attributes.get("TargetMode") === "External" && !attributes.get("Type")?.endsWith("/hyperlink");
-    return isLoaded ? tag.replace(ADDRESS, `$1="${NOWHERE}"`) : tag;
-  }
-  if (FOLLOWED_BY_READERS.test(name)) return tag;
-  return tag.replace(ADDRESS, (whole, attribute: string) =>
-    OUTSIDE.test(attributes.get(attribute) ?? "") ? `${attribute}="${NOWHERE}"` : whole,
-  );
-}
-
-function decode(bytes: Uint8Array): string {
+function decodeDeclared(bytes: Uint8Array): string {
   const xml = decodeXml(bytes);
   const encoding = /^\s*<\?xml[^>]*?\sencoding\s*=\s*["']([^"']+)/.exec(xml)?.[1] ?? "utf-8";
   const text = /^utf-(?:8|16)/i.test(encoding) ? xml : new TextDecoder(encoding).decode(bytes);
@@ -40,26 +27,30 @@ function decode(bytes: Uint8Array): string {
   return text;
 }
 
-/**
- * An Office Open XML or OpenDocument file in which whatever a program would load by itself from outside leads
- * nowhere: also pictures of this computer, which are nobody else's business. Hyperlinks stay.
- */
-export async function withoutOutsideLinks(bytes: Uint8Array): Promise<Uint8Array> {
+async function changeXml(bytes: Uint8Array): Promise<Uint8Array> {
+  const xml = decodeDeclared(bytes);
+  const harmless = await harmlessXml(xml);
+  // It is written as UTF-8, whatever it said before.
+  return harmless === xml ? bytes : Buffer.from(harmless.replace(/^\s*<\?xml[^>]*>/, ""));
+}
+
+interface Budget {
+  bytes: number;
+}
+
+async function changePackage(bytes: Uint8Array, budget: Budget, depth: number): Promise<Uint8Array> {
   const entries = Array.from(openZip(bytes)).filter(({ isDirectory }) => !isDirectory);
-  const changed = new Map<ZipEntry, string>();
+  const changed = new Map<ZipEntry, Uint8Array>();
   for (const entry of entries) {
-    if (!NAMING_PART.test(entry.name)) continue;
-    const xml = decode(await entry.read(MAX_EXPANDED_BYTES));
-    let harmless = "";
-    for (let start = 0; start < xml.length;) {
-      const next = xml.indexOf("<", start + SLICE_LENGTH);
-      const end = next < 0 ? xml.length : next;
-      harmless += xml.slice(start, end).replace(TAG, leadNowhere);
-      start = end;
-      if (next >= 0) await setImmediate();
-    }
-    // It is written as UTF-8, whatever it said before.
-    if (harmless !== xml) changed.set(entry, harmless.replace(/^\s*<\?xml[^>]*>/, ""));
+    const part = await entry.read(budget.bytes);
+    budget.bytes -= part.length;
+    const harmless = await change(part, budget, depth + 1, XML_PART.test(entry.name)).catch(
+      (failure: unknown) => {
+        if (NAMING_PART.test(entry.name)) throw failure;
+        return new Uint8Array();
+      },
+    );
+    if (harmless !== part) changed.set(entry, harmless);
   }
   if (changed.size === 0) return bytes;
   const parts = [];
@@ -67,3 +58,35 @@ export async function withoutOutsideLinks(bytes: Uint8Array): Promise<Uint8Array
     parts.push({ name: entry.name, content: changed.get(entry) ?? (await entry.read(MAX_EXPANDED_BYTES)) });
   return writeZip(parts);
 }
+
+async function change(bytes: Uint8Array, budget: Budget, depth = 0, isXml = false): Promise<Uint8Array> {
+  const head = Buffer.from(bytes.subarray(0, HEAD_LENGTH)).toString("latin1");
+  if (depth > MAX_DEPTH) throw new Error("OFFICE_PACKAGE_INVALID");
+  if (head.startsWith("PK")) return changePackage(bytes, budget, depth);
+  if (head.startsWith("\x1f\x8b")) {
+    const unpacked = await promisify(gunzip)(bytes, { maxOutputLength: budget.bytes });
+    budget.bytes -= unpacked.length;
+    const harmless = await change(unpacked, budget, depth + 1);
+    return harmless === unpacked ? bytes : harmless;
+  }
+  if (BINARY.test(head)) return bytes;
+  if (/^\s*\{\\rt/.test(head)) {
+    const rtf = Buffer.from(bytes).toString("latin1");
+    const harmless = await harmlessRichText(rtf);
+    return harmless === rtf ? bytes : Buffer.from(harmless, "latin1");
+  }
+  if (isXml) return changeXml(bytes);
+  const text = /^\s*</.test(decodeXml(bytes.subarray(0, HEAD_LENGTH))) ? decodePage(bytes) : undefined;
+  if (text === undefined) return bytes;
+  const [, root = "", attributes = ""] = ROOT.exec(text) ?? [];
+  const isMarkup = root.toLowerCase() !== "html" && (root.includes(":") || attributes.includes("xmlns"));
+  return isMarkup ? changeXml(bytes) : Buffer.from(await harmlessPage(text));
+}
+
+/**
+ * A document in which whatever a program would load by itself from outside leads nowhere: also pictures of this
+ * computer, which are nobody else's business. Hyperlinks stay. Everything that is handed to a program which reads
+ * documents passes here, whatever the file is called. Older binary files stay as they are.
+ */
+export const withoutOutsideLinks = (bytes: Uint8Array): Promise<Uint8Array> =>
+  change(bytes, { bytes: MAX_EXPANDED_BYTES });

@@ -26,6 +26,13 @@ async function readRegularFile(file: string, maxBytes: number): Promise<Uint8Arr
 const workingFolder = (folder: string): WorkingFolder => ({
   path: folder,
   write: (name, bytes) => writeFile(path.join(folder, name), bytes, { mode: 0o600, flag: "wx" }),
+  async writeForConversion(name, bytes) {
+    const { withoutOutsideLinks } = await import("@corvane/office/withoutOutsideLinks.ts");
+    const harmless = await withoutOutsideLinks(bytes).catch(() => undefined);
+    // The engine says of a file that it can't open, and of no other, that it failed.
+    if (harmless) await this.write(name, harmless);
+    return harmless ?? bytes;
+  },
   read: (name, maxBytes) => readRegularFile(path.join(folder, name), maxBytes),
   // What another program holds open goes with the next start.
   remove: () => rm(folder, REMOVE).catch(() => undefined),

@@ -39,8 +39,7 @@ export async function convertDesktopPresentationWithCom(
     const source = path.join(directory, `source${extension}`);
     // These programs keep their network.
     const { withoutOutsideLinks } = await import("@corvane/office/withoutOutsideLinks.ts");
-    const harmless = extension === ".pptx" ? await withoutOutsideLinks(bytes) : bytes;
-    await writeFile(source, harmless, { flag: "wx", mode: 0o600 });
+    await writeFile(source, await withoutOutsideLinks(bytes), { flag: "wx", mode: 0o600 });
     return await readFile((await module.convertOfficeWithCom(inventory, source, directory, "pdf")).path);
   } finally {
     await rm(directory, { recursive: true, force: true, maxRetries: 3 });

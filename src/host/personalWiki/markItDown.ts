@@ -1,8 +1,9 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { MAX_MARKDOWN_BYTES } from "@corvane/client-sdk/documents/officeMarkdown.ts";
 import { withoutNetwork } from "@corvane/node/withoutNetwork.ts";
+import { withoutOutsideLinks } from "@corvane/office/withoutOutsideLinks.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { executeFile } from "../processes/programs.ts";
 import { findOnSearchPath } from "../processes/searchPath.ts";
@@ -49,12 +50,22 @@ const interpreter = lazy(async () => {
   return undefined;
 });
 
-export async function runPinnedMarkItDown(source: string): Promise<string> {
-  const file = path.resolve(source);
+async function convertFile(file: string): Promise<string> {
   const configured = process.env["CORVANE_MARKITDOWN_COMMAND"]?.trim();
   if (configured) return runConverter(configured, [file]);
   const python = await interpreter.load();
   if (!python) throw new Error("DESKTOP_PERSONAL_WIKI_MARKITDOWN_UNAVAILABLE");
   const script = `${IMPORT_PINNED}; sys.stdout.write(markitdown.MarkItDown().convert(sys.argv[1]).text_content)`;
   return runConverter(python.command, [...python.leading, "-c", script, file]);
+}
+
+export async function runPinnedMarkItDown(source: string): Promise<string> {
+  const folder = await mkdtemp(path.join(tmpdir(), "corvane-markitdown-"));
+  try {
+    const copy = path.join(folder, `source${path.extname(source).toLowerCase()}`);
+    await writeFile(copy, await withoutOutsideLinks(await readFile(source)), { mode: 0o600 });
+    return await convertFile(copy);
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
 }

@@ -22,12 +22,12 @@ test("MarkItDown comes first and starts in an empty folder; text that it damaged
   const source = await fileOf("a.XLSX", await sampleWorkbook());
   vi.stubEnv(
     "CORVANE_MARKITDOWN_COMMAND",
-    await fileOf("converter", '#!/bin/sh\nls -A; printf "a\\r\\n$1 "'),
+    await fileOf("converter", '#!/bin/sh\nls -A; printf "a\\r\\n${1##*/} "'),
   );
   onTestFinished(() => void vi.unstubAllEnvs());
   expect(await convertPersonalWikiOfficeFile(source, "zh-CN")).toEqual({
     converter: "MARKITDOWN",
-    markdown: `a\n${source}`,
+    markdown: "a\nsource.xlsx",
   });
   expect(await convertPersonalWikiOfficeFile(source, "zh-CN", lossy)).toEqual({
     converter: "CORVANE",

@@ -21,6 +21,8 @@ export interface ProfileFiles {
 export interface WorkingFolder {
   readonly path: string;
   write(name: string, bytes: Uint8Array): Promise<void>;
+  /** Writes a document that the engine has another program convert, and gives what that will read. */
+  writeForConversion(name: string, bytes: Uint8Array): Promise<Uint8Array>;
   /** Fails for anything but a regular file, and for one that is larger. */
   read(name: string, maxBytes: number): Promise<Uint8Array>;
   remove(): Promise<void>;

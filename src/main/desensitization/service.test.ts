@@ -90,12 +90,14 @@ test("a batch's own context decides, though its requests name none", async () =>
 
 test("originals without findings leave only after a yes, and unchanged", async () => {
   const { service, inRequest, workspaceId, answer } = await testRedaction();
-  const files = [textFile("nothing here", "a.txt"), secret(), textFile("nor here", "b.txt")];
+  // The engine doesn't see what an older document loads from elsewhere.
+  const page = '<p>nor here<img src="/a.png">';
+  const files = [textFile("nothing here", "a.txt"), secret(), textFile(page, "b.doc")];
   const send = () => inRequest(() => prepareDesensitizationFiles(workspaceId, files));
 
   const agreed = send();
   expect(await answer(true)).toBe(2);
-  expect((await agreed).map(textOf)).toEqual(["nothing here", "call *** today", "nor here"]);
+  expect((await agreed).map(textOf)).toEqual(["nothing here", "call *** today", page]);
 
   const declined = send();
   await answer(false);

@@ -220,7 +220,7 @@ export class DesktopDesensitizationService implements DesensitizationPreparation
     if (!installation) throw new Error("DESENSITIZATION_NOT_READY");
     const folder = await files.createFolder("preview-");
     try {
-      await folder.write(`input${suffix}`, bytes);
+      await folder.writeForConversion(`input${suffix}`, bytes);
       const paths = { input: `${folder.path}/input${suffix}`, output: `${folder.path}/preview.pdf` };
       await engine.run(installation, "preview", paths);
       await scopes.verify(scope);

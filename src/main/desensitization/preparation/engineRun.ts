@@ -26,8 +26,11 @@ export async function writeSources(
     const outputSuffix = desensitizationOutputFormat(suffix);
     if (!desensitizationArtifactMediaTypes.has(outputSuffix))
       throw new Error("DESENSITIZATION_FORMAT_UNSUPPORTED");
-    await folder.write(`input-${position}${suffix}`, source.bytes);
-    planned.push({ source, output: `sanitized-${position}${outputSuffix}` });
+    const name = `input-${position}${suffix}`;
+    let given = source.bytes;
+    if (outputSuffix === suffix) await folder.write(name, given);
+    else given = await folder.writeForConversion(name, given);
+    planned.push({ source, given, output: `sanitized-${position}${outputSuffix}` });
   }
   return planned;
 }

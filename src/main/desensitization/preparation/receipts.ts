@@ -33,6 +33,8 @@ type Versions = Pick<
 /** One file as the call has planned it. */
 export interface PlannedFile {
   readonly source: DesensitizationFile;
+  /** What the engine reads. */
+  readonly given: Uint8Array;
   /** The name of the copy in the working folder. */
   readonly output: string;
 }
@@ -59,7 +61,7 @@ export function readReceipts(result: EngineResult, count: number): unknown[] {
   return failedCount === failed.length ? files : refuse();
 }
 
-async function readCleanFile({ source }: PlannedFile, receipt: Readonly<Record<string, unknown>>) {
+async function readCleanFile({ source, given }: PlannedFile, receipt: Readonly<Record<string, unknown>>) {
   const { warnings } = receipt;
   const sha256 = await digestParts(source.bytes);
   const expected = {
@@ -68,7 +70,7 @@ async function readCleanFile({ source }: PlannedFile, receipt: Readonly<Record<s
     matchedCount: 0,
     skippedCount: 0,
     sourceFormat: fileSuffix(source.fileName),
-    sourceSha256: sha256,
+    sourceSha256: given === source.bytes ? sha256 : await digestParts(given),
   };
   const isConsistent =
     Object.entries(expected).every(([key, value]) => receipt[key] === value) &&
