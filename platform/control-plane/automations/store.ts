@@ -9,7 +9,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane } from "../module.ts";
 import type { StrandedWork } from "../memberships/services.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
-import { isFormerMember } from "../workspaces/membership.ts";
+import { hasStoppedWorking } from "../workspaces/membership.ts";
 import { recordTable, type StoredRecord } from "../storage/records.ts";
 
 const KEPT_RUNS = 500;
@@ -200,11 +200,11 @@ export const strandedAutomations = (plane: ControlPlane): StrandedWork[] =>
   allRows(
     plane,
     fragment`SELECT data FROM automations AS own WHERE data ->> '$.enabled' = 1
-      AND ${isFormerMember(fragment`own.workspace_id`, fragment`own.data ->> '$.createdBy'`)}`,
+      AND ${hasStoppedWorking(fragment`own.workspace_id`, fragment`own.data ->> '$.createdBy'`)}`,
   ).map((row) => {
     const automation = JSON.parse(String(row["data"])) as StoredAutomation;
-    const { workspaceId, createdBy: actorId } = automation;
-    return { workspaceId, actorId, kind: "automation", name: openTitle(automation) };
+    const { id, workspaceId, createdBy: actorId } = automation;
+    return { id, workspaceId, actorId, kind: "automation", name: openTitle(automation) };
   });
 
 /** For code that has no workspace. */

@@ -10,7 +10,7 @@ import { ApiError, type ControlPlane } from "../module.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
 import { recordTable, type StoredRecord } from "../storage/records.ts";
 import { settingsTable } from "../storage/settings.ts";
-import { isFormerMember } from "../workspaces/membership.ts";
+import { hasStoppedWorking } from "../workspaces/membership.ts";
 import { DEFAULT_SETTINGS } from "./settings.ts";
 
 /** Pages have texts for these codes. */
@@ -107,19 +107,18 @@ export const documents = recordTable<DocumentFields>({
 
 /** Nobody of those who review its library can decide on it, and somebody of them has left. */
 export const strandedReviews = (plane: ControlPlane): StrandedWork[] => {
-  const isFormer = isFormerMember(fragment`document.workspace_id`, fragment`reviewer.value`);
+  const cannotReview = hasStoppedWorking(fragment`document.workspace_id`, fragment`reviewer.value`);
   return allRows(
     plane,
-    fragment`SELECT document.workspace_id AS workspaceId, reviewer.value AS actorId, 'approval' AS kind,
-        document.data ->> '$.title' AS name
+    fragment`SELECT document.id, document.workspace_id AS workspaceId, reviewer.value AS actorId,
+        'approval' AS kind, document.data ->> '$.title' AS name
       FROM knowledge_libraries AS library
       CROSS JOIN knowledge_documents AS document ON document.workspace_id = library.workspace_id
         AND document.data ->> '$.reviewStatus' = 'pending' AND document.data ->> '$.libraryId' = library.id
       JOIN json_each(library.data, '$.reviewerIds') AS reviewer
-      WHERE document.data ->> '$.deletedAt' IS NULL AND ${isFormer} AND NOT EXISTS (
-        SELECT 1 FROM json_each(library.data, '$.reviewerIds') AS reviewer JOIN memberships AS reviewing
-          ON reviewing.workspace_id = library.workspace_id AND reviewing.actor_id = reviewer.value
-        WHERE role <> 'VIEWER' AND reviewer.value IS NOT document.data ->> '$.submittedBy' AND NOT ${isFormer})`,
+      WHERE document.data ->> '$.deletedAt' IS NULL AND ${cannotReview} AND NOT EXISTS (
+        SELECT 1 FROM json_each(library.data, '$.reviewerIds') AS reviewer
+        WHERE reviewer.value IS NOT document.data ->> '$.submittedBy' AND NOT ${cannotReview})`,
   ) as unknown as StrandedWork[];
 };
 

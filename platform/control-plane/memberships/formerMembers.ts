@@ -2,7 +2,7 @@ import type { ControlPlane } from "../module.ts";
 import { controlPlaneModule } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { runPeriodically } from "../periodic.ts";
-import { findAppearance, listAdministrators } from "../workspaces/membership.ts";
+import { findAppearance, findMembership, listAdministrators } from "../workspaces/membership.ts";
 import { STRANDED_KINDS, strandedWork, type StrandedWork } from "./services.ts";
 
 const CHECK_INTERVAL_MS = 10 * 60_000;
@@ -13,14 +13,32 @@ function nameOf(plane: ControlPlane, { workspaceId, actorId }: StrandedWork): st
   return findAppearance(plane, workspaceId, actorId)?.displayName || String(profile?.["name"] ?? "");
 }
 
-/** Once for each of them: nobody else would notice that their work has stopped. */
-export function tellOfFormerMembers(plane: ControlPlane): void {
-  const all = plane.services(strandedWork).flatMap((find) => find());
-  const byMember = Map.groupBy(all, ({ workspaceId, actorId }) => `${workspaceId}:${actorId}`);
-  for (const [member, work] of byMember) {
+const keyOf = ({ id, workspaceId, actorId }: StrandedWork) => [workspaceId, actorId, id].join(":");
+
+/** Those that nobody was told of so far. */
+function takeNews(plane: ControlPlane, all: readonly StrandedWork[]): StrandedWork[] {
+  const told = new Set(plane.sql.all`SELECT id FROM told_stranded_work`.map(({ id }) => id));
+  const stranded = new Set(all.map(keyOf));
+  for (const id of told)
+    if (!stranded.has(String(id))) plane.sql.run`DELETE FROM told_stranded_work WHERE id = ${id ?? ""}`;
+  const news = all.filter((work) => !told.has(keyOf(work)));
+  for (const work of news) plane.sql.run`INSERT OR IGNORE INTO told_stranded_work VALUES (${keyOf(work)})`;
+  return news;
+}
+
+/** Once of each piece of work: nobody else would notice that it has stopped. */
+export const tellOfFormerMembers = (plane: ControlPlane): void => plane.transaction(() => tell(plane));
+
+function tell(plane: ControlPlane): void {
+  const news = takeNews(
+    plane,
+    plane.services(strandedWork).flatMap((find) => find()),
+  );
+  for (const work of Map.groupBy(news, ({ workspaceId, actorId }) => `${workspaceId}:${actorId}`).values()) {
     const [first] = work;
     if (!first) continue;
-    const { workspaceId } = first;
+    const { workspaceId, actorId } = first;
+    const isViewer = findMembership(plane, { actorId }, workspaceId) !== undefined;
     const name = nameOf(plane, first);
     plane.service(notifier).notify({
       workspaceId,
@@ -29,7 +47,7 @@ export function tellOfFormerMembers(plane: ControlPlane): void {
       source: "WORKSPACE",
       title: (translate) =>
         name
-          ? translate("automation.formerMember.title", { name })
+          ? translate(`automation.formerMember.${isViewer ? "viewer" : "title"}`, { name })
           : translate("automation.formerMember.unnamed"),
       body: (translate, format) =>
         STRANDED_KINDS.flatMap((kind) => {
@@ -42,7 +60,6 @@ export function tellOfFormerMembers(plane: ControlPlane): void {
             ? []
             : translate(`automation.formerMember.${kind}`, { names: format.list(shown) });
         }).join(" "),
-      key: `former-member:${member}`,
       completed: true,
     });
   }
@@ -50,5 +67,6 @@ export function tellOfFormerMembers(plane: ControlPlane): void {
 
 export const formerMembers = controlPlaneModule({
   name: "former members",
+  migrations: { "note-told-work": "CREATE TABLE told_stranded_work (id TEXT PRIMARY KEY) STRICT" },
   start: (plane) => runPeriodically(CHECK_INTERVAL_MS, () => tellOfFormerMembers(plane)),
 });

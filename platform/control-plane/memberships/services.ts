@@ -19,8 +19,9 @@ export const organizationUsers =
 
 export const STRANDED_KINDS = ["schedule", "automation", "approval", "task"] as const;
 
-/** What has run for somebody by itself, or waits for them, and who no longer works there. */
+/** What has run for somebody by itself, or waits for them, and who has left or become a viewer. */
 export interface StrandedWork {
+  readonly id: string;
   readonly workspaceId: string;
   readonly actorId: string;
   readonly kind: (typeof STRANDED_KINDS)[number];

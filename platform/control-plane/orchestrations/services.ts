@@ -137,6 +137,12 @@ export const orchestrationRunsOfSource = serviceKey<
   (scope: WorkspaceScope, sourceId: string) => readonly WorkOrchestrationRun[]
 >("orchestration runs of a source");
 
+/** The work items whose approvers an orchestration needs as well as this one's. */
+export const jointApprovals =
+  serviceKey<(item: { readonly id: string; readonly originId?: string | undefined }) => readonly string[]>(
+    "joint approvals",
+  );
+
 export interface FinishedRun extends OrchestrationRunSummary, WorkspaceScope {
   /** Its starter's language. */
   readonly locale: Locale;

@@ -1,14 +1,12 @@
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { findMember } from "../memberships/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { fragment, type Fragment } from "../storage/fragments.ts";
+import { jointApprovals } from "../orchestrations/services.ts";
 import { hasRole } from "../workspaces/membership.ts";
 import type { WorkItem, WorkItemChange } from "./services.ts";
+import { loadItem } from "./store.ts";
 
 /** What an orchestration waits for somebody to decide or answer with an item. */
-
-/** Of `work_items` as `item`. */
-export const isRequest: Fragment = fragment`item.record ->> '$.awaitedActorIds' IS NOT NULL`;
 
 /**
  * The caller's part in the request that the item stands for. Those who are asked answer it, or hand it on. So that
@@ -31,12 +29,23 @@ export function requireChangeable<Item extends WorkItem>(caller: WorkspaceCaller
   return item;
 }
 
+/** Who approves, or has approved, beside this item's approver. */
+const otherApprovers = (plane: ControlPlane, item: WorkItem): string[] =>
+  plane
+    .services(jointApprovals)
+    .flatMap((find) => find(item))
+    .flatMap((id) => {
+      const { awaitedActorIds = [], answeredBy } = loadItem(plane, id) ?? {};
+      return answeredBy ? [answeredBy] : awaitedActorIds;
+    });
+
 function handOn(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { assignees, awaitedActorIds = [], askedActorIds = [] }: WorkItem,
+  item: WorkItem,
   chosen: WorkItem["assignees"],
 ): WorkItemChange {
+  const { assignees, awaitedActorIds = [], askedActorIds = [] } = item;
   const ids = chosen.filter(({ type }) => type === "MEMBER").map(({ id }) => id.toLowerCase());
   // Agents may help, but a person has to answer.
   if (ids.length === 0)
@@ -46,6 +55,8 @@ function handOn(
     throw denied();
   if (added.some((id) => findMember(plane, caller, id)?.role === "VIEWER"))
     throw new ApiError(422, "WORK_ASSIGNEE_UNAVAILABLE");
+  if (added.length > 0 && otherApprovers(plane, item).some((id) => added.includes(id)))
+    throw new ApiError(422, "WORK_APPROVER_ASKED_ALREADY");
   return { assignees: chosen, awaitedActorIds: ids, askedActorIds: [...new Set([...askedActorIds, ...ids])] };
 }
 

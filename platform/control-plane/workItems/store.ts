@@ -3,7 +3,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import type { StrandedWork } from "../memberships/services.ts";
 import { findProjectRecord, requireNotArchived, visibleProjectIds } from "../projects/services.ts";
 import { allRows, fragment, type Fragment, type Row } from "../storage/fragments.ts";
-import { administeredWorkspaceIds, isFormerMember } from "../workspaces/membership.ts";
+import { administeredWorkspaceIds, hasStoppedWorking, isFormerMember } from "../workspaces/membership.ts";
 import type { WorkItem } from "./services.ts";
 
 /** Conditions here refer to `work_items` as `item`. */
@@ -21,6 +21,9 @@ export const among = (values: readonly (string | number)[]): Fragment =>
 
 export const urgencyOf = (priority: WorkItem["priority"]): number =>
   WORK_PRIORITIES.length - WORK_PRIORITIES.indexOf(priority);
+
+/** An orchestration waits for an answer to it. */
+export const isRequest: Fragment = fragment`item.record ->> '$.awaitedActorIds' IS NOT NULL`;
 
 export const isAssignedTo = (actorIds: readonly string[]): Fragment =>
   fragment`EXISTS (SELECT 1 FROM work_assignees WHERE work_item_id = item.id AND +actor_id IN ${among(actorIds)})`;
@@ -107,14 +110,16 @@ export function saveItem({ sql }: ControlPlane, item: WorkItem): void {
     sql.run`INSERT INTO work_assignees VALUES (${id}, ${assignee.id}, ${assignee.type})`;
 }
 
-/** Nobody does these any more, and flows wait for some of them. */
-export const strandedTasks = (plane: ControlPlane): StrandedWork[] =>
-  allRows(
+/** Nobody does these any more, and flows wait for some of them. Viewers may be assigned what others do. */
+export function strandedTasks(plane: ControlPlane): StrandedWork[] {
+  const assignee = [fragment`item.workspace_id`, fragment`work_assignees.actor_id`] as const;
+  return allRows(
     plane,
-    fragment`SELECT item.workspace_id AS workspaceId, work_assignees.actor_id AS actorId,
+    fragment`SELECT item.id, item.workspace_id AS workspaceId, work_assignees.actor_id AS actorId,
         iif(record ->> '$.originType' = 'ORCHESTRATION_RUN', 'approval', 'task') AS kind,
         record ->> '$.title' AS name
       FROM work_assignees JOIN work_items AS item ON item.id = work_item_id
-      WHERE ${isFormerMember(fragment`item.workspace_id`, fragment`work_assignees.actor_id`)}
-        AND type = 'MEMBER' AND status NOT IN ('DONE', 'CANCELLED')`,
+      WHERE type = 'MEMBER' AND status NOT IN ('DONE', 'CANCELLED')
+        AND iif(${isRequest}, ${hasStoppedWorking(...assignee)}, ${isFormerMember(...assignee)})`,
   ) as unknown as StrandedWork[];
+}

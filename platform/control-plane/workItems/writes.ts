@@ -28,7 +28,7 @@ import {
   subscriberIds,
 } from "./activity.ts";
 import { mayDelete, type NamedActor } from "./presenter.ts";
-import { changeWithinRequest, isRequest } from "./requests.ts";
+import { changeWithinRequest } from "./requests.ts";
 import {
   COMMENT_FILE_OWNER,
   WORK_ITEM_FILE_OWNER,
@@ -37,7 +37,7 @@ import {
   type WorkItem,
   type WorkItemChange,
 } from "./services.ts";
-import { currentTime, loadItem, projectOf, requireItem, saveItem, selectItems } from "./store.ts";
+import { currentTime, isRequest, loadItem, projectOf, requireItem, saveItem, selectItems } from "./store.ts";
 
 /** All of these run inside their caller's transaction. */
 

@@ -80,6 +80,11 @@ export const isFormerMember = (workspaceId: Fragment, actorId: Fragment): Fragme
   fragment`NOT EXISTS (SELECT 1 FROM memberships JOIN accounts ON accounts.id = memberships.actor_id
     WHERE memberships.workspace_id = ${workspaceId} AND memberships.actor_id = ${actorId} AND disabled = 0)`;
 
+/** In SQL, too: nothing works for viewers, and they can answer nothing. */
+export const hasStoppedWorking = (workspaceId: Fragment, actorId: Fragment): Fragment =>
+  fragment`(${isFormerMember(workspaceId, actorId)} OR EXISTS (SELECT 1 FROM memberships
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND role = 'VIEWER'))`;
+
 export const administeredWorkspaceIds = (actorId: string): Fragment =>
   fragment`SELECT workspace_id FROM memberships WHERE actor_id = ${actorId} AND role IN ('OWNER', 'ADMIN')`;
 

@@ -174,6 +174,12 @@ export const automationNoticesMessages = defineMessages({
     "{name} は離任し、担当していた作業が止まっています",
     "{name}님이 떠나 맡고 있던 작업이 멈췄습니다",
   ],
+  "automation.formerMember.viewer": [
+    "{name} 现在是访客，其工作已停滞",
+    "{name} is only a viewer now, and their work stands still",
+    "{name} は閲覧者になり、担当していた作業が止まっています",
+    "{name}님이 뷰어로 바뀌어 맡고 있던 작업이 멈췄습니다",
+  ],
   "automation.formerMember.unnamed": [
     "一位成员已离开，其工作已停滞",
     "A member no longer works here, and their work stands still",

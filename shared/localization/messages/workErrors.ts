@@ -7,6 +7,12 @@ export const workErrorMessages = defineMessages({
     "添付ファイルはコメントまたは実行で使用中です。",
     "첨부 파일이 댓글 또는 실행에서 사용 중입니다.",
   ],
+  "work.errors.approverAsked": [
+    "需要所有人批准，而该成员已在审批人之列。请另选一位。",
+    "Everybody asked has to approve, and they are asked already. Choose somebody else.",
+    "全員の承認が必要で、このメンバーはすでに承認者です。別の人を選んでください。",
+    "모두의 승인이 필요하며, 이 구성원은 이미 승인자입니다. 다른 사람을 선택하세요.",
+  ],
   "work.errors.assigneeUnavailable": [
     "该负责人已不可用，请另选一位。",
     "That assignee is no longer available. Choose another.",

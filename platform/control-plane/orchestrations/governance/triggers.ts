@@ -28,7 +28,7 @@ import {
   type TriggerOwner,
   type WebhookDelivery,
 } from "../../triggers/services.ts";
-import { findAppearance, isFormerMember, requireMembership } from "../../workspaces/membership.ts";
+import { findAppearance, hasStoppedWorking, requireMembership } from "../../workspaces/membership.ts";
 import { notifier } from "../../notifications/services.ts";
 import { requireEditor, requirePresent } from "../access.ts";
 import { requireLauncher } from "../services.ts";
@@ -448,16 +448,17 @@ export const strandedTriggers = (plane: ControlPlane): StrandedWork[] =>
   allRows(
     plane,
     fragment`SELECT data FROM orchestration_triggers AS own WHERE data ->> '$.enabled' = 1
-      AND ${isFormerMember(fragment`own.workspace_id`, fragment`own.data ->> '$.runAsActorId'`)}`,
+      AND ${hasStoppedWorking(fragment`own.workspace_id`, fragment`own.data ->> '$.runAsActorId'`)}`,
   ).map((row) => {
     const {
+      id,
       tenantId,
       workspaceId,
       runAsActorId: actorId,
       orchestrationId,
     } = JSON.parse(String(row["data"])) as StoredTrigger;
     const name = orchestrationTable.find(plane, { tenantId, workspaceId }, orchestrationId)?.name ?? "";
-    return { workspaceId, actorId, kind: "schedule", name };
+    return { id, workspaceId, actorId, kind: "schedule", name };
   });
 
 /** Those from before owners confirmed versions go on with what they start now. */

@@ -12,7 +12,7 @@ import { followWaiting } from "../../executions/waitingNotices.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { notifier } from "../../notifications/services.ts";
-import { isFormerMember, listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
+import { hasStoppedWorking, listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import type { FinishedRun } from "../services.ts";
 import {
@@ -184,8 +184,9 @@ export const strandedApprovals = (plane: ControlPlane): StrandedWork[] =>
   selectRuns(
     plane,
     fragment`is_live = 1 AND status = 'PAUSED'
-      AND ${isFormerMember(fragment`orchestration_runs.workspace_id`, fragment`record ->> 'startedBy'`)}`,
-  ).map(({ workspaceId, startedBy: actorId, orchestrationName: name }) => ({
+      AND ${hasStoppedWorking(fragment`orchestration_runs.workspace_id`, fragment`record ->> 'startedBy'`)}`,
+  ).map(({ id, workspaceId, startedBy: actorId, orchestrationName: name }) => ({
+    id,
     workspaceId,
     actorId,
     kind: "approval",

@@ -102,13 +102,10 @@ test("a member decides and answers in their inbox, or an outside system by its c
 
   const waiting = await taskOf("wait");
   const time = { expiresInSeconds: 300 };
-  const callback = await client.issueOrchestrationCallback(
-    ...own,
-    runId,
-    nodeId("wait"),
-    time,
-    scope.accessToken,
-  );
+  const issue = (accessToken: string) =>
+    client.issueOrchestrationCallback(...own, runId, nodeId("wait"), time, accessToken);
+  await expect(issue(scope.accessToken)).rejects.toMatchObject({ status: 403 });
+  const callback = await issue(bob.accessToken);
   const call = (token: string) =>
     fetch(callback.url, {
       method: "POST",

@@ -124,12 +124,15 @@ test("while a flow waits for somebody, nobody else changes, closes or takes over
   // Nor does the approver lose it by accident.
   expect(await by(bob).update(first, { status: "DONE" })).toBe("WORK_HUMAN_DECISION_PENDING");
   expect(await by(bob).assign(first, viewer)).toBe("WORK_ASSIGNEE_UNAVAILABLE");
+  // All have to approve, so nobody does it twice.
+  expect(await by(bob).assign(first, carol)).toBe("WORK_APPROVER_ASKED_ALREADY");
   expect(await by(bob).update(first, { clearAssignee: true })).toBe("done");
   expect((await by(bob).read(first)).allowedActions).toContain("DECIDE");
 
   expect(await by(bob).decide(first, "APPROVED")).toBe("done");
   plane.sql.run`DELETE FROM memberships WHERE actor_id = ${carol.actorId}`;
   expect((await by(admin).read(second)).allowedActions).toEqual(["ASSIGN", "COMMENT"]);
+  expect(await by(admin).assign(second, bob)).toBe("WORK_APPROVER_ASKED_ALREADY");
   expect(await by(admin).assign(second, dave)).toBe("done");
   await expect.poll(async () => (await step())?.["tasks"]).toMatchObject([{}, { member_id: dave.actorId }]);
   expect(await by(dave).decide(second, "REJECTED", "Too much")).toBe("done");
@@ -175,7 +178,10 @@ test("a long text is whole: what the page can't show is in a file", async () => 
 });
 
 test("an outside system no longer decides for somebody who has handed the approval on", async () => {
-  const { plane, client, own, bob, carol, dave, runId, first, second, by, step } = await ask();
+  const { plane, client, own, bob, carol, dave, runId, first, second, by, step } = await ask({
+    task_kind: "APPROVAL",
+    approval_rule: "ANY",
+  });
   expect(await by(carol).assign(second, bob)).toBe("done");
   await expect.poll(async () => (await step())?.["tasks"]).toMatchObject([{}, { member_id: bob.actorId }]);
   const time = { expiresInSeconds: 300 };
@@ -197,6 +203,7 @@ test("an outside system no longer decides for somebody who has handed the approv
   steering.receiveCallback(runId, nodeId("ask"), token, { decision: "APPROVED" });
   await expect.poll(async () => (await step())?.["tasks"]).toMatchObject([{ member_id: dave.actorId }, {}]);
   expect(await by(dave).decide(first, "REJECTED")).toBe("done");
+  expect(await by(bob).decide(second, "REJECTED")).toBe("done");
   expect(await settled(plane, runId)).toBe("COMPLETED");
   expect(await step()).toMatchObject({ decision: "REJECTED" });
 });

@@ -18,13 +18,14 @@ import {
   orchestrationLauncher,
   orchestrationRunFiles,
   orchestrationRunObservers,
+  jointApprovals,
   orchestrationRunsOfSource,
 } from "../services.ts";
 import { entryForm, unattendedForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
 import { awaitedMembers } from "./awaited.ts";
 import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
-import { noteAskedMembers } from "./components/members.ts";
+import { approvalsBeside, noteAskedMembers } from "./components/members.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
@@ -102,6 +103,7 @@ export const orchestrationRuns = controlPlaneModule({
     provide(modelWaitObservers, (plane) => ({ source: { type, id } }) => {
       if (type === RUN_EXECUTION_SOURCE && id) plane.afterCommit(() => plane.service(runEngine).wake(id));
     }),
+    provide(jointApprovals, (plane) => (item) => approvalsBeside(plane, item)),
     provide(orchestrationRunsOfSource, (plane) => (scope, id) => runsOfSource(plane, scope, id)),
     provide(orchestrationRunFiles, (plane) => ({ id }) => {
       const run = findRun(plane, id);

@@ -42,11 +42,10 @@ const requireStarter = ({ actorId }: WorkspaceCaller, { run: { startedBy } }: Li
   if (startedBy !== actorId) throw new ApiError(403, "ORCHESTRATION_RUN_OF_OTHERS");
 };
 
-/** An outside system answers for all who were asked: a decision is only theirs to hand on. */
-function mayHandOn({ actorId }: WorkspaceCaller, { startedBy }: StoredRun, { inputs, wait }: NodeState) {
-  const asked = isTextList(wait?.["memberIds"]) ? wait["memberIds"] : [];
-  if (inputs["task_kind"] === "APPROVAL") return asked.every((id) => id === actorId);
-  return startedBy === actorId || asked.includes(actorId);
+/** An outside system answers for all who are asked, so only who would answer alone hands that on. */
+function mayHandOn({ actorId }: WorkspaceCaller, { wait }: NodeState) {
+  const asked = wait?.["memberIds"];
+  return !isTextList(asked) || asked.every((id) => id === actorId);
 }
 
 const isHalted = ({ run: { status } }: LiveRun) => status === "PAUSED" || status === "PAUSING";
@@ -202,11 +201,11 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       expiresInSeconds: number,
     ): Promise<OrchestrationCallback> {
       requireEditor(plane, caller);
-      const run = requireRun(plane, caller, runId);
+      requireRun(plane, caller, runId);
       const asked = loadNodes(plane, runId, fragment`node_id = ${nodeId}`).find(
         ({ status }) => status === "WAITING",
       );
-      if (asked && !mayHandOn(caller, run, asked)) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
+      if (asked && !mayHandOn(caller, asked)) throw new ApiError(403, "WORK_AUTHORIZATION_DENIED");
       const token = randomBytes(32).toString("base64url");
       const expiresAt = plane.now() + expiresInSeconds * 1000;
       const callbackKey = { digest: digest(token), expiresAt };

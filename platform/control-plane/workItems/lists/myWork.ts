@@ -7,8 +7,7 @@ import { allRows, fragment, joinFragments, sqlName, type Fragment } from "../../
 import { latestEntry, toTimelineEntry } from "../activity.ts";
 import { commentFiles } from "../collaboration/commentStore.ts";
 import { presenter } from "../presenter.ts";
-import { isRequest } from "../requests.ts";
-import { among, isVisibleItem, parseRecord } from "../store.ts";
+import { among, isRequest, isVisibleItem, parseRecord } from "../store.ts";
 import { containsWords } from "./search.ts";
 
 const REASONS = ["mentioned", "created", "approval", "clarification", "shared"] as const;

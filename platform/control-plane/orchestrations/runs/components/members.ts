@@ -86,7 +86,9 @@ function titleOf({ node: { componentKey, config }, run: { orchestrationName } }:
   return isNamed ? `${orchestrationName}: ${label}` : orchestrationName;
 }
 
-const isApproval = ({ config }: NodeContext) => config["task_kind"] === "APPROVAL";
+const isApproval = ({ config }: Pick<NodeContext, "config">) => config["task_kind"] === "APPROVAL";
+
+const needsAll = (config: ValueRecord) => config["approval_rule"] !== "ANY";
 
 const taskKey = (workItemId: string) => `orchestration-task:${workItemId}`;
 
@@ -145,6 +147,17 @@ function storedNodes(plane: ControlPlane, runId: string): NodeState[] {
     if (failure instanceof ApiError) return [];
     throw failure;
   }
+}
+
+/** Where all must approve, nobody counts twice. */
+export function approvalsBeside(
+  plane: ControlPlane,
+  { id, originId = "" }: { readonly id: string; readonly originId?: string | undefined },
+): string[] {
+  const tasksOf = ({ wait }: NodeState) => (isTextList(wait?.["workItemIds"]) ? wait["workItemIds"] : []);
+  const step = storedNodes(plane, originId).find((state) => tasksOf(state).includes(id));
+  if (!step || !isApproval({ config: step.inputs }) || !needsAll(step.inputs)) return [];
+  return tasksOf(step).filter((each) => each !== id);
 }
 
 /** For earlier tasks. Whoever is assigned today may have taken over what somebody else was asked. */
@@ -247,11 +260,11 @@ function resultOf(
       throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
     return done.length === answers.length ? { outputs: { ...common, out: comment } } : undefined;
   }
-  const needsAll = config["approval_rule"] !== "ANY";
+  const isForAll = needsAll(config);
   const approvals = done.filter(({ decision }) => decision === "APPROVED").length;
   const left = answers.filter(({ status }) => status === "PENDING").length;
-  const isApproved = approvals >= (needsAll ? answers.length : 1);
-  const canStillPass = needsAll ? approvals + left === answers.length : left > 0;
+  const isApproved = approvals >= (isForAll ? answers.length : 1);
+  const canStillPass = isForAll ? approvals + left === answers.length : left > 0;
   if (!isApproved && canStillPass) return undefined;
   if (done.length === 0) throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
   return {
@@ -261,7 +274,7 @@ function resultOf(
       out: comment,
       comment,
       decision: isApproved ? "APPROVED" : "REJECTED",
-      approval_rule: needsAll ? "ALL" : "ANY",
+      approval_rule: isForAll ? "ALL" : "ANY",
       approval_results: answers.map(({ memberId, decision = "PENDING", comment: said }) => ({
         memberId,
         decision,
@@ -326,8 +339,8 @@ export const member: WaitingComponent = {
     const answers = answersOf(context, wait);
     const memberIds = answers.map(({ memberId }) => memberId);
     const isHandedOn = !isDeepStrictEqual(memberIds, wait["memberIds"]);
-    // An outside system that decides for whoever was asked before may no longer do so.
-    const answer = isHandedOn && isApproval(context) ? undefined : wait["callback"];
+    // An outside system that answers for whoever was asked before may no longer do so.
+    const answer = isHandedOn ? undefined : wait["callback"];
     if (answer !== undefined) {
       closeTasks(context, wait);
       const isApproved = isRecord(answer) && answer["decision"] === "APPROVED";
@@ -343,7 +356,7 @@ export const member: WaitingComponent = {
     const ids = wait["workItemIds"];
     return {
       outputs: outputsOf(isTextList(ids) ? ids : [], memberIds),
-      wait: { ...wait, memberIds, ...(isApproval(context) && { callbackKey: null, callback: undefined }) },
+      wait: { ...wait, memberIds, callbackKey: null, callback: undefined },
     };
   },
   timeOut(context, wait) {

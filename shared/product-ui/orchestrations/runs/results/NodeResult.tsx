@@ -99,10 +99,8 @@ function MemberTask({ runId, node }: { readonly runId: string; readonly node: Or
   const { tasks, task_id: firstTaskId } = node.outputs;
   const ownId = ownTaskOf(node, actorId);
   const taskId = ownId ?? firstTaskId;
-  // A decision is only theirs to hand on who would take it alone.
-  const mayHandOn =
-    node.inputs["task_kind"] !== "APPROVAL" ||
-    (ownId !== undefined && Array.isArray(tasks) && tasks.length === 1);
+  // Only who would answer alone hands that on.
+  const mayHandOn = ownId !== undefined && Array.isArray(tasks) && tasks.length === 1;
   return (
     <div className="grid gap-2">
       {ownId && <OwnTask taskId={ownId} />}
