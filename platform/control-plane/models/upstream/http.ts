@@ -69,7 +69,18 @@ export async function transportFor(
   return { request, agent };
 }
 
-/** Follows no redirect, so the key goes to the configured address and nowhere else. Only the signal limits the time. */
+/** Packets that a network drops would keep a request waiting for minutes. */
+const CONNECT_MS = 15_000;
+
+function limitConnecting(sent: http.ClientRequest): void {
+  sent.once("socket", (socket) => {
+    if (!socket.connecting) return;
+    const timer = setTimeout(() => sent.destroy(new Error("No connection in time.")), CONNECT_MS);
+    for (const event of ["connect", "close"]) socket.once(event, () => clearTimeout(timer));
+  });
+}
+
+/** Follows no redirect, so the key goes to the configured address and nowhere else. Only the signal limits the time of the answer. */
 export async function send(outgoing: ProviderRequest, signal: AbortSignal): Promise<http.IncomingMessage> {
   const { url, headers, body } = outgoing;
   const { request, agent } = await transportFor(url);
@@ -86,6 +97,7 @@ export async function send(outgoing: ProviderRequest, signal: AbortSignal): Prom
       send(outgoing, signal).then(resolve, reject);
     else reject(failure);
   });
+  limitConnecting(sent);
   let hasResponse = false;
   sent.once("response", () => (hasResponse = true)).end(body);
   return promise;

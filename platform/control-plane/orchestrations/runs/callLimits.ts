@@ -1,4 +1,4 @@
-import { setTimeout } from "node:timers/promises";
+import { setTimeout as delay } from "node:timers/promises";
 import {
   isLastingModelFailure,
   isPassingModelFailure,
@@ -17,6 +17,8 @@ const PASSING = [
 ];
 const MAX_DELAY_MS = 30_000;
 const MODEL_WAIT_MS = 30 * 60_000;
+/** One that is out of reach has failed by then. */
+const AT_WORK_MS = 20_000;
 
 const mayPass = (failure: unknown) =>
   failure instanceof ProviderFailure
@@ -37,7 +39,7 @@ export async function callWithinLimits(
   component: CallComponent,
   signal: AbortSignal,
   { defaultTimeoutSeconds, defaultRetryCount }: OrchestrationWorkspacePolicy,
-  noteModelWait: () => void,
+  noteModelWait: (waits: boolean) => void,
 ): Promise<NodeResult> {
   const { plane, config } = context;
   const hasOwnLimit = Number(config["timeoutSeconds"]) > 0;
@@ -46,17 +48,22 @@ export async function callWithinLimits(
     ? 0
     : Math.min(10, Number(config["retryCount"] ?? defaultRetryCount) || 0);
   let attempt = 0;
+  let waits = false;
+  const noteWait = (now: boolean) => {
+    if (waits !== now) noteModelWait((waits = now));
+  };
   let modelWait: { readonly until: number; attempts: number } | undefined;
   for (;;) {
     const limit = hasOwnLimit ? undefined : AbortSignal.timeout(defaultTimeoutSeconds * 1000);
     let failures;
+    const answering = modelWait && setTimeout(noteWait, AT_WORK_MS, false);
     try {
       return await component.run(context, limit ? AbortSignal.any([signal, limit]) : signal);
     } catch (thrown) {
       signal.throwIfAborted();
       const failure = limit?.aborted ? new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT") : thrown;
       if (lacksModel(failure)) {
-        if (!modelWait) noteModelWait();
+        noteWait(true);
         modelWait ??= { until: plane.now() + MODEL_WAIT_MS, attempts: 0 };
         if (plane.now() >= modelWait.until) throw failure;
         failures = modelWait.attempts++;
@@ -64,7 +71,9 @@ export async function callWithinLimits(
         if (attempt >= retries || !mayPass(failure)) throw failure;
         failures = attempt++;
       }
+    } finally {
+      clearTimeout(answering);
     }
-    await setTimeout(Math.min(MAX_DELAY_MS, 1000 * 2 ** failures), undefined, { signal });
+    await delay(Math.min(MAX_DELAY_MS, 1000 * 2 ** failures), undefined, { signal });
   }
 }

@@ -213,11 +213,11 @@ export class RunEngine implements RunScheduler {
   ): Promise<void> {
     const { component } = context;
     const key = `${state.nodeId}:${state.attempt}`;
-    const noteModelWait = () => {
+    const noteModelWait = (waits: boolean) => {
       const live = this.#live.get(runId);
       if (!this.#isRunning || live?.calls.get(key)?.controller !== controller) return;
-      this.#write(live, () => live.save(frame, { ...state, outputs: WAITS_FOR_MODEL }));
-      // It may stand still now.
+      this.#write(live, () => live.save(frame, { ...state, outputs: waits ? WAITS_FOR_MODEL : {} }));
+      // It may stand still now, or no longer.
       this.wake(runId);
     };
     let settled: { readonly result: NodeResult } | { readonly failure: unknown };

@@ -26,6 +26,8 @@ export interface StoredComment extends Omit<
   readonly threadRootId: string;
   /** Only on the root of a thread. */
   readonly resolution?: CommentResolution | undefined;
+  /** It holds what an orchestration has made, or asks about. */
+  readonly isDelivery?: boolean | undefined;
 }
 
 export const commentNotFound = () => new ApiError(404, "COLLAB_COMMENT_NOT_FOUND");
@@ -74,7 +76,7 @@ export function saveContent(
 export function addComment(
   plane: ControlPlane,
   item: WorkItem,
-  content: Pick<StoredComment, "author" | "blocks" | "mentions" | "answerSource">,
+  content: Pick<StoredComment, "author" | "blocks" | "mentions" | "answerSource" | "isDelivery">,
   fileIds: readonly string[],
   parent?: StoredComment,
 ): StoredComment {
@@ -102,7 +104,13 @@ export const commentFiles = ({ sql }: ControlPlane, commentId: string) =>
     WHERE comment_id = ${commentId} ORDER BY reference.rowid` as unknown as CommentAttachment[];
 
 export function toComment(plane: ControlPlane, present: Presenter, stored: StoredComment): WorkComment {
-  const { author, resolution: _resolution, threadRootId: _threadRootId, ...comment } = stored;
+  const {
+    author,
+    resolution: _resolution,
+    threadRootId: _threadRootId,
+    isDelivery: _isDelivery,
+    ...comment
+  } = stored;
   const { displayName, memberStatus } = present.actor(author);
   return {
     ...comment,

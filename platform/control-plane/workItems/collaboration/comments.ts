@@ -216,7 +216,7 @@ export const changeComment = (
     if (String(previous.version) !== expectedVersion)
       throw new ApiError(409, "COLLAB_COMMENT_VERSION_CONFLICT");
     // Files that an orchestration has delivered with its request are a part of that.
-    if (previous.blocks.length === 0) requireChangeable(caller, item);
+    if (previous.isDelivery) requireChangeable(caller, item);
     const content = body
       ? readContent(plane, caller, item, body, previous.mentions)
       : { blocks: [], mentions: [], deleted: true };

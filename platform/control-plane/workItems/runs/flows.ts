@@ -27,7 +27,7 @@ export function deliverFiles(
   for (const made of Map.groupBy(files, ({ author }) => author.id).values()) {
     const author = made[0]?.author;
     const ids = made.map(({ id }) => id);
-    if (author) addComment(plane, item, { author, blocks: [], mentions: [] }, ids, parent);
+    if (author) addComment(plane, item, { author, blocks: [], mentions: [], isDelivery: true }, ids, parent);
   }
 }
 
