@@ -137,6 +137,14 @@ test("who reads what comes of an automation reads it, and administrators only wh
   await create({ ...conversation, title: "Told", subscriberIds: [colleague.actorId] });
   const openId = await create({ title: "Open" });
   const { id: runId } = await trigger(hidden);
+  const never = { name: "Never", capability: "automation.run", effect: "DENY", resourceId: "*" } as const;
+  await client.configureGuardrailsV1(
+    ...own,
+    '"0"',
+    { mode: "ENFORCING", defaultEffect: "ALLOW", rules: [{ ...never, resourceType: "automation" }] },
+    scope.accessToken,
+  );
+  expect((await trigger(hidden)).status).toBe("FAILED");
 
   const found = async ({ accessToken }: typeof scope, q = "") => {
     const query = { q, status: "ALL", page: 1, pageSize: 10 } as const;

@@ -43,6 +43,7 @@ import {
   automationTable,
   forgetOldRuns,
   loadDefinition,
+  openTitle,
   RUN_CHANGED,
   runTable,
   unfinishedRuns,
@@ -263,7 +264,8 @@ function begin(plane: ControlPlane, start: Start): Outcome {
   const { workspaceId, createdBy: actorId, authorizedLocale: locale } = automation;
   if (locale === null) throw new ApiError(403, "AUTOMATION_RUN_AUTHORIZATION_REQUIRED");
   const caller = actAs(plane, { actorId, workspaceId, locale });
-  const executedBy = { type: "AUTOMATION", id: automation.id, displayName: automation.title } as const;
+  const displayName = openTitle(automation);
+  const executedBy = { type: "AUTOMATION", id: automation.id, ...(displayName && { displayName }) } as const;
   requireAllowed(plane, { ...caller, executedBy }, { ...guardedAutomation("run", automation.id), runId });
   const prompt = automationPrompt(stripAutomationProfile(definition.description), input);
   if (definition.mode === "CREATE_WORK_ITEM") return startInWorkItem(plane, caller, start, prompt);

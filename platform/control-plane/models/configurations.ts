@@ -79,12 +79,10 @@ export function listConfigurations(
 }
 
 /** In their order. Only the custom provider's connections have an id. */
-export const enabledSearchServices = (plane: ControlPlane, scope: WorkspaceScope) =>
-  listConfigurations(plane, scope, "WEB_SEARCH")
-    .filter(({ enabled }) => enabled)
-    .flatMap(({ provider, connections }) =>
-      connections.filter(({ enabled }) => enabled).map((connection) => ({ ...connection, provider })),
-    );
+export const listSearchServices = (plane: ControlPlane, scope: WorkspaceScope) =>
+  listConfigurations(plane, scope, "WEB_SEARCH").flatMap(({ provider, enabled, connections }) =>
+    connections.map((connection) => ({ ...connection, provider, enabled: enabled && connection.enabled })),
+  );
 
 export const findConfiguration = (
   plane: ControlPlane,

@@ -24,8 +24,8 @@ import { ChatRequest } from "./chatRequest.ts";
 import {
   configurationCache,
   configurationsMigration,
-  enabledSearchServices,
   listConfigurations,
+  listSearchServices,
 } from "./configurations.ts";
 import { summarizeContent } from "./contentSummaries.ts";
 import { callSignal, requireModelAllowed, waitForPause } from "./guardedCalls.ts";
@@ -138,7 +138,11 @@ export const models = controlPlaneModule({
     },
 
     listWebSearchServicesV1: (caller) =>
-      enabledSearchServices(plane, caller).map(({ provider, id }) => id || provider),
+      listSearchServices(plane, caller).map(({ provider, id, enabled, credentialReference }) => ({
+        id: id || provider,
+        enabled,
+        credentialReference,
+      })),
 
     resolveModelPurposeV1: (caller, _tenantId, _workspaceId, purpose) => {
       if (!isOneOf(purpose, MODEL_PURPOSES)) throw new ApiError(400, "MODEL_PURPOSE_INVALID");

@@ -6,6 +6,7 @@ import {
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { OWN_LOGINS_ACTION } from "@corvane/client-sdk/executions/records.ts";
+import { WEB_SEARCH_VARIABLES } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { OWN_LOGINS_DENIED, OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
 import { textForRules } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
@@ -31,6 +32,10 @@ const choose = ({ isAllowed, reason }: StepVerdict) => ({
   outcome: { outcome: "selected", optionId: isAllowed ? "allow_once" : "reject_once" },
   _meta: { corvane: { reason } },
 });
+
+/** Of the desktop that has started this program. The agent's own environment, which its commands inherit, has no keys. */
+const searchSettings = () =>
+  Object.fromEntries(WEB_SEARCH_VARIABLES.map((name) => [name, process.env[name] ?? ""]));
 
 /** One prompt to the agent, in a session of its own. */
 export class AgentTurn implements Peer {
@@ -66,6 +71,7 @@ export class AgentTurn implements Peer {
     let isFree = false;
     try {
       const settings = {
+        ...searchSettings(),
         ...runtimeEnvironment,
         ...modelSettings,
         CORVANE_SESSION_HOME: folder.sessionHome,

@@ -12,6 +12,12 @@ export const WEB_SEARCH_PROVIDERS = {
   BRAVE: { backend: "brave", environmentKey: "BRAVE_SEARCH_API_KEY", baseUrl: FIXED_BASE_URLS.BRAVE },
 } as const;
 
+/** They bring a workspace's keys to the host program and to the sessions of its agents. */
+export const WEB_SEARCH_VARIABLES: readonly string[] = [
+  ...Object.values(WEB_SEARCH_PROVIDERS).map(({ environmentKey }) => environmentKey),
+  "CORVANE_CUSTOM_WEB_SEARCH",
+];
+
 export type WebSearchProvider = keyof typeof WEB_SEARCH_PROVIDERS;
 
 export const isWebSearchProvider = (provider: string): provider is WebSearchProvider =>
@@ -30,6 +36,15 @@ export interface CustomWebSearchConnection {
   readonly modelId?: string;
   readonly credentialReference: string;
   readonly credentialHint?: string;
+}
+
+/** What every member may know of a workspace's search service. */
+export interface WebSearchService {
+  /** A provider's name, or the id of a service of the workspace's own. */
+  readonly id: string;
+  readonly enabled: boolean;
+  /** Another key has another one. */
+  readonly credentialReference: string;
 }
 
 const INVALID = "MODEL_PROVIDER_WEB_SEARCH_CONFIGURATION_INVALID";

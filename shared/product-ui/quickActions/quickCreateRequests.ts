@@ -17,7 +17,13 @@ export interface QuickCreatePreset {
     | (QuickCreateAssignee & { readonly name: string; readonly avatarUrl?: string | undefined })
     | undefined;
   readonly parent?:
-    | { readonly id: string; readonly identifier?: string; readonly title?: string }
+    | {
+        readonly id: string;
+        readonly identifier?: string;
+        readonly title?: string;
+        /** In which its subtasks stay. Whoever works on it may not see the project itself. */
+        readonly projectName?: string | undefined;
+      }
     | undefined;
   readonly onCreated?: ((workItemId: string) => void) | undefined;
 }

@@ -305,7 +305,10 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                 <WorkProjectPicker
                   variant="pill"
                   projects={candidates.projects}
-                  currentName={draft.projectId ? t("workItems.field.project") : undefined}
+                  currentName={
+                    parent?.projectName ?? (draft.projectId ? t("workItems.field.project") : undefined)
+                  }
+                  clearable={!parent?.projectName}
                   value={draft.projectId}
                   onValueChange={(projectId) => change({ projectId })}
                   buttonProps={{ className: "max-w-56" }}

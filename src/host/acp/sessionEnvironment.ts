@@ -1,3 +1,5 @@
+import { WEB_SEARCH_VARIABLES } from "@corvane/client-sdk/modelProviders/webSearch.ts";
+
 /**
  * The settings of one session. They travel with the request that opens it on the shared runtime, whose
  * own environment was fixed when it started; nothing else of the host's environment ever does.
@@ -25,11 +27,8 @@ const RUNTIME_SESSION_ENVIRONMENT_KEYS = [
   "CORVANE_AGENT_RUNTIME_STEP_SCENARIO",
   "CORVANE_CALLABLE_BUILTIN_SKILLS",
   "CORVANE_DISABLED_BUILTIN_SKILLS",
-  "BOCHA_API_KEY",
-  "DEEPSEEK_SEARCH_API_KEY",
-  "BRAVE_SEARCH_API_KEY",
-  "CORVANE_CUSTOM_WEB_SEARCH",
-] as const;
+  ...WEB_SEARCH_VARIABLES,
+];
 
 export type SessionEnvironment = Readonly<Record<string, string | undefined>>;
 

@@ -5,12 +5,13 @@ test("a workspace's keys for searching the web take the place of whatever was in
   const resolver = {
     resolveWebSearchCredential: async (workspaceId: string, provider: string) =>
       provider === "DEEPSEEK" ? undefined : `${workspaceId}-key`,
-    resolveCustomWebSearchConnections: async () => [{ id: "own" }, { id: "deleted" }],
-    listWebSearchServices: async () => ["BRAVE", "own"],
+    resolveCustomWebSearchConnections: async () => [{ id: "own" }],
+    listWebSearchServices: async () => undefined,
   };
   const none = { BOCHA_API_KEY: "", DEEPSEEK_SEARCH_API_KEY: "", BRAVE_SEARCH_API_KEY: "" };
   expect(await workspaceWebSearchEnvironment(resolver, "w1")).toEqual({
     ...none,
+    BOCHA_API_KEY: "w1-key",
     BRAVE_SEARCH_API_KEY: "w1-key",
     CORVANE_CUSTOM_WEB_SEARCH: '[{"id":"own"}]',
   });

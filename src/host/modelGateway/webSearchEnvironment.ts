@@ -1,18 +1,24 @@
 import {
   WEB_SEARCH_PROVIDERS,
   type WebSearchProvider,
+  type WebSearchService,
 } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { serviceToken } from "../lifecycle/host.ts";
 
 /** Who knows a workspace's keys for searching the web. */
 export interface WebSearchCredentialResolver {
-  resolveWebSearchCredential(workspaceId: string, provider: WebSearchProvider): Promise<string | undefined>;
+  /** Others may have deleted a service whose key is still here, or given it another. */
+  listWebSearchServices(workspaceId: string): Promise<readonly WebSearchService[] | undefined>;
+  resolveWebSearchCredential(
+    workspaceId: string,
+    provider: WebSearchProvider,
+    services: readonly WebSearchService[] | undefined,
+  ): Promise<string | undefined>;
   /** Search services of the workspace's own, with their keys. */
   resolveCustomWebSearchConnections?(
     workspaceId: string,
-  ): Promise<readonly { readonly id: string }[] | undefined>;
-  /** The ids of those that are on: others may have deleted a service whose key is still here. */
-  listWebSearchServices(workspaceId: string): Promise<readonly string[] | undefined>;
+    services: readonly WebSearchService[] | undefined,
+  ): Promise<readonly object[] | undefined>;
 }
 
 /** For the environment of agent sessions and of the host program. */
@@ -27,14 +33,14 @@ export async function workspaceWebSearchEnvironment(
   workspaceId: string | undefined,
 ): Promise<Record<string, string>> {
   const environment: Record<string, string> = {};
-  const services = workspaceId && (await resolver?.listWebSearchServices(workspaceId));
-  const isOn = (id: string) => !services || services.includes(id);
+  const services = workspaceId ? await resolver?.listWebSearchServices(workspaceId) : undefined;
   for (const provider of Object.keys(WEB_SEARCH_PROVIDERS) as WebSearchProvider[]) {
     const credential =
-      workspaceId && isOn(provider) && (await resolver?.resolveWebSearchCredential(workspaceId, provider));
-    environment[WEB_SEARCH_PROVIDERS[provider].environmentKey] = credential || "";
+      workspaceId && (await resolver?.resolveWebSearchCredential(workspaceId, provider, services));
+    environment[WEB_SEARCH_PROVIDERS[provider].environmentKey] = credential ?? "";
   }
-  const connections = workspaceId && (await resolver?.resolveCustomWebSearchConnections?.(workspaceId));
-  environment["CORVANE_CUSTOM_WEB_SEARCH"] = JSON.stringify((connections || []).filter(({ id }) => isOn(id)));
+  const connections =
+    workspaceId && (await resolver?.resolveCustomWebSearchConnections?.(workspaceId, services));
+  environment["CORVANE_CUSTOM_WEB_SEARCH"] = JSON.stringify(connections || []);
   return environment;
 }

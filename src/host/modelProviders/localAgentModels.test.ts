@@ -42,15 +42,58 @@ const chat = {
   isDefault: false,
 } as const;
 
-test("services that others have switched off stay off while nobody can be asked", async () => {
-  const { store, restart, refreshRuntimeEnvironment } = await setUp();
+test("a search service that others have deleted, switched off or given another key has no key here", async () => {
+  const { home, store, restart, refreshRuntimeEnvironment } = await setUp();
   const offline = () => Promise.reject(new Error("offline"));
-  expect(await store.listWebSearchServices("w", offline)).toBeUndefined();
-  expect(await store.listWebSearchServices("w", async () => ["BRAVE", "own"])).toEqual(["BRAVE", "own"]);
-  expect(refreshRuntimeEnvironment).not.toHaveBeenCalled();
-  expect(await store.listWebSearchServices("w", async () => ["own"])).toEqual(["own"]);
-  await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledOnce());
-  expect(await restart().listWebSearchServices("w", offline)).toEqual(["own"]);
+  const service = (id: string, credentialReference = `vault://${id}`, enabled = true) => ({
+    id,
+    enabled,
+    credentialReference,
+  });
+  const connection = {
+    id: "own",
+    name: "",
+    baseUrl: "https://s.example/",
+    protocol: "EXA",
+    logo: "",
+  } as const;
+  await store.synchronizeWebSearch({
+    workspaceId: "w",
+    provider: "BRAVE",
+    credential: "k1",
+    credentialReference: "vault://BRAVE",
+  });
+  await store.synchronizeCustomWebSearch({
+    workspaceId: "w",
+    connections: [{ ...connection, enabled: true, credentialReference: "vault://own" }],
+    connectionId: "own",
+    credential: "k2",
+  });
+  // As older versions have stored them.
+  for (const name of ["web-search.json", "web-search-deepseek.json"])
+    await writeFile(path.join(home, "workspaces", "w", name), '{"credential":"old","enabled":true}\n');
+  const usable = async (load: () => Promise<ReturnType<typeof service>[]>, from = store) => {
+    const services = await from.listWebSearchServices("w", load);
+    const known = (["BOCHA", "DEEPSEEK", "BRAVE"] as const).map((id) =>
+      from.resolveWebSearchCredential("w", id, services),
+    );
+    const own = await from.resolveCustomWebSearchConnections("w", services);
+    return [...(await Promise.all(known)), ...own.map(({ credential }) => credential)].join(" ");
+  };
+  await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(2));
+
+  const [bocha, brave, own] = ["BOCHA", "BRAVE", "own"].map((id) => service(id));
+  const all = [bocha, brave, own] as ReturnType<typeof service>[];
+  expect(await usable(offline)).toBe("old old k1 k2");
+  expect(await usable(async () => all)).toBe("old  k1 k2");
+  expect(await usable(async () => [...all, service("DEEPSEEK")])).toBe("old  k1 k2");
+  await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(3));
+  const changed = [service("BOCHA", "vault://other"), service("BRAVE", "vault://BRAVE", false)];
+  expect(await usable(async () => changed)).toBe("  ");
+  await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(4));
+  expect(await usable(offline, restart())).toBe("  ");
+  expect(await usable(async () => all)).toBe("old  k1 k2");
+  await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(5));
 });
 
 test("chat and search saves both reach the configuration, and a key stays with its server", async () => {

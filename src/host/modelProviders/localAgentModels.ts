@@ -10,12 +10,12 @@ import {
   WEB_SEARCH_PROVIDERS,
   type CustomWebSearchConnection,
   type WebSearchProvider,
+  type WebSearchService,
 } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import {
   isFilledText,
   isRecord,
   isString,
-  isTextList,
   parseJson,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
@@ -42,8 +42,10 @@ const SERVICES_TIMEOUT_MS = 5000;
 const SEARCH_KEYS = Object.values(WEB_SEARCH_PROVIDERS).map(({ environmentKey }) => environmentKey);
 const LEGACY_LINE = new RegExp(`^\\s*(?:export\\s+)?(?:${SEARCH_KEYS.join("|")})\\s*=`);
 
+/** A stored key may be older than its reference. */
 type LocalConnection = Omit<CustomWebSearchConnection, "credentialReference" | "credentialHint"> & {
   readonly credential: string;
+  readonly credentialReference?: unknown;
 };
 
 const recordOf = (value: unknown): ValueRecord => (isRecord(value) ? value : {});
@@ -54,6 +56,16 @@ const isLocalConnection = (entry: unknown): entry is LocalConnection =>
   isString(entry["id"]) &&
   isString(entry["baseUrl"]) &&
   isCleanCredential(entry["credential"]);
+
+const isSearchService = (entry: unknown): entry is WebSearchService =>
+  isRecord(entry) && isString(entry["id"]) && isString(entry["credentialReference"]);
+
+/** Whether the workspace still uses a key that is stored here. Until it has said so once, that counts as yes. */
+const isInUse = (services: readonly WebSearchService[] | undefined, id: string, reference: unknown) =>
+  services?.some(
+    (each) =>
+      each.id === id && each.enabled && (reference === undefined || each.credentialReference === reference),
+  ) ?? true;
 
 /** Older versions stored Bocha's key without naming the provider. */
 const credentialFileName = (provider: WebSearchProvider) =>
@@ -143,19 +155,24 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
   }
 
   async synchronizeWebSearch(input: LocalWebSearchInput): Promise<boolean> {
-    const { workspaceId, provider = "BOCHA", enabled = true } = input;
+    const { workspaceId, provider = "BOCHA", enabled = true, credentialReference } = input;
     const file = this.#workspaceFile(workspaceId, credentialFileName(provider));
     const typed = input.credential.trim();
     if (!isCleanCredential(typed)) throw new Error(CREDENTIAL_INVALID);
     const hasCredential = await this.#enqueue(async () => {
-      const key = typed || recordOf(parseJson((await readTextIfPresent(file)) ?? "{}"))["credential"];
+      const stored = await this.#readCredential(file);
+      const key = typed || stored["credential"];
       if (!isFilledText(key)) return false;
       const credential = await this.#sealSearchKey(key);
       await this.#updateWebSettings(({ extractBackend }) => ({
         ...(enabled && { searchBackend: WEB_SEARCH_PROVIDERS[provider].backend }),
         extractBackend: isFilledText(extractBackend) ? extractBackend.trim() : "local",
       }));
-      await writeFileAtomically(file, `${JSON.stringify({ credential, enabled })}\n`);
+      const reference = typed ? credentialReference : stored["credentialReference"];
+      await writeFileAtomically(
+        file,
+        `${JSON.stringify({ credential, enabled, credentialReference: reference })}\n`,
+      );
       await this.#removeLegacyEnvironmentCredential();
       return true;
     });
@@ -170,14 +187,14 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     await this.#enqueue(async () => {
       const stored = await this.#readConnections(file);
       const connections: LocalConnection[] = [];
-      for (const { id, name, baseUrl, protocol, logo, enabled, modelId } of input.connections) {
+      for (const connection of input.connections) {
+        const { id, name, baseUrl, protocol, logo, enabled, modelId, credentialReference } = connection;
         // A stored key must never follow the connection to another server.
         const current = stored.find(
           (each) => each.id === id && URL.parse(each.baseUrl)?.origin === URL.parse(baseUrl)?.origin,
         );
-        const credential = await this.#sealSearchKey(
-          (id === input.connectionId && typed) || (current?.credential ?? ""),
-        );
+        const own = id === input.connectionId ? typed : "";
+        const credential = await this.#sealSearchKey(own || (current?.credential ?? ""));
         connections.push({
           id,
           name,
@@ -187,6 +204,7 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
           enabled,
           ...(modelId !== undefined && { modelId }),
           credential,
+          credentialReference: own ? credentialReference : current?.credentialReference,
         });
       }
       await writeFileAtomically(file, `${JSON.stringify(connections)}\n`);
@@ -200,6 +218,7 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
   async resolveWebSearchCredential(
     workspaceId: string,
     provider: WebSearchProvider = "BOCHA",
+    services?: readonly WebSearchService[],
   ): Promise<string | undefined> {
     const file = this.#workspaceFile(workspaceId, credentialFileName(provider));
     await this.#enqueue(() => undefined);
@@ -208,18 +227,24 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     if (text === undefined) return undefined;
     // A syntax error's message would quote the key.
     const stored = recordOf(parseJson(text));
-    if (stored["enabled"] === false) return undefined;
+    if (stored["enabled"] === false || !isInUse(services, provider, stored["credentialReference"]))
+      return undefined;
     const credential = isString(stored["credential"]) ? stored["credential"].trim() : "";
     if (credential === "" || !isCleanCredential(credential)) throw new Error(CREDENTIAL_INVALID);
     return this.#unsealSearchKey(credential);
   }
 
-  async resolveCustomWebSearchConnections(workspaceId: string): Promise<LocalConnection[]> {
+  async resolveCustomWebSearchConnections(
+    workspaceId: string,
+    services?: readonly WebSearchService[],
+  ): Promise<Omit<LocalConnection, "logo">[]> {
     const file = this.#workspaceFile(workspaceId, CUSTOM_FILE);
     await this.#enqueue(() => undefined);
-    const usable: LocalConnection[] = [];
-    for (const connection of await this.#readConnections(file)) {
-      const credential = connection.enabled && (await this.#unsealSearchKey(connection.credential));
+    const usable: Omit<LocalConnection, "logo">[] = [];
+    // These become a variable, which has no room for pictures.
+    for (const { credentialReference, logo: _, ...connection } of await this.#readConnections(file)) {
+      const isOn = connection.enabled && isInUse(services, connection.id, credentialReference);
+      const credential = isOn && (await this.#unsealSearchKey(connection.credential));
       if (credential) usable.push({ ...connection, credential });
     }
     return usable;
@@ -228,17 +253,52 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
   /** Offline, the last answer holds. Before the first one, what is stored here is all that is known. */
   async listWebSearchServices(
     workspaceId: string,
-    load: () => Promise<readonly string[]>,
-  ): Promise<readonly string[] | undefined> {
+    load: () => Promise<readonly WebSearchService[]>,
+  ): Promise<readonly WebSearchService[] | undefined> {
     const file = this.#workspaceFile(workspaceId, SERVICES_FILE);
-    const last = parseJson((await readTextIfPresent(file)) ?? "");
-    const known = isTextList(last) ? last : undefined;
-    const services = await withTimeout(load(), SERVICES_TIMEOUT_MS, "TIMEOUT").catch(() => undefined);
-    if (!services || JSON.stringify(services) === JSON.stringify(known)) return known;
-    await writeFileAtomically(file, `${JSON.stringify(services)}\n`);
-    // The host program still has the keys with which it was started.
-    if (known?.some((id) => !services.includes(id))) this.#refresh();
-    return services;
+    const loaded = await withTimeout(load(), SERVICES_TIMEOUT_MS, "TIMEOUT").catch(() => undefined);
+    return this.#enqueue(async () => {
+      const last = parseJson((await readTextIfPresent(file)) ?? "");
+      const known = Array.isArray(last) && last.every(isSearchService) ? last : undefined;
+      if (!loaded || JSON.stringify(loaded) === JSON.stringify(known)) return known;
+      const keys = await this.#referToKeys(workspaceId, loaded);
+      await writeFileAtomically(file, `${JSON.stringify(loaded)}\n`);
+      // The host program still has the keys with which it was started.
+      if (keys.some(([id, reference]) => isInUse(known, id, reference) !== isInUse(loaded, id, reference)))
+        this.#refresh();
+      return loaded;
+    });
+  }
+
+  /**
+   * The keys that are stored here, by service, with their references. One that older versions have stored counts as that
+   * of the service as it is now, and as nobody's if that is gone.
+   */
+  async #referToKeys(
+    workspaceId: string,
+    services: readonly WebSearchService[],
+  ): Promise<(readonly [id: string, reference: unknown])[]> {
+    const referenceOf = (id: string) => services.find((each) => each.id === id)?.credentialReference ?? "";
+    const keys: (readonly [string, unknown])[] = [];
+    for (const provider of Object.keys(WEB_SEARCH_PROVIDERS) as WebSearchProvider[]) {
+      const file = this.#workspaceFile(workspaceId, credentialFileName(provider));
+      const stored = await this.#readCredential(file);
+      if (!isFilledText(stored["credential"])) continue;
+      const { credentialReference = referenceOf(provider) } = stored;
+      keys.push([provider, credentialReference]);
+      if (stored["credentialReference"] === undefined)
+        await writeFileAtomically(file, `${JSON.stringify({ ...stored, credentialReference })}\n`);
+    }
+    const file = this.#workspaceFile(workspaceId, CUSTOM_FILE);
+    const stored = await this.#readConnections(file);
+    const connections = stored.map((each) => ({ credentialReference: referenceOf(each.id), ...each }));
+    if (stored.some(({ credentialReference }) => credentialReference === undefined))
+      await writeFileAtomically(file, `${JSON.stringify(connections)}\n`);
+    return [...keys, ...connections.map(({ id, credentialReference }) => [id, credentialReference] as const)];
+  }
+
+  async #readCredential(file: string): Promise<ValueRecord> {
+    return recordOf(parseJson((await readTextIfPresent(file)) ?? "{}"));
   }
 
   /** Searching needs this copy, so it is kept even without a secret store. */

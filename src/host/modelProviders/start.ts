@@ -1,14 +1,17 @@
 import path from "node:path";
+import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { restartRunningHost } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { webSearchCredentials } from "../modelGateway/webSearchEnvironment.ts";
+import { hostRealtime, realtime } from "../realtime/start.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 
 export const modelProviders: StartStep = {
   name: "model providers",
+  after: [realtime],
   run(host) {
     const { client, service, baseUrl } = host.use(desktopAuth);
     const store = lazy(async () => {
@@ -32,15 +35,27 @@ export const modelProviders: StartStep = {
       failureCode: "DESKTOP_SPEECH_STREAM_CLOSE_FAILED",
       reconcile: (state) => providers.current?.closeForeignSpeechStreams(state),
     });
+    const listWebSearchServices = async (id: string) =>
+      (await store.load()).listWebSearchServices(id, async () => (await providers.load()).searchServices(id));
+    // The host program may hold a key that others have just taken back.
+    host.use(hostRealtime).interceptors.push((message) => {
+      const mayHaveChanged =
+        message.kind === "event"
+          ? message.event.aggregateType === "model_provider" &&
+            payloadString(message.event, "capability") === "WEB_SEARCH"
+          : message.kind === "gap" || message.kind === "snapshot_barrier";
+      if (mayHaveChanged)
+        void host.calm
+          .then(() => listWebSearchServices(message.workspaceId))
+          .catch((failure: unknown) => recordDesktopError("DESKTOP_WEB_SEARCH_SERVICES_UNKNOWN", failure));
+      return false;
+    });
     host.provide(webSearchCredentials, {
+      listWebSearchServices,
       resolveWebSearchCredential: async (...values) =>
         (await store.load()).resolveWebSearchCredential(...values),
-      resolveCustomWebSearchConnections: async (id) =>
-        (await store.load()).resolveCustomWebSearchConnections(id),
-      listWebSearchServices: async (id) =>
-        (await store.load()).listWebSearchServices(id, async () =>
-          (await providers.load()).searchServices(id),
-        ),
+      resolveCustomWebSearchConnections: async (...values) =>
+        (await store.load()).resolveCustomWebSearchConnections(...values),
     });
     host.provide(workbenchPorts.mediaProviders, providers);
     const mediaFolder = host.memberFolder("media-generation", async (owner, folder) =>

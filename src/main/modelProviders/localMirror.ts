@@ -33,6 +33,8 @@ export interface LocalWebSearchInput {
   readonly enabled?: boolean;
   /** Empty keeps the stored key. */
   readonly credential: string;
+  /** Of the key that is typed. */
+  readonly credentialReference?: string | undefined;
 }
 
 export interface LocalCustomWebSearchInput {
@@ -51,13 +53,19 @@ export interface LocalAgentModels {
   synchronizeCustomWebSearch(input: LocalCustomWebSearchInput): Promise<void>;
 }
 
+interface SavedKey {
+  readonly typedCredential: string;
+  /** What the control plane calls it. Custom connections name their own. */
+  readonly credentialReference: string;
+  readonly connectionId: string | undefined;
+}
+
 /** Lets the local configuration follow a saved one. Returns whether the chat configuration was rewritten. */
 export async function mirrorLocally(
   store: LocalAgentModels,
   workspaceId: string,
   saved: ModelProviderRecord,
-  typedCredential: string,
-  connectionId: string | undefined,
+  { typedCredential, credentialReference, connectionId }: SavedKey,
 ): Promise<boolean> {
   const {
     provider,
@@ -73,7 +81,9 @@ export async function mirrorLocally(
   const isReference = isSecretReference(typedCredential);
   const credential = isReference ? "" : typedCredential;
   if (capability === "WEB_SEARCH" && isWebSearchProvider(provider)) {
-    await store.synchronizeWebSearch({ workspaceId, provider, enabled, credential }).catch(() => false);
+    await store
+      .synchronizeWebSearch({ workspaceId, provider, enabled, credential, credentialReference })
+      .catch(() => false);
   } else if (capability === "WEB_SEARCH" && provider === "CUSTOM") {
     const connections = parseCustomWebSearchConnections(saved.customSearchConnections);
     await store.synchronizeCustomWebSearch({ workspaceId, connections, connectionId, credential });

@@ -187,7 +187,7 @@ test("a stored key is sent only to the server that it was entered for", async ()
   expect(elsewhere.requests).toEqual([]);
 });
 
-test("members learn which search services are on, and nothing else of them", async () => {
+test("members learn which search services are on, and when one gets another key", async () => {
   const { client, workspaceId, tenantId, member, service, input, server } = await setUp();
   const search = { webSearchProtocol: "TAVILY", customConnectionId: "own", baseUrl: server.origin } as const;
   await service.configure(workspaceId, "CUSTOM", input(search), "WEB_SEARCH");
@@ -198,11 +198,19 @@ test("members learn which search services are on, and nothing else of them", asy
     "WEB_SEARCH",
   );
   const services = () => client.listWebSearchServicesV1(tenantId, workspaceId, member.accessToken);
-  expect((await services()).toSorted()).toEqual(["BRAVE", "own"]);
+  const on = async () => (await services()).flatMap(({ id, enabled }) => (enabled ? id : [])).toSorted();
+  expect(await on()).toEqual(["BRAVE", "own"]);
+  const before = await services();
+  const again = { ...input(search), credential: "sk-another" };
+  await service.configure(workspaceId, "CUSTOM", again, "WEB_SEARCH");
+  const changed = (await services()).filter(
+    ({ credentialReference }) => !before.some((each) => each.credentialReference === credentialReference),
+  );
+  expect(changed.map(({ id }) => id)).toEqual(["own"]);
   await service.setEnabled(workspaceId, "CUSTOM", false, "WEB_SEARCH");
-  expect(await services()).toEqual(["BRAVE"]);
+  expect(await on()).toEqual(["BRAVE"]);
   await service.deleteProvider(workspaceId, "BRAVE", "WEB_SEARCH");
-  expect(await service.searchServices(workspaceId)).toEqual([]);
+  expect((await service.searchServices(workspaceId)).map(({ id }) => id)).toEqual(["own"]);
 });
 
 test("a connection test reports what is wrong", async () => {

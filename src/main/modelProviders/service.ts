@@ -16,7 +16,10 @@ import {
   type ModelReferenceAffectedSelection,
   type ModelUsagePermission,
 } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
-import { parseCustomWebSearchConnections } from "@corvane/client-sdk/modelProviders/webSearch.ts";
+import {
+  parseCustomWebSearchConnections,
+  type WebSearchService,
+} from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isOneOf, isString, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type {
@@ -140,8 +143,7 @@ export function createDesktopModelProviderService(
   return {
     ...createSpeechOperations(client, memberScope, apiBaseUrl),
 
-    /** The ids of those that are on. */
-    async searchServices(workspaceId: string): Promise<readonly string[]> {
+    async searchServices(workspaceId: string): Promise<readonly WebSearchService[]> {
       const { tenantId, bearer } = await memberScope(workspaceId);
       return client.listWebSearchServicesV1(tenantId, workspaceId, bearer);
     },
@@ -212,7 +214,11 @@ export function createDesktopModelProviderService(
       const saved = parseProvider(response, capability);
       const locallyConfigured =
         localModels !== undefined &&
-        (await mirrorLocally(localModels, workspaceId, saved, typed, input.customConnectionId));
+        (await mirrorLocally(localModels, workspaceId, saved, {
+          typedCredential: typed,
+          credentialReference: response.credentialReference,
+          connectionId: input.customConnectionId,
+        }));
       return { ...saved, locallyConfigured };
     },
 

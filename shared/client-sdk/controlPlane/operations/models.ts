@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import type { ModelPricingSettings } from "../../modelProviders/pricing.ts";
+import type { WebSearchService } from "../../modelProviders/webSearch.ts";
 import { body, header, operation, unparsedBody } from "../operation.ts";
 import { operationPath } from "../request.ts";
 
@@ -45,14 +46,14 @@ export const modelOperations = {
     "tenantId",
     "workspaceId",
   ).returns<readonly AvailableModelProviderRecord[]>(),
-  /** Those that are on, without their keys: a provider's name, or the id of a service of the workspace's own. */
+  /** Without their keys. */
   listWebSearchServicesV1: operation(
     "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/web-search-services",
     "tenantId",
     "workspaceId",
   )
     .role("VIEWER")
-    .returns<readonly string[]>(),
+    .returns<readonly WebSearchService[]>(),
   /** Which model a workspace uses for a purpose, such as WORKSPACE_VISION. */
   resolveModelPurposeV1: operation(
     "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/model-providers/purposes/{purpose}",

@@ -9,6 +9,7 @@ import {
   PROGRAM_VARIABLES,
   WORKER_VARIABLES,
 } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
+import { WEB_SEARCH_VARIABLES } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import { windowsProgram } from "@corvane/node/systemPrograms.ts";
@@ -27,9 +28,7 @@ const MAX_OUTPUT_BYTES = 512 * 1024;
 const MAX_LOG_BYTES = 1024 * 1024;
 
 const NEVER_INHERITED = new Set<string>([
-  "BOCHA_API_KEY",
-  "DEEPSEEK_SEARCH_API_KEY",
-  "BRAVE_SEARCH_API_KEY",
+  ...WEB_SEARCH_VARIABLES,
   DEVICE_ACCESS_TOKEN,
   ...Object.values(WORKER_VARIABLES),
 ]);

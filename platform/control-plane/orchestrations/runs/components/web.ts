@@ -19,7 +19,7 @@ import { WebFailure } from "@corvane/web/failure.ts";
 import { webRequest, type WebRequest } from "@corvane/web/http.ts";
 import { requestPublic, type PublicResponse } from "@corvane/web/publicRequest.ts";
 import { extractWebPage, type WebPage } from "../../../documents/text/extraction.ts";
-import { enabledSearchServices } from "../../../models/configurations.ts";
+import { listSearchServices } from "../../../models/configurations.ts";
 import { workspacePolicy } from "../../governance/policy.ts";
 import { openSecret } from "../../../storage/sealedSecrets.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
@@ -315,7 +315,7 @@ export const webSearch: CallComponent = {
     const limit = Math.min(50, Number(config["limit"]) || 10);
     if (!workspacePolicy(plane, run).allowExternalNetwork)
       throw new NodeFailure("ORCHESTRATION_NETWORK_DENIED");
-    const services = enabledSearchServices(plane, run);
+    const services = listSearchServices(plane, run).filter(({ enabled }) => enabled);
     if (services.length === 0) throw new NodeFailure("ORCHESTRATION_SEARCH_NOT_CONFIGURED");
     for (const connection of services) {
       const { searchProtocol: protocol = "TAVILY", baseUrl, modelId } = connection;

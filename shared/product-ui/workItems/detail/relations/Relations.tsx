@@ -89,7 +89,7 @@ function NewChild({ item, command, onClose }: NewChildProps) {
       mode: "agent",
       prompt: title,
       projectId: item.projectId,
-      parent: { id, identifier, title: item.title },
+      parent: { id, identifier, title: item.title, projectName: item.projectName },
     });
     onClose();
   }

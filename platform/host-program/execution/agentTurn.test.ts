@@ -1,0 +1,22 @@
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { AgentTurn } from "./agentTurn.ts";
+
+test("an agent at work on a task gets the keys for searching the web with its session", async () => {
+  vi.stubEnv("BRAVE_SEARCH_API_KEY", "key");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const requests = new Map<string, ValueRecord>();
+  const agent = {
+    request: async (method: string, params: ValueRecord) => {
+      requests.set(method, params);
+      return { sessionId: "s", stopReason: "end_turn" };
+    },
+  };
+  const agents = { take: () => agent, giveBack: () => undefined };
+  const assignment = { mcpServers: [], skills: [], answers: [], prompt: "Find the tides", userText: "" };
+  const turn = new AgentTurn(assignment as never, {} as never, new AbortController().signal);
+  await turn.run(agents as never, { workspace: "/w", sessionHome: "/s", inputs: [] } as never, {});
+  expect(requests.get("session/new")).toMatchObject({
+    _meta: { corvane: { runtimeEnvironment: { BRAVE_SEARCH_API_KEY: "key", BOCHA_API_KEY: "" } } },
+  });
+});
