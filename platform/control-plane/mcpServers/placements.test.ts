@@ -1,6 +1,7 @@
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import type { McpConnectorInput } from "@corvane/client-sdk/connectors/records.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
+import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
@@ -143,6 +144,36 @@ test("a private connector serves a flow until its owner has taken it out, and no
     command: { type: "UPDATE_NODE", nodeId: nodeId("tools"), config: step?.config ?? {} },
   });
   expect(await run(team, ben, flow)).toMatchObject(withKey);
+});
+
+test("where versions are put to use later, a private connector serves until then", async () => {
+  const team = await setUp();
+  const { ann, ben, boss } = team;
+  const { flow, graph } = await drawFlow(team);
+  const publish = async ({ api }: Team["ann"]) => {
+    const { summary } = await api.loadOrchestrationDetail(flow);
+    await api.publishOrchestrationV1(flow, `"${summary.version}"`);
+  };
+  await publish(ann);
+  const { version } = await boss.loadOrchestrationWorkspacePolicy();
+  const { assistantAllowedModels: _models, ...settings } = DEFAULT_ORCHESTRATION_POLICY;
+  await boss.updateOrchestrationWorkspacePolicy({
+    ...settings,
+    autoActivatePublishedVersion: false,
+    version,
+  } as never);
+  const { summary } = await ben.api.loadOrchestrationDetail(flow);
+  await ben.api.applyOrchestrationGraphMutationBatch(flow, {
+    expectedVersion: summary.version,
+    commandId: crypto.randomUUID(),
+    commands: [{ type: "REPLACE_GRAPH", ...graph(false) }],
+    atomicHistory: true,
+  });
+  await publish(ben);
+  expect(await run(team, ben, flow)).toMatchObject(withKey);
+  const { items } = await ben.api.loadPublishedOrchestrationVersionPage(flow, { page: 1, pageSize: 10 });
+  for (const { snapshotId } of items) await ben.api.activatePublishedOrchestrationVersion(flow, snapshotId);
+  expect(await run(team, ben, flow)).toEqual(refused);
 });
 
 test("a template brings a connector only to flows that its owner makes of it", async () => {

@@ -17,7 +17,7 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../agents/services.ts";
 import { requireAllowed } from "../governance/services.ts";
-import { keepPlaced } from "../mcpServers/services.ts";
+import { keepOwnPlaced, keepPlaced } from "../mcpServers/services.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { fragment, joinFragments } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
@@ -37,7 +37,7 @@ import {
   type StoredOrchestration,
 } from "./store.ts";
 import { modelsIn } from "./modelUse.ts";
-import { toolServersIn } from "./toolSteps.ts";
+import { toolServersIn, toolServersOf } from "./toolSteps.ts";
 import { graphErrors } from "./validation.ts";
 import { masked } from "./views.ts";
 
@@ -60,6 +60,18 @@ const presentVersion = (
   nodeCount: version.nodeCount,
   active: activeVersion?.snapshotId === version.id,
 });
+
+/** What neither the version in use nor a later one has was taken out, and no earlier one brings it back. */
+function removeFormerServers(plane: ControlPlane, caller: WorkspaceCaller, id: string, inUse: number): void {
+  const filter = fragment`${field("number")} >= ${inUse}`;
+  const versions = versionTable.list(plane, caller, { where: { orchestrationId: id }, filter });
+  const graphIds = [id, ...versions.map((version) => version.id)];
+  keepPlaced(
+    plane,
+    id,
+    graphIds.flatMap((graphId) => toolServersOf(plane, graphId)),
+  );
+}
 
 export function publish(
   plane: ControlPlane,
@@ -96,7 +108,9 @@ export function publish(
       models: record.models ?? modelsIn(graph),
     });
     saveGraph(plane, caller, version.id, { ...graph, selectedNodeIds: [] });
-    keepPlaced(plane, id, toolServersIn(graph.nodes));
+    // Until it is in use, somebody else's version stops nothing.
+    if (policy.autoActivatePublishedVersion) removeFormerServers(plane, caller, id, number);
+    else keepOwnPlaced(plane, caller, id, toolServersIn(graph.nodes));
     const published = orchestrationTable.update(
       plane,
       caller,
@@ -137,6 +151,7 @@ export function activateVersion(
     requireEditor(plane, caller);
     requirePresent(plane, caller, id);
     const version = getVersion(plane, caller, id, snapshotId);
+    removeFormerServers(plane, caller, id, version.number);
     const write = { id, tag: null, eventType: "OrchestrationVersionActivated" };
     const activated = orchestrationTable.update(plane, caller, write, {
       activeVersion: toActive(version),

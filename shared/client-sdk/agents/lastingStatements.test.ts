@@ -10,3 +10,16 @@ test("only what is meant to last is offered, word for word, and nothing of a key
   expect(statements).toEqual(["Always send reports to @Lee.", "以后周报先写风险，再写进展。"]);
   expect(lastingStatements(statements.join("\n"))).toEqual(statements);
 });
+
+test.each([
+  ["Suppliers are paid on Fridays.", true],
+  ["Please pay this supplier on Friday.", false],
+  ["My boss shouts at me.", false],
+  ["供应商每周五付款。", true],
+  ["请周五付款。", false],
+  ["仕入先には毎週金曜日に支払います。", true],
+  ["공급업체 대금은 매주 금요일에 지급합니다.", true],
+  ["구매일을 확인해 주세요.", false],
+])("how things are done is meant to last: %s", (statement, isLasting) => {
+  expect(lastingStatements(statement)).toEqual(isLasting ? [statement] : []);
+});

@@ -510,10 +510,10 @@ export const agentsMessages = defineMessages({
   "agents.asset.monthlyCostBudget": ["每月费用上限", "Limit per month", "月あたりの上限", "월 한도"],
   "agents.asset.perRunCostBudget": ["单次费用上限", "Limit per run", "1 回あたりの上限", "실행당 한도"],
   "agents.asset.costHint": [
-    "单位为美元，0 表示不限。",
-    "In US dollars; 0 sets no limit.",
-    "米ドル単位。0 は無制限です。",
-    "미국 달러 기준이며 0은 무제한입니다.",
+    "单位为美元，0 表示不限。语音、图片和视频不计入。",
+    "In US dollars; 0 sets no limit. Speech, pictures and videos aren't counted.",
+    "米ドル単位。0 は無制限です。音声、画像、動画は含まれません。",
+    "미국 달러 기준이며 0은 무제한입니다. 음성, 그림, 동영상은 포함되지 않습니다.",
   ],
   "agents.asset.latency": ["时间上限", "Time limit", "制限時間", "시간 제한"],
   "agents.asset.latencyMinutes": [

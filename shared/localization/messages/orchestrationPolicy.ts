@@ -349,10 +349,10 @@ export const orchestrationPolicyMessages = defineMessages({
   ],
   "orchestration.policy.option.CHOSEN": ["指定的模型", "Chosen models", "選んだモデル", "선택한 모델"],
   "orchestration.policy.noLimit": [
-    "0 表示不限制。",
-    "0 is no limit.",
-    "0 は無制限です。",
-    "0은 제한 없음입니다.",
+    "0 表示不限制。语音、图片和视频不计入。",
+    "0 is no limit. Speech, pictures and videos aren't counted.",
+    "0 は無制限です。音声、画像、動画は含まれません。",
+    "0은 제한 없음입니다. 음성, 그림, 동영상은 포함되지 않습니다.",
   ],
   "orchestration.policy.sourcesHint": [
     "每行一个地址或网段，例如 10.0.0.0/8。留空则不限制。",

@@ -28,8 +28,11 @@ export const evaluations = recordTable<Omit<StoredReplyEvaluation, "id" | "creat
 
 export const FORGET_REASONS = "UPDATE reply_evaluations SET data = json_remove(data, '$.reasons')";
 
+/** Older desktops can't show one without reasons. */
 export const listEvaluations = (plane: ControlPlane, worker: Worker): StoredReplyEvaluation[] =>
-  evaluations.list(plane, worker, { where: { employeeId: worker.id }, descending: true }, LISTED_EVALUATIONS);
+  evaluations
+    .list(plane, worker, { where: { employeeId: worker.id }, descending: true }, LISTED_EVALUATIONS)
+    .map((evaluation) => ({ ...evaluation, reasons: [] }));
 
 const verdictSchema = z.lazy(() =>
   z.object({ passed: z.boolean(), reasons: z._default(z.array(z.string()), []) }),

@@ -237,5 +237,5 @@ test("an update forgets what has come into memories and evaluations without its 
   const { selectedMemory, selectedEvaluations } = await owner.detail(employee);
   expect(selectedMemory?.candidates).toEqual([]);
   expect(selectedMemory?.memories.map(({ objectText }) => objectText)).toEqual(["reviewed", "let in"]);
-  expect(selectedEvaluations).toEqual([{ employeeId: employee, passed: false }]);
+  expect(selectedEvaluations).toEqual([{ employeeId: employee, passed: false, reasons: [] }]);
 });
