@@ -185,6 +185,8 @@ test("who reads what comes of an automation reads it, and administrators only wh
   expect([stopped.enabled, version]).toEqual([false, 2]);
   const audited = plane.sql.all`SELECT data FROM audit_records`;
   expect(JSON.stringify(audited)).not.toContain("Look for jobs");
+  plane.sql.run`DELETE FROM memberships WHERE actor_id = ${scope.actorId}`;
+  expect(await found(admin)).toContain("owner的私有自动化");
 });
 
 test("in a task, an automation uses its creator's own logins only if its form says so", async () => {

@@ -3,7 +3,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import { visibleProjectIds } from "../projects/services.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
-import { findAppearance, hasRole } from "../workspaces/membership.ts";
+import { hasRole, lastNameOf } from "../workspaces/membership.ts";
 import { automationTable, type StoredAutomation } from "./store.ts";
 
 /**
@@ -45,7 +45,7 @@ export function withoutSecrets(
   const { id, createdBy, executor, pause } = automation;
   const query = { where: { id }, filter: automationsReadBy(caller) };
   if (createdBy === caller.actorId || automationTable.count(plane, caller, query) > 0) return automation;
-  const name = findAppearance(plane, caller.workspaceId, createdBy)?.displayName;
+  const name = lastNameOf(plane, caller.workspaceId, createdBy);
   const translate = createTranslator(caller.locale);
   return {
     ...automation,

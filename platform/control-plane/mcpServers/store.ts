@@ -8,7 +8,7 @@ import { ApiError, type ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { field, recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
 import { openSecret } from "../storage/sealedSecrets.ts";
-import { findAppearance, findMembership, hasRole, isFormerMember } from "../workspaces/membership.ts";
+import { findMembership, hasRole, isFormerMember, lastNameOf } from "../workspaces/membership.ts";
 
 export type Values = Readonly<Record<string, string>>;
 
@@ -51,11 +51,8 @@ export const hasNoOwner = (plane: ControlPlane, { isPrivate, ownerActorId, works
 export const mayStop = (plane: ControlPlane, member: Member, server: Server): boolean =>
   hasRole(member.role, "ADMIN") && hasNoOwner(plane, server);
 
-/** Also of an owner who has left; "" for an account that is closed. */
-export function ownerNameOf(plane: ControlPlane, { workspaceId, ownerActorId }: Server): string {
-  const profile = plane.sql.get`SELECT display_name AS name FROM profiles WHERE actor_id = ${ownerActorId}`;
-  return findAppearance(plane, workspaceId, ownerActorId)?.displayName || String(profile?.["name"] ?? "");
-}
+export const ownerNameOf = (plane: ControlPlane, { workspaceId, ownerActorId }: Server): string =>
+  lastNameOf(plane, workspaceId, ownerActorId);
 
 /** Also one that was deleted, of which only its name and its owner say something. */
 export const findServer = (plane: ControlPlane, scope: WorkspaceScope, id: string): Server | undefined =>

@@ -2,16 +2,11 @@ import type { ControlPlane } from "../module.ts";
 import { controlPlaneModule } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { runPeriodically } from "../periodic.ts";
-import { findAppearance, findMembership, listAdministrators } from "../workspaces/membership.ts";
+import { findMembership, lastNameOf, listAdministrators } from "../workspaces/membership.ts";
 import { STRANDED_KINDS, strandedWork, type StrandedWork } from "./services.ts";
 
 const CHECK_INTERVAL_MS = 10 * 60_000;
 const NAMED = 10;
-
-function nameOf(plane: ControlPlane, { workspaceId, actorId }: StrandedWork): string {
-  const profile = plane.sql.get`SELECT display_name AS name FROM profiles WHERE actor_id = ${actorId}`;
-  return findAppearance(plane, workspaceId, actorId)?.displayName || String(profile?.["name"] ?? "");
-}
 
 const keyOf = ({ id, workspaceId, actorId }: StrandedWork) => [workspaceId, actorId, id].join(":");
 
@@ -39,7 +34,7 @@ function tell(plane: ControlPlane): void {
     if (!first) continue;
     const { workspaceId, actorId } = first;
     const isViewer = findMembership(plane, { actorId }, workspaceId) !== undefined;
-    const name = nameOf(plane, first);
+    const name = lastNameOf(plane, workspaceId, actorId);
     plane.service(notifier).notify({
       workspaceId,
       recipientIds: listAdministrators(plane, workspaceId),

@@ -162,6 +162,12 @@ export const findAppearance = ({ sql }: ControlPlane, workspaceId: string, actor
     | Pick<Appearance, "displayName" | "avatarId">
     | undefined;
 
+/** Also of somebody who has left; "" for an account that is closed. */
+export function lastNameOf(plane: ControlPlane, workspaceId: string, actorId: string): string {
+  const profile = plane.sql.get`SELECT display_name AS name FROM profiles WHERE actor_id = ${actorId}`;
+  return findAppearance(plane, workspaceId, actorId)?.displayName || String(profile?.["name"] ?? "");
+}
+
 export const listMemberNames = ({ sql }: ControlPlane, workspaceId: string) =>
   sql.all`SELECT actor_id AS id, display_name AS name FROM memberships
     WHERE workspace_id = ${workspaceId} ORDER BY sort_name` as unknown as readonly {
