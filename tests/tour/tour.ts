@@ -62,8 +62,10 @@ async function replaceTab(app: SignedInApplication, tabId: string): Promise<bool
     const after = await load();
     return (after.tabs.length < before.tabs.length || (await isAsked())) && after;
   });
+  if (await isAsked())
+    throw new Error("A page asks before it is left, though nobody has changed anything there");
   // The page may have shown the new tab already, as it renamed its own, and then has closed that one.
-  if (activeTabId !== tabId || (await isAsked())) return false;
+  if (activeTabId !== tabId) return false;
   await page.locator("[data-tab-active]:not([data-left])").waitFor();
   return !(await page.locator(OVERLAY).first().isVisible());
 }

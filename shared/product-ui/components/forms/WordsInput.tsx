@@ -26,20 +26,21 @@ export function WordsInput({
 }: WordsInputProps) {
   const t = useTranslate();
   const [text, setText] = useState("");
-  async function add(): Promise<void> {
-    const added = text
+  async function add(typed: string): Promise<boolean> {
+    const added = typed
       // A table's cells come with tabs between them.
       .split(/[,，、;；\p{Cc}]/u)
       .map((word) => word.trim().slice(0, maxLength).toWellFormed().trimEnd())
       .filter((word) => word !== "" && !words.includes(word));
     setText("");
-    if (added.length === 0) return;
-    const isSaved = await onChange([...words, ...new Set(added)].slice(0, maxWords));
-    if (isSaved === false) setText((current) => current || text);
+    if (added.length === 0) return true;
+    const isSaved = (await onChange([...words, ...new Set(added)].slice(0, maxWords))) !== false;
+    if (!isSaved) setText((current) => current || typed);
+    return isSaved;
   }
-  const addNow = () => void add();
   const isInForm = use(SavingContext) !== undefined;
-  useSaveOnLeaving(!isInForm && text.trim() !== "", addNow);
+  const { saveNow } = useSaveOnLeaving(isInForm || text === "" ? undefined : text, add);
+  const addNow = isInForm ? () => void add(text) : saveNow;
   return (
     <div className="grid gap-2">
       {words.length > 0 && (

@@ -9,9 +9,10 @@ const write = vi.fn<(text: string) => Promise<void>>(async () => undefined);
 
 function Settings({ name }: { readonly name: string }) {
   const save = useMutation(write, { concurrent: true });
+  // Settings show what is still being sent.
   return (
     <>
-      <SavedInput aria-label="Name" value={name} onSave={save.run} />
+      <SavedInput aria-label="Name" value={save.pendingInputs.at(-1) ?? name} onSave={save.run} />
       <WordsInput words={["tea"]} placeholder="Topic" onChange={(words) => save.run(words.join())} />
     </>
   );
@@ -33,11 +34,14 @@ test("a field that saves itself does so before the window closes, and when its p
 });
 
 test("what couldn't be saved is asked about", async () => {
-  write.mockRejectedValue(new Error("OFFLINE"));
   await show(<Settings name="Ann" />);
   for (const field of [screen.getByRole("textbox", { name: "Name" }), screen.getByPlaceholderText("Topic")]) {
     await user.type(field, "a");
+    const answer = Promise.withResolvers<void>();
+    write.mockReturnValue(answer.promise);
+    await user.tab();
     const mayLeave = confirmWindowLeave();
+    answer.reject(new Error("OFFLINE"));
     await user.click(await screen.findByRole("button", { name: "Cancel" }));
     expect(await mayLeave).toBe(false);
     expect(field).toHaveProperty("value", expect.stringMatching(/a$/));

@@ -5,15 +5,32 @@ import { Input, Textarea, type InputProps, type TextareaProps } from "./Input.ts
 
 /**
  * Saves what is typed however its field is left: also with its page or the window. Somebody is asked only after a save has
- * failed.
+ * failed, or while it takes long. `unsaved` is undefined when there is nothing to save, and `save` resolves to whether it
+ * succeeded.
  */
-export function useSaveOnLeaving(isUnsaved: boolean, save: () => void): void {
+export function useSaveOnLeaving(unsaved: string | undefined, save: (text: string) => Promise<boolean>) {
   const confirmDiscard = useConfirmDiscard();
-  useTabCloseGuard(isUnsaved, () => (isUnsaved ? confirmDiscard() : undefined), save);
-  const saveRest = useEffectEvent(() => {
-    if (isUnsaved) save();
-  });
-  useEffect(() => () => saveRest(), []);
+  const sending = useRef(new Map<string, Promise<boolean>>());
+  /** Then the page may already show what isn't stored yet. */
+  const [isSending, setSending] = useState(false);
+  const isGivenUp = useRef(false);
+  async function saveNow(): Promise<boolean> {
+    const all = sending.current;
+    if (unsaved !== undefined && !all.has(unsaved)) {
+      all.set(unsaved, save(unsaved));
+      setSending(true);
+      void all.get(unsaved)?.then(() => {
+        all.delete(unsaved);
+        setSending(all.size > 0);
+      });
+    }
+    return (await Promise.all(all.values())).every(Boolean);
+  }
+  const ask = async () => (isGivenUp.current = await confirmDiscard());
+  useTabCloseGuard(unsaved !== undefined || isSending, ask, saveNow);
+  const saveRest = useEffectEvent(() => isGivenUp.current || void saveNow());
+  useEffect(() => () => void saveRest(), []);
+  return { isSending, saveNow: () => void saveNow() };
 }
 
 interface SavedText {
@@ -35,28 +52,25 @@ function useSavedText({ value, onSave, required = false }: SavedText) {
   const [typed, setTyped] = useState<Typed>();
   if (typed?.savedOver !== undefined && (value !== typed.savedOver || value === typed.text.trim()))
     setTyped(undefined);
-  const isUnsaved = typed !== undefined && typed.savedOver === undefined && typed.text.trim() !== value;
   const latest = useRef<Typed>(undefined);
   useLayoutEffect(() => {
     latest.current = typed;
   });
-  const sending = useRef<string>(undefined);
-  async function save(): Promise<void> {
-    const text = typed?.text.trim();
-    if (text === undefined || sending.current === text) return;
-    if (text === value || (required && text === "")) return setTyped(undefined);
-    sending.current = text;
-    const isSaved = await onSave(text);
-    if (sending.current === text) sending.current = undefined;
+  const text = typed?.savedOver === undefined ? typed?.text.trim() : undefined;
+  const unsaved = text === value || (required && text === "") ? undefined : text;
+  const { isSending, saveNow } = useSaveOnLeaving(unsaved, async (sent) => {
+    const isSaved = await onSave(sent);
     // What was typed meanwhile is saved when the field is left again.
-    if (isSaved && latest.current === typed) setTyped({ text, savedOver: value });
-  }
-  const saveNow = () => void save();
-  useSaveOnLeaving(isUnsaved, saveNow);
+    if (isSaved && latest.current === typed) setTyped({ text: sent, savedOver: value });
+    return isSaved;
+  });
   return {
     value: typed?.text ?? value,
-    onValueChange: (text: string) => setTyped({ text }),
-    onBlur: saveNow,
+    onValueChange: (next: string) => setTyped({ text: next }),
+    onBlur: () => {
+      if (unsaved !== undefined) saveNow();
+      else if (!isSending && text !== undefined) setTyped(undefined);
+    },
   };
 }
 

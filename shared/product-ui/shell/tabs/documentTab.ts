@@ -8,8 +8,8 @@ import { createSignal } from "../../data/signal.ts";
 export type CloseGuard = (isSlow: boolean) => boolean | undefined | Promise<boolean | undefined>;
 
 interface GuardOptions {
-  /** Saves what it guards, before anybody is asked about the rest. */
-  readonly save?: () => void;
+  /** Saves what it guards, before anybody is asked about the rest, and resolves to whether that succeeded. */
+  readonly save?: () => Promise<boolean>;
   /** What it stands in and may go without its tab, such as the content of a page's tabs. */
   readonly parts?: readonly symbol[];
 }
@@ -39,10 +39,10 @@ export const useDocumentTabVisible = (): boolean => use(DocumentTabVisibleContex
  * While `dirty`, `guard` is asked before the tab is closed or navigated elsewhere, and before the window, the workspace
  * or the sign-in ends. What is typed outside of tabs is asked about only then.
  */
-export function useTabCloseGuard(dirty: boolean, guard: CloseGuard, save?: () => void): void {
+export function useTabCloseGuard(dirty: boolean, guard: CloseGuard, save?: () => Promise<boolean>): void {
   const { addCloseGuard } = useSurroundingTab();
   const ask = useEffectEvent(guard);
-  const saveNow = useEffectEvent(() => save?.());
+  const saveNow = useEffectEvent(async () => (await save?.()) !== false);
   const savesItself = save !== undefined;
   useEffect(
     () =>
@@ -75,12 +75,18 @@ export function registerCloseGuard(
 }
 
 const writes = new Map<Write, string | undefined>();
+/** The one that is just beginning. If it leads away itself, it can't wait for its own answer. */
+let beginning: Write | undefined;
 
 /** Whoever leaves its tab meanwhile waits for the answer. */
 export function registerWrite(tabKey: string | undefined): (isAccepted: boolean) => void {
   const { promise, resolve } = Promise.withResolvers<void>();
   const write: Write = { answered: promise };
   writes.set(write, tabKey);
+  beginning = write;
+  queueMicrotask(() => {
+    if (beginning === write) beginning = undefined;
+  });
   return (isAccepted) => {
     write.isAccepted = isAccepted;
     writes.delete(write);
@@ -129,6 +135,16 @@ async function answerOf(sent: readonly Write[]): Promise<boolean | undefined> {
   return sent.every(({ isAccepted }) => isAccepted) || undefined;
 }
 
+/** Whether a field has saved itself; only then nobody is asked about it. */
+function followSave(save: () => Promise<boolean>): Write {
+  const write: Write = {
+    answered: save().then((isSaved) => {
+      write.isAccepted = isSaved;
+    }),
+  };
+  return write;
+}
+
 /**
  * Asks once, however much there is; undefined when there is nothing, so that nobody has to wait. What saves itself does
  * so first, and what is being saved isn't asked about, unless that takes long. If it fails, its form stays and says so.
@@ -138,17 +154,20 @@ function confirmDiscard(isLeft: (entry: Entry) => boolean): Promise<boolean> | u
     [...closeGuards].filter(([, entry]) => isLeft(entry) && !entry.parts?.some((part) => given.has(part)));
   const left = guards();
   if (left.length === 0) return undefined;
+  const asking = beginning;
   return (async () => {
     // A form whose own answer leads away is busy from then on.
     await Promise.resolve();
-    const saving = left.filter(([, { save }]) => save);
-    for (const [, { save }] of saving) save?.();
+    const saves = new Map(left.flatMap(([guard, { save }]) => (save ? [[guard, followSave(save)]] : [])));
     const tabs = new Set(left.map(([, { tabKey }]) => tabKey));
-    const answer = await answerOf(
-      [...writes].flatMap(([write, tabKey]) => (tabs.has(tabKey) ? [write] : [])),
-    );
-    if (answer === false && saving.length === 0) return false;
-    for (const [guard] of guards()) {
+    const answer = await answerOf([
+      ...saves.values(),
+      ...[...writes].flatMap(([write, tabKey]) => (tabs.has(tabKey) && write !== asking ? [write] : [])),
+    ]);
+    if (answer === false && saves.size === 0) return false;
+    const unsaved = [...saves].flatMap(([guard, { isAccepted }]) => (isAccepted ? [] : [guard]));
+    const others = guards().flatMap(([guard]) => (saves.has(guard) ? [] : [guard]));
+    for (const guard of [...unsaved, ...others]) {
       const mayDiscard = await guard(answer === undefined);
       if (mayDiscard !== undefined) return mayDiscard;
     }
