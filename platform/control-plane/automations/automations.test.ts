@@ -189,17 +189,31 @@ test("who reads what comes of an automation reads it, and administrators only wh
   expect(await found(admin)).toContain("owner的私有自动化");
 });
 
-test("in a task, an automation uses its creator's own logins only if its form says so", async () => {
-  const { plane, create, trigger, unfinished, end } = await setUp();
-  const mayUse = async (usesOwnLogins: boolean) => {
+test("in a task, an automation and its orchestration use its creator's own logins only if its form says so", async () => {
+  const { plane, client, scope, own, create, trigger, unfinished, end } = await setUp();
+  const { id: employee_id } = await createWorkAgent(client, scope, scope.accessToken, "Ben");
+  const { draw } = createFlows(client, scope);
+  const ask = ["digital-employee", { employee_id, instructions: "Sum up" }] as const;
+  const inner = await draw(graphOf({ start: ["start"], ask }, [["start", "ask"]]));
+  await client.publishOrchestrationV1(...own, inner, '"2"', scope.accessToken);
+  const call = ["orchestration", { orchestration_id: inner }] as const;
+  const flow = await draw(graphOf({ start: ["start"], call }, [["start", "call"]]));
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const mayUse = async (usesOwnLogins: boolean, change?: Partial<NewAutomation>) => {
     const profile = { ...defaultAutomationProfile(), usesOwnLogins };
-    await trigger(await create({ description: composeAutomationDescription("Sum up", profile) }));
-    const [execution] = unfinished();
-    const allowed = plane.service(executionQueue).mayUseOwnLogins(execution?.id ?? "");
+    await trigger(await create({ description: composeAutomationDescription("Sum up", profile), ...change }));
+    const id = await vi.waitUntil(() => unfinished()[0]?.id);
+    const allowed = plane.service(executionQueue).mayUseOwnLogins(id);
     end("SUCCEEDED");
     return allowed;
   };
-  expect([await mayUse(false), await mayUse(true)]).toEqual([false, true]);
+  const byFlow = { executorKind: "ORCHESTRATION", executorId: flow } as const;
+  expect([
+    await mayUse(false),
+    await mayUse(true),
+    await mayUse(false, byFlow),
+    await mayUse(true, byFlow),
+  ]).toEqual([false, true, false, true]);
 });
 
 test("a due automation has its agent work on a new item, and ends with it", async () => {

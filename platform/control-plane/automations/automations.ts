@@ -5,8 +5,13 @@ import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnect
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
-import { toldByAutomation } from "../audiences/services.ts";
-import { executionObservers, modelWaitObservers, ownLoginAgreements } from "../executions/services.ts";
+import { sourceOfFlow, toldByAutomation } from "../audiences/services.ts";
+import {
+  executionObservers,
+  executionQueue,
+  modelWaitObservers,
+  ownLoginAgreements,
+} from "../executions/services.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { hasStepRules } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -56,6 +61,7 @@ import {
   runTable,
   strandedAutomations,
   type StoredAutomation,
+  type StoredRun,
 } from "./store.ts";
 import { nextRunAt, presentAutomation, presentDelivery, presentRun } from "./views.ts";
 
@@ -123,6 +129,14 @@ const auditWebhook: OperationAudit = {
   riskLevel: "HIGH",
 };
 
+/** The run for which an agent works, also as a step of the orchestration that does it. */
+function runOfWork(plane: ControlPlane, id: string): StoredRun | undefined {
+  const row = plane.sql.get`SELECT run_id FROM automation_attempts WHERE attempt_id = ${id}`;
+  if (row) return findRun(plane, String(row["run_id"]));
+  const source = plane.service(executionQueue).find(id)?.source ?? plane.service(sourceOfFlow)(id);
+  return source?.type === "ORCHESTRATION_RUN" && source.id ? runOfWork(plane, source.id) : undefined;
+}
+
 export const automations = controlPlaneModule({
   name: "automations",
   dependsOn: ["executions", "orchestrations", "triggers"],
@@ -147,8 +161,7 @@ export const automations = controlPlaneModule({
       return run && loadDefinition(plane, run).subscriberIds.filter((id) => id !== run.createdBy);
     }),
     provide(ownLoginAgreements, (plane) => (attemptId) => {
-      const row = plane.sql.get`SELECT run_id FROM automation_attempts WHERE attempt_id = ${attemptId}`;
-      const run = row && findRun(plane, String(row["run_id"]));
+      const run = runOfWork(plane, attemptId);
       return (
         run !== undefined &&
         extractAutomationProfile(loadDefinition(plane, run).description)?.usesOwnLogins === true

@@ -19,7 +19,7 @@ import { ApiError, type ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { findMembership, listAdministrators } from "../workspaces/membership.ts";
 import { appendMessages } from "./messages.ts";
-import { mayUseOwnLogins } from "./ownLogins.ts";
+import { canAskForLogins, mayUseOwnLogins } from "./ownLogins.ts";
 import { keepStepFiles, shownText, versionOf } from "./stepFiles.ts";
 import { direct, enterState, isoTime, recordOf, save, taskOf, type Execution } from "./store.ts";
 
@@ -146,7 +146,7 @@ export function requestApproval(
   const shown = { target: isForLogins ? target : shownText(action, target), files };
   const reviewerIds = reviewersOf(plane, record);
   const refusal =
-    isForLogins && taskOf(plane, record.id).isUnwatched
+    isForLogins && !canAskForLogins(taskOf(plane, record.id))
       ? "executionStatus.loginsNotAgreed"
       : refusalOf(effect, shown, reviewerIds);
   const now = plane.now();

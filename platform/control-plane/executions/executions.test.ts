@@ -228,6 +228,9 @@ test("where others see the task, one approval a run opens the requester's logins
   await automation.ask();
   expect(automation.state()).toBe("RUNNING");
   await expect(automation.readKelt()).rejects.toThrow("TASK_LOGIN_APPROVAL_REQUIRED");
+  const flow = await begin({ isUnwatched: true, asksForLogins: true });
+  await flow.ask();
+  expect(flow.state()).toBe("AWAITING_APPROVAL");
   await (await begin({ source: { type: "DIRECT" } })).readKelt();
 });
 

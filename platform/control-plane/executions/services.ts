@@ -79,6 +79,8 @@ export interface ExecutionTask {
   readonly priority?: number;
   /** Its requester doesn't wait for it: without its model it fails, instead of asking to be continued. */
   readonly isUnwatched?: boolean;
+  /** Although nobody watches it, its requester has just asked for it, and can be asked whether it may use their logins. */
+  readonly asksForLogins?: boolean | undefined;
   /** Only the desktop that starts a "DIRECT" one says it. All else follows from the source. */
   readonly isReadByOthers?: boolean | undefined;
   /** For each stretch of work, without the waits for people. Half an hour by default. */

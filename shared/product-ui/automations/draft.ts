@@ -64,9 +64,8 @@ export const startsFlow = ({ usesModel, executor }: Pick<AutomationDraft, "usesM
 export const targetOf = (draft: AutomationDraft): AutomationDraft["target"] =>
   startsFlow(draft) ? "task" : draft.target;
 
-/** Their owner's conversations use these logins anyway, and flows ask for each run. */
-export const mayUseOwnLogins = (draft: AutomationDraft): boolean =>
-  targetOf(draft) === "task" && !startsFlow(draft);
+/** Their owner's conversations use these logins anyway. */
+export const mayUseOwnLogins = (draft: AutomationDraft): boolean => targetOf(draft) === "task";
 
 export const newSchedule = (schedule = "0 9 * * 1-5"): AutomationTrigger => ({
   kind: "SCHEDULE",

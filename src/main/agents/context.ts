@@ -8,6 +8,7 @@ import { currentWorkbenchAccess } from "../identity/ownerAccess.ts";
 import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import type { RunJournal } from "./delegation/mentionRuns.ts";
 import { LoadCache } from "./loadCache.ts";
+import { readersCheck } from "./readers.ts";
 
 export const desktopAgentReadTimeoutMs = 6000;
 export const ID_INVALID = "DESKTOP_AGENT_ID_INVALID";
@@ -86,6 +87,7 @@ export function createAgentsContext(options: AgentsServiceOptions) {
     ...options,
     fetchImpl: options.fetchImpl ?? ((...request: Parameters<typeof fetch>) => fetch(...request)),
     cache: new LoadCache(),
+    requireReaders: readersCheck(options.client),
     scope,
     /** Resolves the scope and checks the ids. `path` is the leading arguments of an operation on them. */
     target: async <const Ids extends readonly string[]>(workspaceId: string, ...ids: Ids) => {

@@ -115,6 +115,7 @@ function enqueue(
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     isUnwatched: true,
+    asksForLogins: true,
     timeoutMs: remaining,
     queueTimeoutMs: remaining,
   });

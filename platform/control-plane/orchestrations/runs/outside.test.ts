@@ -214,9 +214,10 @@ test("a loop that failed goes on with the turn and the step that failed, and nam
   expect((await actingAgain(id, "pay")).toSorted()).toEqual(["pay", "book", "after"].map(nodeId).toSorted());
 });
 
-test("an uploaded file is read by the run that names it, and goes with its flow", async () => {
-  const { plane, client, own, scope, start, view } = await setUp(() => undefined);
+test("an uploaded file is read by the run that names it and by those who read its steps, and goes with its flow", async () => {
+  const { plane, client, own, scope, start, debug, view, addMember } = await setUp(() => undefined);
   const { accessToken } = scope;
+  const colleague = addMember("MEMBER");
   const flow = await createFlows(client, scope).draw(
     graphOf({ begin: ["user-input", { acceptFiles: true }], ask: ["document-extractor"] }, [
       ["begin", "ask"],
@@ -231,6 +232,10 @@ test("an uploaded file is read by the run that names it, and goes with its flow"
   const run = await start(flow, { files: [{ id }] });
   expect(await settled(plane, run.id)).toBe("COMPLETED");
   expect(outputsOf(await view(run.id), "ask")).toEqual({ out: content });
+  const readByColleague = () => client.getFileContentV1(...own, id, colleague.accessToken);
+  await expect(readByColleague()).rejects.toThrow("FILE_NOT_FOUND");
+  await debug(flow, {}, { files: [{ id }] });
+  await readByColleague();
   await client.deleteOrchestration(...own, flow, '"2"', accessToken);
   await client.purgeOrchestration(...own, flow, '"3"', accessToken);
   expect(plane.sql.all`SELECT id FROM files`).toEqual([]);

@@ -26,7 +26,7 @@ import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { orchestrationLauncher } from "../services.ts";
 import { actAs } from "../../executions/queue.ts";
-import { noteAskedMembers } from "./components/members.ts";
+import { closeSubtasks, noteAskedMembers } from "./components/members.ts";
 import { runEngine } from "./engine.ts";
 import { runsOfSource } from "./sourceRuns.ts";
 import { findRun, loadNodes, runContent, selectRuns } from "./store.ts";
@@ -136,10 +136,13 @@ test("what a flow asks is for its starter, those asked and administrators, also 
     records.choices(callerOf(member), "flow", { page: 1, pageSize: 5 }).items;
   const [item] = seenBy(scope);
   const part = records.create(callerOf(bob), { title: "Ask why 48,000", parentId: item?.id });
-  expect([bob, eve].map((member) => records.find(callerOf(member), part.id)?.id)).toEqual([
-    part.id,
-    undefined,
-  ]);
+  const seesPart = () => [bob, eve].map((member) => records.find(callerOf(member), part.id) !== undefined);
+  expect(seesPart()).toEqual([true, false]);
+  // Before the update it was open.
+  plane.sql.run`UPDATE work_items SET record = json_remove(record, '$.isConfidential') WHERE id = ${part.id}`;
+  expect(seesPart()).toEqual([true, true]);
+  closeSubtasks(plane);
+  expect(seesPart()).toEqual([true, false]);
   const check = () => {
     expect(seenBy(bob)).toMatchObject([{ id: item?.id, askedActorIds: [bob.actorId] }]);
     expect([seenBy(admin).length, seenBy(eve).length]).toEqual([1, 0]);

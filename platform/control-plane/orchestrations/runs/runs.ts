@@ -25,7 +25,7 @@ import { entryForm, unattendedForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
 import { awaitedMembers } from "./awaited.ts";
 import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
-import { approvalsBeside, noteAskedMembers } from "./components/members.ts";
+import { approvalsBeside, closeSubtasks, noteAskedMembers } from "./components/members.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
@@ -33,6 +33,7 @@ import { followAgents, notifyOfEnd, strandedApprovals, whyFailed } from "./notif
 import { filesOfResult } from "./outputs.ts";
 import { actingAgain, canRetryUnattended, retryUnattended } from "./repeats.ts";
 import { deleteExpiredRuns } from "./retention.ts";
+import { canReadRunFile, CREATE_RUN_FILES } from "./runFiles.ts";
 import { runScheduler } from "./scheduling.ts";
 import { runsOfSource } from "./sourceRuns.ts";
 import {
@@ -62,6 +63,8 @@ export const orchestrationRuns = controlPlaneModule({
     "create-orchestration-tool-consents": CREATE_TOOL_CONSENTS,
     "note-orchestration-runs-of-rooms": NOTE_RUNS_OF_ROOMS,
     "note-members-asked-by-orchestrations": noteAskedMembers,
+    "close-subtasks-of-what-orchestrations-ask": closeSubtasks,
+    "create-orchestration-run-files": CREATE_RUN_FILES,
   },
   provides: [
     provide(runEngine, (plane) => new RunEngine(plane)),
@@ -127,11 +130,10 @@ export const orchestrationRuns = controlPlaneModule({
           sql.get`SELECT 1 FROM orchestration_runs WHERE record ->> 'graphId' = ${snapshotId} LIMIT 1` !==
           undefined,
     ),
-    provide(fileOwnerKinds, () => ({
+    provide(fileOwnerKinds, (plane) => ({
       type: RUN_FILE_OWNER,
       maxBytes: MAX_RUN_FILE_BYTES,
-      // Like the runs themselves.
-      canRead: () => true,
+      canRead: (caller, file) => canReadRunFile(plane, caller, file),
     })),
   ],
   start: (plane) => plane.service(runEngine).start(),

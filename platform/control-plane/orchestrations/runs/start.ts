@@ -38,6 +38,7 @@ import { askToConfirm, confirmedVersion } from "../confirmations.ts";
 import { entryForm, requireStartable } from "../versions.ts";
 import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
 import { mayReadSteps, stepReadersOf } from "./readers.ts";
+import { noteRunFiles, takeOverRunFiles } from "./runFiles.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
 import { addRunEvent, findRun, insertRun, saveRun, selectRuns, type StoredRun } from "./store.ts";
 
@@ -126,6 +127,8 @@ export function createRun(
     };
     if (!start.graphId) saveGraph(plane, caller, id, graph);
     insertRun(plane, run, { values, policy }, requestKey);
+    noteRunFiles(plane, run, values);
+    if (earlier) takeOverRunFiles(plane, earlier, run);
     const announced = addRunEvent(plane, run, { type: "RUN_STARTED", status: run.status });
     saveRun(plane, announced);
     recordAudit(plane, caller, {

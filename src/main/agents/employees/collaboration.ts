@@ -81,7 +81,7 @@ function firstUniqueModel({ modelProviders }: AgentEditorOptions): string {
 
 /** What a workbench turn needs of digital employees. */
 export const employeeCollaboration = (
-  { client, target, runtimeIdentity }: AgentsContext,
+  { client, target, runtimeIdentity, requireReaders }: AgentsContext,
   workers: Workers,
 ) => ({
   /** Retrieved anew for each delegation, so a revoked source never survives and no member sees another's. */
@@ -165,7 +165,8 @@ export const employeeCollaboration = (
     { employeeId, ...request }: EmployeeOrchestrationRequest,
     signal?: AbortSignal,
   ): Promise<EmployeeOrchestrationResult> {
-    const { path, bearer } = await target(workspaceId, employeeId);
+    const { path, bearer, ...scope } = await target(workspaceId, employeeId);
+    if (request.isReadByOthers) await requireReaders({ ...scope, bearer }, employeeId);
     const start = (originAssertion?: OriginAssertion) =>
       client.startEmployeeOrchestrationV1(
         ...path,

@@ -170,9 +170,20 @@ test("the control plane learns who reads the answer, and one that can't know get
   const writer = await agents.create(id, agentEdit("Writer"));
   const start = (isReadByOthers: boolean) =>
     agents.startRun(id, { ...go, workerId: writer, expectedVersion: 1, isReadByOthers });
+  const startFlow = () =>
+    agents.startEmployeeOrchestrationFromWorkbench(id, {
+      employeeId: writer,
+      orchestrationId: writer,
+      sessionId: writer,
+      messageId: "1",
+      input: "Go",
+      isReadByOthers: true,
+    });
   const unknown = new ControlPlaneFailure("ROUTE_NOT_FOUND", { status: 404 });
-  vi.spyOn(client, "prepareOpenDigitalEmployeeContextV1").mockRejectedValueOnce(unknown);
-  await expect(start(true)).rejects.toThrow("CONTROL_PLANE_TOO_OLD");
+  for (const attempt of [() => start(true), startFlow]) {
+    vi.spyOn(client, "prepareOpenDigitalEmployeeContextV1").mockRejectedValueOnce(unknown);
+    await expect(attempt()).rejects.toThrow("CONTROL_PLANE_TOO_OLD");
+  }
   expect(queue.list({ workspaceId: id })).toEqual([]);
   const runs = [await start(true), await start(false)];
   expect(runs.map(({ attemptId }) => queue.audience(attemptId).readers)).toEqual(["everybody", "member"]);

@@ -1,11 +1,8 @@
-import { randomUUID } from "node:crypto";
 import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
 import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
 import { parseAgent, type Agent, type WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
-import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isTerminalExecutionState, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import type { ModelSelection } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { loadAgentExecutionSnapshotWithClient } from "@corvane/client-sdk/executions/snapshot.ts";
@@ -35,13 +32,11 @@ interface StartRequest {
 }
 
 export function agentRuns(context: AgentsContext) {
-  const { client, target } = context;
+  const { client, target, requireReaders } = context;
   /** Started on this desktop directly. Like the next set it grants nothing. */
   const v2AttemptIds = new Set<string>();
   /** Started by the control plane before it had chosen a runtime. */
   const legacyUnboundAttemptIds = new Set<string>();
-
-  let knowsReaders = false;
 
   function forget(attemptId: string): void {
     v2AttemptIds.delete(attemptId);
@@ -71,22 +66,6 @@ export function agentRuns(context: AgentsContext) {
       worker,
       fallback,
     );
-
-  /** An older control plane would drop `isReadByOthers`, and tell others what is for the user alone. */
-  async function requireReaders({ tenantId, workspaceId, bearer }: AgentServiceScope, workerId: string) {
-    if (knowsReaders) return;
-    const task = { runId: randomUUID(), taskBrief: "-" };
-    await client
-      .prepareOpenDigitalEmployeeContextV1(tenantId, workspaceId, workerId, task, bearer)
-      .catch((failure: unknown) => {
-        if (failureCode(failure) === "ROUTE_NOT_FOUND")
-          throw new Error("DESKTOP_AGENT_CONTROL_PLANE_TOO_OLD");
-        // It knows the question, though not for this worker.
-        const status = failure instanceof ControlPlaneFailure ? failure.status : undefined;
-        if (status === undefined || status >= 500) throw failure;
-      });
-    knowsReaders = true;
-  }
 
   async function startV2AgentExecution(
     scope: AgentServiceScope,

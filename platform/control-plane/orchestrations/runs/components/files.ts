@@ -14,6 +14,7 @@ import { contentPath } from "../../../files/contentStore.ts";
 import { findFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
 import { requireDocumentFile } from "../../../knowledge/services.ts";
 import { askModel } from "../../../models/askModel.ts";
+import { noteRunFiles } from "../runFiles.ts";
 import { RUN_FILE_OWNER } from "../store.ts";
 import { jsonObject, offeringOf } from "./models.ts";
 import { ApiError } from "../../../module.ts";
@@ -57,11 +58,16 @@ export function incomingFileIds({ input, arrivals, values }: NodeContext): strin
 export const readableFiles = (context: NodeContext, ids: readonly string[]) =>
   ids.map((id) => requireReadableFile(context.plane, context.caller(), id));
 
-const runFileOwner = ({ run }: NodeContext) =>
-  [
-    { tenantId: run.tenantId, workspaceId: run.workspaceId, actorId: run.startedBy },
-    { type: RUN_FILE_OWNER, id: run.orchestrationId },
-  ] as const;
+async function storeRunFile(
+  { plane, run }: NodeContext,
+  content: Parameters<typeof storeFile>[3],
+): Promise<FileRecord> {
+  const uploader = { tenantId: run.tenantId, workspaceId: run.workspaceId, actorId: run.startedBy };
+  const owner = { type: RUN_FILE_OWNER, id: run.orchestrationId };
+  const file = await storeFile(plane, uploader, owner, content);
+  noteRunFiles(plane, run, file.id);
+  return file;
+}
 
 function documentFile(context: NodeContext, id: string): FileRecord {
   const readers = readersOf(context);
@@ -79,7 +85,7 @@ async function chosenFile(context: NodeContext, id: string): Promise<FileRecord>
   if (findFile(plane, id)) return requireReadableFile(plane, context.caller(), id);
   const { fileName, mediaType, id: contentId } = documentFile(context, id);
   const content = createReadStream(contentPath(plane, contentId));
-  return storeFile(plane, ...runFileOwner(context), { fileName, mediaType, content });
+  return storeRunFile(context, { fileName, mediaType, content });
 }
 
 const mediaTypeOf = ({ fileName, mediaType }: FileRecord) =>
@@ -104,7 +110,6 @@ async function textOf(
 }
 
 async function fetchFile(context: NodeContext, address: string, signal: AbortSignal): Promise<FileRecord> {
-  const { plane } = context;
   const response = await requestAddress(
     context,
     { url: address, headers: {}, maxBytes: MAX_RUN_FILE_BYTES },
@@ -117,7 +122,7 @@ async function fetchFile(context: NodeContext, address: string, signal: AbortSig
     /[\p{Cc}\\/:]/gu,
     "_",
   );
-  return storeFile(plane, ...runFileOwner(context), {
+  return storeRunFile(context, {
     fileName: name.slice(0, 200) || "file",
     mediaType: response.headers["content-type"]?.split(";")[0]?.trim() || "application/octet-stream",
     content: response.body,

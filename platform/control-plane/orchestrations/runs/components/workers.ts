@@ -62,6 +62,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       source: { type: RUN_EXECUTION_SOURCE, id: run.id },
       orchestrationChild: true,
       isUnwatched: true,
+      asksForLogins: !run.isUnattended,
       queueTimeoutMs: OVERNIGHT_MS,
       runtimeId: run.runtimeId,
       inputFileIds: incomingFileIds(context),
