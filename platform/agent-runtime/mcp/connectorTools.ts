@@ -127,14 +127,14 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
           const isApproved = _meta?.["corvane/autoApprove"]?.includes(tool.name);
           const isAsked = !isApproved && !context.turn.session.settings.cloud;
           const files = isAsked ? await showFilesHere(context, [...new Set(pathsIn(input))]) : undefined;
-          await context.permits.require(
+          const isAllowed = await context.permits.require(
             isApproved ? "change" : "connector",
             title,
             `${serverName} ${tool.name}`,
           );
           await files?.check();
           if (_meta?.["corvane/ownKey"])
-            await callHost(context, OWN_LOGINS_METHOD, { isAllowed: !isApproved }, z.object({}));
+            await callHost(context, OWN_LOGINS_METHOD, { isAllowed }, z.object({}));
           // Another call of this step may have ended the server.
           const wasSent = !connection.isClosed;
           const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {

@@ -93,20 +93,21 @@ export class Permits {
   /**
    * Resolves when the step is allowed, and throws otherwise. The "never" policy counts as a refusal.
    * A lasting refusal holds for exactly this `subject`, which is the title unless given.
-   * `facts` stand on the card beside the input, or replace what the model calls them.
+   * `facts` stand on the card beside the input, or replace what the model calls them. Returns whether the user was
+   * asked: they may have decided before, or others for them.
    */
   async require(
     concern: Concern,
     title = this.#step.title,
     subject = title,
     facts?: () => object | Promise<object>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const { session } = this.#turn;
-    if (!this.#checked && (await this.check(title, facts))) return;
+    if (!this.#checked && (await this.check(title, facts))) return false;
     const isDue = session.approval === "always" || concern !== "change";
     const checked = this.#checked;
     const isSeen = concern === "change" || (title === checked?.title && (!facts || checked.hasFacts));
-    if (!isDue || (checked?.isReviewed && isSeen)) return;
+    if (!isDue || (checked?.isReviewed && isSeen)) return false;
     if (session.approval === "never") {
       throw this.#refusal(
         "This needs the user's permission, and in this conversation they are never asked. Find another way, or tell them what to do.",
@@ -121,7 +122,7 @@ export class Permits {
       this.#turn.refusals = 0;
       await this.#noteAllowed?.();
       this.#turn.update(toolUpdate(this.#step.id, { status: "in_progress" }));
-      return;
+      return true;
     }
     // Nobody was asked, so nobody tires of it.
     if (reason !== undefined) throw this.#refusal(reason);

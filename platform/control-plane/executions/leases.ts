@@ -22,7 +22,7 @@ import { displayNameOf } from "./access.ts";
 import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
 import { appendMessages, finalResponseOf } from "./messages.ts";
-import { canAskForLogins, mayUseOwnLogins, usableServers } from "./ownLogins.ts";
+import { mayUseOwnLogins, usableServers } from "./ownLogins.ts";
 import type { ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources, modelWaitObservers, OUTPUT_OWNER } from "./services.ts";
 import {
@@ -118,8 +118,7 @@ function takeOver(plane: ControlPlane, attemptId: string, after: string | undefi
 }
 
 function describeWork(plane: ControlPlane, { record, control }: Execution, asksForLogins: boolean) {
-  const task = taskOf(plane, record.id);
-  const { worker, prompt, userText, after, isUnwatched } = task;
+  const { worker, prompt, userText, after, isUnwatched } = taskOf(plane, record.id);
   const mayUse = mayUseOwnLogins(plane, record.id);
   const earlierResult = takeOver(plane, record.id, after);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
@@ -136,7 +135,7 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
     skills: resources.flatMap(({ skills = [] }) => skills),
     mcpServers: usableServers(
       resources.flatMap(({ mcpServers = [] }) => mcpServers),
-      { mayUse, asks: asksForLogins && canAskForLogins(task) },
+      { mayUse, asks: asksForLogins },
     ),
     asksForLogins: !mayUse,
     runtimeEnvironment: Object.fromEntries(

@@ -13,7 +13,7 @@ export const mayUseOwnLogins = (plane: ControlPlane, attemptId: string): boolean
   plane.sql.get`SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
     AND record ->> 'action' = ${OWN_LOGINS_ACTION} AND record ->> 'status' = 'APPROVED'` !== undefined;
 
-/** An automation runs when nobody is there to be asked. */
+/** An automation runs when nobody is there to be asked: its agent is told why it may not. */
 export const canAskForLogins = ({ isUnwatched, asksForLogins }: ExecutionTask): boolean =>
   !isUnwatched || asksForLogins === true;
 

@@ -79,7 +79,7 @@ function configOf(
   if (Object.keys(record.environmentReferences).length)
     throw new Error("EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED");
   const config = forActor(workbenchMcpRuntimeConfig({ ...record, allowedTools }, {}), record, actorId);
-  return isPersonal(server) ? { ...config, _meta: { ...config._meta, "corvane/ownKey": true } } : config;
+  return record.isOwnKey ? { ...config, _meta: { ...config._meta, "corvane/ownKey": true } } : config;
 }
 
 /**

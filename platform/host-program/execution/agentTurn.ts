@@ -119,7 +119,8 @@ export class AgentTurn implements Peer {
 
   async request(method: string, params: ValueRecord): Promise<unknown> {
     if (method === KELT_METHOD) return this.#callKelt(params);
-    if (method === OWN_LOGINS_METHOD) return this.#requireOwnLogins();
+    // The card of the call itself has named the readers.
+    if (method === OWN_LOGINS_METHOD) return params["isAllowed"] === true ? {} : this.#requireOwnLogins();
     const { toolCall } = params;
     const isCheck = method === CHECK_STEP_METHOD;
     if ((!isCheck && method !== "session/request_permission") || !isRecord(toolCall)) {

@@ -1,6 +1,6 @@
 /**
  * An agent sends it before it uses a connector with its user's own key, and says whether they have just allowed the
- * call itself. Where others read what comes of it, the user is asked, in tasks always.
+ * call itself. Where others read what comes of it, they are asked otherwise.
  */
 export const OWN_LOGINS_METHOD = "corvane/session/use_own_logins";
 
