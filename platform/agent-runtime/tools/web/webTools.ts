@@ -50,7 +50,10 @@ async function authorizeAddresses(
 ): Promise<void> {
   const { conversation, doubtedAddresses, settings } = turn.session;
   const unknown = urls.map((url) => addressKey(url) ?? url).filter((key) => !conversation.addresses.has(key));
-  if (unknown.length === 0) return void (await permits.require("change"));
+  if (unknown.length === 0) {
+    await permits.require("change");
+    return;
+  }
   if (settings.searchServices.length > 0 && unknown.some((key) => !doubtedAddresses.has(key))) {
     unknown.forEach((key) => doubtedAddresses.add(key));
     throw new ToolFailure(

@@ -28,9 +28,10 @@ export function noteRunFiles({ sql }: ControlPlane, run: StoredRun, values: unkn
 }
 
 /** For a run that goes on where another has ended, also when somebody else has started it. */
-export const takeOverRunFiles = ({ sql }: ControlPlane, earlier: StoredRun, run: StoredRun): void =>
-  void sql.run`INSERT OR IGNORE INTO orchestration_run_files
+export function takeOverRunFiles({ sql }: ControlPlane, earlier: StoredRun, run: StoredRun): void {
+  sql.run`INSERT OR IGNORE INTO orchestration_run_files
     SELECT file_id, ${run.id} FROM orchestration_run_files WHERE run_id = ${earlier.id}`;
+}
 
 export function canReadRunFile(plane: ControlPlane, caller: WorkspaceCaller, file: FileRecord): boolean {
   if (isUploader(caller, file)) return true;

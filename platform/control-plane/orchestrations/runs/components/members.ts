@@ -187,12 +187,13 @@ export function noteAskedMembers(plane: ControlPlane): void {
 }
 
 /** Earlier ones were open to everybody who saw their project. New ones take it over from their parent. */
-export const closeSubtasks = ({ sql }: ControlPlane): void =>
-  void sql.run`WITH RECURSIVE closed (id) AS (
+export function closeSubtasks({ sql }: ControlPlane): void {
+  sql.run`WITH RECURSIVE closed (id) AS (
     SELECT id FROM work_items WHERE record ->> '$.isConfidential'
     UNION SELECT part.id FROM closed JOIN work_items AS part ON part.parent_id = closed.id)
   UPDATE work_items SET record = json_set(record, '$.isConfidential', json('true'))
     WHERE id IN (SELECT id FROM closed)`;
+}
 
 /** `memberId` is set while the run waits for the step with the task. */
 function askedWith(
