@@ -1,5 +1,6 @@
 import type { ExecutionSource } from "@corvane/client-sdk/executions/records.ts";
 import type { OrchestrationRunSource } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 
@@ -33,6 +34,10 @@ export interface Audience {
   readonly place: "own" | "phone" | "chat" | "task" | "notice" | "unknown";
   readonly readers: Readers;
 }
+
+/** As a card names them, before somebody agrees to what they will read. */
+export const actionReadersOf = ({ place }: Audience): ActionReaders =>
+  place === "own" || place === "task" || place === "chat" ? place : undefined;
 
 export const audienceOf = serviceKey<(source: WorkSource) => Audience>("audience of work");
 

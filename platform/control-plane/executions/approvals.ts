@@ -14,12 +14,14 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { textForRules } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
+import { actionReadersOf } from "../audiences/services.ts";
 import { effectOf } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { findMembership, listAdministrators } from "../workspaces/membership.ts";
 import { appendMessages } from "./messages.ts";
 import { canAskForLogins, mayUseOwnLogins } from "./ownLogins.ts";
+import { executionQueue } from "./services.ts";
 import { keepStepFiles, shownText, versionOf } from "./stepFiles.ts";
 import { direct, enterState, isoTime, recordOf, save, taskOf, type Execution } from "./store.ts";
 
@@ -178,6 +180,7 @@ export function requestApproval(
     target: approval.target,
     settings: approval.settings,
     files: approval.files,
+    readers: actionReadersOf(plane.service(executionQueue).audience(record.id)),
     expiresAt,
     ...(reviewedBy && { reviewedBy, viewerCanRespond: false }),
   });

@@ -231,6 +231,10 @@ test("where others see the task, one approval a run opens the requester's logins
   const flow = await begin({ isUnwatched: true, asksForLogins: true });
   await flow.ask();
   expect(flow.state()).toBe("AWAITING_APPROVAL");
+  // Wherever its card stands, it names them.
+  const cards = plane.sql
+    .all`SELECT content ->> 'readers' AS readers FROM execution_messages WHERE kind = 'APPROVAL_REQUEST'`;
+  expect(cards.at(-1)).toEqual({ readers: "task" });
   await (await begin({ source: { type: "DIRECT" } })).readKelt();
 });
 

@@ -87,6 +87,7 @@ export function readApprovalRequestMessage(message: Structured) {
   const fields = fieldsOf(message, "APPROVAL_REQUEST");
   const { approvalId, viewerCanRespond, reviewedBy, action, target, settings, reason, expiresAt } = fields;
   const versions = readVersions(fields["files"]);
+  const { readers } = fields;
   if (!isId(approvalId) || !isString(action) || !isString(target)) return undefined;
   return present({
     approvalId,
@@ -98,6 +99,7 @@ export function readApprovalRequestMessage(message: Structured) {
     versions: versions.length > 0 ? versions : undefined,
     reason: optionalString(reason),
     expiresAt: optionalString(expiresAt),
+    readers: isOneOf(readers, ["own", "task", "chat"]) ? readers : undefined,
   });
 }
 

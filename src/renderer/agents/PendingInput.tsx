@@ -55,7 +55,7 @@ export function PendingInput({ messages, workItemId = "" }: PendingInputProps) {
       <ExecutionApprovalCard
         key={approval.approvalId}
         draftKey={`refusal:${actorId}:${workspaceId}:${approval.approvalId}`}
-        readers={workItemId === "" ? "own" : "task"}
+        readers={approval.readers ?? (workItemId === "" ? undefined : "task")}
         request={approval}
         loadFiles={workItems.loadExecutionApprovalFiles}
         approve={(...input) => decided(workItems.approveExecution(...input))}

@@ -5,14 +5,8 @@ import type {
   HeldLocalMcpCall,
   PendingLocalMcpCall,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
-import {
-  isOneOf,
-  isRecord,
-  isString,
-  isTextList,
-  type ValueRecord,
-} from "@corvane/client-sdk/validation/values.ts";
-import { audienceOf } from "../../audiences/services.ts";
+import { isRecord, isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { actionReadersOf, audienceOf } from "../../audiences/services.ts";
 import { isFrozen } from "../../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { hasOtherDesktop, isLoginSessionOpen } from "../../login/sessions.ts";
@@ -299,8 +293,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
 
     /** What the caller hasn't agreed to, whole. */
     heldCalls(caller: WorkspaceCaller, runId: string): HeldLocalMcpCall[] {
-      const { place } = plane.service(audienceOf)({ type: "ORCHESTRATION_RUN", id: runId });
-      const readers = isOneOf(place, ["own", "task", "chat"]) ? place : undefined;
+      const readers = actionReadersOf(plane.service(audienceOf)({ type: "ORCHESTRATION_RUN", id: runId }));
       return waitingCalls(requireOwnRun(caller, runId)).flatMap(({ nodeId, attempt, wait, call }) => {
         if (!wait?.["isHeld"]) return [];
         const server = findActiveServer(plane, caller, call.server);
