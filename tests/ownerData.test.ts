@@ -2,6 +2,7 @@ import path from "node:path";
 import type { DigitalCompanionConversation } from "../src/shared/digitalCompanion/types.ts";
 import { expect } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { openExecutions } from "./support/executions.ts";
 import { readFilesBelow } from "./support/files.ts";
 import { journey } from "./support/journey.ts";
 import { recorderOf } from "./tour/seeds/recordings.ts";
@@ -32,16 +33,18 @@ journey(
     const { page, workspace } = app;
     /** The browser's own files keep what was deleted until it tidies them up. */
     const files = () =>
-      readFilesBelow(app.instance.userData, () => true)
+      readFilesBelow(app.instance.folder, () => true)
         .filter(
           ({ file, content }) => !file.includes(`${path.sep}browser${path.sep}`) && content.includes(WORD),
         )
-        .map(({ file }) => path.relative(app.instance.userData, file));
+        .map(({ file }) => path.relative(app.instance.folder, file));
     const stored = () => page.evaluate<readonly string[]>(STORED_BY_PAGES);
 
     const { run, untilState } = await openWorkbenchFolder(app);
     const { id } = await run(`Remember ${WORD}`);
     await untilState(id, "completed");
+    const executions = await openExecutions(app);
+    await executions.untilState(executions.enqueue(`Sum up ${WORD}`), "SUCCEEDED");
     const homeContext = { version: 2, section: "partner", timeZone: "Asia/Shanghai", cards: [] };
     await app.invoke("digitalCompanion.send", workspace.id, `请记住：我们决定多买${WORD}`, SCRIPTED_MODEL, {
       userText: `请记住：我们决定多买${WORD}`,
@@ -73,8 +76,10 @@ journey(
     await expect.poll(placesWithWord).toBe(2);
     const tab = { id: "named", route: "/skills", title: WORD };
     await app.invoke("tabs.apply", workspace.id, { kind: "add", tab });
-    const areas = new Set(files().map((file) => file.split(path.sep)[0]));
-    expect(areas).toEqual(new Set([...areas, "tabs", "today-insights", "workbench", "workflow-recordings"]));
+    const areas = new Set(files().map((file) => file.replace(/^desktop./, "").split(path.sep)[0]));
+    expect(areas).toEqual(
+      new Set([...areas, ".corvane", "tabs", "today-insights", "workbench", "workflow-recordings"]),
+    );
 
     await app.invoke("identity.deleteWorkspace", workspace.id);
     await expect.poll(files).toEqual([]);

@@ -19,7 +19,7 @@ test("a skill is installed where the instructions say, and can't write outside i
       skills: [{ name: "../tax", description: "Rates", files: [{ path: file, content: "19 %" }] }],
     }) as unknown as ExecutionAssignment;
   const prepare = (assignment: ExecutionAssignment) =>
-    prepareFolder(root, assignment, {} as Lease, new AbortController().signal);
+    prepareFolder(root, assignment, { runner: {} } as Lease, new AbortController().signal);
 
   const assignment = withSkill("SKILL.md");
   const folder = await prepare(assignment);

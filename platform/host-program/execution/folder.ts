@@ -6,7 +6,9 @@ import type {
   ExecutionInput,
   ExecutionSkill,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isCount, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { EXECUTION_NOTES } from "@corvane/node/executionFolders.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { persist } from "../worker/runner.ts";
 import type { Lease } from "./lease.ts";
@@ -84,6 +86,10 @@ export async function prepareFolder(
   await mkdir(path.join(created, "workspace"), { recursive: true, mode: 0o700 });
   const root = await realpath(created);
   await noteFolderUse(root, "working");
+  const { owner } = lease.runner;
+  // The desktop removes the folder with its owner.
+  if (owner)
+    await writeFile(path.join(root, EXECUTION_NOTES.owner), workbenchOwnerKey(owner), { mode: 0o600 });
   const workspace = path.join(root, "workspace");
   for (const skill of skills) await writeSkill(workspace, skill);
 

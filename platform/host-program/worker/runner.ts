@@ -22,14 +22,18 @@ export type RunnerRegistration = Pick<
   | "credential"
   | "serverUrl"
   | "totalSlots"
->;
+> &
+  Partial<Pick<RuntimeHandoffRegistration, "actorId">>;
 
 /** The worker's access to the control plane, through the desktop's bridge unless it is a device of its own. */
 export function createRunner(registration: RunnerRegistration, fetchImpl?: typeof fetch) {
-  const { tenantId, workspaceId, logicalRuntimeId, registrationId, credential, serverUrl } = registration;
+  const { tenantId, workspaceId, actorId, logicalRuntimeId, registrationId, credential, serverUrl } =
+    registration;
   return {
     tenantId,
     workspaceId,
+    /** Whose desktop it works for; nobody's when it is a device of its own. */
+    owner: actorId === undefined ? undefined : { tenantId, workspaceId, actorId },
     serverUrl,
     totalSlots: registration.totalSlots,
     /** The first arguments of every runner operation. */

@@ -1,8 +1,7 @@
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { homedir } from "node:os";
-import path from "node:path";
 import { PROGRAM_VARIABLES, WORKER_VARIABLES } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
+import { executionFoldersRoot } from "@corvane/node/executionFolders.ts";
 import { AgentProcesses } from "../execution/agentProcess.ts";
 import { execute } from "../execution/execute.ts";
 import { removeFinishedFolders } from "../execution/retention.ts";
@@ -80,9 +79,7 @@ export async function runWorker(
       node: environment[PROGRAM_VARIABLES.nodePath] ?? process.execPath,
       entry: environment[PROGRAM_VARIABLES.agentRuntimePath] ?? "",
     };
-    const workspacesRoot = path.resolve(
-      environment["CORVANE_RUNNER_WORKSPACES"]?.trim() || path.join(homedir(), ".corvane", "workspaces"),
-    );
+    const workspacesRoot = executionFoldersRoot(environment);
     const cleanUp = () => void removeFinishedFolders(workspacesRoot);
     setTimeout(cleanUp, CLEAN_UP_DELAY_MS).unref();
     setInterval(cleanUp, CLEAN_UP_INTERVAL_MS).unref();

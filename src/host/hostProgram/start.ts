@@ -1,5 +1,6 @@
 import path from "node:path";
 import { resolveSharedCliConfigRoot } from "@corvane/node/cliConfigRoot.ts";
+import { executionFoldersRoot } from "@corvane/node/executionFolders.ts";
 import { withoutWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { currentWorkspace } from "../../shared/identity/authState.ts";
@@ -141,6 +142,9 @@ export const hostSupervision: StartStep = {
       withOriginAssertion: async (workspaceId, requestIntentDigest, consume) =>
         (await supervisor.load()).withOriginAssertion(workspaceId, requestIntentDigest, consume),
     });
+    host.memberFolder(executionFoldersRoot(environment), async (owner, folder) =>
+      (await import("./executionFolders.ts")).executionFoldersOf(folder, owner),
+    );
     connectRequests(host);
     connectLifecycle(host);
     installTerminalPrograms(host, resources, storageRoot).catch((failure: unknown) =>

@@ -58,6 +58,11 @@ export const modelProviders: StartStep = {
         (await store.load()).resolveCustomWebSearchConnections(...values),
     });
     host.provide(workbenchPorts.mediaProviders, providers);
+    // The keys of searches. The folder is also used by agents in a terminal.
+    host.ownerData.push(async ({ isLastHere, workspaceId }) => {
+      const { agentHomeDirectory } = await import("./localAgentModels.ts");
+      return isLastHere ? [path.join(agentHomeDirectory(host.environment), "workspaces", workspaceId)] : [];
+    });
     const mediaFolder = host.memberFolder("media-generation", async (owner, folder) =>
       (await import("./mediaGeneration.ts")).generatedMedia(folder, owner),
     );

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import {
   appendFileSync,
   existsSync,
@@ -16,7 +17,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { WorkflowRecorderAnalysis } from "@corvane/client-sdk/workflowRecorder/analysis.ts";
 import { sha256Bytes } from "../files/digests.ts";
-import { DesktopWorkflowRecorderService } from "./recorderService.ts";
+import { DesktopWorkflowRecorderService, type WorkflowRecorderOptions } from "./recorderService.ts";
 
 const WORKSPACE = "11111111-1111-4111-8111-111111111111";
 const SKILL = "ABCDEF11-1111-4111-8111-111111111111";
@@ -27,8 +28,9 @@ function openRecorder() {
   const root = path.join(folder.path, "recordings");
   const disk = { free: 2n ** 40n };
   /** Each is a run of the application. */
-  const run = (member = "ann") =>
+  const run = (member = "ann", options?: WorkflowRecorderOptions) =>
     new DesktopWorkflowRecorderService(root, {
+      ...options,
       ownerKey: async () => member,
       availableBytes: async () => disk.free,
     });
@@ -276,4 +278,36 @@ test("a deleted member's recordings go, also the one being made, and those of ot
   expect(ann!.isCapturing).toBe(false);
   await run().forget({ ...owner("cas"), isLastHere: true });
   expect(readdirSync(root)).toEqual([kept]);
+});
+
+test("what analyses were given goes with the recording or its owner, also when the conversations are gone", async () => {
+  const { root, run } = openRecorder();
+  const owner = { tenantId: "company", workspaceId: WORKSPACE, actorId: "ann" };
+  const chosen = path.join(path.dirname(root), "chosen");
+  const copies = path.join(chosen, ".corvane-agentic", "attachments");
+  const recorder = run(workbenchOwnerKey(owner), {
+    async copiesFor(_, sessionId) {
+      const folder = path.join(copies, sessionId);
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(path.join(folder, "recording-frame-0001.jpg"), "film");
+      // A record that was tampered with must lead nowhere else.
+      return [folder, chosen];
+    },
+  });
+  const analyse = async () => {
+    const { id } = await recorder.start(WORKSPACE, task);
+    await recorder.stop(WORKSPACE, id, 1000, "");
+    for (let attempt = 0; attempt < 2; attempt++) {
+      await recorder.beginAnalysis(WORKSPACE, id, randomUUID());
+      await recorder.failAnalysis(WORKSPACE, id, "TIMEOUT");
+    }
+    return id;
+  };
+  const discarded = await analyse();
+  await analyse();
+  expect(readdirSync(copies)).toHaveLength(4);
+  await recorder.discard(WORKSPACE, discarded);
+  expect(readdirSync(copies)).toHaveLength(2);
+  await recorder.forget({ ...owner, isLastHere: true });
+  expect(readdirSync(copies)).toEqual([]);
 });

@@ -32,6 +32,7 @@ import { buildTimeline, selectAnalysisFrames } from "../../main/workflowRecorder
 import type { WorkflowRecorderPort } from "../../main/workflowRecorder/requests.ts";
 import { boundedText, requiredText } from "../../main/workflowRecorder/texts.ts";
 import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
+import { removeAnalysisCopies } from "./analysisCopies.ts";
 import { RecordingFiles, type RecordingOwner, type StoredRecording } from "./recordingFiles.ts";
 import { reclaimRecorderStorageCapacity, recordingIds, type AvailableBytes } from "./storageReclaim.ts";
 
@@ -87,7 +88,7 @@ interface Capture {
   torn: boolean;
 }
 
-type Change = Partial<WorkflowRecorderSession>;
+type Change = Partial<StoredRecording>;
 
 export interface WorkflowRecorderOptions {
   /** Names the signed-in member of a workspace; fails when nobody of that workspace is signed in. */
@@ -95,6 +96,8 @@ export interface WorkflowRecorderOptions {
   readonly availableBytes?: AvailableBytes;
   /** Deletes the conversation that has analysed a recording, with the pictures and the transcript that it was given. */
   readonly deleteAnalysis?: (workbenchSessionId: string) => Promise<void>;
+  /** The folders in which these lie. */
+  readonly copiesFor?: (workspaceId: string, workbenchSessionId: string) => Promise<readonly string[]>;
 }
 
 /**
@@ -309,6 +312,7 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
 
   async beginAnalysis(workspaceId: string, id: string, workbenchSessionId: string) {
     if (!isIdentifier(workbenchSessionId)) throw invalid("WORKFLOW_RECORDER_WORKBENCH_SESSION_INVALID");
+    const copies = (await this.#options.copiesFor?.(workspaceId, workbenchSessionId)) ?? [];
     return this.#mutate(
       workspaceId,
       id,
@@ -318,6 +322,7 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
         state: "analyzing",
         analysisWorkbenchSessionId: workbenchSessionId,
         analysisWorkbenchSessionIds: [...new Set([...analysesOf(recording), workbenchSessionId])],
+        analysisCopies: [...new Set([...(recording.analysisCopies ?? []), ...copies])],
       }),
       () => this.#active.add(id),
     );
@@ -372,6 +377,7 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
       ]);
       // First: nothing else knows where its pictures are.
       for (const sessionId of analysesOf(recording)) await this.#options.deleteAnalysis?.(sessionId);
+      await removeAnalysisCopies(recording.analysisCopies ?? []);
       await this.#files(id).remove();
       this.#release(id);
     });
@@ -392,7 +398,10 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
       const isLost = recording === undefined && !this.#active.has(id);
       if (!isLost && !(recording && isTheirs(recording))) continue;
       this.#release(id);
-      await this.#serial(id, () => files.remove());
+      await this.#serial(id, async () => {
+        await removeAnalysisCopies(recording?.analysisCopies ?? []);
+        await files.remove();
+      });
     }
   }
 

@@ -29,9 +29,11 @@ import { readTextIfPresent } from "../files/readText.ts";
 export interface StoredRecording extends WorkflowRecorderSession {
   /** Missing in recordings that belong to the whole workspace. */
   readonly ownerKey?: string;
+  /** Folders with what its analyses were given. They outlive a conversation that the user deletes. */
+  readonly analysisCopies?: readonly string[];
 }
 
-export type RecordingOwner = Pick<StoredRecording, "workspaceId" | "ownerKey">;
+export type RecordingOwner = Pick<StoredRecording, "workspaceId" | "ownerKey" | "analysisCopies">;
 
 const isNumber = (value: unknown) => typeof value === "number";
 const recordFields = {
@@ -57,6 +59,7 @@ const recordFields = {
   analysisWorkbenchSessionIds: absentOr(isTextList),
   analysis: absentOr(isWorkflowRecorderAnalysis),
   ownerKey: absentOr(isString),
+  analysisCopies: absentOr(isTextList),
 };
 
 const isStoredSession = (value: unknown): value is StoredRecording => hasMembers(value, recordFields);
@@ -106,7 +109,8 @@ export class RecordingFiles {
   /** Also of a record that is damaged elsewhere, or from a later release; undefined when it names none. */
   async readOwner(): Promise<RecordingOwner | undefined> {
     const record = parseJson((await readTextIfPresent(this.#record)) ?? "");
-    return hasMembers(record, { workspaceId: isString, ownerKey: absentOr(isString) })
+    const { workspaceId, ownerKey, analysisCopies } = recordFields;
+    return hasMembers(record, { workspaceId, ownerKey, analysisCopies })
       ? (record as unknown as RecordingOwner)
       : undefined;
   }

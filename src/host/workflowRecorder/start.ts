@@ -35,6 +35,12 @@ export const workflowRecorder: StartStep = {
           const { actorId } = state;
           return workbenchOwnerKey({ tenantId: workspace.tenantId, workspaceId, actorId });
         },
+        async copiesFor(workspaceId, sessionId) {
+          const { workbench } = await host.use(workbenchRuntime).load();
+          const [analysis] = await workbench.listSessions(workspaceId, sessionId);
+          const { analysisCopies } = await import("./analysisCopies.ts");
+          return analysis ? analysisCopies(analysis.directory, await workbench.history(sessionId)) : [];
+        },
         async deleteAnalysis(sessionId) {
           const { workbench } = await host.use(workbenchRuntime).load();
           await workbench.deleteSession(sessionId, { withAttachments: true }).catch((failure: unknown) => {

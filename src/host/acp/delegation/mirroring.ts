@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { constants, copyFile, lstat, realpath, rm } from "node:fs/promises";
-import { homedir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
@@ -9,6 +8,7 @@ import { isCount, isRecord, isString, isUuidShaped, present } from "@corvane/cli
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { DELEGATED_PREVIEW_OUTPUT_FIELD } from "@corvane/client-sdk/toolCalls/paths.ts";
 import { readExecutionToolImagePaths } from "@corvane/client-sdk/workItems/toolImages.ts";
+import { executionFoldersRoot } from "@corvane/node/executionFolders.ts";
 import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
@@ -49,10 +49,7 @@ const skip = (): never => {
 async function delegatedWorkspaceRoot(host: MirrorHost, attemptId: string, fencingToken: number | undefined) {
   const isGeneration = fencingToken === undefined || (isCount(fencingToken) && fencingToken >= 1);
   if (!isUuidShaped(attemptId) || !isGeneration) skip();
-  const root =
-    host.delegatedWorkspacesRoot?.trim() ||
-    process.env["CORVANE_RUNNER_WORKSPACES"]?.trim() ||
-    path.join(homedir(), ".corvane", "workspaces");
+  const root = host.delegatedWorkspacesRoot?.trim() || executionFoldersRoot(process.env);
   const candidate = path.join(await realpath(root), attemptId, String(fencingToken ?? ""), "workspace");
   return path.relative(candidate, await realpath(candidate)) === "" ? candidate : skip();
 }
