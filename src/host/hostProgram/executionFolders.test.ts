@@ -10,7 +10,12 @@ import { executionFoldersOf } from "./executionFolders.ts";
 test("a deleted owner's executions leave only files that could not be delivered", async () => {
   const root = await temporaryFolder();
   const [ann, bob] = ["ann", "bob"].map((actorId) => ({ tenantId: "t", workspaceId: "w", actorId }));
-  async function execution(owner: typeof ann, use: ExecutionFolderUse, attempt = randomUUID(), token = 1) {
+  async function execution(
+    owner: typeof ann,
+    use: ExecutionFolderUse,
+    attempt: string = randomUUID(),
+    token = 1,
+  ) {
     const folder = path.join(root, attempt, String(token));
     await mkdir(path.join(folder, "workspace"), { recursive: true });
     await writeFile(path.join(folder, EXECUTION_NOTES.use), use);
