@@ -94,6 +94,7 @@ export interface AgentTestSnapshot {
   readonly failureCode?: string | undefined;
   readonly failureOperatorAction?: string | undefined;
   readonly failureMessage?: string | undefined;
+  readonly cancelReason?: string | undefined;
   readonly startedAt?: string | undefined;
   readonly lastActivityAt: string;
   readonly usage?: ExecutionUsage;

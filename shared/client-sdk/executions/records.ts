@@ -21,6 +21,10 @@ export type ExecutionState = (typeof EXECUTION_STATES)[number];
 export const isTerminalExecutionState = (state: string): boolean =>
   (TERMINAL_EXECUTION_STATES as readonly string[]).includes(state);
 
+/** With which an execution is cancelled once its agent has spent what it may in a month or a run. */
+export const isBudgetReason = (cancelReason: string | undefined): cancelReason is string =>
+  cancelReason === "AGENT_BUDGET_EXCEEDED" || cancelReason === "AGENT_RUN_BUDGET_EXCEEDED";
+
 export const EXECUTION_MESSAGE_KINDS = [
   "PLAN",
   "PROGRESS",

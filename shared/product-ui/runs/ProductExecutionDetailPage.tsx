@@ -1,5 +1,6 @@
 import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { isBudgetReason } from "@corvane/client-sdk/executions/records.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { MAX_CANCEL_REASON_LENGTH, type ExecutionDetail } from "@corvane/client-sdk/runs/runs.ts";
 import CircleStop from "lucide-react/icons/circle-stop";
@@ -92,7 +93,7 @@ function Content({
   ] as const;
   // The system cancels with a code, people with a sentence.
   const said = cancelReason && !/^[A-Z]+(?:_[A-Z]+)+$/.test(cancelReason) ? cancelReason : undefined;
-  const reason = cancelReason === "AGENT_BUDGET_EXCEEDED" ? t("runs.budgetSpent") : said;
+  const reason = isBudgetReason(cancelReason) ? t("runs.budgetSpent") : said;
   return (
     <>
       <QueueNotice reason={execution.queueReason} />

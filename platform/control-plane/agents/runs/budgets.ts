@@ -80,8 +80,9 @@ export const workerOfCall =
     const { worker, runId } = run;
     const isOver = runId !== undefined && isRunSpent(plane, worker, runId);
     if (isOver || isMonthSpent(plane, worker)) {
-      if (execution) plane.service(executionQueue).cancel(execution.id, "AGENT_BUDGET_EXCEEDED");
-      throw new ApiError(409, isOver ? "AGENT_RUN_BUDGET_EXCEEDED" : "AGENT_BUDGET_EXCEEDED");
+      const code = isOver ? "AGENT_RUN_BUDGET_EXCEEDED" : "AGENT_BUDGET_EXCEEDED";
+      if (execution) plane.service(executionQueue).cancel(execution.id, code);
+      throw new ApiError(409, code);
     }
     return { workerId: worker.id, runId };
   };

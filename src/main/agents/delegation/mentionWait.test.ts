@@ -74,6 +74,8 @@ test("a run without a result, or that has failed, is no success", () => {
   const { shown, outcome } = poll("FAILED");
   expect(shown).toEqual(["Boom"]);
   expect(outcome).toThrow("DESKTOP_AGENT_DELEGATION_FAILED");
+  const spent = { resultSummary: "Half", cancelReason: "AGENT_RUN_BUDGET_EXCEEDED" };
+  expect(polling()("CANCELLED", [], spent).outcome).toThrow("AGENT_RUN_BUDGET_EXCEEDED");
 });
 
 test("a blocked run asks for help and hides its errors", () => {

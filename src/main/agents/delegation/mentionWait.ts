@@ -6,6 +6,7 @@ import {
 } from "@corvane/client-sdk/executions/messageReaders.ts";
 import {
   EXECUTION_MESSAGE_KINDS,
+  isBudgetReason,
   isTerminalExecutionState,
   type ExecutionMessage,
 } from "@corvane/client-sdk/executions/records.ts";
@@ -145,7 +146,7 @@ export class MentionWait {
 
   /** Nothing while the run goes on; throws when it has failed. */
   outcome(snapshot: AgentTestSnapshot): MentionOutcome | undefined {
-    const { state, failureMessage = "", resultSummary } = snapshot;
+    const { state, failureMessage = "", resultSummary, cancelReason } = snapshot;
     // The state may arrive before the message.
     if (waitsForUser(snapshot)) return [...this.#pendingRequests.values()].at(-1);
     if (state === "SUCCEEDED") {
@@ -154,6 +155,7 @@ export class MentionWait {
       return { output: requireOutput(said || meaningful(visibleMentionExecutionOutput(resultSummary))) };
     }
     if (!isTerminalExecutionState(state)) return undefined;
+    if (isBudgetReason(cancelReason)) throw new Error(cancelReason);
     const reason = failureMessage.trim() || resultSummary.trim();
     if (state !== "FAILED" || !agentExecutionAwaitsUserIntervention(snapshot))
       throw new Error(reason || `DESKTOP_AGENT_DELEGATION_${state}`);

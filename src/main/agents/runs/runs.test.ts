@@ -122,7 +122,10 @@ test("a run that overspends is cancelled, and a spent month refuses the next", a
   const begin = () => plane.service(beginModelCall)(caller, call);
   begin()({ inputTokens: 1_000_000, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 });
   expect(begin).toThrow("AGENT_RUN_BUDGET_EXCEEDED");
-  expect(queue.find(attemptId)).toMatchObject({ state: "CANCELLED", cancelReason: "AGENT_BUDGET_EXCEEDED" });
+  expect(queue.find(attemptId)).toMatchObject({
+    state: "CANCELLED",
+    cancelReason: "AGENT_RUN_BUDGET_EXCEEDED",
+  });
   await expect(agents.startTest(id, agent, 2, "Again")).rejects.toThrow("AGENT_BUDGET_EXCEEDED");
 });
 

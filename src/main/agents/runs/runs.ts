@@ -184,6 +184,7 @@ export function agentRuns(context: AgentsContext) {
         failureCode: execution.failureCode,
         failureOperatorAction: execution.failureOperatorAction,
         failureMessage: execution.failureSafeMessage,
+        cancelReason: execution.cancelReason,
         startedAt: execution.startedAt,
         lastActivityAt: execution.lastActivityAt,
         usage: execution.usage,

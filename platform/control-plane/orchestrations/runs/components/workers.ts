@@ -1,5 +1,9 @@
 import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
-import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import {
+  isBudgetReason,
+  isTerminalExecutionState,
+  type ExecutionRecord,
+} from "@corvane/client-sdk/executions/records.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -98,8 +102,9 @@ const waitFor = (
 function failureOf({ run }: NodeContext, execution: ExecutionRecord): NodeFailure {
   const { failureCode: code, failureSafeMessage: message = "", workerName: subject } = execution;
   const modelFailure = modelFailureCodeIn(message);
-  if (modelFailure || !code) return new NodeFailure(modelFailure ?? "ORCHESTRATION_TASK_CANCELLED");
   const translate = createTranslator(run.locale);
+  const spent = isBudgetReason(execution.cancelReason) ? translate("runs.budgetSpent") : "";
+  if (modelFailure || !code) return new NodeFailure(modelFailure ?? "ORCHESTRATION_TASK_CANCELLED", spent);
   return new NodeFailure(code, automationFailureText({ code, subject, message }, translate));
 }
 
