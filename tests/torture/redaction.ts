@@ -127,6 +127,11 @@ for number, lines in enumerate((("联系甲方请在上班时间拨打电话1380
             page.insert_text((left, 140 if run[0] == "-" else 30 + 20 * index), run, fontname=letters, fontsize=11)
             left += fitz.get_text_length(run, fontname=letters, fontsize=11)
 pages.save(f"{folder}/pages.pdf")
+scanned = fitz.open()
+for page in pages:
+    pixels = page.get_pixmap(dpi=200)
+    scanned.new_page(width=330, height=160).insert_image(page.rect, pixmap=pixels)
+scanned.save(f"{folder}/scanned.pdf")
 hidden = fitz.open()
 page = hidden.new_page()
 page.insert_text((50, 50), "Everybody may read this.")
@@ -215,7 +220,7 @@ const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base6
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
 const names = [
-  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf pages.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png open.png text.png".split(
+  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf pages.pdf scanned.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png open.png text.png".split(
     " ",
   ),
   ...[0, 90, 180, 270].map((turn) => `scan${turn}.pdf`),
@@ -235,7 +240,10 @@ try {
       `${names[index]}: ${receipt.code ?? `${receipt.matchedCount} findings`} ${receipt.warnings?.join(" ") ?? ""}`,
     );
     // Nine names, numbers and amounts, of which one can't be read; a name and the number in a text, and that and a card in a form.
-    const least = { "list.png": 27, "open.png": 26, "text.png": 4, "pages.pdf": 2 }[names[index] ?? ""] ?? 1;
+    const least =
+      { "list.png": 27, "open.png": 26, "text.png": 4, "pages.pdf": 2, "scanned.pdf": 2 }[
+        names[index] ?? ""
+      ] ?? 1;
     assert(receipt.ok && receipt.matchedCount >= least);
   }
   // Seen by other programs: every text of the packages, every object of the PDFs, and what all pictures show.

@@ -3,6 +3,7 @@ What stands below each other on a page, which says of no text where it belongs: 
 neighbours that were run together, and what goes on at the top of the next page.
 """
 
+import itertools
 import math
 import re
 
@@ -99,13 +100,16 @@ def _run(piece, slack):
     return run
 
 
-def _own_pieces(pieces, others):
+def _own_pieces(pieces, others, down):
     """Leaves out the lines across a page that stand on another one as well, as its heads and feet do."""
     known = {_PAGE_NUMBER.sub("", piece.text).strip() for piece in others}
-    rows = {}
-    for piece in pieces:
-        rows.setdefault(round(piece.foot), []).append(piece)
-    for _, row in sorted(rows.items()):
+    rows, foot = [], -math.inf
+    for piece in sorted(pieces, key=lambda piece: piece.foot):
+        if piece.foot - foot > down:
+            rows.append([])
+        rows[-1].append(piece)
+        foot = piece.foot
+    for row in rows:
         texts = [_PAGE_NUMBER.sub("", piece.text).strip() for piece in row]
         if not all(text and text in known for text in texts):
             yield from row
@@ -114,9 +118,9 @@ def _own_pieces(pieces, others):
 def _go_on(before, following, across, down):
     """Gives what stands last on a page, with what stands first on the next one at the same place."""
     edges, known = _Edges(across), _Edges(across)
-    for piece in _own_pieces(before, following):
+    for piece in _own_pieces(before, following, down):
         edges.add(piece)
-    for piece in _own_pieces(following, before):
+    for piece in _own_pieces(following, before, down):
         end = edges.take(piece)
         if end and not known.take(piece):
             run = _run(piece, down)
@@ -139,18 +143,24 @@ def _readings(run):
             yield [(piece.fragment, piece.start, end) for piece, end in zip(run, ends)]
 
 
-def add_columns(pages, across, down):
+def _add(runs):
+    for run in runs:
+        # Each in a box of its own, they are read in their rows.
+        if len(run) > 1 and any(len(piece.text) > 1 for piece in run):
+            run[0].fragment.columns += _readings(run)
+
+
+def add_columns(pieces, across, down):
     """
-    Has fragments know what may be one text with them. `pages` are lists of pieces. So far apart `across` a page may texts
-    begin that are meant to begin at the same place, and so much may the distances of a text's lines differ.
+    Has a page's fragments know what may be one text with them. So far apart `across` a page may texts begin that are
+    meant to begin at the same place, and so much may the distances of a text's lines differ.
     """
-    before = []
-    for pieces in pages:
-        _link(pieces, across, down)
-        runs = (_run(piece, times * down) for times in _TOLERANCES for piece in pieces if piece.below)
-        runs = {(id(run[0]), len(run)): run for run in runs}
-        for run in [*runs.values(), *_go_on(before, pieces, across, 2 * down)]:
-            # Each in a box of its own, they are read in their rows.
-            if len(run) > 1 and any(len(piece.text) > 1 for piece in run):
-                run[0].fragment.columns += _readings(run)
-        before = pieces
+    _link(pieces, across, down)
+    runs = (_run(piece, times * down) for times in _TOLERANCES for piece in pieces if piece.below)
+    _add({(id(run[0]), len(run)): run for run in runs}.values())
+
+
+def join_pages(pages, across, down):
+    """Has them know what may go on from one page to the next. `pages` are lists of pieces with their columns."""
+    for before, following in itertools.pairwise(pages):
+        _add(_go_on(before, following, across, 2 * down))

@@ -7,14 +7,15 @@ import re
 from collections import deque
 
 from . import mupdf
-from .below import add_columns
+from .below import add_columns, join_pages
 from .documents import Fragment
 from .errors import EngineError
 from .labels import is_label
 from .notes import fragments_of, name_program
 from .pdf_objects import drop_private_parts, empty_properties, properties_of, read_forms, read_notes, read_objects
-from .pdf_pictures import PagePictures, Sheet
+from .pdf_pictures import SHEET_SCALE, PagePictures, Sheet
 from .pdf_text import SLACK, is_next_line, pieces_of_text, read_cells, replace_text, unseen_origins, with_own_places, write_lines
+from .readings import join_scans
 
 _MAX_PAGES = 500
 _MAX_VERSIONS = 10
@@ -61,6 +62,8 @@ class _Page:
         self.notes = {xref: kind for xref, kind, _ in page.annot_xrefs() if kind not in (_LINK, _POPUP)}
         # Where pictures are, in the page and in what lies on it.
         self.areas, self.noted_areas = [], []
+        # Where the words stand of the one with the most of them.
+        self.scan = []
         # What the page shows as a whole, if it had to be read like a picture.
         self.reading = None
         # Nothing is cut off, either: pictures beside what is shown stay in the file.
@@ -217,7 +220,10 @@ class PdfDocument:
         for fragment, place in zip(self.fragments, self._places):
             if place and place[0] == "text":
                 pieces[place[1].number] += pieces_of_text(fragment, place[2])
-        add_columns(pieces, *SLACK)
+        for page in pieces:
+            add_columns(page, *SLACK)
+        join_pages(pieces, *SLACK)
+        join_scans([page.scan for page in self._pages])
         last = None
         for before, page, following in zip([{}, *pages], pages, [*pages[1:], {}]):
             repeated = [key for key in page if key in before or key in following]
@@ -298,7 +304,9 @@ class PdfDocument:
             for start, text, cells, boxes in parts:
                 cells = [(tables[table], column, page.number * _ROWS + row) for table, column, row in cells]
                 self._add(text, page.location, ("picture", page, (area, start)), cells=cells, boxes=boxes)
-            reading.add_columns([(place[2][1], fragment) for fragment, place in zip(self.fragments[first:], self._places[first:])])
+            fragments = [(place[2][1], fragment) for fragment, place in zip(self.fragments[first:], self._places[first:])]
+            scan = reading.add_columns(fragments, area.scale if area else SHEET_SCALE)
+            page.scan = max(page.scan, scan, key=len)
             if reading.is_uncertain:
                 self._context.report.warnings.add("ocr-low-confidence")
 

@@ -10,7 +10,7 @@ _GAP = 3
 _MAX_AREAS = 8
 _MAX_SIDE = 5000
 _MAX_ATTEMPTS = 3
-_SHEET_SCALE = 200 / 72
+SHEET_SCALE = 200 / 72
 # As many shapes without any text may be letters that were turned into outlines.
 _DRAWN_TEXT = 40
 # More may be a text whose font doesn't tell which characters it draws, as printers' programs write it.
@@ -207,14 +207,14 @@ class PagePictures:
         return shapes >= max(_DRAWN_TEXT, 4 * text_length)
 
     def start_page(self, page, degrees):
-        return self._context.text_reader().start(self._look_at(page, _SHEET_SCALE), degrees)
+        return self._context.text_reader().start(self._look_at(page, SHEET_SCALE), degrees)
 
     def flatten(self, page, degrees, reading, spans):
         """
         What can't be changed on a page is changed in a picture of it, which then takes its place. `spans` were found in
         what was read there.
         """
-        picture = self._look_at(page, _SHEET_SCALE)
+        picture = self._look_at(page, SHEET_SCALE)
         reading = reading or self._context.text_reader().read(picture, degrees)
         places = reading.places(picture, [*spans, *held_in(reading.text, self._context.holds_finding)])
         cover(picture, places)

@@ -6,6 +6,7 @@ import re
 from .documents import Fragment
 from .errors import EngineError
 from .notes import fragments_of, notes_of
+from .readings import join_scans
 
 _MAX_PIXELS = 100_000_000
 _MAX_FRAMES = 200
@@ -112,16 +113,19 @@ class PictureDocument:
     def _read_frames(self, location):
         context = self._context
         self._readings = [started.result() for started in [context.text_reader().start(frame) for frame in self._frames]]
+        pieces = []
         for index, reading in enumerate(self._readings, 1):
             place = {**location, "index": index} if len(self._frames) > 1 else location
             fragments = [(start, Fragment(text, place, cells=cells, boxes=boxes)) for start, text, cells, boxes in reading.parts]
-            reading.add_columns(fragments)
+            pieces.append(reading.add_columns(fragments))
             for start, fragment in fragments:
                 fragment.columns.append([(fragment, 0, len(fragment.text))])
                 self.fragments.append(fragment)
                 self._places.append((index - 1, start))
             if reading.is_uncertain:
                 context.report.warnings.add("ocr-low-confidence")
+        if self._suffix in (".tif", ".tiff"):
+            join_scans(pieces)
 
     def write(self, edits):
         is_jpeg = FORMATS[self._suffix] == "JPEG"

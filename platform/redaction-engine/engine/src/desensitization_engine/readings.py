@@ -2,9 +2,10 @@
 
 import bisect
 import re
+from collections import Counter
 from itertools import chain, pairwise, starmap
 
-from .below import add_columns, pieces_of
+from .below import add_columns, join_pages, pieces_of
 from .layout import in_reading_order, join_rows
 from .lines import CELL_END
 from .picture_lines import FEW_CHINESE, Line, is_below, is_same_place, is_wide, spread
@@ -32,6 +33,8 @@ _CUT_NUMBER = re.compile(r"¥?\d[\d,.]{6,}\s*")
 _LOOK_LIKE_DIGITS = {"了": "7", "?": "7", "T": "7", "O": "0", "o": "0", "口": "0", "。": "0", "S": "5", "B": "8", "Z": "2"}
 # In heights of letters, between places across a picture and distances of lines that are meant to be the same.
 _SLACK = 0.6, 0.3
+# Half as wide as the first of these: how far pages may lie apart on a scanner.
+_MOST_STEPS = 12
 # How much is read on both sides of a place where nothing was, in its heights.
 _AROUND = 10
 _MISREAD_COMMA = re.compile(r"(?<=[\d,])[);:'’](?=\d{3}\.\d*\s*\Z)")
@@ -42,6 +45,34 @@ def _last_digits(text, most):
     """What goes on in a line of its own from a number, if all but `most` of its signs were read as digits."""
     is_misread = sum(not sign.isdigit() for sign in text.strip()) <= most
     return re.sub(r"[^\s\dXx]", lambda sign: _LOOK_LIKE_DIGITS.get(sign[0], "1"), text) if is_misread else text
+
+
+def _mend_last_digits(fragments):
+    for (above, *place), (below, start, end) in chain.from_iterable(pairwise(places) for fragment in fragments for places in fragment.columns):
+        if _CUT_NUMBER.fullmatch(above.text, *place):
+            below.text = below.text[:start] + _last_digits(below.text[start:end], 1) + below.text[end:]
+
+
+def _shift(before, following, step):
+    """How much further right the columns of a page begin than those of the one before: no scanner takes in two alike."""
+    starts, others = (Counter(round(piece.left / step) for piece in pieces) for pieces in (before, following))
+
+    def common(shift):
+        return sum(min(count, others[at + shift]) for at, count in starts.items())
+
+    return step * max(sorted(range(-_MOST_STEPS, _MOST_STEPS + 1), key=abs), key=common)
+
+
+def join_scans(pages):
+    """Joins what goes on from one picture of a page to the next. `pages` are the pieces that `add_columns` gives."""
+    letters = median([piece.size for pieces in pages for piece in pieces] or [0])
+    across, down = (max(1, slack * letters) for slack in _SLACK)
+    for before, following in pairwise(pages):
+        shift = _shift(before, following, across / 2)
+        for piece in following:
+            piece.left -= shift
+    join_pages(pages, across, down)
+    _mend_last_digits({id(piece.fragment): piece.fragment for pieces in pages for piece in pieces}.values())
 
 
 class Reading:
@@ -79,8 +110,11 @@ class Reading:
             for (start, cell), text in zip(parts, texts)
         ]
 
-    def add_columns(self, fragments):
-        """`fragments` are the parts, with where each of them begins."""
+    def add_columns(self, fragments, scale=1):
+        """
+        `fragments` are the parts, with where each of them begins. Gives their pieces for `join_scans`, where `scale` pixels
+        of the picture are as long as one on every page.
+        """
         starts, pieces = [start for start, _ in fragments], []
         for line in self._lines:
             at = bisect.bisect_right(starts, line.start) - 1
@@ -94,10 +128,11 @@ class Reading:
 
             start = line.start - first
             pieces += pieces_of(fragment, start, min(start + len(line.text), len(fragment.text)), look)
-        add_columns([pieces], *(max(1, slack * self.letters()) for slack in _SLACK))
-        for (above, *place), (below, start, end) in chain.from_iterable(pairwise(places) for _, fragment in fragments for places in fragment.columns):
-            if _CUT_NUMBER.fullmatch(above.text, *place):
-                below.text = below.text[:start] + _last_digits(below.text[start:end], 1) + below.text[end:]
+        add_columns(pieces, *(max(1, slack * self.letters()) for slack in _SLACK))
+        _mend_last_digits(fragment for _, fragment in fragments)
+        for piece in pieces:
+            piece.left, piece.foot, piece.size = (side / self.view.scale / scale for side in (piece.left, piece.foot, piece.size))
+        return pieces
 
     def take(self, document):
         angles, lines = [], []
