@@ -51,13 +51,14 @@ function leadNowhere(tag: string, name: string): string {
 }
 
 /** In a formula of an OpenDocument spreadsheet, the file that a cell is in. */
-const OTHER_WORKBOOK = /('|&apos;)(?:[a-z][\w+.-]*:|[\\/])[^'"<>]*?\1#/gi;
+const OTHER_WORKBOOK =
+  /(?<=')(?:[a-z][\w+.-]*:|[\\/])[^'"<>]*(?='#)|(?<=&apos;)(?:[a-z][\w+.-]*:|[\\/])(?:[^'"<>&]|&(?!apos;))*(?=&apos;#)/gi;
 
 /** Of Office Open XML and OpenDocument files, also of those in one piece, and of vector pictures. */
 export const harmlessXml = (xml: string): Promise<string> =>
   bySlices(xml, "<", (slice) => {
     const linked = /href|src|TargetMode/.test(slice) ? slice.replace(TAG, leadNowhere) : slice;
-    return linked.includes(":formula=") ? linked.replace(OTHER_WORKBOOK, `$1${NOWHERE}$1#`) : linked;
+    return linked.includes(":formula=") ? linked.replace(OTHER_WORKBOOK, NOWHERE) : linked;
   });
 
 const SHOWN_ATTRIBUTES = /^(?:alt|title|value|label|placeholder|summary|name|xmlns.*)$/i;

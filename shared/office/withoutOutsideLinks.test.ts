@@ -70,6 +70,13 @@ test.each([
   expect(withoutText(openParts(await withoutOutsideLinks(nested))("Pictures/a.png"))).not.toContain("home");
 });
 
+test("no encoding hides markup", async () => {
+  const wide = Buffer.from(`<draw:image xlink:href="${HERE}"/>`, "utf16le");
+  await expect(withoutOutsideLinks(wide)).rejects.toThrow("OFFICE_PACKAGE_INVALID");
+  const file = await zipOf({ "content.xml": wide });
+  await expect(withoutOutsideLinks(file)).rejects.toThrow("OFFICE_PACKAGE_INVALID");
+});
+
 test("what names nothing stays as it is: binary files, tables and hyperlinks", async () => {
   const link = String.raw`{\rtf1{\field{\*\fldinst HYPERLINK "https://example.com/"}{\fldrslt a}}{\pict\bin3 }}}}`;
   for (const text of ["\u0001<img src='/home/a.png'>", "a,b\n<b,/home/a.png", link]) {

@@ -15,8 +15,16 @@ const NAMING_PART = /\.rels$|(?:^|\/)(?:content|styles)\.xml$/i;
 const XML_PART = /\.(?:xml|rels|vml)$/i;
 // oxlint-disable-next-line no-control-regex
 const BINARY = /^(?!\xff\xfe|\xfe\xff).{0,16}?[\0-\x08\x0e-\x1f]/s;
-/** The first element of a text that begins with markup, behind comments and declarations. */
-const ROOT = /^[\s\ufeff]*(?:<!--.*?-->\s*|<[?!][^>]*>\s*)*<([\w:.-]+)([^<>]*)/s;
+/** The first tag of a markup, behind comments and declarations. */
+function firstTag(markup: string): string {
+  for (let at = markup.indexOf("<"); at >= 0; at = markup.indexOf("<", at)) {
+    const isComment = markup.startsWith("<!--", at);
+    const end = markup.indexOf(isComment ? "-->" : ">", at);
+    if (end < 0 || !/[!?]/.test(markup[at + 1] ?? "")) return markup.slice(at, end < 0 ? undefined : end);
+    at = end;
+  }
+  return "";
+}
 
 function decodeDeclared(bytes: Uint8Array): string {
   const xml = decodeXml(bytes);
@@ -69,17 +77,19 @@ async function change(bytes: Uint8Array, budget: Budget, depth = 0, isXml = fals
     const harmless = await change(unpacked, budget, depth + 1);
     return harmless === unpacked ? bytes : harmless;
   }
-  if (BINARY.test(head)) return bytes;
   if (/^\s*\{\\rt/.test(head)) {
     const rtf = Buffer.from(bytes).toString("latin1");
     const harmless = await harmlessRichText(rtf);
     return harmless === rtf ? bytes : Buffer.from(harmless, "latin1");
   }
   if (isXml) return changeXml(bytes);
+  // Some programs read this as markup, too.
+  if (/^(?:\0<|<\0)/.test(head)) throw new Error("OFFICE_PACKAGE_INVALID");
+  if (BINARY.test(head)) return bytes;
   const text = /^\s*</.test(decodeXml(bytes.subarray(0, HEAD_LENGTH))) ? decodePage(bytes) : undefined;
   if (text === undefined) return bytes;
-  const [, root = "", attributes = ""] = ROOT.exec(text) ?? [];
-  const isMarkup = root.toLowerCase() !== "html" && (root.includes(":") || attributes.includes("xmlns"));
+  const tag = firstTag(text);
+  const isMarkup = !/^<html\b/i.test(tag) && /^<[\w.-]+:|\sxmlns/.test(tag);
   return isMarkup ? changeXml(bytes) : Buffer.from(await harmlessPage(text));
 }
 
