@@ -19,7 +19,7 @@ export function ReadingLabel({
       {longest > 0 && (
         <span className={cn("flex items-center gap-1.5", !isLong && "invisible")}>
           <ArrowDown aria-hidden="true" className="size-4" />
-          {t("toolPermission.moreLines", { count: isLong ? linesBelow : longest })}
+          {t("toolPermission.moreLines", { count: isLong ? Math.max(linesBelow, 1) : longest })}
         </span>
       )}
     </span>

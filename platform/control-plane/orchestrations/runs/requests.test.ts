@@ -237,10 +237,12 @@ test("an earlier task asks whom its step names, also if others have taken it ove
   const assignees = JSON.stringify([{ type: "MEMBER", id: eve.actorId }]);
   plane.sql.run`UPDATE work_items SET status = 'DONE', record = json_set(
     json_remove(record, '$.askedActorIds', '$.awaitedActorIds', '$.answeredBy', '$.isConfidential'),
-    '$.assignees', json(${assignees}), '$.status', 'DONE')`;
+    '$.assignees', json(${assignees}), '$.status', 'DONE', '$.humanDecision.prompt', 'Lorem')`;
   plane.sql.run`UPDATE work_assignees SET actor_id = ${eve.actorId}`;
   noteAskedMembers(plane);
   expect(stored(first)).toMatchObject({ status: "TODO", assigned: JSON.stringify([bob.actorId]) });
+  const { humanDecision, description } = await by(bob).read(first);
+  expect(humanDecision?.prompt).toBe(description);
   expect(await by(eve).decide(first, "APPROVED")).not.toBe("done");
   expect(await by(bob).decide(first, "APPROVED")).toBe("done");
   expect(await settled(plane, runId)).toBe("COMPLETED");

@@ -56,6 +56,13 @@ const Table = ({ children }: ComponentProps<"table">) => (
   </div>
 );
 
+/** Numbers above 99 need more room than the usual margin, and whatever scrolls cuts them off there. */
+function NumberedList({ node, style, ...list }: ComponentProps<"ol"> & ExtraProps) {
+  const items = node?.children.filter((child) => child.type === "element").length ?? 0;
+  const digits = String((list.start ?? 1) + items - 1).length;
+  return <ol {...list} style={digits > 2 ? { ...style, paddingLeft: `${digits + 1.5}ch` } : style} />;
+}
+
 const baseComponents: Components = {
   // The host decides whether a new window's URL may open in the browser. An unsafe URL arrives empty.
   a({ node: _node, ...link }) {
@@ -63,6 +70,7 @@ const baseComponents: Components = {
     if (isMailLink(link.href)) return <MailAddress href={link.href}>{link.children}</MailAddress>;
     return <WebLink {...link} />;
   },
+  ol: NumberedList,
   pre: NestedFence,
   table: Table,
 };

@@ -18,6 +18,8 @@ interface HumanDecisionCardProps {
   readonly decision: WorkItemHumanDecision;
   readonly fullText: WorkItemFullText | undefined;
   readonly canDecide: boolean;
+  /** Beside something else, where text and buttons are to be in view at once. */
+  readonly isNarrow?: boolean;
   readonly onDecide: (decision: HumanDecision, comment: string) => Promise<unknown>;
 }
 
@@ -26,6 +28,7 @@ export function HumanDecisionCard({
   decision: { status, prompt = "", comment },
   fullText,
   canDecide,
+  isNarrow = false,
   onDecide,
 }: HumanDecisionCardProps) {
   const t = useTranslate();
@@ -55,7 +58,8 @@ export function HumanDecisionCard({
         aria-label={t("work.task.decision.title")}
         data-slot="decision-text"
         className={cn(
-          "mt-1 max-h-[min(30rem,55vh)] overflow-y-auto",
+          "mt-1 overflow-y-auto",
+          isNarrow ? "max-h-[max(8rem,20vh)]" : "max-h-[min(30rem,55vh)]",
           reading.isLong && "mask-b-from-[calc(100%-2rem)]",
         )}
       >

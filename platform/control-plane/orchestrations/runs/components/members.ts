@@ -197,7 +197,7 @@ export function closeSubtasks({ sql }: ControlPlane): void {
 
 /** `memberId` is set while the run waits for the step with the task. */
 function askedWith(
-  { assignees, status, humanDecision }: WorkItem,
+  { assignees, status, humanDecision, description }: WorkItem,
   memberId: string | undefined,
 ): Partial<WorkItem> {
   const members = assignees.filter(({ type }) => type === "MEMBER");
@@ -212,6 +212,8 @@ function askedWith(
     assignees: [{ type: "MEMBER", id: memberId }, ...assignees.filter((each) => !members.includes(each))],
     // Closed by hand, it had left the lists unanswered.
     status: status === "DONE" ? "TODO" : status,
+    // It ended after 4,000 characters.
+    ...(humanDecision && { humanDecision: { ...humanDecision, prompt: description } }),
   };
 }
 

@@ -20,6 +20,7 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
       {({ version, description = "", fullText, humanDecision, allowedActions }) =>
         humanDecision ? (
           <HumanDecisionCard
+            isNarrow
             draftOf={draftOf}
             decision={humanDecision}
             fullText={fullText}
