@@ -132,6 +132,7 @@ export interface WorkItemRecords {
   detail(caller: WorkspaceCaller, item: WorkItem): WorkItemDetail;
 }
 
+export { withFullText } from "./fullText.ts";
 export { partInRequest } from "./requests.ts";
 
 export const workItemRecords = serviceKey<WorkItemRecords>("work item records");

@@ -3,13 +3,12 @@ import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaborati
 import { keepsConversation } from "@corvane/client-sdk/workItems/intents.ts";
 import {
   HUMAN_DECISIONS,
-  MAX_WORK_DESCRIPTION,
   type WorkActor,
   type WorkItemStatus,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { executionQueue } from "../executions/services.ts";
-import { deleteFilesOf, storeText } from "../files/fileStore.ts";
+import { deleteFilesOf } from "../files/fileStore.ts";
 import { recordAudit, type NewAuditRecord } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { workspaceRedaction } from "../desensitization/services.ts";
@@ -27,6 +26,7 @@ import {
   subscribeAutomatically,
   subscriberIds,
 } from "./activity.ts";
+import { withFullText } from "./fullText.ts";
 import { mayDelete, type NamedActor } from "./presenter.ts";
 import { changeWithinRequest } from "./requests.ts";
 import {
@@ -173,26 +173,6 @@ const audit = (
     targetDisplayName: `${identifier} ${title}`,
     ...record,
   });
-
-/** Of what people are asked, a page shows no more. The whole text comes as a file, which the item names. */
-function withFullText(plane: ControlPlane, item: WorkItem): WorkItem {
-  const { description, humanDecision, askedActorIds } = item;
-  if (!askedActorIds) return item;
-  const shown = description.slice(0, MAX_WORK_DESCRIPTION).toWellFormed();
-  if (shown.length === description.length) return item;
-  const { id, fileName, length } = storeText(
-    plane,
-    { ...item, actorId: item.createdBy },
-    { type: WORK_ITEM_FILE_OWNER, id: item.id },
-    { fileName: `${item.identifier}.md`, mediaType: "text/markdown", text: description },
-  );
-  return {
-    ...item,
-    description: shown,
-    humanDecision: humanDecision && { ...humanDecision, prompt: shown },
-    fullText: { id, fileName, length, missing: description.length - shown.length },
-  };
-}
 
 /**
  * Unless it names another project, an item stays in that of its parent, or of the item of which it is a copy. Whoever

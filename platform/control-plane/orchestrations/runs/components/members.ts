@@ -19,7 +19,7 @@ import { findMember } from "../../../memberships/services.ts";
 import { findOrganization } from "../../../organizations/services.ts";
 import { ApiError, type ControlPlane } from "../../../module.ts";
 import { notifier } from "../../../notifications/services.ts";
-import { workItemRecords, type WorkItem } from "../../../workItems/services.ts";
+import { withFullText, workItemRecords, type WorkItem } from "../../../workItems/services.ts";
 import {
   NodeFailure,
   type ImmediateComponent,
@@ -166,16 +166,23 @@ export function noteAskedMembers(plane: ControlPlane): void {
     WHERE record ->> 'originType' = 'ORCHESTRATION_RUN'`;
   for (const [runId, ofRun] of Map.groupBy(tasks, (task) => String(task["runId"]))) {
     const awaited = new Map(
-      storedNodes(plane, runId).flatMap(({ wait }) => {
+      storedNodes(plane, runId).flatMap(({ wait, inputs }) => {
         const [ids, memberIds] = [wait?.["workItemIds"], wait?.["memberIds"]];
         return isTextList(ids) && isTextList(memberIds)
-          ? ids.flatMap((id, index) => (memberIds[index] ? [[id, memberIds[index]] as const] : []))
+          ? ids.flatMap((id, index) => {
+              const memberId = memberIds[index];
+              return memberId ? [[id, { memberId, text: valueText(inputs["instructions"]) }] as const] : [];
+            })
           : [];
       }),
     );
     for (const task of ofRun) {
       const item = JSON.parse(String(task["record"])) as WorkItem;
-      const noted = { ...item, isConfidential: true, ...askedWith(item, awaited.get(item.id)) };
+      const noted = withFullText(plane, {
+        ...item,
+        isConfidential: true,
+        ...askedWith(item, awaited.get(item.id)),
+      });
       plane.sql.run`UPDATE work_items SET status = ${noted.status}, record = ${JSON.stringify(noted)}
         WHERE id = ${item.id}`;
       if (!noted.awaitedActorIds) continue;
@@ -195,25 +202,28 @@ export function closeSubtasks({ sql }: ControlPlane): void {
     WHERE id IN (SELECT id FROM closed)`;
 }
 
-/** `memberId` is set while the run waits for the step with the task. */
+/** `awaited` is set while the run waits for the step with the task. */
 function askedWith(
   { assignees, status, humanDecision, description }: WorkItem,
-  memberId: string | undefined,
+  awaited: { readonly memberId: string; readonly text: string } | undefined,
 ): Partial<WorkItem> {
   const members = assignees.filter(({ type }) => type === "MEMBER");
-  if (!memberId) return { askedActorIds: members.map(({ id }) => id) };
+  if (!awaited) return { askedActorIds: members.map(({ id }) => id) };
+  const { memberId, text } = awaited;
   const askedActorIds = [memberId];
   if (status === "CANCELLED") return { askedActorIds };
   const isAnswered = humanDecision ? humanDecision.status !== "PENDING" : status === "DONE";
   if (isAnswered) return { askedActorIds, answeredBy: humanDecision?.decidedBy ?? memberId };
+  const whole = text.startsWith(description) ? text : description;
   return {
     askedActorIds,
     awaitedActorIds: askedActorIds,
     assignees: [{ type: "MEMBER", id: memberId }, ...assignees.filter((each) => !members.includes(each))],
     // Closed by hand, it had left the lists unanswered.
     status: status === "DONE" ? "TODO" : status,
-    // It ended after 4,000 characters.
-    ...(humanDecision && { humanDecision: { ...humanDecision, prompt: description } }),
+    // The card ended after 4,000 characters, and the description after 20,000.
+    description: whole,
+    ...(humanDecision && { humanDecision: { ...humanDecision, prompt: whole } }),
   };
 }
 
