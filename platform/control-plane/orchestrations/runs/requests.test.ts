@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { actAs } from "../../executions/queue.ts";
 import { contentPath } from "../../files/contentStore.ts";
 import { listFiles } from "../../files/fileStore.ts";
+import { tellOfFormerMembers } from "../../memberships/formerMembers.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { deliverFiles } from "../../workItems/runs/flows.ts";
 import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.ts";
@@ -229,6 +230,24 @@ test("viewers aren't asked, since they can't answer", async () => {
   expect(await settled(plane, id)).toBe("FAILED");
   expect((await view(id)).run.errorMessage).toBe("ORCHESTRATION_MEMBER_ONLY_READS");
   expect(plane.sql.all`SELECT id FROM work_items`).toEqual([]);
+});
+
+test("administrators hear once of each piece of work whose member has left or become a viewer", async () => {
+  const { plane, admin, ann, bob, own } = await ask();
+  const told = () => {
+    for (let check = 0; check < 2; check += 1) tellOfFormerMembers(plane);
+    return plane.sql.all`SELECT title, body FROM notifications WHERE actor_id = ${admin.actorId}
+      AND source = 'WORKSPACE' ORDER BY rowid`.map(({ title, body }) => `${title}: ${body}`);
+  };
+  expect(told()).toEqual([]);
+  plane.sql.run`UPDATE memberships SET role = 'VIEWER' WHERE actor_id = ${bob.actorId}`;
+  const asked = expect.stringMatching(/访客.+等待其答复：Flow。/) as string;
+  expect(told()).toEqual([asked]);
+  plane.sql.run`DELETE FROM memberships WHERE actor_id = ${bob.actorId}`;
+  const caller = actAs(plane, { ...ann, workspaceId: own[1], locale: "en-US" });
+  const { id } = plane.service(workItemRecords).create(caller, { title: "Order paper" });
+  plane.sql.run`INSERT INTO work_assignees VALUES (${id}, ${bob.actorId}, 'MEMBER')`;
+  expect(told()).toEqual([asked, expect.stringMatching(/已离开.+未完成的任务：Order paper。$/)]);
 });
 
 test("an earlier task asks whom its step names, also if others have taken it over or closed it", async () => {
