@@ -1,7 +1,8 @@
 import { MAX_WORK_DESCRIPTION } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { storeText } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
-import { WORK_ITEM_FILE_OWNER, type WorkItem } from "./services.ts";
+import { WORK_ITEM_FILE_OWNER } from "./fileOwners.ts";
+import type { WorkItem } from "./services.ts";
 
 /** Of what people are asked, a page shows no more. The whole text comes as a file, which the item names. */
 export function withFullText(plane: ControlPlane, item: WorkItem): WorkItem {

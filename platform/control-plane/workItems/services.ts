@@ -21,10 +21,6 @@ import type { FinishedRun } from "../orchestrations/services.ts";
 import { serviceKey } from "../services.ts";
 import type { NumberedPage, NumberedPageRequest } from "../storage/paging.ts";
 
-/** The `ownerType`s of an item's files; the `ownerId` of both is the item's id. */
-export const WORK_ITEM_FILE_OWNER = "WORK_ITEM";
-export const COMMENT_FILE_OWNER = "WORK_ITEM_COMMENT";
-
 export interface WorkItemFields {
   readonly title: string;
   readonly description: string;
@@ -132,6 +128,7 @@ export interface WorkItemRecords {
   detail(caller: WorkspaceCaller, item: WorkItem): WorkItemDetail;
 }
 
+export { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER } from "./fileOwners.ts";
 export { withFullText } from "./fullText.ts";
 export { partInRequest } from "./requests.ts";
 

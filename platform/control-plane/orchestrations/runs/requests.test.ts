@@ -237,7 +237,7 @@ test("administrators hear once of each piece of work whose member has left or be
   const told = () => {
     for (let check = 0; check < 2; check += 1) tellOfFormerMembers(plane);
     return plane.sql.all`SELECT title, body FROM notifications WHERE actor_id = ${admin.actorId}
-      AND source = 'WORKSPACE' ORDER BY rowid`.map(({ title, body }) => `${title}: ${body}`);
+      AND source = 'WORKSPACE' ORDER BY rowid`.map(({ title, body }) => [title, body].join(": "));
   };
   expect(told()).toEqual([]);
   plane.sql.run`UPDATE memberships SET role = 'VIEWER' WHERE actor_id = ${bob.actorId}`;
