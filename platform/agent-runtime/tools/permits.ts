@@ -70,6 +70,11 @@ export class Permits {
     this.#checked = undefined;
   }
 
+  /** Whether the step runs what it names, instead of reading or sending it. */
+  get runs(): boolean {
+    return this.#step.kind === "execute";
+  }
+
   get isChecked(): boolean {
     return this.#checked !== undefined;
   }

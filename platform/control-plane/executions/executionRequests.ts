@@ -64,9 +64,9 @@ export const executionRequests = controlPlaneModule({
         if (reviewedBy) throw new ApiError(403, "EXECUTION_APPROVAL_ADMINISTRATOR_REQUIRED");
         if (status !== "PENDING") throw new ApiError(409, "EXECUTION_APPROVAL_NOT_PENDING");
         const reviewer = displayNameOf(plane, workspaceId, caller.actorId);
-        decideApproval(plane, execution, { ...decision, reviewer });
         const isApproved = decision.status === "APPROVED";
         if (isApproved) noteAllowedFiles(plane, approvalId, caller.actorId);
+        decideApproval(plane, execution, { ...decision, reviewer });
         recordAudit(
           plane,
           { tenantId, workspaceId, actorId: caller.actorId },

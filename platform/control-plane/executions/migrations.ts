@@ -96,4 +96,9 @@ export const executionMigrations = {
         AND NOT EXISTS (SELECT 1 FROM step_files WHERE text_id = step_texts.id)
         AND NOT EXISTS (SELECT 1 FROM step_files WHERE known_id = step_texts.id);
     END`,
+  "create-step-readers": `CREATE TABLE step_readers (
+      approval_id TEXT NOT NULL REFERENCES execution_approvals (id) ON DELETE CASCADE,
+      actor_id TEXT NOT NULL,
+      PRIMARY KEY (approval_id, actor_id)
+    ) STRICT, WITHOUT ROWID`,
 };

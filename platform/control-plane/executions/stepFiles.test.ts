@@ -31,13 +31,15 @@ test("whoever decides reads a script once in a task, however long it is, and nev
 
   await begin();
   const first = await ask(script);
+  const approve = () => client.approveExecutionV1(tenantId, first, accessToken);
+  await expect(approve()).rejects.toThrow("OUTDATED");
   expect(await client.getExecutionApprovalV1(tenantId, first, accessToken)).toMatchObject({
     target: "sh a.sh --password [REDACTED]",
     files: [{ name: "a.sh", sha256: expect.any(String) }],
   });
   await expect(client.listExecutionApprovalFilesV1(tenantId, first, ann)).rejects.toThrow("ACCESS_DENIED");
   expect(await filesOf(first)).toEqual([{ name: "a.sh", content: shown }]);
-  await client.approveExecutionV1(tenantId, first, accessToken);
+  await approve();
 
   await report(lease as never, (sequence += 1), { outcome: { type: "SUCCEEDED", response: "Done" } });
   await begin();

@@ -5,7 +5,7 @@ import { logRedaction, redactKnownForms } from "@corvane/client-sdk/text/redacti
 import { redactRunnable } from "@corvane/client-sdk/text/runnableText.ts";
 import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { isString, present } from "@corvane/client-sdk/validation/values.ts";
-import type { ControlPlane } from "../module.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
 
 /** What is in the files that steps use, for whoever decides on these. */
 
@@ -50,21 +50,29 @@ export function keepStepFiles(
 
 /** The person has read these versions, and needn't read them again. */
 export function noteAllowedFiles({ sql }: ControlPlane, approvalId: string, actorId: string): void {
+  const unread = sql.get`SELECT 1 FROM step_files WHERE approval_id = ${approvalId}
+    AND NOT EXISTS (SELECT 1 FROM step_readers WHERE approval_id = ${approvalId} AND actor_id = ${actorId})`;
+  // Older desktops show only the command, and would let pass what nobody has seen.
+  if (unread) throw new ApiError(409, "CONTROL_PLANE_OUTDATED");
   sql.run`UPDATE step_files SET allowed_by = ${actorId} WHERE approval_id = ${approvalId}`;
 }
 
-/** With what the reader has last allowed of each file, in the same task or else the same run. */
+/**
+ * With what the reader has last allowed of each file, in the same task or else the same run. Who has let a text be sent
+ * hasn't let it run.
+ */
 export function stepFilesFor(
   { sql }: ControlPlane,
   { approvalId, attemptId, workItemId }: ApprovalRecord,
   readerId: string,
 ): StepFile[] {
+  sql.run`INSERT OR IGNORE INTO step_readers VALUES (${approvalId}, ${readerId})`;
   return sql.all`SELECT name, size, shown.text, known.text AS known, (
       SELECT read.text FROM step_files AS earlier
         JOIN step_texts AS read ON read.id = earlier.text_id
         JOIN execution_approvals AS approval ON approval.id = earlier.approval_id
         JOIN executions ON executions.id = approval.attempt_id
-      WHERE earlier.allowed_by = ${readerId} AND earlier.name = file.name
+      WHERE earlier.allowed_by = ${readerId} AND earlier.name = file.name AND read.is_run = shown.is_run
         AND (executions.id = ${attemptId} OR executions.work_item_id = ${workItemId})
       ORDER BY approval.record ->> 'resolvedAt' DESC, approval.rowid DESC LIMIT 1) AS allowed
     FROM step_files AS file

@@ -59,9 +59,12 @@ interface ActionCardFrameProps {
   readonly children?: ReactNode;
 }
 
-/** Nobody needs to hear what stays folded. */
-const isUnchanged = (entry: ActionEntry): boolean =>
-  entry.kind === "changes" && entry.lines.every(({ change }) => change === "kept");
+/** Nobody needs to hear what stays folded, and a change must not be lost behind it. */
+function heardOf(entry: ActionEntry): ActionEntry[] {
+  if (entry.kind !== "changes") return [entry];
+  const lines = entry.lines.filter(({ change }) => change !== "kept");
+  return lines.length > 0 ? [{ ...entry, lines }] : [];
+}
 
 /** After an answer the keyboard goes on with the next card, or where the user writes. */
 function focusNear(from: Element | null): void {
@@ -120,7 +123,7 @@ export function ActionCardFrame(props: ActionCardFrameProps) {
   }, []);
 
   const { question, context = [], entries, attempts = [] } = card;
-  const whole = useMemo(() => actionEntriesText(entries.filter((entry) => !isUnchanged(entry))), [entries]);
+  const whole = useMemo(() => actionEntriesText(entries.flatMap(heardOf)), [entries]);
   const announced = whole.slice(0, ANNOUNCED_LENGTH);
   const unannounced = whole.slice(ANNOUNCED_LENGTH).split("\n").length - 1;
   const script = entries.find(({ kind }) => kind === "command");

@@ -33,7 +33,7 @@ export async function showContents(
     for (const [name, shown] of files) {
       const original = recipes?.get(name);
       if (original === shown) continue;
-      const old = (isBackground ? undefined : await allowedText(session, name)) ?? original;
+      const old = (isBackground ? undefined : await allowedText(session, name, permits.runs)) ?? original;
       contents[name] = old === undefined || !isString(shown) ? shown : { old, new: shown };
     }
     return contents;
@@ -46,7 +46,7 @@ export async function showContents(
     async () => {
       if (isBackground) return;
       for (const [name, shown] of await read())
-        if (isString(shown)) await keepAllowedText(session, name, shown);
+        if (isString(shown)) await keepAllowedText(session, name, permits.runs, shown);
     },
   );
 }

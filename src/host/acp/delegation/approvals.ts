@@ -48,18 +48,20 @@ export class RunApprovals implements Disposable {
   }
 
   /** Of what the user has allowed in an earlier run of the conversation, they read only the changes. */
-  async #read({ approvalId, versions }: ApprovalRequest, signal: AbortSignal) {
+  async #read({ approvalId, action, versions }: ApprovalRequest, signal: AbortSignal) {
     const { workspaceId = "", executor } = this.#session.agentExecutionHost ?? {};
     for (; versions; await delay(RETRY_MS, undefined, { signal })) {
       const files = await executor
         ?.loadMentionApprovalFiles?.(workspaceId, approvalId)
         .catch(() => undefined);
-      if (files) return files.map((file) => ({ known: this.#allowed.get(this.#keyOf(file)), ...file }));
+      if (files)
+        return files.map((file) => ({ known: this.#allowed.get(this.#keyOf(action, file)), ...file }));
     }
     return undefined;
   }
 
-  #keyOf = ({ name }: StepFile): string => JSON.stringify([this.#actor.id, name]);
+  /** Who has let a text be sent hasn't let it run. */
+  #keyOf = (action: string, { name }: StepFile): string => JSON.stringify([this.#actor.id, action, name]);
 
   get #allowed(): Map<string, string> {
     const known = allowedFiles.get(this.#session) ?? new Map<string, string>();
@@ -96,7 +98,7 @@ export class RunApprovals implements Disposable {
       );
       if (isSettled && decision === "allowed")
         for (const file of files ?? [])
-          if (isString(file.content)) this.#allowed.set(this.#keyOf(file), file.content);
+          if (isString(file.content)) this.#allowed.set(this.#keyOf(action, file), file.content);
     }
   }
 
