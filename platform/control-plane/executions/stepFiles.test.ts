@@ -18,9 +18,9 @@ test("whoever decides reads a script once in a task, however long it is, and nev
     enqueue({ workItemId });
     [lease, sequence] = [await run(lease && [lease.leaseId]), 0];
   };
-  const ask = async (content: string) => {
+  const ask = async (content: string, action = "run_command") => {
     const target = "sh a.sh --password b2";
-    const approval = { approvalId: randomUUID(), action: "run_command", target };
+    const approval = { approvalId: randomUUID(), action, target };
     const file: StepFile = { name: "a.sh", content };
     await report(lease as never, (sequence += 1), { approval: { ...approval, files: [file] } });
     return approval.approvalId;
@@ -46,6 +46,9 @@ test("whoever decides reads a script once in a task, however long it is, and nev
   const second = await ask(script);
   expect(await filesOf(second)).toEqual([{ name: "a.sh", content: shown, known: shown }]);
   await client.denyExecutionV1(tenantId, second, { reason: "Later" }, accessToken);
+  const sent = await ask(script, "send_work_message");
+  expect(await filesOf(sent)).toEqual([{ name: "a.sh", content: shown }]);
+  await client.denyExecutionV1(tenantId, sent, { reason: "Later" }, accessToken);
 
   const rule = {
     name: "Ask",
@@ -66,7 +69,7 @@ test("whoever decides reads a script once in a task, however long it is, and nev
   expect(await stepFor(fourth, bob)).toEqual([{ name: "a.sh", content: `${shown}\n: more` }]);
 
   const stored = plane.sql.all`SELECT text FROM step_texts`;
-  expect(stored).toHaveLength(2);
+  expect(stored).toHaveLength(3);
   expect(JSON.stringify(stored)).not.toContain("a1b2");
   queue.cancel(String(lease?.attemptId), "Enough");
   plane.sql.run`DELETE FROM executions`;

@@ -79,6 +79,14 @@ test("nobody clicks through a long file: after a page of it comes its end", asyn
   vi.unstubAllGlobals();
 });
 
+test("what has changed is heard, however much stands unchanged before it", async () => {
+  const kept = Array.from({ length: 50 }, (_, index) => ({ change: "kept" as const, text: `step ${index}` }));
+  const lines = [...kept, { change: "added" as const, text: "rm b" }];
+  const card = { ...CARD, entries: [...CARD.entries, { kind: "changes" as const, name: "a.sh", lines }] };
+  await show(<ActionCardFrame slot="card" card={card} origin={[]} readers="own" />);
+  expect(screen.getByRole("alert").textContent).toContain("rm b");
+});
+
 test("after an answer the keyboard goes on with the next card, then with the message", async () => {
   function Cards() {
     const [asked, setAsked] = useState(["one", "two"]);
