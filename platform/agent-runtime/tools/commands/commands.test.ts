@@ -213,6 +213,27 @@ test("a script that a command names is shown before it runs, then what has chang
   ]);
 });
 
+test("a script that the user has read loads nothing that they haven't", async () => {
+  const asked: string[] = [];
+  const use = { tool: "run_command", input: { command: "sh docs/run.sh" } };
+  const { cwd, prompt, toolResults } = await startConversation([use, use, "Done."], {
+    async answer(_method, params) {
+      asked.push(askedText(params));
+      if (asked.length === 1) await writeFile(path.join(cwd, "docs/more"), "echo other");
+      return { outcome: { outcome: "selected", optionId: "allow_once" } };
+    },
+  });
+  await mkdir(path.join(cwd, "docs"));
+  await writeFile(path.join(cwd, "docs/run.sh"), "cd docs\n. ./more\n");
+  await writeFile(path.join(cwd, "docs/more"), "echo seen");
+  await prompt("Run it");
+  expect(asked).toEqual([
+    expect.stringContaining("docs/more:\necho seen"),
+    expect.stringContaining("docs/more:\n- echo seen\n+ echo other"),
+  ]);
+  expect(toolResults()).toEqual([expect.stringContaining("has changed"), "other\n"]);
+});
+
 test("of what tells npm and make what to run, the card shows what the agent has changed", async () => {
   const use = (command: string) => ({ tool: "run_command", input: { command } });
   const asked: string[] = [];

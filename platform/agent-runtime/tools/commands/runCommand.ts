@@ -3,9 +3,9 @@ import { defineTool, ToolFailure } from "../tool.ts";
 import { showFilesHere } from "../files/namedFile.ts";
 import { keptRecipes } from "../files/recipes.ts";
 import { lookAround } from "./lookAround.ts";
-import { namedScripts } from "./namedScripts.ts";
 import { RunningCommand } from "./runningCommand.ts";
 import { shellName } from "./shell.ts";
+import { startedScripts } from "./startedScripts.ts";
 
 const WAIT_SECONDS = 120;
 const MAX_SECONDS = 3_600;
@@ -39,7 +39,8 @@ export const runCommand = defineTool({
     const { session } = turn;
     const { commands } = session;
     const recipes = await keptRecipes(session);
-    const scripts = await showFilesHere(context, namedScripts(command, [...recipes.keys()]), recipes);
+    const started = await startedScripts(command, [...recipes.keys()], context);
+    const scripts = await showFilesHere(context, started, recipes);
     await permits.require("command");
     await scripts.check();
     const running = await RunningCommand.start(command, keepRunning, context);
