@@ -25,7 +25,7 @@ test.each([
   const file = await zipOf({ [name]: Buffer.from(given, "utf16le"), "a.xml": "<a>条款</a>" });
   const read = openParts(await withoutOutsideLinks(file));
   expect(read(name)).toBe(
-    `<!-- <a " -->${link.replace(/(Target|xlink:href)=(["']).*?\2/, `$1="${NOWHERE}"`)}${rest}`,
+    `<?xml version="1.0" encoding="UTF-8"?><!-- <a " -->${link.replace(/(Target|xlink:href)=(["']).*?\2/, `$1="${NOWHERE}"`)}${rest}`,
   );
   expect(read("a.xml")).toBe("<a>条款</a>");
 });

@@ -13,6 +13,7 @@ const HEAD_LENGTH = 4096;
 /** Where Office Open XML and OpenDocument files name what they load. */
 const NAMING_PART = /\.rels$|(?:^|\/)(?:content|styles)\.xml$/i;
 const XML_PART = /\.(?:xml|rels|vml)$/i;
+const DECLARATION = '<?xml version="1.0" encoding="UTF-8"?>';
 // oxlint-disable-next-line no-control-regex
 const BINARY = /^(?!\xff\xfe|\xfe\xff).{0,16}?[\0-\x08\x0e-\x1f]/s;
 /** The first tag of a markup, behind comments and declarations. */
@@ -38,8 +39,8 @@ function decodeDeclared(bytes: Uint8Array): string {
 async function changeXml(bytes: Uint8Array): Promise<Uint8Array> {
   const xml = decodeDeclared(bytes);
   const harmless = await harmlessXml(xml);
-  // It is written as UTF-8, whatever it said before.
-  return harmless === xml ? bytes : Buffer.from(harmless.replace(/^\s*<\?xml[^>]*>/, ""));
+  // It is written as UTF-8, whatever it said before. Without a declaration, a document in one piece passes for plain text.
+  return harmless === xml ? bytes : Buffer.from(harmless.replace(/^(?:\s*<\?xml[^>]*>)?/, DECLARATION));
 }
 
 interface Budget {
