@@ -74,7 +74,7 @@ def page_of(blocks, rules):
 def read(pages):
     document = PdfDocument.__new__(PdfDocument)
     document.fragments, document._places = [], []
-    document._pages = [SimpleNamespace(number=number) for number in range(len(pages))]
+    document._pages = [SimpleNamespace(number=number, scan=[]) for number in range(len(pages))]
     for place, page in zip(document._pages, pages):
         for text, characters in read_cells(fitz, page_of(*page)):
             document._add(text, {}, ("text", place, characters))
