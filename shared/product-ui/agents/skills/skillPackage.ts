@@ -84,7 +84,7 @@ async function manifestText(files: readonly File[]): Promise<string | undefined>
     return entry && decodeText(await entry.read(MAX_MANIFEST_BYTES));
   }
   const file = only && /\.(?:md|markdown)$/i.test(only.name) ? only : outermostManifest(files, uploadPathOf);
-  return file && decodeText(await file.slice(0, MAX_MANIFEST_BYTES).bytes());
+  return file && decodeText(new Uint8Array(await file.slice(0, MAX_MANIFEST_BYTES).arrayBuffer()));
 }
 
 /** What the form suggests: the front matter, else the first heading and paragraph, else the package's name. */
