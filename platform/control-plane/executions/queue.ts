@@ -16,6 +16,7 @@ import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import {
   executionObservers,
   OUTPUT_OWNER,
+  taskRenewals,
   type ExecutionQueue,
   type ExecutionTask,
   type Requester,
@@ -198,7 +199,12 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
             AND record ->> 'requesterId' = ${requester.actorId} AND record ->> 'runtimeId' = ${chosen}`,
         );
         if (begun) return begun.record;
-        return enqueue(plane, requester, { ...taskOf(plane, attemptId), runtimeId }, attemptId);
+        const stored = taskOf(plane, attemptId);
+        const caller = actAs(plane, requester);
+        // What somebody else has typed is no word of the new requester.
+        const task = caller.actorId === record.requesterId ? stored : { ...stored, userText: "" };
+        const renewals = plane.services(taskRenewals).map((renew) => renew(caller, record, task));
+        return enqueue(plane, requester, Object.assign({}, task, ...renewals, { runtimeId }), attemptId);
       }),
 
     mayHaveActed: (attemptId) => mayHaveActed(requireExecution(plane, attemptId)),
@@ -222,6 +228,11 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     },
 
     mayUseOwnLogins: (attemptId) => mayUseOwnLogins(plane, attemptId),
+
+    knewFile: (attemptId, { id, createdAt }) =>
+      !plane.sql
+        .get`SELECT 1 FROM executions WHERE id = ${attemptId} AND record ->> 'createdAt' < ${createdAt}
+        AND NOT EXISTS (SELECT 1 FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${id})`,
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
 

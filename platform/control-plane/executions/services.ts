@@ -56,6 +56,19 @@ export interface WorkerProfile {
   readonly maxDurationMs?: number | undefined;
 }
 
+/** What somebody has asked of an agent on a work item. */
+export interface TaskRequest {
+  readonly askedBy: string;
+  /** What they have written to start the work. */
+  readonly instruction?: string | undefined;
+  /** What else the agent is told first, such as its part in a squad. */
+  readonly briefing?: string | undefined;
+  /** Beside the item's own files. */
+  readonly inputFileIds?: readonly string[];
+  /** The right to use the squad stands in for the right to use the agent. */
+  readonly viaSquad?: boolean | undefined;
+}
+
 export interface ExecutionTask {
   readonly worker: WorkerProfile;
   readonly prompt: string;
@@ -70,6 +83,8 @@ export interface ExecutionTask {
   readonly runtimeId?: string | undefined;
   /** Files that the requester can read. They are put into the execution's folder. */
   readonly inputFileIds?: readonly string[];
+  /** For `taskRenewals`. */
+  readonly request?: TaskRequest;
   /**
    * An unfinished execution. This one starts once that has succeeded, with its result and
    * files, and is cancelled when that ends otherwise. A retry keeps the result but doesn't wait.
@@ -130,7 +145,7 @@ export interface ExecutionQueue {
   resume(attemptId: string): ExecutionRecord;
   /** Answers in its requester's place; returns how often the execution has asked by now. */
   answer(attemptId: string, answer: HumanAnswer): number;
-  /** A new attempt at the task of a finished one. */
+  /** A new attempt at the task of a finished one, which `taskRenewals` may have brought up to date. */
   retry(requester: Requester, attemptId: string, runtimeId?: string): ExecutionRecord;
   /** It may have changed something outside its folder, however it has ended. */
   mayHaveActed(attemptId: string): boolean;
@@ -142,6 +157,8 @@ export interface ExecutionQueue {
   audience(attemptId: string): Audience;
   /** Whether it may read what only its requester's own logins open. */
   mayUseOwnLogins(attemptId: string): boolean;
+  /** Whether the file was there when the execution was asked for, or has been given to it. */
+  knewFile(attemptId: string, file: Pick<FileRecord, "id" | "createdAt">): boolean;
   /** What the agent has said since its last step. */
   written(attemptId: string): string;
   /** What the agent finally said, in full, and the files that it delivered. */
@@ -152,6 +169,15 @@ export interface ExecutionQueue {
 export const OUTPUT_OWNER = "EXECUTION";
 
 export const executionQueue = serviceKey<ExecutionQueue>("executionQueue");
+
+/**
+ * Called before a task is tried again: whoever asks for that has often corrected what it failed of. Returns what has
+ * changed, and throws unless they may have it done.
+ */
+export const taskRenewals =
+  serviceKey<
+    (requester: WorkspaceCaller, execution: ExecutionRecord, task: ExecutionTask) => Partial<ExecutionTask>
+  >("taskRenewals");
 
 /**
  * Called inside the transaction of each change of state; `previous` is absent for a new execution. Throwing

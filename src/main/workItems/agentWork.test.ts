@@ -13,10 +13,15 @@ import {
   type Execution,
 } from "../../../platform/control-plane/executions/store.ts";
 import { fail, finish } from "../../../platform/control-plane/executions/transitions.ts";
+import { deleteFile, storeFile } from "../../../platform/control-plane/files/fileStore.ts";
 import { countUnread } from "../../../platform/control-plane/notifications/store.ts";
 import { runtimeRegistry } from "../../../platform/control-plane/runtimeIdentity/services.ts";
 import { createTestSquad } from "../../../platform/control-plane/squads/testing/squads.ts";
-import { workItemRecords, type WorkItem } from "../../../platform/control-plane/workItems/services.ts";
+import {
+  WORK_ITEM_FILE_OWNER,
+  workItemRecords,
+  type WorkItem,
+} from "../../../platform/control-plane/workItems/services.ts";
 import { createWorkAgent } from "../../../platform/control-plane/workItems/testing/agents.ts";
 import { startTeam } from "./testing/team.ts";
 
@@ -159,6 +164,38 @@ test("a run asks for approval, fails and is retried once, unseen outside its pri
   expect([await retry(), await retry()]).toEqual([{ ok: true }, { ok: true }]);
   await items.update(workspaceId, id, 0, { clearAssignee: true });
   expect(runs(id).map(({ state }) => state)).toEqual(["CANCELLED", "FAILED"]);
+});
+
+test("whoever tries a task again has it done as it is now, and not by somebody else's words", async () => {
+  const { owner, items, workspaceId, agent, comment, runs, drive, plane, join } = await setUp();
+  const { id } = owner.create("Sum the sales", { description: "Of 2025" });
+  const attach = (content: string) =>
+    storeFile(
+      plane,
+      owner.caller(),
+      { type: WORK_ITEM_FILE_OWNER, id },
+      { fileName: "sales.csv", mediaType: "text/csv", content: Buffer.from(content) },
+    );
+  const wrong = await attach("1");
+  await comment(id, `${mentionToken(agent)} see example.com`);
+  const attemptId = runs(id)[0]?.id ?? "";
+  drive(id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
+  await items.update(workspaceId, id, 0, { description: "Of 2026" });
+  deleteFile(plane, wrong);
+  const right = await attach("2");
+  const retry = async ({ items: own, runtime }: typeof owner) => {
+    await runtime();
+    const result = await own.retryExecution(workspaceId, id, attemptId, "Again", "INHERIT", true);
+    return { result, task: taskOf(plane, runs(id)[0]?.id ?? "") };
+  };
+  const { task } = await retry(owner);
+  expect(task).toMatchObject({
+    inputFileIds: [right.id],
+    prompt: expect.stringContaining("Of 2026") as string,
+  });
+  expect(task.userText).toContain("example.com");
+  drive(id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
+  expect((await retry(join("MEMBER"))).task.userText).toBe("");
 });
 
 test("a child that goes to an agent is a delegation, which is sent back and then accepted", async () => {

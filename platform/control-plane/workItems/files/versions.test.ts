@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { actAs } from "../../executions/queue.ts";
-import { OUTPUT_OWNER } from "../../executions/services.ts";
+import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
+import { testTask } from "../../executions/testing/tasks.ts";
 import { storeFile } from "../../files/fileStore.ts";
+import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { newId } from "../../ids.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { addComment } from "../collaboration/commentStore.ts";
@@ -41,4 +43,33 @@ test("what agents deliver again is one file with versions, and people's namesake
     second,
     corrected,
   ]);
+});
+
+test("of agents who work at the same time, none replaces what the others or people deliver meanwhile", async () => {
+  const { plane, scope, wait } = await startTestWorkspace();
+  await registerTestDesktop(plane, scope);
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const item = plane.service(workItemRecords).create(caller, { title: "Plan" });
+  const current = () => listCurrentFiles(plane, caller, item);
+  const add = async (type: string, id: string) => {
+    wait(1000);
+    const names = { fileName: "plan.md", mediaType: "text/markdown" };
+    const file = await storeFile(plane, caller, { type, id }, { ...names, content: Buffer.from(newId()) });
+    const author = { type: "MEMBER", id: caller.actorId } as const;
+    if (type === OUTPUT_OWNER) addComment(plane, item, { author, blocks: [], mentions: [] }, [file.id]);
+    return file.id;
+  };
+  const begin = () => {
+    wait(1000);
+    const task = testTask("Edit it", { inputFileIds: current().map(({ id }) => id) });
+    return plane.service(executionQueue).enqueue({ ...scope, locale: "en-US" }, task).id;
+  };
+  const draft = await add(WORK_ITEM_FILE_OWNER, item.id);
+  const [first, second] = [begin(), begin()];
+  const parts = [await add(OUTPUT_OWNER, first), await add(OUTPUT_OWNER, second)];
+  expect(current().map(({ id }) => id)).toEqual(parts);
+  const ofSecond = current()[1] ?? expect.unreachable();
+  expect(listVersions(plane, caller, item, ofSecond).map(({ fileId }) => fileId)).toEqual([draft, parts[1]]);
+  const whole = await add(OUTPUT_OWNER, begin());
+  expect(current().map(({ id }) => id)).toEqual([whole]);
 });

@@ -1,7 +1,7 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
-import { OUTPUT_OWNER } from "../../executions/services.ts";
+import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
 import { deleteFile, findFile, updateFile } from "../../files/fileStore.ts";
 import { isFileInUse, type FileReferences } from "../../files/owners.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -64,19 +64,28 @@ export function deleteEarlierVersions(plane: ControlPlane, file: FileRecord): vo
 const isResult = ({ ownerType }: FileRecord) => ownerType === OUTPUT_OWNER;
 
 /**
- * An agent delivers a new version under a file's name, and so does whoever uploads one after that. Only what
- * people uploaded before may be different files of one name, as pasted pictures are.
+ * An agent delivers a new version under a file's name, and so does whoever uploads one after that. Only what people
+ * uploaded before may be different files of one name, as pasted pictures are, and so may the work of agents who didn't
+ * know of each other's: the later one replaces nothing that came while its agent was at it.
  */
-function versionsByName(files: readonly WorkItemFile[]): (readonly WorkItemFile[])[] {
+function versionsByName(plane: ControlPlane, files: readonly WorkItemFile[]): (readonly WorkItemFile[])[] {
+  const queue = plane.service(executionQueue);
+  const isKnownTo = (file: WorkItemFile, earlier: WorkItemFile) =>
+    !isResult(file) || file.ownerId === earlier.ownerId || queue.knewFile(file.ownerId, earlier);
   const sorted = files.toSorted((one, other) => one.createdAt.localeCompare(other.createdAt));
   return [...Map.groupBy(sorted, ({ fileName }) => fileName).values()].flatMap((namesakes) => {
-    const first = namesakes.findIndex(isResult);
-    const unrelated = first === -1 ? namesakes.length : first === 1 ? 0 : first;
-    const versions = namesakes.slice(unrelated);
-    return [
-      ...namesakes.slice(0, unrelated).map((file) => [file]),
-      ...(versions.length > 0 ? [versions] : []),
-    ];
+    let lines: (readonly WorkItemFile[])[] = [];
+    for (const file of namesakes) {
+      const known = lines
+        .map((line) => line.slice(0, line.findLastIndex((each) => isKnownTo(file, each)) + 1))
+        .filter(({ length }) => length > 0);
+      const made = known.filter((line) => line.some(isResult));
+      const isOneFile = known.every((line) => line.at(-1) === known[0]?.at(-1));
+      const earlier = made.length === 0 && isResult(file) && isOneFile ? known : made;
+      const replaced = new Set(earlier.map((line) => line.at(-1)));
+      lines = [...lines.filter((line) => !replaced.has(line.at(-1))), [...new Set(earlier.flat()), file]];
+    }
+    return lines;
   });
 }
 
@@ -87,7 +96,7 @@ export function listCurrentFiles(
   item: WorkItem,
 ): WorkItemFile[] {
   const files = listItemFiles(plane, caller, item);
-  const current = new Set(versionsByName(files).map((versions) => versions.at(-1)));
+  const current = new Set(versionsByName(plane, files).map((versions) => versions.at(-1)));
   return files.filter((file) => current.has(file));
 }
 
@@ -98,7 +107,7 @@ export function listVersions(
   item: WorkItem,
   file: FileRecord,
 ): AttachmentVersion[] {
-  const related = versionsByName(listItemFiles(plane, caller, item)).find((versions) =>
+  const related = versionsByName(plane, listItemFiles(plane, caller, item)).find((versions) =>
     versions.some(({ id }) => id === file.id),
   );
   const all = (related ?? []).flatMap((each) => [...earlierVersions(plane, each), each]);

@@ -18,8 +18,9 @@ test("an agent takes for its requester's words what they have written, and nothi
     });
   const wordsOf = (member: typeof owner) => {
     const item = records.get(member.caller(), id);
-    const asked = { instruction: "Go", briefing: "The squad's rules" };
-    return workPrompt(plane, member.caller(), item, asked).userText.split("\n");
+    const caller = member.caller();
+    const asked = { askedBy: caller.actorId, instruction: "Go", briefing: "The squad's rules" };
+    return workPrompt(plane, caller, item, "Analyst", asked).userText.split("\n");
   };
   expect(wordsOf(owner)).toEqual(["Go", "Ann's title", "Ann's plan", "Ann's remark"]);
   expect(wordsOf(bob)).toEqual(["Go", "Bob's remark"]);
@@ -29,5 +30,6 @@ test("an agent takes for its requester's words what they have written, and nothi
   expect(wordsOf(owner)).toEqual(["Go", "Ann's remark"]);
 
   const quoted = records.create(owner.caller(), { title: "Bob's message", originType: "QUOTATION" });
-  expect(workPrompt(plane, owner.caller(), quoted, {}).userText).toBe("");
+  const asked = { askedBy: bob.caller().actorId, instruction: "Go" };
+  expect(workPrompt(plane, owner.caller(), quoted, "Analyst", asked).userText).toBe("");
 });

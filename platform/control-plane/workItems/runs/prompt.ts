@@ -1,5 +1,6 @@
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import type { TaskRequest } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
@@ -23,13 +24,6 @@ function isWrittenBy({ sql }: ControlPlane, { actorId }: WorkspaceCaller, item: 
     AND record -> '$.actor' ->> 'id' <> ${actorId}`;
 }
 
-export interface WorkRequest {
-  /** What the caller has written to start the work. */
-  readonly instruction?: string | undefined;
-  /** What else the agent is told first, such as its part in a squad. */
-  readonly briefing?: string | undefined;
-}
-
 /**
  * The request comes first, then what an agent needs to know about the item, since every run starts afresh.
  * Colleagues write into the item, too: `userText` has only the caller's own words.
@@ -38,7 +32,8 @@ export function workPrompt(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-  { instruction, briefing }: WorkRequest,
+  workerName: string,
+  { askedBy, instruction, briefing }: TaskRequest,
 ) {
   const { identifier, title, description, dueDate, acceptanceCriteria } = item;
   const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
@@ -54,6 +49,8 @@ export function workPrompt(
       title,
       ...(request && description ? [description] : []),
       ...(dueDate ? [`Due: ${dueDate}`] : []),
+      // One comment may ask something of each of several agents.
+      `You are ${workerName} here. What is asked of others by their names, they do themselves.`,
     ]),
     ...section(
       "Acceptance criteria",
@@ -79,6 +76,10 @@ export function workPrompt(
     .toWellFormed();
   const own = comments.filter(({ author }) => author.id === caller.actorId);
   const ownItem = isWrittenBy(plane, caller, item) ? [title, description, ...acceptanceCriteria] : [];
-  const ownWords = [instruction, ...ownItem, ...own.map(({ blocks }) => commentPlainText(blocks))];
+  const ownWords = [
+    askedBy === caller.actorId ? instruction : undefined,
+    ...ownItem,
+    ...own.map(({ blocks }) => commentPlainText(blocks)),
+  ];
   return { prompt, userText: joinUserTexts(ownWords, "first") };
 }

@@ -1,21 +1,23 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { entryInputWithFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { agentDirectory } from "../../agents/services.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
-import { executionQueue, type ExecutionTask } from "../../executions/services.ts";
+import { executionQueue, type ExecutionTask, type TaskRequest } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, startMentioned } from "../../orchestrations/services.ts";
+import { loadComment } from "../collaboration/commentStore.ts";
 import { listCurrentFiles } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
-import { findItem, urgencyOf } from "../store.ts";
+import { findItem, requireItem, urgencyOf } from "../store.ts";
 import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
-import { workPrompt, type WorkRequest } from "./prompt.ts";
+import { workPrompt } from "./prompt.ts";
 
 const MAX_INPUT_FILES = 50;
 
@@ -36,30 +38,71 @@ export const sandboxRuntimeFor = (item: WorkItem, override: WorkExecutionLocatio
 export const isAtWork = (plane: ControlPlane, item: WorkItem, workerId: string): boolean =>
   unfinishedExecutions(plane, item, workerId).length > 0;
 
+/** What an agent is told about the item as it is now, and given of it. */
+function describeTask(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  workerId: string,
+  request: TaskRequest,
+) {
+  const directory = plane.service(agentDirectory);
+  // Earlier results are among them, so that the agent can go on from there.
+  const files = listCurrentFiles(plane, caller, item).toSorted((one, other) =>
+    one.createdAt.localeCompare(other.createdAt),
+  );
+  const worker = request.viaSquad
+    ? directory.delegatedProfile(caller, workerId)
+    : directory.profile(caller, workerId);
+  return {
+    worker,
+    ...workPrompt(plane, caller, item, worker.name, request),
+    inputFileIds: [...files.slice(-MAX_INPUT_FILES).map((file) => file.id), ...(request.inputFileIds ?? [])],
+  };
+}
+
 export function enqueueWork(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
   { id, viaSquad, after }: WorkerReference,
   source: ExecutionRecord["source"],
-  { runtimeId, inputFileIds = [], adapt = (task) => task, ...request }: WorkItemStart & WorkRequest,
+  {
+    runtimeId,
+    inputFileIds,
+    adapt = (task) => task,
+    instruction,
+    briefing,
+  }: WorkItemStart & Pick<TaskRequest, "briefing">,
 ): ExecutionRecord {
-  const directory = plane.service(agentDirectory);
-  // Earlier results are among them, so that the agent can go on from there.
-  const files = listCurrentFiles(plane, caller, item).toSorted((one, other) =>
-    one.createdAt.localeCompare(other.createdAt),
-  );
+  const request = { askedBy: caller.actorId, instruction, briefing, inputFileIds, viaSquad };
   const task: ExecutionTask = {
-    worker: viaSquad ? directory.delegatedProfile(caller, id) : directory.profile(caller, id),
-    ...workPrompt(plane, caller, item, request),
+    ...describeTask(plane, caller, item, id, request),
+    request,
     source,
     workItemId: item.id,
     runtimeId,
     after,
-    inputFileIds: [...files.slice(-MAX_INPUT_FILES).map((file) => file.id), ...inputFileIds],
     priority: urgencyOf(item.priority),
   };
   return plane.service(executionQueue).enqueue(caller, adapt(task));
+}
+
+/** The result of the agent before it is by now among the item's comments and files. */
+export function renewTask(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { workItemId, workerId, source }: ExecutionRecord,
+  { request, isUnwatched }: ExecutionTask,
+): Partial<ExecutionTask> {
+  if (!request || workItemId === null) return {};
+  const comment = source.type === "WORK_ITEM_COMMENT" ? loadComment(plane, source.id) : undefined;
+  const instruction = comment && !comment.deleted ? commentPlainText(comment.blocks) : request.instruction;
+  const item = requireItem(plane, caller, workItemId);
+  const task = describeTask(plane, caller, item, workerId, { ...request, instruction });
+  const { prompt, inputFileIds } = task;
+  // What starts by itself keeps to what its automation allows.
+  return { ...(isUnwatched ? { prompt, inputFileIds } : task), after: undefined };
 }
 
 /** The orchestrations that the item is assigned to, unless they are at it already. */
