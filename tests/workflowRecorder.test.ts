@@ -49,7 +49,9 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   await page.getByRole("button", { name: "打开技能" }).click();
   await page.getByText("填写这次出差的往返行程。").waitFor();
 
-  const [analysis] = await app.invoke<StoredWorkbenchSession[]>("workbench.list", app.workspace.id);
+  // Beside it stands the cloud assistant's conversation, as soon as any page has asked for that.
+  const conversations = () => app.invoke<StoredWorkbenchSession[]>("workbench.list", app.workspace.id);
+  const analysis = (await conversations()).find(({ remoteRecord }) => !remoteRecord);
   const evidence = () => readFilesBelow(analysis!.directory, (name) => name.startsWith("recording-")).length;
   expect(evidence()).toBe(1);
   await app.open("/skills/recorder");
@@ -59,7 +61,7 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   await question.getByText("分析过它的对话及其附件会一并删除").waitFor();
   await question.getByRole("button", { name: "删除" }).click();
   await expect.poll(evidence).toBe(0);
-  await expect.poll(() => app.invoke("workbench.list", app.workspace.id)).toEqual([]);
+  await expect.poll(async () => (await conversations()).some(({ id }) => id === analysis?.id)).toBe(false);
 });
 
 /** Whether a video plays for half a second, whatever its length says. One without a length plays no faster. */

@@ -66,12 +66,12 @@ export function FormDialog({
   children,
 }: FormDialogProps) {
   const t = useTranslate();
-  const { follow, close } = useTypedTexts({ isForm: true, isSaving: busy, onClose });
+  const { area, close } = useTypedTexts({ isForm: true, isSaving: busy, onClose });
   return (
     <Dialog open onOpenChange={() => busy || void close()}>
       <DialogContent size={size} onInteractOutside={(event) => event.preventDefault()}>
         <form
-          ref={follow}
+          {...area}
           className="flex min-h-0 grow flex-col"
           onSubmit={(event) => {
             event.preventDefault();

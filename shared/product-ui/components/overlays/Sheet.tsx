@@ -44,7 +44,7 @@ export function Sheet({
   onClose,
   children,
 }: SheetProps) {
-  const { follow, close } = useTypedTexts({ isForm, isSaving: false, onClose });
+  const { area, close } = useTypedTexts({ isForm, isSaving: false, onClose });
   const wasEdited = useRef(false);
   return (
     <Dialog open={open} onOpenChange={() => void close()}>
@@ -63,7 +63,7 @@ export function Sheet({
           <DialogTitle>{title}</DialogTitle>
           {description && <DialogDescription>{description}</DialogDescription>}
         </DialogHeader>
-        <DialogBody ref={follow} className={cn("py-5", bodyClassName)}>
+        <DialogBody {...area} className={cn("py-5", bodyClassName)}>
           <SavingContext value={isForm ? false : undefined}>{children}</SavingContext>
         </DialogBody>
         {footer && <DialogFooter className="border-t border-line py-3">{footer}</DialogFooter>}

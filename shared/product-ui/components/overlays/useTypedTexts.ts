@@ -40,13 +40,12 @@ export function useTypedTexts({ isForm, isSaving, onClose }: TypedTexts) {
   useTabCloseGuard(isForm && isEdited, (isSlow) =>
     (isSaving && !isSlow) || !isAnyHeld() ? undefined : confirmDiscard(),
   );
-  /** A `ref` for the element around the fields. */
+  const update = useCallback(() => setEdited(isAnyHeld()), [isAnyHeld]);
   const follow = useCallback(
     (element: HTMLElement | null) => {
       if (!element) return undefined;
       const listening = new AbortController();
       const { signal } = listening;
-      const update = () => setEdited(isAnyHeld());
       // A choice shows only after its event, and may be made in a list elsewhere.
       const choices = new MutationObserver(update);
       const watch = (field: Element) =>
@@ -70,18 +69,22 @@ export function useTypedTexts({ isForm, isSaving, onClose }: TypedTexts) {
       }
       for (const type of ["beforeinput", "pointerdown", "keydown", "click"])
         element.addEventListener(type, note, { signal, capture: true });
-      element.addEventListener("input", update, { signal });
       return () => {
         listening.abort();
         choices.disconnect();
       };
     },
-    [fields, isAnyHeld],
+    [fields, update],
   );
   /** A name is soon typed again, and a choice made; a longer text isn't. */
   async function close(): Promise<void> {
     const isLong = [...fields].some((each) => each[0] instanceof HTMLTextAreaElement && isHeld(each));
     if (!isForm || isSaving || !isLong || (await confirmDiscard())) onClose();
   }
-  return { follow, close };
+  /**
+   * For the element around the fields. A listener of its own for `input` would draw the form before React has read what
+   * was typed, which could then go.
+   */
+  const area = { ref: follow, onInput: update };
+  return { area, close };
 }
