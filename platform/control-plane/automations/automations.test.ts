@@ -624,12 +624,20 @@ test("nothing starts by itself without what its form requires, which default val
     ),
   ).rejects.toThrow("ORCHESTRATION_DEFAULTS_REQUIRED");
 
-  await trigger(await create({ ...automation, executorId: await publish({ defaultValue: "North" }) }));
+  const filled = { ...automation, executorId: await publish({ defaultValue: "North" }) };
+  await trigger(await create(filled));
   const [run] = selectRuns(plane, fragment`TRUE`);
   expect(runContent(plane, { id: run?.id ?? "" }).values).toMatchObject({
     input: "Sum up",
     fields: { region: "North" },
   });
+
+  // Only a call brings a text with it.
+  const called = { ...filled, description: "", triggers: [{ kind: "WEBHOOK", enabled: true }] } as const;
+  const change = { ...definition(filled.executorId, called), triggers: [daily] };
+  await expect(
+    client.updateAutomationV1(...flows.own, await create(called), '"2"', change, newToken()),
+  ).rejects.toThrow("ORCHESTRATION_DEFAULTS_REQUIRED");
 });
 
 test("while the workspace is frozen, runs are skipped and count as no failures", async () => {

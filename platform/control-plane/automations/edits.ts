@@ -122,16 +122,16 @@ export function confirmFlow(plane: ControlPlane, automation: StoredAutomation): 
   if (executorKind === "ORCHESTRATION") confirmPresent(plane, { tenantId, workspaceId, actorId }, executorId);
 }
 
+/** Calls bring a text with them. */
+const givesText = ({ description, triggers: all }: StoredAutomation): boolean =>
+  stripAutomationProfile(description).trim() !== "" ||
+  all.every(({ kind }) => kind === "WEBHOOK" || kind === "API");
+
 /** Call it when an automation is switched on, or does something else from now on. */
-function requireFilledForm(
-  plane: ControlPlane,
-  caller: WorkspaceCaller,
-  { enabled, executorKind, executorId, description }: StoredAutomation,
-): void {
+function requireFilledForm(plane: ControlPlane, caller: WorkspaceCaller, automation: StoredAutomation): void {
+  const { enabled, executorKind, executorId } = automation;
   if (enabled && executorKind === "ORCHESTRATION")
-    requireLauncher(plane).requireDefaults(caller, executorId, {
-      input: stripAutomationProfile(description),
-    });
+    requireLauncher(plane).requireDefaults(caller, executorId, { givesText: givesText(automation) });
 }
 
 export function createAutomation(
@@ -202,7 +202,7 @@ export function updateAutomation(
     saveDefinition(plane, updated);
     applySchedules(plane, updated, current.triggers.length);
     confirmFlow(plane, updated);
-    if (!isSame) requireFilledForm(plane, caller, updated);
+    if (!isSame || (givesText(current) && !givesText(updated))) requireFilledForm(plane, caller, updated);
     if (!isSame) pruneConfirmations(plane, caller);
     audit(plane, caller, "updated", updated, current);
     return { updated };

@@ -62,12 +62,11 @@ export interface OrchestrationLauncher {
   unattendedForm(caller: WorkspaceCaller, orchestrationId: string): OrchestrationEntryForm;
   /**
    * Throws unless what may start by itself, or the version that is given, has a form that needs nobody to fill it in.
-   * The start may give the form's text.
    */
   requireDefaults(
     caller: WorkspaceCaller,
     orchestrationId: string,
-    start?: { readonly snapshotId?: string | undefined; readonly input?: string },
+    start?: { readonly snapshotId?: string | undefined; readonly givesText?: boolean },
   ): void;
   /** Call it inside the transaction of the write that asks for the run. Checks as `entryForm` does. */
   start(caller: WorkspaceCaller, start: OrchestrationStart): { readonly runId: string };

@@ -253,7 +253,10 @@ export function requireDefaults(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   orchestrationId: string,
-  { snapshotId, input }: { readonly snapshotId?: string | undefined; readonly input?: string } = {},
+  {
+    snapshotId,
+    givesText = false,
+  }: { readonly snapshotId?: string | undefined; readonly givesText?: boolean } = {},
 ): void {
   const { locale } = caller;
   const { orchestration } = requireStartable(plane, caller, orchestrationId);
@@ -264,7 +267,7 @@ export function requireDefaults(
   const missing = form.fields.flatMap(({ name, label, required }) =>
     required === true && ownValue(defaults, name) === undefined ? [isFilledText(label) ? label : name] : [],
   );
-  if (form.showInput && form.inputRequired && !isFilledText(input) && !isFilledText(form.defaultInput))
+  if (form.showInput && form.inputRequired && !givesText && !isFilledText(form.defaultInput))
     missing.unshift(translate("orchestration.run.input"));
   if (form.filesRequired) missing.push(translate("orchestration.run.files"));
   if (missing.length > 0)
