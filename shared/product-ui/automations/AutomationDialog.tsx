@@ -38,6 +38,7 @@ import {
 } from "./context.ts";
 import {
   areTriggersValid,
+  changeTriggers,
   CLOUD,
   createForm,
   draftOf,
@@ -369,7 +370,10 @@ function AutomationForm({ automation, creation, stored, onChange, save, onClose 
               />
             </Field>
             <WhoFields {...{ draft, options, onChange, automation }} />
-            <TriggerFields triggers={draft.triggers} onChange={(triggers) => onChange({ triggers })} />
+            <TriggerFields
+              triggers={draft.triggers}
+              onChange={(triggers) => onChange(changeTriggers(draft, triggers))}
+            />
             <WhereFields {...{ draft, options, onChange }} />
             <Field label={t("common.name")}>
               <Input

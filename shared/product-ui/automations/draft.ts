@@ -74,6 +74,18 @@ export const newSchedule = (schedule = "0 9 * * 1-5"): AutomationTrigger => ({
   timezone: localTimeZone(),
 });
 
+const isCalled = (triggers: AutomationDraft["triggers"]): boolean =>
+  triggers.some(({ kind }) => kind === "WEBHOOK" || kind === "API");
+
+/** What a call brings would be lost with a run that is skipped. */
+export function changeTriggers(
+  draft: AutomationDraft,
+  triggers: AutomationDraft["triggers"],
+): Partial<AutomationDraft> {
+  if (isCalled(triggers) === isCalled(draft.triggers)) return { triggers };
+  return { triggers, concurrencyPolicy: isCalled(triggers) ? "QUEUE" : "SKIP" };
+}
+
 export const newDraft = (template?: AutomationTemplate): AutomationDraft => ({
   title: template?.title ?? "",
   runbook: template?.runbook ?? "",

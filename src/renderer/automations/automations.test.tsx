@@ -127,7 +127,7 @@ test("a schedule that never comes due is refused; a repeated attempt makes no se
   });
 });
 
-test("a flow needs no more than its times, and its runs are tasks", async () => {
+test("a flow needs no more than its start; its runs are tasks, and those that calls start wait for each other", async () => {
   const { bridge, commands, at } = setUp(() => ({ kind: "success", message: "Created" }));
   await show(at("/autopilots", <DesktopAutopilotsPage />), { bridge });
   await user.click((await screen.findAllByRole("button", { name: "New automation" }))[0] as HTMLElement);
@@ -138,6 +138,7 @@ test("a flow needs no more than its times, and its runs are tasks", async () => 
   await press(t("automation.form.agent"));
   await user.click(await screen.findByRole("option", { name: "Morning news" }));
   expect(dialog.queryByRole("radio", { name: conversation })).toBeNull();
+  await user.click(dialog.getByRole("radio", { name: t("automation.start.WEBHOOK") }));
   await press("Create");
   await waitFor(() => expect(commands()).toHaveLength(1));
   expect(commands()).toMatchObject([
@@ -148,6 +149,7 @@ test("a flow needs no more than its times, and its runs are tasks", async () => 
         mode: "CREATE_WORK_ITEM",
         executorKind: "ORCHESTRATION",
         executorId: id,
+        concurrencyPolicy: "QUEUE",
       },
     },
   ]);
