@@ -633,7 +633,7 @@ test("nothing starts by itself without what its form requires, which default val
   });
 
   // Only a call brings a text with it.
-  const called = { ...filled, description: "", triggers: [{ kind: "WEBHOOK", enabled: true }] } as const;
+  const called = { ...filled, description: "", triggers: [{ kind: "WEBHOOK" as const, enabled: true }] };
   const change = { ...definition(filled.executorId, called), triggers: [daily] };
   await expect(
     client.updateAutomationV1(...flows.own, await create(called), '"2"', change, newToken()),
