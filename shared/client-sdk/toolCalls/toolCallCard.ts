@@ -196,6 +196,11 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   const named = tool?.said?.includes("action") ? ACTS_OF_ACTIONS.get(fields["action"]) : undefined;
   const act =
     named ?? tool?.act ?? (isOwn ? ACTS_OF_KINDS.get(call.kind) : undefined) ?? "toolPermission.act.allow";
-  const context = tool?.reach && { context: [t(tool.reach)] };
+  const makesTasks =
+    protocolName === "create_automation" &&
+    (fields["inCloud"] === true || fields["showInWorkspace"] === false);
+  const context = tool?.reach && {
+    context: [t(tool.reach), ...(makesTasks ? [t("toolPermission.reach.tasks")] : [])],
+  };
   return { question: visibleText(asked), ...context, entries, act: t(act) };
 }

@@ -158,6 +158,17 @@ test.each([
   expect(toolCallCard(copy, t, "en-US").entries).toHaveLength(shown);
 });
 
+test("the card of an automation that makes tasks says who reads them", () => {
+  const contextWith = (input: object) =>
+    toolCallCard(call({ name: "create_automation", input }), t, "en-US").context;
+  const asked = t("toolPermission.reach.automation");
+  expect(contextWith({ showInWorkspace: true })).toEqual([asked]);
+  expect(contextWith({ showInWorkspace: true, inCloud: true })).toEqual([
+    asked,
+    t("toolPermission.reach.tasks"),
+  ]);
+});
+
 test("the card of a connector that was never renamed has the name that its user sees", () => {
   const trains = call({ name: "mcp__12306-mcp__search_trains", title: "12306-mcp: search_trains" });
   expect(toolCallCard(trains, t, "en-US").question).toBe("Use 12306 rail tickets: search_trains?");

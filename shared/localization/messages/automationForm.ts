@@ -106,6 +106,12 @@ export const automationFormMessages = defineMessages({
     "この人たちも結果を読めます。",
     "이 구성원도 결과를 읽을 수 있습니다.",
   ],
+  "automation.readers.toldOfFailures": [
+    "他们能看到要做的事，并在运行失败时收到通知。",
+    "They can read what is to be done, and hear when it fails.",
+    "この人たちは作業内容を読むことができ、失敗したときに通知を受け取ります。",
+    "이 구성원은 할 일을 읽을 수 있고, 실패하면 알림을 받습니다.",
+  ],
   "automation.readers.workspace": [
     "工作空间中的所有人都能看到运行结果，因此只会使用他们都可以阅读的内容。",
     "Everybody in the workspace can read what comes of this, so it uses only what all of them may read.",

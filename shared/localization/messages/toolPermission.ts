@@ -57,6 +57,12 @@ export const toolPermissionMessages = defineMessages({
     "あなたの名義で実行され、実行中は確認しません",
     "내 이름으로 실행되며, 실행 중에는 묻지 않음",
   ],
+  "toolPermission.reach.tasks": [
+    "工作空间中的所有人都能看到运行结果",
+    "Everybody in the workspace can read what comes of it",
+    "ワークスペースの全員が結果を読めます",
+    "워크스페이스의 모든 사람이 결과를 읽을 수 있음",
+  ],
   "toolPermission.reach.image": [
     "每张图片都会产生费用",
     "Each image costs money",

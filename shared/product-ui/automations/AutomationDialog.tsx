@@ -216,7 +216,8 @@ function MoreFields({ draft, options, onChange }: PartProps) {
         <Field
           label={t("automation.form.subscribers")}
           description={
-            draft.subscriberIds.length > 0 && targetOf(draft) === "task" && t("automation.readers.told")
+            draft.subscriberIds.length > 0 &&
+            t(targetOf(draft) === "task" ? "automation.readers.told" : "automation.readers.toldOfFailures")
           }
         >
           <Combobox

@@ -1,7 +1,7 @@
 import type { OrchestrationTemplateGraph } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { useMemo, useState } from "react";
 import { useOrchestrationsScreen } from "../context.ts";
-import type { InspectorCatalogue } from "../inspector/catalogue.ts";
+import type { useResources } from "../inspector/useResources.ts";
 import { OrchestrationEditor } from "./OrchestrationEditor.tsx";
 import { GraphSession } from "./session/session.ts";
 
@@ -15,8 +15,8 @@ interface GraphPreviewProps {
   readonly updatedAt: string;
   /** Remembers where the canvas was left. */
   readonly viewportKey: string;
-  /** Names what the settings refer to. */
-  readonly inspector?: InspectorCatalogue;
+  /** Name what the settings refer to, unless it may be another workspace's. */
+  readonly resources?: Pick<ReturnType<typeof useResources>, "inspector" | "names">;
 }
 
 /** A graph to look into; nothing in it can be changed. */
@@ -27,12 +27,13 @@ export function GraphPreview({
   graph,
   updatedAt,
   viewportKey,
-  inspector,
+  resources,
 }: GraphPreviewProps) {
   const { workspaceId } = useOrchestrationsScreen();
-  const resources = useMemo(
+  const unknown = useMemo(
     () => ({
-      scope: workspaceId,
+      // What it doesn't know, editors do.
+      scope: `preview:${workspaceId}`,
       // Undefined is unknown; an empty list would make what is chosen look deleted.
       loadChoices: () => Promise.resolve(undefined),
       loadTools: () => Promise.resolve([]),
@@ -63,7 +64,8 @@ export function GraphPreview({
       viewportKey={`${workspaceId}:${viewportKey}`}
       isEditable={false}
       catalog={undefined}
-      inspector={inspector ?? resources}
+      inspector={resources?.inspector ?? unknown}
+      {...(resources && { resourceNames: resources.names })}
       validation={{}}
       memberName={() => undefined}
       problemText={String}

@@ -1,14 +1,14 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import type { Translate } from "@corvane/localization";
+import type { Formatter, Translate } from "@corvane/localization";
 import X from "lucide-react/icons/x";
 import type { ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { useStore } from "../../data/store.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useEditor } from "./context.ts";
 import { isEqual, type ContestedField } from "./session/difference.ts";
 import type { ColleagueChange } from "./session/session.ts";
@@ -23,9 +23,10 @@ const namesOfNodes = (
   nodeIds: readonly string[],
   nodes: readonly OrchestrationNode[],
   t: Translate,
+  format: Formatter,
 ): string => {
   const ids = new Set(nodeIds);
-  return nodes.flatMap((node) => (ids.has(node.id) ? [nodeName(node, nodes, t)] : [])).join("、");
+  return format.list(nodes.flatMap((node) => (ids.has(node.id) ? [nodeName(node, nodes, t)] : [])));
 };
 
 /** What somebody else did to the graph, with what it means for the user's own edits. */
@@ -34,7 +35,7 @@ function ColleagueNotice({
   memberName,
   onShow,
 }: Pick<NoticesProps, "memberName" | "onShow"> & { readonly change: ColleagueChange }) {
-  const t = useTranslate();
+  const [t, format] = [useTranslate(), useFormat()];
   const { session, isEditable } = useEditor();
   // The session takes no edits meanwhile, and what would be lost with the notice exists nowhere else.
   const disabled = useStore(session.store, (state) => state.isHistoryPending);
@@ -55,6 +56,7 @@ function ColleagueNotice({
       fields.map(({ nodeId }) => nodeId),
       session.definition.nodes,
       t,
+      format,
     );
   const take = (fields: readonly ContestedField[], whose: "mine" | "theirs") => {
     const configs = new Map<string, ValueRecord>();
@@ -120,7 +122,7 @@ function ColleagueNotice({
       {deletedNodes.length > 0 && (
         <p className="text-sm">
           {t("orchestration.notice.deleted", {
-            nodes: deletedNodes.map((node) => nodeName(node, deletedNodes, t)).join("、"),
+            nodes: format.list(deletedNodes.map((node) => nodeName(node, deletedNodes, t))),
           })}
         </p>
       )}
@@ -143,7 +145,7 @@ const UnsavedNotice = ({
 
 /** Over the canvas, which must not move under the pointer: whatever the user has to know of the graph's state. */
 export function Notices({ memberName, onShow, problemText }: NoticesProps) {
-  const t = useTranslate();
+  const [t, format] = [useTranslate(), useFormat()];
   const { session, isEditable } = useEditor();
   const status = useStore(session.store, (state) => state.status);
   const change = useStore(session.store, (state) => state.colleagueChange);
@@ -201,7 +203,9 @@ export function Notices({ memberName, onShow, problemText }: NoticesProps) {
             </>
           }
         >
-          {t("orchestration.notice.held", { nodes: namesOfNodes(heldNodeIds, session.definition.nodes, t) })}
+          {t("orchestration.notice.held", {
+            nodes: namesOfNodes(heldNodeIds, session.definition.nodes, t, format),
+          })}
         </UnsavedNotice>
       )}
       {refused.length > 0 && (

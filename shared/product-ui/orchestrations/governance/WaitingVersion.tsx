@@ -10,6 +10,7 @@ import { failureSentence } from "../commands/mutationError.ts";
 import { ORCHESTRATIONS } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { GraphPreview } from "../editor/GraphPreview.tsx";
+import { useResources } from "../inspector/useResources.ts";
 
 /** What the active version does, to be taken over by whoever has read it. */
 function VersionSheet({
@@ -20,7 +21,8 @@ function VersionSheet({
   readonly onClose: () => void;
 }) {
   const [t, locale] = [useTranslate(), useLocale()];
-  const { api } = useOrchestrationsScreen();
+  const { api, workspaceId } = useOrchestrationsScreen();
+  const resources = useResources(orchestrationId, workspaceId);
   const contract = useQuery({
     key: [ORCHESTRATIONS, "contract", orchestrationId],
     load: () => api.loadCallContract(orchestrationId, locale),
@@ -51,7 +53,12 @@ function VersionSheet({
     >
       <AsyncView query={contract}>
         {({ snapshotId: id, name, graph }) => (
-          <GraphPreview key={id} {...{ id, name, graph }} updatedAt="" viewportKey={`version:${id}`} />
+          <GraphPreview
+            key={id}
+            {...{ id, name, graph, resources }}
+            updatedAt=""
+            viewportKey={`version:${id}`}
+          />
         )}
       </AsyncView>
     </Sheet>

@@ -7,13 +7,12 @@ import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useStore } from "../../data/store.ts";
 import { useQuery } from "../../data/useQuery.ts";
-import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { failureSentence } from "../commands/mutationError.ts";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
 import { GraphPreview } from "../editor/GraphPreview.tsx";
-import { useInspectorCatalogue } from "../inspector/useInspectorCatalogue.tsx";
+import { useResources } from "../inspector/useResources.ts";
 import { RunsContext, type RunTools } from "./context.ts";
 import type { RunMonitor } from "./monitor.ts";
 import { NodeOutput } from "./results/NodeResult.tsx";
@@ -53,10 +52,7 @@ function Canvas({
     [monitor],
   );
   const { orchestrationId: id, orchestrationName: name, startedAt } = view.run;
-  const locale = useLocale();
-  const { api } = useOrchestrationsScreen();
-  const loadResources = useStableCallback(() => api.loadProductDetail(id, locale));
-  const inspector = useInspectorCatalogue(`run:${id}`, loadResources, loadResources);
+  const resources = useResources(id, `run:${id}`);
   return (
     <RunsContext value={tools}>
       <GraphPreview
@@ -64,7 +60,7 @@ function Canvas({
         graph={view.definitionSnapshot}
         updatedAt={startedAt}
         viewportKey={`run:${view.runId}`}
-        inspector={inspector}
+        resources={resources}
       />
     </RunsContext>
   );

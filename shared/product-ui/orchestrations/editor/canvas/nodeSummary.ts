@@ -15,7 +15,7 @@ const names = (value: unknown, text: TextOf, ...keys: string[]) =>
           isString(item) ? item : keys.map((key) => text(isRecord(item) && item[key])).find(Boolean),
         )
         .filter(Boolean)
-        .join("、")
+        .join(" · ")
     : "";
 
 const OPERATORS = new Map<string, string>([

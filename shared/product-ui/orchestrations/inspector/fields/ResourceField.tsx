@@ -92,7 +92,7 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
   const isReference = isVariableText(value) || menuRequest > 0;
   const form = { sections: [{ fields: [{ path: field, label, resourceType: resource }] }] };
   const [issue] = isReference ? [] : unavailableResourceIssues(form, values, availability, t);
-  const hasNoChoices = !isReference && !query.isPending && choices.length === 0 && query.error === undefined;
+  const hasNoChoices = !isReference && loaded?.length === 0 && query.error === undefined;
   const hint = isOfOthers
     ? "orchestration.inspector.connectorOfOthers"
     : hasNoChoices &&
