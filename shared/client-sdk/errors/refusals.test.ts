@@ -11,6 +11,7 @@ test.each([
   [{ code: "DESKTOP_AUTH_EXPIRED" }, /Sign in again/],
   [{ code: "DESKTOP_INBOX_WORKSPACE_SCOPE_DENIED" }, /workspace has changed/],
   [{ code: "WORKER_ARCHIVED" }, /The agent is archived/],
+  [{ code: "AGENT_BUDGET_EXCEEDED" }, /budget for this month/],
   [{ code: "MICROPHONE_PERMISSION_DENIED" }, undefined],
   [{ code: "SOMETHING_NEW" }, undefined],
   ["serviceUnavailable.detail", undefined],

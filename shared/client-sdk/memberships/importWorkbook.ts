@@ -1,5 +1,5 @@
 import { cellReference } from "../documents/spreadsheet/references.ts";
-import type { Sheet } from "../documents/spreadsheet/sheet.ts";
+import type { Cell, Sheet } from "../documents/spreadsheet/sheet.ts";
 import { openWorkbook } from "../documents/spreadsheet/workbook.ts";
 import { failureCode } from "../errors/failures.ts";
 import { toPlainText } from "../validation/values.ts";
@@ -70,9 +70,12 @@ const RULES = {
 
 const headerKey = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
 
-/** A line break within a cell becomes a space: fields are single lines. */
-const cellText = (value = "") =>
-  toPlainText(value)
+/**
+ * As the sheet shows it, such as 00123, but whole and without separators of thousands. A line break within a cell
+ * becomes a space: fields are single lines.
+ */
+const cellText = ({ value, exact = value, isNumber }: Cell) =>
+  toPlainText(isNumber ? exact.replace(/(?<=\d),(?=\d{3})/g, "") : exact)
     .replace(/[\t\r\n]+/g, " ")
     .trim();
 
@@ -110,7 +113,8 @@ function readRows<Field extends string, Key extends Field>(
   for (const [rowNumber, cells] of sheetRows.slice(headerIndex + 1)) {
     const filled: Record<string, string> = {};
     for (const [field, column] of columns) {
-      const text = cellText(cells.get(column)?.value);
+      const cell = cells.get(column);
+      const text = cell ? cellText(cell) : "";
       if (text.length > fields[field])
         throw new ImportFileError("CELL_TOO_LONG", cellReference({ row: rowNumber, column }));
       if (text) filled[field] = text;

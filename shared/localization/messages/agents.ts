@@ -524,12 +524,6 @@ export const agentsMessages = defineMessages({
   ],
   "agents.asset.unlimited": ["不限", "No limit", "無制限", "무제한"],
   "agents.asset.budgetSucceeded": ["预算已保存", "Budget saved", "予算を保存しました", "예산을 저장했습니다"],
-  "agents.asset.budgetExceeded": [
-    "本月预算已用完。",
-    "This month's budget is used up.",
-    "今月の予算を使い切りました。",
-    "이번 달 예산을 모두 사용했습니다.",
-  ],
   "agents.governance.title": ["Ostrel 治理", "Ostrel governance", "Ostrel ガバナンス", "Ostrel 거버넌스"],
   "agents.governance.register": ["登记", "Register", "登録", "등록"],
   "agents.governance.registered": ["已登记", "Registered", "登録済み", "등록됨"],

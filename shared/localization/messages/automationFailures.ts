@@ -16,6 +16,12 @@ export const automationFailuresMessages = defineMessages({
     "{subject}はアーカイブされています。復元するか、別の担当を選んでください。",
     "{subject}이(가) 보관되었습니다. 복원하거나 다른 담당자를 선택하세요.",
   ],
+  "automation.failure.AGENT_BUDGET_EXCEEDED": [
+    "{subject}本月的预算已用完。",
+    "{subject} has used up its budget for this month.",
+    "{subject}は今月の予算を使い切りました。",
+    "{subject}이(가) 이번 달 예산을 모두 사용했습니다.",
+  ],
   "automation.failure.RUDUZOROR_ACCESS_DENIED": [
     "你已无权使用{subject}。",
     "You may no longer use {subject}.",

@@ -160,10 +160,10 @@ export const membersMessages = defineMessages({
     "구성원 {count}명을 내보낼까요?",
   ],
   "members.bulk.removeDescription": [
-    "{names}将无法再访问此工作空间。其工作记录会保留，但其自动化和定时任务会停止。",
-    "{names} will lose access to this workspace. Their work stays, but their automations and schedules stop.",
-    "{names} はこのワークスペースにアクセスできなくなります。作業内容は残りますが、オートメーションとスケジュールは停止します。",
-    "{names}님은 이 워크스페이스에 접근할 수 없게 됩니다. 작업 내용은 유지되지만 자동화와 예약은 중지됩니다.",
+    "{names}将无法再访问此工作空间。其工作记录会保留，但其自动化和定时任务会停止，“消息”中与智能体的对话、提醒、日记以及数字伙伴的记忆会被永久删除。",
+    "{names} will lose access to this workspace. Their work stays, but their automations and schedules stop, and their conversations with agents in Messages, reminders, diary and companion's memories are deleted for good.",
+    "{names} はこのワークスペースにアクセスできなくなります。作業内容は残りますが、オートメーションとスケジュールは停止し、「メッセージ」でのエージェントとの会話、リマインダー、日記、デジタルパートナーの記憶は完全に削除されます。",
+    "{names}님은 이 워크스페이스에 접근할 수 없게 됩니다. 작업 내용은 유지되지만 자동화와 예약은 중지되고, “메시지”의 에이전트 대화, 리마인더, 일기, 디지털 파트너의 기억은 영구 삭제됩니다.",
   ],
   "members.bulk.removeBlockedLastOwner": [
     "工作空间必须至少保留一名所有者。",

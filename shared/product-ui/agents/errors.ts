@@ -35,7 +35,6 @@ export const WORKER_ERRORS: ErrorTable = {
   WORKER_REASONING_EFFORT_NOT_SUPPORTED: "agents.notice.reasoningNotSupported",
   WORKER_HAS_ACTIVE_EXECUTIONS: "digitalEmployees.notice.archiveActiveFailed",
   WORKER_RUNTIME_NOT_AVAILABLE: "agents.runtime.unavailable",
-  AGENT_BUDGET_EXCEEDED: "agents.asset.budgetExceeded",
   DIGITAL_EMPLOYEE_SUPERVISOR_INVALID: "digitalEmployees.notice.supervisorInvalid",
   DIGITAL_EMPLOYEE_SUPERVISOR_CYCLE: "digitalEmployees.archive.cycle",
   DIGITAL_EMPLOYEE_DIRECT_REPORTS_INVALID: "digitalEmployees.archive.forbidden",

@@ -95,6 +95,28 @@ test("a workbook saved by LibreOffice keeps its row numbers, below a title and a
   ]);
 });
 
+test("numbers are read as their cells show them, and results that a program didn't store are calculated", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("A");
+  sheet.addRows([
+    ["Name", "Employee number", "Phone number", "Email"],
+    ["lin", 123, 13800138000],
+  ]);
+  sheet.getCell("B2").numFmt = "00000";
+  sheet.getCell("C2").numFmt = "#,##0";
+  sheet.getCell("D2").value = { formula: 'A2&"@example.com"' };
+  const { rows } = await readMemberWorkbook(asFile(new Uint8Array(await workbook.xlsx.writeBuffer())));
+  expect(rows).toEqual([
+    {
+      rowNumber: 2,
+      displayName: "lin",
+      employeeNumber: "00123",
+      phoneNumber: "13800138000",
+      email: "lin@example.com",
+    },
+  ]);
+});
+
 const addresses = (length: number) => Array.from({ length }, (_, at) => `${at}@example.com`);
 
 test.each<[string, () => File | Promise<File>]>([

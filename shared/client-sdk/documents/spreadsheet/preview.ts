@@ -200,7 +200,7 @@ export async function convertLocalXlsxDocumentToHtml({
     const page = new Utf8Writer();
     page.write(opening);
     let index = 0;
-    for await (const sheet of workbook.shownSheets()) {
+    for await (const sheet of workbook.sheets()) {
       const later = workbook.sheetNames.length - index - 1;
       renderSpreadsheetSheet(
         page,

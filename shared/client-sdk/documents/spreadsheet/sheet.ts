@@ -11,8 +11,10 @@ const MAX_MERGED_CELLS = 10_000;
 
 export interface Cell {
   readonly style: number;
-  /** As stored, where a date is its serial number, or as a spreadsheet program shows it. */
+  /** As a spreadsheet program shows it. */
   readonly value: string;
+  /** What is stored, where the value leaves some of it out. */
+  readonly exact?: string | undefined;
   readonly isNumber: boolean;
 }
 

@@ -25,10 +25,8 @@ export interface Workbook {
   readonly sheetNames: readonly string[];
   /** CSS declarations, by a cell's `style`. */
   readonly styles: readonly string[];
-  /** Reads each sheet on demand, with its cells as they are stored. */
+  /** Reads each sheet on demand, with its cells as a spreadsheet program shows them. */
   sheets(): AsyncGenerator<Sheet>;
-  /** With their cells as a spreadsheet program shows them. */
-  shownSheets(): AsyncGenerator<Sheet>;
 }
 
 function parseZipDirectory(bytes: Uint8Array): ReadonlyMap<string, ZipEntry> {
@@ -67,8 +65,8 @@ function listSheets(workbookXml: string, relationshipsXml: string) {
     .toArray();
 }
 
-const storedText = ({ value, formula, lacksResult }: StoredCell) =>
-  lacksResult && value === "" && formula?.text ? `=${formula.text}` : value;
+const withoutResult = ({ value, formula }: StoredCell) =>
+  value === "" && formula?.text ? `=${formula.text}` : value;
 
 export async function openWorkbook(bytes: Uint8Array): Promise<Workbook> {
   const entries = parseZipDirectory(bytes);
@@ -96,13 +94,6 @@ export async function openWorkbook(bytes: Uint8Array): Promise<Workbook> {
     sheetNames: sheets.map(nameOf),
     styles: parseSpreadsheetStyles(styles, themeSpreadsheetColors(theme)),
     async *sheets() {
-      for (const sheet of sheets)
-        yield readSheet(nameOf(sheet), await readZipText(sheet.part), (element, attributes) => {
-          const cell = cells.read(element, attributes);
-          return { value: storedText(cell), isNumber: cell.type === "number" };
-        });
-    },
-    async *shownSheets() {
       let results: MissingResults | undefined;
       for (const sheet of sheets) {
         const [xml, at] = [await readZipText(sheet.part), all.indexOf(sheet)];
@@ -110,9 +101,9 @@ export async function openWorkbook(bytes: Uint8Array): Promise<Workbook> {
         yield readSheet(nameOf(sheet), xml, (element, attributes, position) => {
           const cell = cells.read(element, attributes);
           const result = cell.lacksResult ? results?.(at, position) : undefined;
-          if (cell.lacksResult && !result) return { value: storedText(cell), isNumber: false };
-          const { text, isNumber } = cells.show(cell, result);
-          return { value: text, isNumber };
+          if (cell.lacksResult && !result) return { value: withoutResult(cell), isNumber: false };
+          const { text, exact, isNumber } = cells.show(cell, result);
+          return { value: text, exact, isNumber };
         });
       }
     },
