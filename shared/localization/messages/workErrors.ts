@@ -175,10 +175,10 @@ export const workErrorMessages = defineMessages({
   ],
   "work.collaboration.notice.operationFailed": OPERATION_FAILED,
   "work.collaboration.notice.mentionUnavailable": [
-    "你提到的对象已不可用。",
-    "Someone you mentioned is no longer available.",
-    "メンションした相手は利用できません。",
-    "멘션한 대상을 더 이상 사용할 수 없습니다.",
+    "你提到的人看不到这个任务。请把项目共享给对方，或去掉提及。",
+    "Someone you mentioned can't see this task. Share its project with them, or take them out.",
+    "メンションした人はこのタスクを見られません。プロジェクトを共有するか、メンションを外してください。",
+    "멘션한 사람은 이 작업을 볼 수 없습니다. 프로젝트를 공유하거나 멘션을 빼 주세요.",
   ],
   "work.collaboration.notice.orchestrationNotActive": [
     "该编排未发布或已停用。",
