@@ -6,22 +6,24 @@ import path from "node:path";
 import { promisify } from "node:util";
 import { digestOf } from "./transfers.ts";
 
-/** What an earlier execution on the same package changed, and this one starts from. */
+/** What earlier executions on the same package changed, and this one starts from. */
 export interface EarlierChanges {
-  /** Of the patch. */
-  readonly sha256: string;
+  /** Of the patch, unless there are several, which the new one brings together. */
+  readonly sha256?: string | undefined;
   /** Of the files as the patch left them, by their path in the repository. */
   readonly digests: Readonly<Record<string, string>>;
+  /** The names of patches that don't fit beside those before them. */
+  readonly unfitting?: readonly string[];
 }
 
 /** Links could lead out of the repository. */
 const SPECIAL_FILE = /^(?:old|new|new file|deleted file) mode (?!100)/m;
 
 /** Undefined if the patch doesn't fit, or there is no Git; the folder is then as before. */
-export async function applyEarlierChanges(
+async function applyPatch(
   folder: string,
   patch: string,
-): Promise<EarlierChanges | undefined> {
+): Promise<Pick<EarlierChanges, "digests"> | undefined> {
   if (SPECIAL_FILE.test(await readFile(patch, "latin1"))) return undefined;
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith("GIT_"));
   const options = ["--apply", "--numstat", "-z", "--whitespace=nowarn"];
@@ -45,5 +47,22 @@ export async function applyEarlierChanges(
     const file = path.join(folder, name);
     if (existsSync(file)) digests[name] = await digestOf(file);
   }
-  return { sha256: await digestOf(patch), digests };
+  return { digests };
+}
+
+/** Agents who worked at the same time have each made a patch. Undefined if none fits. */
+export async function applyEarlierChanges(
+  folder: string,
+  patches: readonly string[],
+): Promise<EarlierChanges | undefined> {
+  const digests: Record<string, string> = {};
+  const unfitting: string[] = [];
+  for (const patch of patches) {
+    const applied = await applyPatch(folder, patch);
+    if (applied) Object.assign(digests, applied.digests);
+    else unfitting.push(path.basename(patch));
+  }
+  const [only = ""] = patches;
+  if (unfitting.length === patches.length) return undefined;
+  return { digests, unfitting, ...(patches.length === 1 && { sha256: await digestOf(only) }) };
 }

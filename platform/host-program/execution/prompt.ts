@@ -4,11 +4,22 @@ import {
   DEFAULT_EXECUTION_TIMEOUT_MS,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import type { EarlierChanges } from "./earlierChanges.ts";
 import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
 import { REPOSITORY_FOLDER, type Repository } from "./repository.ts";
 import { PATCH_NAME } from "./repositoryChanges.ts";
 
 const CONTINUE = "You were interrupted. Go on with the task where you stopped.";
+
+const earlierPatches = ({ unfitting = [] }: EarlierChanges): string =>
+  [
+    `The changes of the earlier ${PATCH_NAME} are already in these files, and the new patch will include them.`,
+    ...(unfitting.length > 0
+      ? [
+          `Only those of ${unfitting.join(", ")} among the inputs didn't fit beside the others: take them over by hand, or say what is missing.`,
+        ]
+      : []),
+  ].join(" ");
 
 const TASK_RULES = `You work on this task in the background, in a folder of its own. When you finish, every file that you \
 made or changed there is delivered to the user; keep scratch files in .tmp/. If you can't do the task, say why and \
@@ -27,7 +38,7 @@ function instructionsOf(
     repository &&
     `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there; they are delivered as ${PATCH_NAME}. ${
       repository.earlierChanges
-        ? `The changes of the earlier ${PATCH_NAME} are already in these files, and the new patch will include them.`
+        ? earlierPatches(repository.earlierChanges)
         : `If an earlier patch of that name is among the inputs, apply the newest one first to go on from it.`
     }`;
   return [instructions, TASK_RULES, skillRules, repositoryRules].filter(Boolean).join("\n\n");

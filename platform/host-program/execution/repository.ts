@@ -55,8 +55,11 @@ export async function unpackRepository(
         mode: executable ? 0o755 : 0o644,
       });
     }
-    const patch = inputs.slice(inputs.indexOf(input)).findLast(({ fileName }) => fileName === PATCH_NAME);
-    const changes = patch && (await applyEarlierChanges(partial, patch.path));
+    const patches = inputs.slice(inputs.indexOf(input)).filter(({ fileName }) => fileName === PATCH_NAME);
+    const changes = await applyEarlierChanges(
+      partial,
+      patches.map((patch) => patch.path),
+    );
     if (changes) await writeFile(earlierRecord, JSON.stringify(changes));
     await moveWhenFree(partial, folder);
   }

@@ -185,6 +185,27 @@ test("the agent's changes apply to the user's repository as a patch", async () =
     expect(readFileSync(`${patch}.next`)).toEqual(readFileSync(patch));
   }
 
+  // Of two other agents who worked at the same time, the later one has changed a file that this one has changed, too.
+  const others = [];
+  for (const [name, changed] of [
+    ["a", "run.sh"],
+    ["b", "src/main.py"],
+  ] as const) {
+    const place = path.join(outside, name);
+    mkdirSync(path.join(place, "workspace"), { recursive: true });
+    const copy = (await unpackRepository([input], path.join(place, "workspace"))) ?? expect.unreachable();
+    writeFileSync(path.join(copy.folder, changed), name);
+    const file = path.join(place, `${name}-changes.patch`);
+    await writeChanges(copy, file);
+    others.push({ ...earlier, path: file });
+  }
+  const last = path.join(outside, "last/workspace");
+  mkdirSync(last, { recursive: true });
+  const whole = (await unpackRepository([input, ...others, earlier], last)) ?? expect.unreachable();
+  expect(readFileSync(path.join(whole.folder, "run.sh"), "utf8")).toBe("a");
+  expect(readFileSync(path.join(whole.folder, "src/main.py"), "utf8")).toBe("b");
+  expect(whole.earlierChanges?.unfitting).toEqual([path.basename(patch)]);
+
   git("add", ".");
   git("commit", "-qm", "Second");
   git("apply", "--index", "--whitespace=nowarn", patch);
