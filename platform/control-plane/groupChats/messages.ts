@@ -22,7 +22,7 @@ import { createAppearances } from "./actors.ts";
 import { appendMessage } from "./append.ts";
 import { requireFiles } from "./files.ts";
 import { joinRoom } from "./participants.ts";
-import { roomMessageObservers, type WorkerMessage } from "./services.ts";
+import { recallObservers, roomMessageObservers, type WorkerMessage } from "./services.ts";
 import {
   fileIdsOf,
   findMessage,
@@ -144,7 +144,7 @@ export function updateProgress(
   });
 }
 
-/** Takes text and files back from everybody. Its place in the room stays. */
+/** Takes text and files back from everybody, and what it has asked for. Its place in the room stays. */
 export function recallMessage(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -167,6 +167,7 @@ export function recallMessage(
     saveFiles(plane, room.id, sequence, []);
     deleteUnusedUploads(plane, fileIds);
     announceRoom(plane, caller, room, "GROUPCHAT_MESSAGE_RECALLED", { messageId: message.id, sequence });
+    for (const observe of plane.services(recallObservers)) observe(caller, room, message.id);
   });
 }
 

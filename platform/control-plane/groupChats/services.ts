@@ -34,6 +34,10 @@ export const roomMessageObservers =
     ) => Pick<GroupChatSendReceipt, "agentTriggers" | "orchestrationRuns">
   >("room message observers");
 
+/** Called in the transaction in which the caller takes a message back, or a manager does. */
+export const recallObservers =
+  serviceKey<(caller: WorkspaceCaller, room: Room, messageId: string) => void>("recall observers");
+
 export interface ForwardedMessage {
   readonly senderName: string;
   /** Who had written it, unless that is the caller. */

@@ -65,6 +65,10 @@ function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy
     if (owner?.workspaceId === workspaceId)
       resume(owner).catch((failure: unknown) => recordDesktopError(RESUME_FAILED, failure));
   });
+  host.use(hostRealtime).interceptors.push((message) => {
+    if (message.kind === "event") workbench.current?.hear(message.event);
+    return false;
+  });
   return workbench;
 }
 

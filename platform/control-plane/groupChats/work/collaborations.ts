@@ -269,3 +269,17 @@ export function cancelCollaboration(
     announceRoom(plane, caller, room, "GROUPCHAT_COLLABORATION_UPDATED");
   });
 }
+
+/** Ends the goal that this message has set. */
+export function endGoalOf(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  roomId: string,
+  sourceMessageId: string,
+): void {
+  for (const { id } of selectCollaborations(
+    plane,
+    fragment`room_id = ${roomId} AND source_message_id = ${sourceMessageId} AND state = 'RUNNING'`,
+  ))
+    cancelCollaboration(plane, caller, roomId, id);
+}

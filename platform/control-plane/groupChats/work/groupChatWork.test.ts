@@ -195,6 +195,14 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
   await stop(ada);
   const { messages: after } = await ben.getGroupChatV1(id, "", "", "", "");
   expect(after.at(-1)?.progress?.state).toBe("CANCELLED");
+
+  // So does taking back the message that has set it.
+  await begin("Forget it", 10_000);
+  const {
+    collaborations: [goal],
+  } = await ada.getGroupChatV1(id, "", "", "", "");
+  await ada.recallGroupChatMessageV1(id, goal?.sourceMessageId ?? "");
+  expect((await ada.getGroupChatV1(id, "", "", "", "")).collaborations).toEqual([]);
 });
 
 test("a worker writes to groups and people by name, only where its user may, and once", async () => {

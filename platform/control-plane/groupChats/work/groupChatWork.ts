@@ -1,6 +1,7 @@
 import { groupChatWorkOperations } from "@corvane/client-sdk/controlPlane/operations/groupChatWork.ts";
 import type { RoomSend } from "@corvane/client-sdk/controlPlane/operations/groupChats.ts";
 import {
+  isSettledExecution,
   observerSnapshot,
   type DesktopSendReceipt,
   type MessageExecutionRecord,
@@ -20,10 +21,10 @@ import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { provide } from "../../services.ts";
 import { announceRoom, requireParticipation, requireReadable } from "../access.ts";
 import { postAsWorker, storeMessage } from "../messages.ts";
-import { roomMessageObservers } from "../services.ts";
-import { findMessage, participantsOf } from "../store.ts";
+import { recallObservers, roomMessageObservers } from "../services.ts";
+import { findMessage, participantsOf, type Room } from "../store.ts";
 import { collaborationMigrations } from "./collaborationRecords.ts";
-import { cancelCollaboration, followCollaboration, startCollaboration } from "./collaborations.ts";
+import { cancelCollaboration, endGoalOf, followCollaboration, startCollaboration } from "./collaborations.ts";
 import { sendEmployeeMessage } from "./employeeMessages.ts";
 import {
   executionView,
@@ -34,6 +35,7 @@ import {
   requireExecution,
   saveExecution,
   snapshotOf,
+  type StoredExecution,
 } from "./executionStore.ts";
 import { answerWithRun, followRun, startOrchestrations } from "./orchestrations.ts";
 import {
@@ -86,6 +88,36 @@ function register(
   });
 }
 
+function save(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  room: Room,
+  execution: StoredExecution,
+  change: Pick<MessageExecutionUpdate, "revision" | "state" | "snapshot">,
+): void {
+  saveExecution(plane, execution, change);
+  // Whoever looks at a running one reads it again anyway, and nobody else needs to know each step.
+  if (change.state !== execution.state)
+    announceRoom(plane, caller, room, "GROUPCHAT_EXECUTION_UPDATED", {
+      sourceMessageId: execution.sourceMessageId,
+      actorId: execution.actorId,
+      revision: change.revision,
+      state: change.state,
+    });
+}
+
+/** Nobody goes on with what a message had asked for that was taken back. */
+function endWorkOn(plane: ControlPlane, caller: WorkspaceCaller, room: Room, messageId: string): void {
+  const execution = findExecution(plane, room.id, messageId);
+  if (execution && !isSettledExecution(execution.state))
+    save(plane, caller, room, execution, {
+      revision: execution.revision + 1,
+      state: "cancelled",
+      snapshot: "{}",
+    });
+  endGoalOf(plane, caller, room.id, messageId);
+}
+
 function update(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -113,15 +145,7 @@ function update(
         key: execution.sourceMessageId,
       });
     }
-    saveExecution(plane, execution, change);
-    // Whoever looks at a running one reads it again anyway, and nobody else needs to know each step.
-    if (change.state !== execution.state)
-      announceRoom(plane, caller, room, "GROUPCHAT_EXECUTION_UPDATED", {
-        sourceMessageId: execution.sourceMessageId,
-        actorId: execution.actorId,
-        revision: change.revision,
-        state: change.state,
-      });
+    save(plane, caller, room, execution, change);
     return executionView(plane, requireExecution(plane, room.id, sourceMessageId), caller.actorId);
   });
 }
@@ -147,6 +171,12 @@ export const groupChatWork = controlPlaneModule({
       agentTriggers: [],
       orchestrationRuns: startOrchestrations(plane, caller, room, message, body),
     })),
+    provide(
+      recallObservers,
+      (plane) =>
+        (...recalled) =>
+          endWorkOn(plane, ...recalled),
+    ),
     provide(chatReaders, (plane) => (id) => readersOfChat(plane, id)),
     provide(answerPlaces, (plane) => ({ actorId }, id) => {
       const message = plane.sql.get`SELECT room_id AS roomId FROM chat_messages WHERE id = ${id}`;

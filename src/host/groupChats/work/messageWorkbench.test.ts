@@ -4,7 +4,11 @@ import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testAgent } from "../../../../platform/control-plane/agents/testing/workers.ts";
-import { latestCursor, readEvents } from "../../../../platform/control-plane/events/eventLog.ts";
+import {
+  latestCursor,
+  readEvents,
+  subscribeToEvents,
+} from "../../../../platform/control-plane/events/eventLog.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import { createGroupChatContext } from "../../../main/groupChats/context.ts";
 import { DesktopGroupChatService } from "../../../main/groupChats/service.ts";
@@ -173,7 +177,9 @@ test("an answer that can't be delivered arrives later, beside those to later mes
   const first = await ada.prompts.next();
   let isCut = true;
   owner.network.fetch = (url, init) =>
-    isCut && updates.test(url) ? Promise.reject(new TypeError("fetch failed")) : fetch(url, init);
+    isCut && init?.method === "PUT" && updates.test(url)
+      ? Promise.reject(new TypeError("fetch failed"))
+      : fetch(url, init);
   first.agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer one" });
   first.end();
   await say("two");
@@ -441,6 +447,41 @@ test("a run ends with its room, where nobody could stop it any more", async () =
   await ada.chat.deleteRoom(workspaceId, roomId);
   agent.emit({ kind: "agent-message", messageId: "m1", text: "I look", messagePhase: "commentary" });
   await vi.waitFor(() => expect([...ada.saved.values()]).toMatchObject([{ state: "cancelled" }]));
+  await delivered();
+});
+
+test("what a message asks for ends when it is taken back, also while its agent waits or its desktop is off", async () => {
+  const { ada, owner, plane, run, workspaceId, roomId, list, say, delivered } = await start();
+  const stopHearing = subscribeToEvents(plane, ({ envelope }) => ada.workbench.hear(envelope));
+  const takeBack = async (...indexes: readonly number[]) => {
+    const runs = await list(ada);
+    for (const index of indexes)
+      await ada.chat.recallMessage(workspaceId, roomId, runs[index]?.sourceMessageId ?? "");
+  };
+  await say("first");
+  const { agent } = await ada.prompts.next();
+  agent.emit({ kind: "permission-request", request: permission() });
+  await say("second");
+  await say("third");
+  await vi.waitFor(async () => expect((await list(ada))[0]).toMatchObject({ state: "waiting_input" }));
+  await takeBack(1, 0);
+  const third = await ada.prompts.next();
+  expect(third.text).toContain("third");
+  expect(third.text).not.toMatch(/first|second/);
+
+  await say("fourth");
+  stopHearing();
+  await ada.quit();
+  await takeBack(1, 0);
+  ada.identity.isAway = true;
+  const restarted = await run(owner, new Map(ada.saved));
+  await restarted.resume();
+  await say("fifth", restarted);
+  const fifth = await restarted.prompts.next();
+  expect(fifth.text).toContain("fifth");
+  expect(fifth.text).not.toMatch(/third|fourth/);
+  fifth.agent.emit({ kind: "agent-message", messageId: "m5", text: "Five" });
+  fifth.end();
   await delivered();
 });
 

@@ -97,10 +97,13 @@ function chooseFiles(
 export const createMessageTransport = (core: GroupChatContext): MessageTransport => ({
   async instruct({ owner, roomId, execution, message, attachments }) {
     const { api } = await ownedContext(core, owner);
-    const [{ group, messages }, participants] = await Promise.all([
+    const [{ group, messages }, participants, { state }] = await Promise.all([
       api.getGroupChatV1(roomId, message.sequence + 1, EARLIER_MESSAGES + 1, 0, ""),
       api.listGroupChatParticipantsV1(roomId),
+      api.getMessageExecutionV1(roomId, execution.sourceMessageId),
     ]);
+    // Since the message was sent, this computer may have been off.
+    if (state === "cancelled") throw new Error("MESSAGE_WORKBENCH_WITHDRAWN");
     const names = new Map(participants.map(({ target, name }) => [target.id.toLowerCase(), name]));
     const earlier = messages.filter(
       ({ sequence, recalledAt, senderType }) =>

@@ -95,7 +95,7 @@ const roomKey = (owner: WorkbenchOwnerScope, roomId: string): string =>
 export const roomDigest = (owner: WorkbenchOwnerScope, roomId: string): string =>
   sha256(roomKey(owner, roomId));
 
-interface MessagePlace {
+export interface MessagePlace {
   readonly owner: WorkbenchOwnerScope;
   readonly roomId: string;
   readonly sourceMessageId: string;

@@ -1,8 +1,10 @@
 import type { MessageExecutionRecord } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import type { MessageExecutionCommand, MessageExecutionView } from "../../../shared/groupChats/executions.ts";
 import { MessageSessions, SESSION_NOT_FOUND } from "../sessions.ts";
-import { isActiveBinding, type MessageJob } from "./binding.ts";
+import { isActiveBinding, placeOf, type MessageJob } from "./binding.ts";
 import { RoomJournal } from "./journal.ts";
 import type { RoomWorkbenchSetup } from "./ports.ts";
 import { TurnPublisher } from "./publishing.ts";
@@ -45,6 +47,25 @@ export class DesktopMessageWorkbench {
   /** Takes up what was left when the application ended or the owner went to another workspace. */
   resume(owner: WorkbenchOwnerScope): Promise<void> {
     return this.#starts.resume(owner);
+  }
+
+  /** A message may have been taken back, or stopped at another computer. */
+  hear(event: EventEnvelopeV1): void {
+    if (event.eventType !== "GROUPCHAT_EXECUTION_UPDATED" || payloadString(event, "state") !== "cancelled")
+      return;
+    this.#cancelled(payloadString(event, "sourceMessageId") ?? "").catch((failure: unknown) =>
+      this.#setup.report("MESSAGE_WORKBENCH_STOP_FAILED", failure),
+    );
+  }
+
+  /** The next report would tell, too, but an agent that waits for its user makes none. */
+  async #cancelled(sourceMessageId: string): Promise<void> {
+    const job = this.#journal.queued.get(sourceMessageId);
+    if (job) await this.#starts.forget(placeOf(job));
+    const binding = this.#journal.bindings.get(sourceMessageId);
+    if (!binding || !isActiveBinding(binding)) return;
+    binding.snapshotHash = undefined;
+    this.#publisher.schedule(binding);
   }
 
   dispose(): void {

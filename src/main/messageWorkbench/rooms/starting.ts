@@ -21,6 +21,7 @@ import {
   teamOf,
   type MessageExecutionBinding,
   type MessageJob,
+  type MessagePlace,
 } from "./binding.ts";
 import { RoomFiles } from "./files.ts";
 import type { RoomJournal } from "./journal.ts";
@@ -102,7 +103,10 @@ export class RoomStarts {
       }
       if (isBack) this.#publisher.hasten(binding);
       this.#turns
-        .inOrder(binding.sessionId, () => this.#turns.finishBegun(binding.sessionId))
+        .inOrder(binding.sessionId, async () => {
+          if (isBack) await this.#endIfStopped(binding);
+          await this.#turns.finishBegun(binding.sessionId);
+        })
         .catch((failure: unknown) => this.#turns.reportUnlessEnding(owner, failure));
     }
     for (const { value: job } of jobs.toSorted(
@@ -111,6 +115,20 @@ export class RoomStarts {
       queued.set(job.execution.sourceMessageId, job);
       this.#enqueue(job, Promise.resolve());
     }
+  }
+
+  /** Its message may have been taken back, or stopped at another computer, while this one heard nothing. */
+  async #endIfStopped(binding: MessageExecutionBinding): Promise<void> {
+    const { owner, roomId, sourceMessageId, sessionId } = binding;
+    const { isCurrent, transport, host } = this.#setup;
+    const record = await onceConnected(
+      () => transport.read(owner, roomId, sourceMessageId),
+      () => isCurrent(owner),
+    ).catch(() => undefined);
+    if (record?.state !== "cancelled" || !isActiveBinding(binding)) return;
+    binding.state = "cancelled";
+    await this.#journal.save(binding);
+    if (!binding.ended) await host.stop(sessionId);
   }
 
   /** A record that can't be read holds up no others. */
@@ -287,14 +305,20 @@ export class RoomStarts {
       snapshot: "{}",
       replies: [],
     });
+    await this.forget({ owner, roomId, sourceMessageId });
+  }
+
+  /** The room knows already that the message gets no answer. */
+  async forget(message: MessagePlace): Promise<void> {
+    const { owner, roomId, sourceMessageId } = message;
     this.#journal.queued.delete(sourceMessageId);
-    this.#sessions.wake(sessionOf({ owner, roomId }));
+    this.#sessions.wake(sessionOf(message));
     const binding = await this.#journal.find(owner, roomId, sourceMessageId);
     if (binding && !this.isBeginning(binding)) {
       binding.state = "cancelled";
       await this.#journal.save(binding);
     }
-    await this.#setup.files.remove("queued", bindingDigest({ owner, roomId, sourceMessageId }));
+    await this.#setup.files.remove("queued", bindingDigest(message));
   }
 
   /** Runs a failed turn again. */
