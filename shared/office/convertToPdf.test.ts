@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { convertLocalOfficeDocumentToPdf } from "./convertToPdf.ts";
+import { convertLegacyOfficeDocument, convertLocalOfficeDocumentToPdf } from "./convertToPdf.ts";
 import {
   OFFICE_SETTINGS,
   localOfficeCommandCandidates,
@@ -65,6 +65,16 @@ test("a document may load nothing, and neither it nor the program may fill the m
   expect(await convert(1024)).toBeDefined();
   expect(await convert(65 * 1024 * 1024)).toBeUndefined();
   expect(execute).toHaveBeenCalledOnce();
+});
+
+test("a web page that is called a Word document becomes one", async () => {
+  const execute = vi.fn<typeof runOffice>(async (_command, args, { cwd }) => {
+    const isStored = args.includes("--infilter=HTML (StarWriter)");
+    if (isStored) await writeFile(path.join(cwd, "source.docx"), "PK");
+  });
+  const options = { commands: ["office"], execute };
+  expect(await convertLegacyOfficeDocument(word("<html><p>条款"), options)).toBeDefined();
+  expect(await convertLegacyOfficeDocument(word("条款"), options)).toBeUndefined();
 });
 
 test("the redaction engine starts the program with the same settings", async () => {

@@ -17,6 +17,7 @@ import {
   writeOfficeSettings,
   type Environment,
 } from "./officeProgram.ts";
+import { PAGE_START } from "./outsideLinks.ts";
 import { withoutOutsideLinks } from "./withoutOutsideLinks.ts";
 
 const OFFICE_PREVIEW_TIMEOUT_MS = 45_000;
@@ -25,6 +26,8 @@ const MAX_GROWTH_BYTES = 64 * 1024 * 1024;
 const MISSING_CONVERTER_MS = 30_000;
 const MAX_MISSING_CONVERTERS = 128;
 const CONVERTED_EXTENSIONS = ["doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"];
+/** Many web applications export pages named `.doc`. Opened as pages, they can't be stored as Word documents. */
+const PAGE_AS_DOCUMENT = "--infilter=HTML (StarWriter)";
 const HIDDEN_START = ["--headless", "--invisible", "--nologo", "--nodefault", "--norestore", "--nolockcheck"];
 
 export interface OfficeDocument {
@@ -107,7 +110,9 @@ async function convertOnce(
     const environment: Record<string, string | undefined> = withoutNetwork(env);
     if (platform === "darwin") environment["FONTCONFIG_FILE"] = await prepareOfficeFonts(cwd, env);
     await writeFile(source, harmless, { flag: "wx", mode: 0o600 });
-    const args = [...HIDDEN_START, profileArgument, "--convert-to", format, "--outdir", cwd, source];
+    const isPage = format === "docx" && startsWith(harmless, PAGE_START);
+    const options = [...HIDDEN_START, profileArgument, ...(isPage ? [PAGE_AS_DOCUMENT] : [])];
+    const args = [...options, "--convert-to", format, "--outdir", cwd, source];
     const tried = new Set<string>();
     for (const command of candidates) {
       // What failed or hung under one name would do so again under the next.
@@ -184,7 +189,7 @@ const COUNTERPARTS: ReadonlyMap<string | undefined, string> = new Map([
 export const officeCounterpart = (extension: string) => COUNTERPARTS.get(extension);
 
 /** An older or OpenDocument file as its Office Open XML counterpart. */
-export async function convertLegacyOfficeDocument(document: OfficeDocument) {
+export async function convertLegacyOfficeDocument(document: OfficeDocument, options?: ConversionOptions) {
   const format = COUNTERPARTS.get(officeExtension(document.mediaType));
-  return format && convert(document, format);
+  return format && convert(document, format, options);
 }

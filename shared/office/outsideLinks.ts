@@ -79,9 +79,12 @@ function harmlessStyles(css: string): string {
 const quote = (value: string) =>
   `"${value.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll('"', "&quot;")}"`;
 
+/** How every page begins that `harmlessPage` has written. */
+export const PAGE_START = "<!DOCTYPE html>";
+
 /** A web page, written anew, so that every program sees the same elements in it. */
 export async function harmlessPage(html: string): Promise<string> {
-  const parts = ['<!DOCTYPE html><meta http-equiv="content-type" content="text/html; charset=utf-8">'];
+  const parts = [PAGE_START, '<meta http-equiv="content-type" content="text/html; charset=utf-8">'];
   let [element, attribute, value] = ["", "", ""];
   /** The text of the element that begins last, while it is one that isn't shown. */
   let hidden: string | undefined;

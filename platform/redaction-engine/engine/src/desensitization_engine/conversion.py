@@ -29,6 +29,15 @@ _SETTINGS = """<?xml version="1.0" encoding="UTF-8"?>
 </oor:items>
 """
 
+# Opened as a page, one that is named .doc can't be stored as a Word document.
+_PAGE_AS_DOCUMENT = ("--infilter=HTML (StarWriter)",)
+
+
+def _is_page(path):
+    """The desktop writes every page anew, with this beginning."""
+    with open(path, "rb") as file:
+        return file.read(15) == b"<!DOCTYPE html>"
+
 
 def convert(path, suffix, engine):
     """Gives the document in another format."""
@@ -39,7 +48,8 @@ def convert(path, suffix, engine):
         profile = os.path.join(folder, "profile")
         _write_settings(profile)
         installation = f"-env:UserInstallation={pathlib.Path(profile).as_uri()}"
-        command = [program, installation, "--headless", "--norestore", "--convert-to", suffix, "--outdir", folder, path]
+        options = [installation, "--headless", "--norestore", *(_PAGE_AS_DOCUMENT if suffix == "docx" and _is_page(path) else ())]
+        command = [program, *options, "--convert-to", suffix, "--outdir", folder, path]
         try:
             subprocess.run(
                 command,
