@@ -417,6 +417,7 @@ function tellOfHoldUp(
   automation: StoredAutomation,
   { id, attempt: number }: StoredRun,
   next: "skipped" | "queued",
+  triggerKind: AutomationTriggerKind,
 ): void {
   const flowId = flowRunOf(plane, id, number);
   const awaited = flowId
@@ -425,6 +426,8 @@ function tellOfHoldUp(
         plane.service(executionQueue).awaitedMembers(execution.id),
       );
   const waits = awaited.length > 0;
+  // Calls may come in bursts, and each gets its turn.
+  if (!waits && next === "queued" && triggerKind !== "SCHEDULE") return;
   tellCreator(
     plane,
     automation,
@@ -553,7 +556,8 @@ export function startRun(
   if (holder && definition.concurrencyPolicy !== "REPLACE") {
     const isQueued = definition.concurrencyPolicy === "QUEUE" && earlier.length <= MAX_WAITING_RUNS;
     // Whoever starts it by hand looks at it.
-    if (triggerKind !== "MANUAL") tellOfHoldUp(plane, automation, holder, isQueued ? "queued" : "skipped");
+    if (triggerKind !== "MANUAL")
+      tellOfHoldUp(plane, automation, holder, isQueued ? "queued" : "skipped", triggerKind);
     return create(
       isQueued ? { status: "QUEUED" } : { status: "SKIPPED", failure: { code: "AUTOMATION_RUN_OVERLAP" } },
     );
