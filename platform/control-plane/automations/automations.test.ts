@@ -441,6 +441,7 @@ test("an orchestration's end is the run's: it is tried again where it failed, un
   pass(60_000);
   expect(await latestFlow()).toBe("COMPLETED");
   expect(await runs(reading)).toMatchObject([{ status: "COMPLETED", attempt: 2, result: "Done" }]);
+  expect(plane.sql.all`SELECT status FROM work_items`).toEqual([{ status: "IN_REVIEW" }]);
   expect(plane.sql.all`SELECT title FROM notifications ORDER BY rowid`).toEqual([
     { title: "流程“Flow”运行失败" },
     { title: "流程“Flow”已完成" },

@@ -170,6 +170,7 @@ function createWorkItem(
     executionLocationPreference:
       runtimeFor(definition) === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
     ...(projectId && { projectId }),
+    ...(source === "ORCHESTRATION" && { status: "IN_PROGRESS" }),
   });
   if (opens)
     appendEvent(plane, caller, {

@@ -3,6 +3,7 @@ import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { orchestrationRunFiles, type FinishedRun } from "../../orchestrations/services.ts";
 import { addComment, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
+import type { NamedActor } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { loadItem } from "../store.ts";
 import { followExecution, withdrawRequests } from "../writes.ts";
@@ -31,18 +32,26 @@ export function deliverFiles(
   }
 }
 
-/** What a run has made stands where it was asked for, and an item that is assigned to it goes on with it. */
+/** The orchestration that does an item's work. One that an automation starts has its creator as the assignee. */
+const flowAtWork = (
+  { assignees, originType }: WorkItem,
+  { source, orchestrationId: id, orchestrationName: name }: FinishedRun,
+): NamedActor | undefined =>
+  assignees.find((each) => each.type === "ORCHESTRATION" && each.id === id) ??
+  (originType === "AUTOMATION" && source === "WORK_ITEM" ? { type: "ORCHESTRATION", id, name } : undefined);
+
+/** What a run has made stands where it was asked for, and the item that it works on goes on with it. */
 export function followRun(plane: ControlPlane, run: FinishedRun): void {
   // However it came to its end, it waits for nobody any more.
   withdrawRequests(plane, run);
-  const { source, sourceId, orchestrationId: id, startedBy, status } = run;
+  const { source, sourceId, startedBy, status } = run;
   const comment = source === "TASK_COMMENT" ? loadComment(plane, sourceId) : undefined;
   const itemId = comment?.workItemId ?? (source === "WORK_ITEM" ? sourceId : undefined);
   const item = itemId === undefined ? undefined : loadItem(plane, itemId);
   if (!item) return;
   if (status === "COMPLETED")
     deliverFiles(plane, item, startedBy, plane.service(orchestrationRunFiles)(run), comment);
-  const flow = item.assignees.find((each) => each.type === "ORCHESTRATION" && each.id === id);
+  const flow = flowAtWork(item, run);
   if (comment || !flow || item.status === "DONE" || item.status === "CANCELLED") return;
   const next = status === "COMPLETED" ? "IN_REVIEW" : status === "CANCELLED" ? "TODO" : "BLOCKED";
   if (item.status !== next) followExecution(plane, item, flow, next);
