@@ -185,17 +185,27 @@ test("speech and pictures count as calls whose price is unknown", async () => {
 });
 
 test("a call counts on the day that it has where the reader is", async () => {
-  const { call, setPrice, load, wait } = await startUsage();
+  const { client, scope, token, call, setPrice, load, wait } = await startUsage();
+  const worker = [scope.tenantId, scope.workspaceId] as const;
+  const { id } = await client.createDigitalEmployeeV1(...worker, testAgent("Ada"), token());
   setPrice(1);
-  await call("swift");
+  await call("swift", { workerId: id });
   // From 08:00 to 16:30 in UTC.
   wait(8.5 * 3_600_000);
   const dates = async (zone: string) => (await load(zone)).daily.map(({ date, tokens }) => [date, tokens]);
   expect(await dates("Asia/Shanghai")).toEqual([["2026-05-04", 1100]]);
-  await call("swift");
+  await call("swift", { workerId: id });
   expect(await dates("Asia/Shanghai")).toEqual([
     ["2026-05-04", 1100],
     ["2026-05-05", 1100],
   ]);
   expect(await dates("UTC")).toEqual([["2026-05-04", 2200]]);
+  const ofEmployee = async (offset: string) => {
+    const period = { from: `2026-05-01T00:00:00${offset}`, to: `2026-05-08T00:00:00${offset}` };
+    return (await client.digitalEmployeeTokenUsage(...worker, id, period, token())).days.map(
+      ({ date }) => date,
+    );
+  };
+  expect(await ofEmployee("+08:00")).toEqual(["2026-05-04", "2026-05-05"]);
+  expect(await ofEmployee("Z")).toEqual(["2026-05-04"]);
 });

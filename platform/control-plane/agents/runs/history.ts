@@ -86,7 +86,11 @@ export function tokenUsageOf(
     return new Date(time).toISOString();
   }) as [string, string];
   const sums = <Key>(key: Fragment) => sumUsage<Key>(plane, worker, key, from, to);
-  const days = sums<{ date: string }>(fragment`substr(usedAt, 1, 10) AS date`);
+  // Days begin when they do where the span was asked for.
+  const zone = /[+-]\d\d:\d\d$/.exec(range.from ?? "")?.[0] ?? "UTC";
+  const days = sums<{ date: string }>(
+    fragment`local_date(unixepoch(usedAt, 'subsec') * 1000, ${zone}) AS date`,
+  );
   const total = (field: keyof TokenUsage) => days.reduce((sum, day) => sum + day[field], 0);
   return {
     runs: total("runs"),

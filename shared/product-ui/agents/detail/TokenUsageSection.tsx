@@ -15,11 +15,20 @@ import { LOAD_ERRORS } from "../errors.ts";
 
 const DAY_MS = 86_400_000;
 
-/** The last days in UTC, as the control plane counts them. */
-const lastDates = (length: number) =>
-  Array.from({ length }, (_, index) =>
-    new Date(Date.now() - (length - 1 - index) * DAY_MS).toISOString().slice(0, 10),
+/** The last days where the user is. The offset tells the control plane when each begins. */
+function lastDays(length: number) {
+  const minutes = -new Date().getTimezoneOffset();
+  const [hour, minute] = [Math.abs(minutes) / 60, Math.abs(minutes) % 60].map((part) =>
+    String(Math.floor(part)).padStart(2, "0"),
   );
+  const dateIn = (days: number) =>
+    new Date(Date.now() + minutes * 60_000 + days * DAY_MS).toISOString().slice(0, 10);
+  const startIn = (days: number) => `${dateIn(days)}T00:00:00${minutes < 0 ? "-" : "+"}${hour}:${minute}`;
+  return {
+    dates: Array.from({ length }, (_, index) => dateIn(index + 1 - length)),
+    period: { from: startIn(1 - length), to: startIn(1) },
+  };
+}
 
 const tokensOf = (usage: TokenUsage | undefined) => (usage ? usage.inputTokens + usage.outputTokens : 0);
 
@@ -31,12 +40,7 @@ export function TokenUsageSection({ worker }: { readonly worker: Agent }) {
   const usage = useQuery({
     key: [AGENTS, "usage", worker.id, range, worker.lastActivityAt],
     async load() {
-      const dates = lastDates(Number(range));
-      const from = Date.parse(dates[0] ?? "");
-      const period = {
-        from: new Date(from).toISOString(),
-        to: new Date(from + dates.length * DAY_MS).toISOString(),
-      };
+      const { dates, period } = lastDays(Number(range));
       return { dates, ...(await api.digitalEmployeeTokenUsage(worker.id, period)) };
     },
     keepPrevious: true,
