@@ -115,6 +115,11 @@ test("a floating window pauses and stops a recording, and a crash leaves what wa
   expect(await list()).toMatchObject([{ state: "paused" }]);
   await window.getByRole("button", { name: "继续" }).click();
   await isStored();
+  // Its user is in another application by now, and might close this one.
+  await app.invoke("shell.closeWindow");
+  const question = app.page.getByRole("alertdialog", { name: "正在录制屏幕" });
+  await question.getByRole("button", { name: "继续录制" }).click();
+  await window.getByText("录制中").waitFor();
   await window.getByRole("button", { name: "结束录制" }).click();
   const [stopped] = await vi.waitUntil(async () => {
     const recordings = await list();

@@ -72,6 +72,19 @@ export const workflowRecorderMessages = defineMessages({
   "workflowRecorder.pause": ["暂停", "Pause", "一時停止", "일시 중지"],
   "workflowRecorder.resume": ["继续", "Resume", "再開", "계속"],
   "workflowRecorder.stop": ["结束录制", "Stop recording", "記録を終了", "녹화 종료"],
+  "workflowRecorder.leave.title": [
+    "正在录制屏幕",
+    "The screen is being recorded",
+    "画面を記録しています",
+    "화면을 녹화하고 있습니다",
+  ],
+  "workflowRecorder.leave.description": [
+    "这样做会结束录制。到现在为止的内容都会保留。",
+    "This ends the recording. Everything recorded until now is kept.",
+    "この操作で記録は終了します。ここまでの内容は保存されます。",
+    "이 작업을 하면 녹화가 끝납니다. 지금까지의 내용은 보존됩니다.",
+  ],
+  "workflowRecorder.leave.stay": ["继续录制", "Keep recording", "記録を続ける", "계속 녹화"],
   "workflowRecorder.recordingHint": [
     "照常完成任务，边做边讲解。结束后可以补充说明并分析。",
     "Do the task as usual and explain as you go. Afterwards you can add notes and have it analyzed.",

@@ -56,3 +56,15 @@ test("unsaved texts of all tabs keep the account, and the window that the host a
   for (const stop of stops) stop();
   expect(await identity.logout()).toEqual({ authenticated: false });
 });
+
+test("what goes on in another workspace is asked about only before the sign-in or the page ends", async () => {
+  const { desktop } = createTestHost({
+    "identity:select-workspace": () => testSignedInState(["sales"]),
+    "identity:logout": () => ({ authenticated: false }),
+  });
+  const account = testSignedInState(["design", "sales"]);
+  const identity = askBeforeLeaving(desktop.identity, () => account);
+  onTestFinished(registerCloseGuard(undefined, () => false, { outlivesWorkspace: true }));
+  expect(await identity.selectWorkspace("sales")).not.toBe(account);
+  expect(await identity.logout()).toBe(account);
+});

@@ -19,7 +19,7 @@ export function addLeaveGuard(guard: LeaveGuard): () => void {
 
 /** Asks before the window leaves its workspace, for whatever reason the user has. */
 export async function mayLeaveWorkspace(signsOut = false): Promise<boolean> {
-  if ((await confirmWindowLeave()) === false) return false;
+  if ((await confirmWindowLeave(signsOut)) === false) return false;
   for (const guard of guards) if (!(await guard(signsOut))) return false;
   return true;
 }

@@ -20,6 +20,7 @@ import {
   type DesktopWorkflowCaptureOptions,
   type RecorderBridge,
 } from "./capture/workflowCapture.ts";
+import { runningRecording } from "./runningRecording.ts";
 
 /** So that the page's own record of a click comes first. */
 const DESKTOP_CLICK_RECONCILE_DELAY_MS = 180;
@@ -171,6 +172,7 @@ export class DesktopWorkflowCaptureManager {
       notifies: false,
     };
     this.#active = active;
+    runningRecording.set({ stop: () => this.stop(session.id) });
     const { signal } = active.listening;
     const stops = [
       control.onCommand((sessionId, command) => void this.#command(sessionId, command)),
@@ -189,7 +191,10 @@ export class DesktopWorkflowCaptureManager {
   }
 
   #deactivate(active: ActiveRecording): void {
-    if (this.#active === active) this.#active = undefined;
+    if (this.#active === active) {
+      this.#active = undefined;
+      runningRecording.set({ stop: undefined });
+    }
     active.listening.abort();
     clearTimeout(active.burst?.timer);
     for (const timer of active.clickTimers) clearTimeout(timer);

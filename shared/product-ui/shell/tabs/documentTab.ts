@@ -12,6 +12,8 @@ interface GuardOptions {
   readonly save?: () => Promise<boolean>;
   /** What it stands in and may go without its tab, such as the content of a page's tabs. */
   readonly parts?: readonly symbol[];
+  /** It goes on in another workspace, and ends only with the sign-in or the window's page. */
+  readonly outlivesWorkspace?: boolean;
 }
 
 /** What is being sent to the host, and whether that was accepted. */
@@ -178,8 +180,9 @@ function confirmDiscard(isLeft: (entry: Entry) => boolean): Promise<boolean> | u
 export const confirmDocumentTabsClose = (tabKeys: readonly string[]): Promise<boolean> | undefined =>
   confirmDiscard(({ tabKey }) => tabKey !== undefined && tabKeys.includes(tabKey));
 
-/** Before all that the window shows goes. */
-export const confirmWindowLeave = (): Promise<boolean> | undefined => confirmDiscard(() => true);
+/** Before all that the window shows goes: with its page or the sign-in, or else with the workspace. */
+export const confirmWindowLeave = (endsPage = true): Promise<boolean> | undefined =>
+  confirmDiscard(({ outlivesWorkspace }) => endsPage || !outlivesWorkspace);
 
 export const hasUnsaved = (): boolean => closeGuards.size > 0;
 export const onUnsavedChange = subscribe;
