@@ -13,6 +13,10 @@ const isRemote = ({ path }: AttachmentRecord, directory: WorkbenchDirectory | un
   /^\/workspace\/sessions\/[\da-f-]{36}$/.test(directory?.path ?? "") ||
   path?.replaceAll("\\", "/").startsWith("/home/gem/workspace/");
 
+/** Whether the platform serves the file under this path, whatever the conversation's directory holds. */
+export const isPlatformCopyPath = (path: string): boolean =>
+  path.replaceAll("\\", "/").startsWith(".corvane-orchestration/attachments/");
+
 /** The path under which a message's attachment is read. */
 export function messageAttachmentPath(
   attachment: AttachmentRecord,
@@ -20,7 +24,7 @@ export function messageAttachmentPath(
 ): string {
   const { id, name, relativePath, path } = attachment;
   const controlled = `.corvane-agentic/attachments/${id}/${relativePath ?? name}`;
-  if (path?.startsWith(".corvane-orchestration/attachments/") && isUuid(id)) return path;
+  if (path !== undefined && isPlatformCopyPath(path) && isUuid(id)) return path;
   return isUuid(id) && isRemote(attachment, directory) ? controlled : (path ?? controlled);
 }
 

@@ -24,6 +24,8 @@ import {
 } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchHistoryPage } from "@corvane/client-sdk/workbench/historyPages.ts";
+import { isPlatformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
+import type { WorkbenchOutputFile, WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import {
   SESSION_SCHEMA_VERSION,
   type StoredWorkbenchSession,
@@ -138,6 +140,29 @@ export function withPlatformCopies(entry: StructuredHistoryEntry): StructuredHis
       : file,
   );
   return { ...entry, attachments };
+}
+
+/** What the agent has delivered: the outputs for a desktop on which it hasn't worked. */
+export function deliveredOutputs({
+  history,
+  updatedAt,
+}: StoredWorkbenchSession): WorkbenchOutputSnapshot | undefined {
+  const files = new Map<string, WorkbenchOutputFile>();
+  for (const entry of history.map(withPlatformCopies)) {
+    if (entry.kind !== "agent-message") continue;
+    for (const { id, name, path = "" } of entry.attachments ?? [])
+      if (isPlatformCopyPath(path))
+        files.set(name, { id, path, change: "generated", updatedAt: Math.min(entry.at, updatedAt) });
+  }
+  if (files.size === 0) return undefined;
+  const none = { subagents: [], processes: [], browsers: [], sources: [] };
+  return {
+    revision: 1,
+    capturedAt: updatedAt,
+    freshness: "reported",
+    files: [...files.values()].reverse(),
+    ...none,
+  };
 }
 
 export async function projectHistoryPage(page: CloudHistoryPage): Promise<WorkbenchHistoryPage> {

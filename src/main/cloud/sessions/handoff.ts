@@ -6,6 +6,7 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import type { RemoteSessionClaim } from "../../workbench/sessionStore.ts";
 import { isCloudConflict, isMirrored, requireOwner, sessionCall, type SyncContext } from "./context.ts";
 import {
+  deliveredOutputs,
   describeSession,
   projectSummary,
   sessionTranscript,
@@ -110,6 +111,7 @@ export async function claimRemoteSession(context: SyncContext, session: Session,
         directoryBinding: claim.binding,
         state: "starting",
         history: remote.history.map(withPlatformCopies),
+        outputs: deliveredOutputs(remote),
       }),
     );
     // A listing may have met the old holder's record meanwhile.

@@ -177,6 +177,26 @@ test("a takeover refuses the first desktop's stale upload, and the first takes t
   expect(await first.list()).toEqual([first.disk.get(id)]);
 });
 
+test("what the agent has delivered is among the outputs on a second desktop, also once that goes on", async () => {
+  const { id, first, startDesktop, session, uploaded } = await startAccount();
+  const delivery = (sequence: number): StructuredHistoryEntry => {
+    const file = { id: randomUUID(), name: "report.md", mediaType: "text/markdown", size: 5 };
+    const sourceSha256 = String(sequence).repeat(64);
+    const attachments = [{ ...file, path: `deliveries/${sequence}/report.md`, sourceSha256 }];
+    return { sequence, at: sequence, kind: "agent-message", text: "Done.", attachments };
+  };
+  const newest = delivery(4);
+  await first.store.save(session({ history: [message(1), delivery(2), message(3), newest] }));
+  await uploaded({ updatedAt: 2000 });
+
+  const { store, list } = startDesktop();
+  const [remote] = (await list()) as [StoredWorkbenchSession];
+  const { id: fileId } = (newest.kind === "agent-message" && newest.attachments?.[0]) || {};
+  const files = [{ path: `.corvane-orchestration/attachments/${fileId}/report.md`, change: "generated" }];
+  expect(await store.loadOutputs(id)).toMatchObject({ files });
+  expect(await store.claimRemoteSession(remote, FOLDER)).toMatchObject({ outputs: { files } });
+});
+
 test("a rename elsewhere reaches the desktop that runs the conversation, and a delete removes it there", async () => {
   const { id, first, startDesktop, session, uploaded, inCloud } = await startAccount();
   await first.store.save(session({ state: "running" }));

@@ -28,7 +28,13 @@ import {
   sessionCall,
   type SyncContext,
 } from "./context.ts";
-import { describeSession, projectHistoryPage, projectSummary, withTranscript } from "./conversion.ts";
+import {
+  deliveredOutputs,
+  describeSession,
+  projectHistoryPage,
+  projectSummary,
+  withTranscript,
+} from "./conversion.ts";
 import { claimRemoteSession, releaseCloudSessionReservation, verifySessionOwnership } from "./handoff.ts";
 import { SessionOwnership } from "./ownership.ts";
 import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes.ts";
@@ -213,7 +219,9 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   }
 
   async loadOutputs(sessionId: string) {
-    return (await this.#isHeldLocally(sessionId)) ? this.#local.loadOutputs?.(sessionId) : undefined;
+    if (await this.#isHeldLocally(sessionId)) return this.#local.loadOutputs?.(sessionId);
+    const remote = await this.load(sessionId);
+    return remote ? deliveredOutputs(remote) : undefined;
   }
 
   async search(workspaceId: string, query: string): Promise<readonly WorkbenchSearchResult[]> {

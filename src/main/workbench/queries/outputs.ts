@@ -1,3 +1,4 @@
+import { isPlatformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import type { WorkbenchOutputFile, WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import { authorizeSessionDirectory, detectReadyCli } from "../engine/resolvers.ts";
 import { hasTurn, type WorkbenchEngine } from "../engine/state.ts";
@@ -22,7 +23,7 @@ async function missingFiles(
   const port = engine.ports.resourcePort;
   if (!port) return [];
   // Those that the agent has deleted are to be missing, and stay named.
-  const files = outputFiles.filter(({ change }) => change !== "deleted");
+  const files = outputFiles.filter(({ change, path }) => change !== "deleted" && !isPlatformCopyPath(path));
   const exists = await Promise.all(
     files.map(({ path }) => port.exists(session.directory, session.directoryBookmark, path)),
   );

@@ -4,6 +4,7 @@ import {
   CLOUD_WORKBENCH_BOOKMARK_PREFIX,
   cloudWorkbenchSessionDirectory,
 } from "@corvane/client-sdk/workbench/cloudSessions.ts";
+import { isPlatformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import { readExecutionToolImagePaths } from "@corvane/client-sdk/workItems/toolImages.ts";
 import type { WorkbenchResourceRequest } from "../../../shared/workbench/inputs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -31,7 +32,7 @@ export function localWorkbenchResourcePath(
     ...promptAttachments,
     ...history.flatMap(attachmentsOf),
   ]) {
-    if (path === undefined || withSlashes(path).startsWith(".corvane-orchestration/attachments/")) continue;
+    if (path === undefined || isPlatformCopyPath(path)) continue;
     if (requested === withSlashes(path) || requested === `.corvane-agentic/attachments/${id}/${relativePath}`)
       return path;
   }

@@ -7,6 +7,7 @@ import {
   type WorkbenchDirectory,
 } from "@corvane/client-sdk/workbench/directory.ts";
 import type { Translate } from "@corvane/localization";
+import { isPlatformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import type { AttachmentMetadata, ResourcePreview } from "@corvane/product-ui/preview/types.ts";
 
 export type WorkbenchAttachmentReference = AttachmentMetadata;
@@ -30,9 +31,6 @@ export function resourceUnavailable(): never {
 const REMOTE_ATTACHMENT_PATH = /^\.corvane-(?:agentic|orchestration)\/attachments\/([^/]+)\/([^/]{1,255})$/;
 const PREVIEW_TIMEOUT_MS = 180_000;
 
-export const isOrchestrationAttachmentPath = (path: string): boolean =>
-  path.startsWith(".corvane-orchestration/attachments/");
-
 export function desktopWorkbenchAttachmentFromPath(path: string): WorkbenchAttachmentReference | undefined {
   const [, id, name] = REMOTE_ATTACHMENT_PATH.exec(path.replaceAll("\\", "/")) ?? [];
   return isUuid(id) && name ? { id, name } : undefined;
@@ -54,7 +52,7 @@ export function desktopRemoteWorkbenchAttachment(
   path: string,
   metadata?: AttachmentMetadata,
 ): WorkbenchAttachmentReference | undefined {
-  if (!isDesktopRemoteWorkbenchDirectory(directory) && !isOrchestrationAttachmentPath(path)) return undefined;
+  if (!isDesktopRemoteWorkbenchDirectory(directory) && !isPlatformCopyPath(path)) return undefined;
   const reference = attachmentReference(path, metadata);
   if (!reference) throw new Error("WORKBENCH_RESOURCE_INVALID");
   return reference;

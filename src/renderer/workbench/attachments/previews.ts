@@ -3,6 +3,7 @@ import {
   isDesktopRemoteWorkbenchDirectory,
   type WorkbenchDirectory,
 } from "@corvane/client-sdk/workbench/directory.ts";
+import { isPlatformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import type { Translate } from "@corvane/localization";
 import type {
   AttachmentMetadata,
@@ -17,7 +18,6 @@ import {
   attachmentReference,
   desktopRemoteWorkbenchAttachment,
   desktopWorkbenchAttachmentFromPath,
-  isOrchestrationAttachmentPath,
   previewDesktopRemoteWorkbenchAttachment,
   type PlatformAttachments,
   type WorkbenchAttachmentReference,
@@ -80,7 +80,7 @@ export class DesktopWorkbenchAttachmentPreviews {
         staged ? undefined : desktopRemoteWorkbenchAttachment(directory, path, metadata);
       // The host may have restored a local copy of a cloud session's own attachment.
       const copy =
-        isDesktopRemoteWorkbenchDirectory(directory) && !isOrchestrationAttachmentPath(path)
+        isDesktopRemoteWorkbenchDirectory(directory) && !isPlatformCopyPath(path)
           ? undefined
           : platformCopy();
       if (copy) return fromPlatform(copy);
