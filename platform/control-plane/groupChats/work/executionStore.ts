@@ -5,6 +5,7 @@ import {
 } from "@corvane/client-sdk/groupChats/executions.ts";
 import { ApiError, type ControlPlane, type Migration } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
+import { isParticipant } from "../access.ts";
 import type { Room, StoredMessage } from "../store.ts";
 import type { Trigger } from "./triggers.ts";
 
@@ -121,8 +122,11 @@ export function executionView(
   viewerId: string,
   snapshot = "",
 ): MessageExecutionRecord {
-  const { sourceMessageId, actorId, executionKey, revision, state, updatedAt } = execution;
+  const { sourceMessageId, roomId, actorId, executionKey, revision, updatedAt } = execution;
   const isOwn = actorId === viewerId;
+  // A desktop can't report any more to a room that its user has left.
+  const isLeft = !isSettledExecution(execution.state) && !isParticipant(plane, roomId, actorId);
+  const state = isLeft ? "cancelled" : execution.state;
   const isLost =
     state !== "waiting_input" && !isSettledExecution(state) && updatedAt < plane.now() - SILENCE_MS;
   return {

@@ -80,7 +80,7 @@ test("who answers a message follows from whom it names, and from the room's coor
 });
 
 test("only a run's sender reports it, once for each revision, and in the names of those that were asked", async () => {
-  const { ada, ben, lead, scout, room, message, lines } = await start();
+  const { ada, ben, colleague, lead, scout, room, message, lines } = await start();
   const { id } = await room();
   const asked = message(`${mentionToken({ id: scout.id, name: "Scout", type: "AGENT" })} look`);
   const { execution } = await ada.registerMessageExecutionV1(id, asked);
@@ -119,6 +119,16 @@ test("only a run's sender reports it, once for each revision, and in the names o
   expect(seen).toMatchObject({ state: "completed", executionKey: null });
   expect(seen.snapshot).toContain('"read"');
   expect(seen.snapshot).not.toContain("/home");
+
+  // Nobody waits for the run of somebody who has left.
+  await ben.registerMessageExecutionV1(
+    id,
+    message(`${mentionToken({ id: scout.id, name: "Scout", type: "AGENT" })} go on`),
+  );
+  const states = async () => (await ada.listMessageExecutionsV1(id)).map(({ state }) => state);
+  expect(await states()).toEqual(["starting", "completed"]);
+  await ben.removeGroupChatParticipantV1(id, colleague.actorId, "MEMBER");
+  expect(await states()).toEqual(["cancelled", "completed"]);
 });
 
 test("a coordinator leads the room's workers towards a goal, within its budget", async () => {

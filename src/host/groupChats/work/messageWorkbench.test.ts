@@ -40,7 +40,7 @@ async function start() {
   const root = await temporaryFolder();
 
   /** Handing it the `saved` of another one is a restart. */
-  async function run(desktop: Desktop, saved?: Map<string, StoredWorkbenchSession>) {
+  async function run(desktop: Desktop, saved?: Map<string, StoredWorkbenchSession>, folder = root) {
     const engine = createWorkbench(saved);
     const delegates = {
       resolve: async (_: string, ids: readonly string[]) =>
@@ -71,7 +71,7 @@ async function start() {
     const workbench = new DesktopMessageWorkbench({
       host: protectWorkbench(engine.workbench, load),
       directories: { approve: (place) => engine.directories.approve(place) },
-      files: messageWorkbenchFiles(root),
+      files: messageWorkbenchFiles(folder),
       transport: createMessageTransport(core),
       isCurrent: async () => !identity.isAway,
       async resolveModel() {
@@ -385,7 +385,7 @@ test("a failed run is run again by its sender, and a coordinator may find that n
 });
 
 test("an agent that wants a permission waits for its sender, and what was asked later waits for it", async () => {
-  const { ada, ben, run, plane, scope, workspaceId, roomId, list, say } = await start();
+  const { ada, ben, owner, run, plane, scope, workspaceId, roomId, list, say } = await start();
   await say("one");
   const { agent } = await ada.prompts.next();
   const since = latestCursor(plane);
@@ -395,6 +395,10 @@ test("an agent that wants a permission waits for its sender, and what was asked 
   await vi.waitFor(async () =>
     expect(await list(viewer)).toMatchObject([{ state: "waiting_input" }, { isQueued: true }]),
   );
+  // At another computer of theirs, nobody can answer it.
+  const elsewhere = await run(owner, undefined, await temporaryFolder());
+  expect((await list(elsewhere))[0]).toMatchObject({ state: "waiting_input", history: expect.anything() });
+  expect((await list(elsewhere))[0]).not.toHaveProperty("session");
   const reader = { tenantId: scope.tenantId, workspaceId, actorId: scope.actorId };
   const payloads = (readEvents(plane, reader, since, 500) ?? []).map(({ payload }) => payload);
   expect(payloads).toContainEqual(

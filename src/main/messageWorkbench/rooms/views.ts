@@ -94,7 +94,11 @@ export class RoomViews {
     const base = executionView(record);
     const binding =
       actorId === owner.actorId ? await this.#journal.find(owner, roomId, sourceMessageId) : undefined;
-    if (!binding) return record.revision === 0 ? base : this.show(owner, roomId, record);
+    if (!binding) {
+      const shown = record.revision === 0 ? base : await this.show(owner, roomId, record);
+      // Only the computer where the sender has asked can go on with the conversation.
+      return present({ ...shown, session: undefined });
+    }
     if (this.#starts.isBeginning(binding)) return { ...base, state: "starting" };
     const turn = await this.#publisher.readTurn(binding);
     if (!turn.session) return base;
