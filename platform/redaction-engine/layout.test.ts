@@ -46,7 +46,7 @@ import json, sys
 from types import SimpleNamespace
 sys.path.insert(0, sys.argv[1])
 from desensitization_engine.columns import find_in_columns
-from desensitization_engine.findings import _read
+from desensitization_engine.findings import _read, find_all
 from desensitization_engine.pdf import PdfDocument
 from desensitization_engine.pdf_text import read_cells
 from desensitization_engine.recognition import Recognizer
@@ -86,8 +86,14 @@ def read_together(pages):
     found = [(finding.whole, [fragments[index].text[start:end] for index, start, end in places]) for finding, places in find_in_columns(fragments, recognizer)]
     return sorted({whole: [whole, places] for whole, places in found}.values())
 
+def read_values(pages):
+    found, _ = find_all(read(pages), recognizer)
+    return sorted(finding.whole for findings in found for finding in findings if finding.whole)
+
 request = json.load(sys.stdin)
-if request["together"]:
+if request.get("values"):
+    print(json.dumps([read_values(pages) for pages in request["pages"]]))
+elif request["together"]:
     print(json.dumps([read_together(pages) for pages in request["pages"]]))
 else:
     print(json.dumps([[text.plain for text in _read(read(pages))[1]] for pages in request["pages"]]))
@@ -235,6 +241,17 @@ test("what only several lines of a PDF's cell or column say is found, however wi
   ];
   const pages = cases.map(([blocks]) => blocks.map((page) => [page, []]));
   expect(runPython(PDF_PROGRAM, { pages, together: true })).toEqual(cases.map(([, found]) => found));
+});
+
+test("values that end one page and begin the next are each replaced by themselves", () => {
+  const pages = [
+    [
+      [[[10, 80, "li.yang165@outlook\n.com"]], []],
+      [[[10, 20, "zhaoyang343@q\nq.com"]], []],
+    ],
+  ];
+  const values = ["li.yang165@outlook.com", "zhaoyang343@qq.com"];
+  expect(runPython(PDF_PROGRAM, { pages, values: true })).toEqual([values]);
 });
 
 test("lines in pictures follow each other as a reader reads them, however they were found", () => {

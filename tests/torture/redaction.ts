@@ -47,6 +47,7 @@ const SECRETS = [
   "欧阳𬭎",
   "苟建国",
   "成都鼎盛食品有限责任公司",
+  "达驰腾医疗器械有限责任公司",
 ];
 const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，地址是北京市海淀区中关村大街27号，电话13800138000，邮箱zhangwei@example.com。`;
 
@@ -214,7 +215,7 @@ await workbook.xlsx.writeFile(inFolder("a.xlsx"));
 writeFileSync(inFolder("a.txt"), SENTENCE);
 writeFileSync(
   inFolder("a.csv"),
-  `姓名,电话\n张伟,13800138000\n欧阳𬭎,13800138000\n阿依古丽,发给José García。\n甲,请苟建国明天签字。\n乙,成都鼎盛食品有限责任公司\n丙,組織の承認を計画する\n`,
+  `姓名,电话\n张伟,13800138000\n欧阳𬭎,13800138000\n阿依古丽,发给José García。\n甲,请苟建国明天签字。\n乙,成都鼎盛食品有限责任公司\n丁,达驰腾医疗器械有限责任公司\n丙,組織の承認を計画する\n`,
 );
 const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base64")}`;
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);

@@ -190,6 +190,10 @@ def _read(fragments, joins_texts=True):
 
 def _add(found, finding, places):
     """Adds what several lines say together, in place of what a part of that seemed to say."""
+    are_known = all(any(each.start <= start and each.end >= end and each.type == finding.type for each in found[index]) for index, start, end in places)
+    # Several values, of which each is known. Each line of an address may be one as well.
+    if are_known and finding.type != "address":
+        return
     whole = finding.whole
     for index, start, end in places:
         others = [each for each in found[index] if each.start < end and each.end > start]
@@ -229,7 +233,8 @@ def find_all(fragments, recognizer):
             for index, start, end in passage.places(text.original, finding.start, finding.end, fragments):
                 found[index].append(finding._replace(start=start, end=end, whole=whole))
                 whole = ""
-    for finding, places in together:
+    # What two values below each other say comes after each of them.
+    for finding, places in sorted(together, key=lambda each: len(each[0].whole)):
         _add(found, finding, places)
     for index, finding in recognizer.find_parted_names([(to_half_width(fragment.text), fragment.cells) for fragment in fragments]):
         _add(found, finding, [(index, finding.start, finding.end)])

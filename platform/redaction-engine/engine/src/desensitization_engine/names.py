@@ -22,6 +22,7 @@ _NO_NAME = frozenset(
 )
 
 _H = r"[\u4e00-\u9fff]"
+_ONLY_NAME = re.compile(rf"(?:{_H}|[()（）]){{1,30}}")
 _ADDRESS_PARTS = re.compile(
     rf"{_H}{{1,7}}?(?:自治区|特别行政区|自治州|自治县|开发区|街道|新区|地区|省|市|区|县|旗|镇|乡)"
     rf"|{_H}{{1,8}}?(?:大道|大街|胡同|小区|花园|公寓|大厦|广场|大楼|中心|园区|科技园|路|街|道|巷|弄|村|屯|里|苑)"
@@ -35,10 +36,11 @@ _ADDRESS_PARTS = re.compile(
 _ESTATE = re.compile(rf"(?<=号){_H}{{2,10}}(?=[0-9A-Za-z]{{1,4}} ?(?:号楼|栋|幢|座|单元))")
 
 
-def _address_end(text, start):
-    """Where an address that begins with a place ends; a place alone is none."""
+def _address_end(text, start, cities):
+    """Where an address that begins with a place ends; a place alone is none. At one of the `cities`, the next one may begin."""
     position, parts = start, 0
-    while match := _ADDRESS_PARTS.match(text, position) or _ESTATE.match(text, position):
+    last = next((city for city in cities if city > start), len(text))
+    while match := _ADDRESS_PARTS.match(text, position, last) or _ESTATE.match(text, position, last):
         position, parts = match.end(), parts + 1
     return position if parts >= 2 else None
 
@@ -145,10 +147,16 @@ class NameRecognizer:
             tags.append(pair.flag)
             position += len(pair.word)
         starts.append(position)
+        cities = [
+            starts[at]
+            for at, word in enumerate(words)
+            # Not those behind their province.
+            if tags[at] == "ns" and re.search("[省市]", word[2:]) and ("ns" not in tags[at - 1 : at] or words[at - 1].endswith(("路", "街", "道")))
+        ]
         for index, tag in enumerate(tags):
             word = words[index]
             if tag == "ns" and len(word) > 1:
-                end = _address_end(line, starts[index])
+                end = _address_end(line, starts[index], cities)
                 if end:
                     yield offset + starts[index], offset + end, "address"
             if tag == "nt" and len(word) > 3:
@@ -162,19 +170,25 @@ class NameRecognizer:
     def _organization_start(words, tags, index):
         """The first word of the name that ends here, or none for "a company" without one."""
         word = words[index]
+        # A line that says nothing else, as cells do.
+        is_alone = index == len(words) - 1 and _ONLY_NAME.fullmatch("".join(words)) is not None
         # "有限责任公司" is two words.
-        is_strong = "".join(words[max(0, index - 1) : index + 1]).endswith(_STRONG_ENDINGS)
-        begin, is_named = index, word.endswith(_STRONG_ENDINGS)
+        first = index if word.endswith(_STRONG_ENDINGS) else max(0, index - 1)
+        is_strong = is_named = "".join(words[first : index + 1]).endswith(_STRONG_ENDINGS)
+        first = begin = first if is_strong else index
         while begin > 0 and index - begin < 8:
             before, tag = words[begin - 1], tags[begin - 1]
+            # Two names, as lists have them.
+            if is_strong and "".join(words[max(0, begin - 2) : begin]).endswith(_STRONG_ENDINGS):
+                break
             is_part = tag.startswith(_NAME_TAGS) or (is_strong and (tag[0] in "vxz" and before not in "，。；：、,;:!?！？ \t"))
             # "未来" behind a city is a name, and alone a time.
-            is_part = is_part or (is_strong and tag == "t" and begin > 1 and tags[begin - 2] in ("ns", "nr"))
+            is_part = is_part or (is_strong and tag[0] in "tdfmpq" and (is_alone or (begin > 1 and tags[begin - 2] in ("ns", "nr"))))
             if before in _NO_NAME or not is_part:
                 break
             begin -= 1
             is_named = is_named or tag in ("ns", "nz", "nr", "nrt", "nt", "eng")
         while begin < index and words[begin] in "（()）《》“”\"'":
             begin += 1
-        length = sum(map(len, words[begin:index]))
+        length = sum(map(len, words[begin:first]))
         return begin if is_named and (length >= 2 or len(word) >= 6) else None

@@ -113,6 +113,11 @@ def passes_luhn(digits):
     return total % 10 == 0
 
 
+def _is_barcode(digits):
+    """Of goods, every tenth of which passes for a card. So short ones are hardly in use any more."""
+    return len(digits) == 13 and sum(int(digit) * (1 + 2 * (position & 1)) for position, digit in enumerate(digits)) % 10 == 0
+
+
 def _card_length(groups):
     """How many of these groups are a card, which its last digit tells."""
     if not re.match(_ISSUER, groups[0]):
@@ -141,7 +146,7 @@ def _find_accounts(text):
 def find_bank_cards(text):
     yield from _find_accounts(text)
     for match in _CARD_DIGITS.finditer(text):
-        if (match[0].startswith("62") and len(match[0]) >= 16) or passes_luhn(match[0]):
+        if (match[0].startswith("62") and len(match[0]) >= 16) or (passes_luhn(match[0]) and not _is_barcode(match[0])):
             yield match.span()
     for match in _AMERICAN_EXPRESS.finditer(text):
         if passes_luhn(re.sub(r"\D", "", match[0])):
