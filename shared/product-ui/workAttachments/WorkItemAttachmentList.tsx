@@ -8,7 +8,7 @@ import PanelTop from "lucide-react/icons/panel-top";
 import Paperclip from "lucide-react/icons/paperclip";
 import Pencil from "lucide-react/icons/pencil";
 import Trash from "lucide-react/icons/trash";
-import { useState, type ReactNode } from "react";
+import { useEffect, useRef, useState, type ReactNode } from "react";
 import { pickFiles } from "../attachments/pickFiles.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
@@ -101,6 +101,14 @@ export function WorkItemAttachmentList({
     readonly batchId?: string | undefined;
   }>();
 
+  const isSeen = useRef(false);
+  useEffect(() => {
+    isSeen.current = true;
+    return () => {
+      isSeen.current = false;
+    };
+  }, []);
+
   const notAdded = (all: readonly File[]) =>
     t("work.attachments.notAdded", { names: all.map(({ name }) => name).join(t("common.listSeparator")) });
   async function upload(picked: readonly File[], retryBatchId?: string): Promise<void> {
@@ -120,6 +128,9 @@ export function WorkItemAttachmentList({
     finish(picked);
     if (outcome.completed) return;
     const { remainingFiles, error, retryBatchId: batchId } = outcome;
+    // A large file takes long enough to go elsewhere.
+    if (!isSeen.current)
+      productToast.error(notAdded(remainingFiles), { description: uploadErrorText(error, t) });
     setFailed((earlier) => ({ files: [...remainingFiles, ...(earlier?.files ?? [])], error, batchId }));
     void onChanged();
   }
