@@ -1,5 +1,7 @@
 import { fireEvent } from "@testing-library/react";
 import type { KnowledgeDocument, KnowledgeSearchHit } from "@corvane/client-sdk/knowledge/records.ts";
+import { writeDraft } from "@corvane/product-ui/data/drafts.ts";
+import { textDraftKey } from "@corvane/product-ui/knowledge/document/textDraft.tsx";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { decide, press, screen, show, type, user, waitFor } from "../testing/page.tsx";
@@ -203,6 +205,22 @@ test("what was typed right before the page is left is there when the text is edi
   await open("");
   await open("/edit");
   expect((await screen.findByRole("textbox", { name: "Terms" })).textContent).toBe("mine");
+});
+
+test.each([
+  ["gone", () => Promise.reject(new Error("notFound"))],
+  ["only to be read", () => ({ ...document("d9", "Terms"), textEditable: false })],
+])("what was typed into a document that is %s by now can be taken elsewhere", async (_, answer) => {
+  const key = textDraftKey({ workspaceId: "design", actorId: "ann" }, "d9");
+  writeDraft(key, { text: "mine", rowVersion: 3, revision: 1 });
+  const { bridge } = knowledge({
+    "documents/d9": answer,
+    "office/documents/d9/config": () => new Promise(() => undefined),
+  });
+  await show(fakeShell().at("/knowledge/documents/d9/edit", <DesktopKnowledgeCenterPage />), { bridge });
+  await screen.findByText("mine");
+  await user.click(screen.getByRole("button", { name: "Delete" }));
+  expect(screen.queryByText("mine")).toBeNull();
 });
 
 test("a member who manages no libraries is told so, and isn't offered to", async () => {

@@ -22,6 +22,7 @@ import { FavoriteButton } from "./FavoriteButton.tsx";
 import { NextStep } from "./NextStep.tsx";
 import { SharingSheet } from "./SharingSheet.tsx";
 import { TextSkeleton } from "./PassageText.tsx";
+import { UnsavedText } from "./textDraft.tsx";
 import { earlierRevision, useDocument } from "./useDocument.ts";
 
 const TextEditor = lazyScreen(async () => (await import("./TextEditor.tsx")).TextEditor, <TextSkeleton />);
@@ -126,8 +127,10 @@ export function DocumentPage({ id, isEditing }: DocumentPageProps) {
   const [passage, cited] = ["passage", "revision"].map(
     (name) => /^\d+$/.exec(searchParams.get(name) ?? "")?.[0],
   );
+  const canSave = document.data ? document.data.textEditable : document.error === undefined;
   return (
     <Page {...noticeMark}>
+      {!canSave && <UnsavedText documentId={id} />}
       <AsyncView query={document} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
         {(opened) => (
           // Another passage, or the same once more, may be asked for while the document is open.

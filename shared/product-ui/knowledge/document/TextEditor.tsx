@@ -3,7 +3,6 @@ import { shortcutKey } from "@corvane/localization/keyboard.ts";
 import { MAX_TEXT_BYTES } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import type { KnowledgeDocument, KnowledgeText } from "@corvane/client-sdk/knowledge/records.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -28,11 +27,9 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { KNOWLEDGE, KNOWLEDGE_CONTENT, useKnowledge } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
 import { TextSkeleton } from "./PassageText.tsx";
+import { textDraftKey, textDraftSchema } from "./textDraft.tsx";
 
 const DRAFT_INTERVAL_MS = 500;
-
-/** With the version that it was begun on, so that nobody's later one is overwritten unseen. */
-const draftSchema = z.object({ text: z.string(), rowVersion: z.number(), revision: z.number() });
 
 interface TextEditorProps {
   readonly document: KnowledgeDocument;
@@ -88,7 +85,7 @@ function OpenedText({
   const { client } = useKnowledge();
   const isLeft = useIsLeft();
   const [kept] = useState(() => {
-    const draft = readDraft(draftKey, draftSchema);
+    const draft = readDraft(draftKey, textDraftSchema);
     // It was saved after all, though the response was lost.
     return draft?.text === opened.text ? undefined : draft;
   });
@@ -247,9 +244,8 @@ function OpenedText({
 /** Plain text and Markdown. What is typed is kept on this computer until it has been saved or discarded. */
 export function TextEditor(props: TextEditorProps) {
   const { client } = useKnowledge();
-  const { actorId, workspaceId } = client.scope;
   const { id } = props.document;
-  const draftKey = `knowledge:${workspaceId}:${actorId}:${id}`;
+  const draftKey = textDraftKey(client.scope, id);
   const isSaving = useSendingDraft(draftKey) !== undefined;
   // Somebody who comes back during a save goes on with what it leaves.
   const [isOpen, setOpen] = useState(!isSaving);
