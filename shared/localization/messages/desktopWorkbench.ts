@@ -65,10 +65,10 @@ export const desktopWorkbenchMessages = defineMessages({
   "desktop.workbench.moveDown": ["下移", "Move down", "下へ移動", "아래로 이동"],
   "desktop.workbench.openFolder": ["打开文件夹", "Open the folder", "フォルダーを開く", "폴더 열기"],
   "desktop.workbench.saveToProject": [
-    "移到文件夹…",
-    "Move to a folder…",
-    "フォルダーに移動…",
-    "폴더로 이동…",
+    "列在文件夹下…",
+    "List under a folder…",
+    "フォルダーの下に表示…",
+    "폴더 아래에 표시…",
   ],
   "desktop.workbench.renameTask": ["重命名对话", "Rename the conversation", "会話名を変更", "대화 이름 변경"],
   "desktop.workbench.renameTaskInvalid": [
