@@ -103,8 +103,8 @@ export class AcpStdioSession implements AgentSessionHandle {
     return prompt(this.#session, { ...options, text });
   }
 
-  async cancel(): Promise<void> {
-    cancel(this.#session);
+  async cancel(reason?: DOMException): Promise<void> {
+    cancel(this.#session, reason);
   }
 
   resolvePermission(requestId: string, optionId: string): Promise<void> {

@@ -7,6 +7,9 @@ import type { ConversationArchive } from "../workbench/queries/archive.ts";
 import type { AgentDelegate } from "./delegates.ts";
 import type { SessionUpdate } from "./sessionUpdate.ts";
 
+/** Why requests of a turn are aborted that its user has stopped: what it has started elsewhere ends with it. */
+export const STOPPED_BY_USER = new DOMException("This operation was aborted", "AbortError");
+
 /** What the workbench holds of an open session of the agent runtime. */
 export interface AgentSessionHandle {
   readonly sessionId: string;
@@ -20,7 +23,7 @@ export interface AgentSessionHandle {
   prepareTurn(): Promise<void>;
   prompt(text: string, options: PromptOptions): Promise<PromptTurnResult>;
   /** Returns at once; a turn that doesn't end soon after takes its connection with it. */
-  cancel(): Promise<void>;
+  cancel(reason?: DOMException): Promise<void>;
   close(): Promise<void>;
   resolvePermission(requestId: string, optionId: string): Promise<void>;
   setApprovalPolicy(policy: WorkbenchApprovalPolicy): Promise<void>;

@@ -1,9 +1,13 @@
 import { rpcKey, type RpcId } from "../protocol.ts";
 import type { AcpSession, RequestKind } from "../state.ts";
 
-export function abortRequests(session: AcpSession, kinds: readonly RequestKind[]): void {
+export function abortRequests(
+  session: AcpSession,
+  kinds: readonly RequestKind[],
+  reason?: DOMException,
+): void {
   for (const { kind, controller } of session.activeRequests) {
-    if (kind && kinds.includes(kind)) controller.abort();
+    if (kind && kinds.includes(kind)) controller.abort(reason);
   }
 }
 
@@ -11,7 +15,8 @@ export function abortRequests(session: AcpSession, kinds: readonly RequestKind[]
 export const abortCloudAttachmentDeliveries = (session: AcpSession): void =>
   abortRequests(session, ["ui", "file"]);
 
-export const abortAgentRuns = (session: AcpSession): void => abortRequests(session, ["ui", "file", "run"]);
+export const abortAgentRuns = (session: AcpSession, reason?: DOMException): void =>
+  abortRequests(session, ["ui", "file", "run"], reason);
 
 const reasons = { file: "云端附件交付已取消。", run: "数字员工执行已收到新的引导。" } as const;
 

@@ -8,10 +8,10 @@ import { notify } from "../connection/wire.ts";
  * Sends a cancel notification, which has no response. If its turn goes on all the same, the connection is
  * ended with everything that still works on it.
  */
-export function cancel(session: AcpSession): void {
+export function cancel(session: AcpSession, reason?: DOMException): void {
   const { turn, sessionId } = session;
   session.cancellations += 1;
-  abortAgentRuns(session);
+  abortAgentRuns(session, reason);
   if (turn) {
     turn.context = {
       ...turn.context,

@@ -4,6 +4,7 @@ import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
 import { MAX_EMPLOYEE_BRIEF_LENGTH, MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentEditorOptions, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
 import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
+import { isTransientReadFailure } from "@corvane/client-sdk/async/retry.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { EmployeeOrchestrationResult } from "@corvane/client-sdk/orchestrations/launches.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
@@ -20,6 +21,7 @@ import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { filled } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { sleep } from "../../../shared/async/sleep.ts";
+import { STOPPED_BY_USER } from "../../agentRuntime/agentSession.ts";
 import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { requireUuid, type AgentsContext } from "../context.ts";
 
@@ -159,7 +161,10 @@ export const employeeCollaboration = (
     return { name, snapshotId, contents: Object.fromEntries(contents) };
   },
 
-  /** Resolves once the run has ended. Only the start holds up the host's other work. */
+  /**
+   * Resolves once the run has ended, also while the network is away. Only the start holds up the host's other work.
+   * The run goes on without whoever no longer waits for it, unless its user has stopped them.
+   */
   async startEmployeeOrchestrationFromWorkbench(
     workspaceId: string,
     { employeeId, ...request }: EmployeeOrchestrationRequest,
@@ -172,7 +177,6 @@ export const employeeCollaboration = (
         ...path,
         { ...request, ...(originAssertion && { originAssertion }) },
         bearer,
-        signal && { signal },
       );
     const intent = employeeOrchestrationIntent(desktopRequestIntentDigest, workspaceId, {
       ...request,
@@ -181,13 +185,23 @@ export const employeeCollaboration = (
     const { runId } = await (runtimeIdentity
       ? runtimeIdentity.withOriginAssertion(workspaceId, intent, start)
       : start());
-    for (;;) {
-      await sleep(FOLLOW_INTERVAL_MS, signal);
+    const ask = async (isStopped: boolean) => {
       // A run can outlast an access token.
       const current = await target(workspaceId, employeeId);
-      const run = await client.getOrchestrationRunV1(current.tenantId, workspaceId, runId, current.bearer);
+      const own = [current.tenantId, workspaceId, runId] as const;
+      if (!isStopped) return client.getOrchestrationRunV1(...own, current.bearer);
+      await client.cancelOrchestrationRunV1(...own, { reason: "" }, current.bearer);
+      throw signal?.reason;
+    };
+    for (;;) {
+      await sleep(FOLLOW_INTERVAL_MS, signal?.aborted ? undefined : signal);
+      const isStopped = signal?.reason === STOPPED_BY_USER;
+      if (!isStopped) signal?.throwIfAborted();
+      const run = await ask(isStopped).catch((failure: unknown) => {
+        if (!isTransientReadFailure(failure)) throw failure;
+      });
+      if (!run || !isFinishedRunStatus(run.status)) continue;
       const { status, errorMessage, outputs = {} } = run;
-      if (!isFinishedRunStatus(status)) continue;
       const { text } = outputs;
       const result = isFilledText(text) ? text : JSON.stringify(outputs);
       return { runId, status, result: status === "COMPLETED" ? result : (errorMessage ?? "") };

@@ -18,7 +18,14 @@ import {
 } from "../../../../platform/control-plane/executions/services.ts";
 import { testTask, testWorker } from "../../../../platform/control-plane/executions/testing/tasks.ts";
 import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
+import { selectRuns } from "../../../../platform/control-plane/orchestrations/runs/store.ts";
+import {
+  createFlows,
+  graphOf,
+} from "../../../../platform/control-plane/orchestrations/runs/testing/flows.ts";
+import { fragment } from "../../../../platform/control-plane/storage/fragments.ts";
 import { workItemRecords } from "../../../../platform/control-plane/workItems/services.ts";
+import { STOPPED_BY_USER } from "../../agentRuntime/agentSession.ts";
 import { employeeEdit, startWorkforce } from "../testing/workforce.ts";
 
 const HANDBOOK = `# 员工手册
@@ -238,4 +245,46 @@ test("an update forgets what has come into memories and evaluations without its 
   expect(selectedMemory?.candidates).toEqual([]);
   expect(selectedMemory?.memories.map(({ objectText }) => objectText)).toEqual(["reviewed", "let in"]);
   expect(selectedEvaluations).toEqual([{ employeeId: employee, passed: false, reasons: [] }]);
+});
+
+test("an orchestration outlasts a lost connection and whoever waits for it, but not its user's stop", async () => {
+  const { agents, id, employee, owner, plane, client, network } = await startEmployee();
+  const flows = createFlows(client, owner.scope);
+  const asked = { member_id: owner.scope.actorId, assignee_mode: "MEMBER", instructions: "Well?" };
+  const orchestrationId = await flows.draw(
+    graphOf({ begin: ["user-input"], ask: ["member", asked] }, [["begin", "ask"]]),
+  );
+  await client.publishOrchestrationV1(...flows.own, orchestrationId, '"2"', owner.scope.accessToken);
+  const run = () => selectRuns(plane, fragment`1`)[0];
+  const start = (signal: AbortSignal) =>
+    agents.startEmployeeOrchestrationFromWorkbench(
+      id,
+      {
+        employeeId: employee,
+        orchestrationId,
+        sessionId: id,
+        messageId: "1",
+        input: "Go",
+        isReadByOthers: false,
+      },
+      signal,
+    );
+
+  const closing = new AbortController();
+  const left = start(closing.signal);
+  await vi.waitFor(() => expect(run()?.status).toBe("WAITING"));
+  closing.abort();
+  await expect(left).rejects.toThrow("aborted");
+  expect(run()?.status).toBe("WAITING");
+
+  const stopping = new AbortController();
+  const looks = vi.spyOn(client, "getOrchestrationRunV1");
+  const stopped = start(stopping.signal);
+  await vi.waitFor(() => expect(looks).toHaveBeenCalledTimes(1), 10_000);
+  network.isDown = true;
+  await vi.waitFor(() => expect(looks).toHaveBeenCalledTimes(3), 10_000);
+  network.isDown = false;
+  stopping.abort(STOPPED_BY_USER);
+  await expect(stopped).rejects.toThrow("aborted");
+  expect(run()?.status).toBe("CANCELLED");
 });

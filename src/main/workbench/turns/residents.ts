@@ -1,5 +1,5 @@
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
-import type { AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
+import { STOPPED_BY_USER, type AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { EventStream } from "../engine/eventStream.ts";
 import { isActive, isBusy, type WorkbenchEngine, type WorkbenchResidentSession } from "../engine/state.ts";
@@ -55,7 +55,9 @@ export function requestStop(resident: WorkbenchResidentSession): void {
 /** Asks the runtime to cancel, and waits no longer than it may take to accept that. */
 export async function cancelTurn(engine: WorkbenchEngine, resident: WorkbenchResidentSession): Promise<void> {
   await waitForSettlement(
-    Promise.resolve().then(() => resident.handle.cancel()),
+    Promise.resolve().then(() =>
+      resident.handle.cancel(resident.userStopRequested ? STOPPED_BY_USER : undefined),
+    ),
     engine.stopTimeouts.cancelRequestMs,
   );
 }
