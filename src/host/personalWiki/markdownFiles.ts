@@ -33,11 +33,14 @@ export interface MarkdownFile {
 
 const decoder = new TextDecoder("utf-8", { fatal: true });
 
-/** Refuses text that has lost characters, so that no save writes the loss back. */
+/**
+ * Refuses what would lose characters, so that no save writes the loss back. A replacement character that stands in the
+ * file is text: it is often pasted with others' words.
+ */
 export function decodePersonalWikiMarkdown(bytes: Uint8Array): string {
   try {
     const text = decoder.decode(bytes);
-    if (text.includes("\uFFFD") || text.includes("\0")) throw new Error("The text has lost characters");
+    if (text.includes("\0")) throw new Error("The file holds more than text");
     return text;
   } catch (cause) {
     throw new Error(DOCUMENT_INVALID, { cause });

@@ -231,7 +231,8 @@ test("a save overwrites no other change, and works for the longest names", async
     "# Two\nlines",
     mode,
   ]);
-  const marked = "\uFEFF# 计划";
+  // With a character that others' damaged texts bring along.
+  const marked = "\uFEFF# 计划 \uFFFD";
   await writeFile(at("marked.md"), marked);
   const { modifiedAt: markedAt, bodyMarkdown } = await wiki.readRepositoryDocument(
     workspaceId,

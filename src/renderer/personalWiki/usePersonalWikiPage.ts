@@ -239,8 +239,8 @@ export function usePersonalWikiPage({
     }
   });
   const onReadFailure = useEffectEvent((failure: unknown) => {
-    // Said once for each note.
-    if (!isSettled) report(failure);
+    // Said once for each note; the screen itself shows one that can't be read here.
+    if (!isSettled && !failureText(failure).includes("DOCUMENT_INVALID")) report(failure);
     tryLater();
   });
   useEffect(() => {
