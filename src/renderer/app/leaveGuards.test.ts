@@ -64,7 +64,11 @@ test("what goes on in another workspace is asked about only before the sign-in o
   });
   const account = testSignedInState(["design", "sales"]);
   const identity = askBeforeLeaving(desktop.identity, () => account);
+  // A text that was there before: whoever gives it up hasn't ended what runs.
+  const discard = vi.fn<() => boolean>(() => true);
+  onTestFinished(registerCloseGuard("a", discard));
   onTestFinished(registerCloseGuard(undefined, () => false, { outlivesWorkspace: true }));
   expect(await identity.selectWorkspace("sales")).not.toBe(account);
   expect(await identity.logout()).toBe(account);
+  expect(discard).toHaveBeenCalledTimes(2);
 });

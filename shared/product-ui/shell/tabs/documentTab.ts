@@ -12,7 +12,10 @@ interface GuardOptions {
   readonly save?: () => Promise<boolean>;
   /** What it stands in and may go without its tab, such as the content of a page's tabs. */
   readonly parts?: readonly symbol[];
-  /** It goes on in another workspace, and ends only with the sign-in or the window's page. */
+  /**
+   * What runs there goes on in another workspace, and ends only with the sign-in or the window's page. Whoever gives up
+   * their texts is asked about it, too.
+   */
   readonly outlivesWorkspace?: boolean;
 }
 
@@ -148,8 +151,9 @@ function followSave(save: () => Promise<boolean>): Write {
 }
 
 /**
- * Asks once, however much there is; undefined when there is nothing, so that nobody has to wait. What saves itself does
- * so first, and what is being saved isn't asked about, unless that takes long. If it fails, its form stays and says so.
+ * Asks once about all texts, and then about what runs; undefined when there is nothing, so that nobody has to wait. What
+ * saves itself does so first, and what is being saved isn't asked about, unless that takes long. If it fails, its form
+ * stays and says so.
  */
 function confirmDiscard(isLeft: (entry: Entry) => boolean): Promise<boolean> | undefined {
   const guards = () =>
@@ -168,11 +172,16 @@ function confirmDiscard(isLeft: (entry: Entry) => boolean): Promise<boolean> | u
     ]);
     if (answer === false && saves.size === 0) return false;
     const unsaved = [...saves].flatMap(([guard, { isAccepted }]) => (isAccepted ? [] : [guard]));
-    const others = guards().flatMap(([guard]) => (saves.has(guard) ? [] : [guard]));
+    const others = guards().flatMap(([guard, { outlivesWorkspace }]) =>
+      saves.has(guard) || outlivesWorkspace ? [] : [guard],
+    );
     for (const guard of [...unsaved, ...others]) {
       const mayDiscard = await guard(answer === undefined);
-      if (mayDiscard !== undefined) return mayDiscard;
+      if (mayDiscard === false) return false;
+      if (mayDiscard) break;
     }
+    for (const [guard, { outlivesWorkspace }] of guards())
+      if (outlivesWorkspace && (await guard(answer === undefined)) === false) return false;
     return true;
   })();
 }
