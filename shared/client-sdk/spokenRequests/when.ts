@@ -37,6 +37,8 @@ const WEEK = [
 ] as const;
 
 const NUMBER = `\\d{1,3}|[一二两三四五六七八九十]{1,3}|an?|half an|${WORDS.join("|")}`;
+/** "一時間半" lasts, and is no time of day. */
+const HOUR = "(?:[点點]|[時시](?![間간]))";
 const WEEK_DAY = WEEK.flat().join("|");
 
 const PIECES = [
@@ -47,7 +49,7 @@ const PIECES = [
   `早上|凌晨|上午|中午|下午|晚上|傍晚|in the (?:morning|afternoon|evening)|morning|afternoon|evening|(?:朝|午前|午後|夜)の?|오전|오후|아침|저녁|밤`,
   `(?:半|${NUMBER})\\s?个?\\s?(?:分钟|小时|钟头)(?:之后|以后|后)|in (?:${NUMBER}) (?:minutes?|hours?)|\\d{1,3}\\s?(?:分|時間)後(?:に)?|\\d{1,3}\\s?(?:분|시간) ?(?:후|뒤)(?:에)?`,
   `(?:at )?(?:\\d{1,2}[:：]\\d\\d|(?:noon|midnight)\\b|(?:\\d{1,2}|${WORDS.join("|")})(?: (?:thirty|fifteen)| o['’]?clock)?(?=\\s|$|[.!?,]|\\s?[ap]\\.?m))(?:\\s?[ap]\\.?m\\b\\.?)?(?:に|에)?`,
-  `(?:${NUMBER})\\s?[点點時시](?:\\s?(?:半|반|一刻|三刻|(?:\\d{1,2}|[一二三四五十]{1,3})\\s?[分분]?))?(?:钟|整)?(?:に|에)?`,
+  `(?:${NUMBER})\\s?${HOUR}(?:\\s?(?:半|반|一刻|三刻|(?:\\d{1,2}|[一二三四五十]{1,3})\\s?[分분]?))?(?:钟|整)?(?:に|에)?`,
 ] as const;
 
 /** What a phrase's place for a time takes. */
@@ -86,7 +88,7 @@ interface Clock {
 function readClock(text: string): Clock | undefined {
   const [, hours, minutes] =
     /(\d{1,2})[:：](\d\d)/.exec(text) ??
-    new RegExp(`(${NUMBER})\\s?[点點時시]\\s?(半|반|一刻|三刻|\\d{1,2}|[一二三四五十]{1,3})?`).exec(text) ??
+    new RegExp(`(${NUMBER})\\s?${HOUR}\\s?(半|반|一刻|三刻|\\d{1,2}|[一二三四五十]{1,3})?`).exec(text) ??
     new RegExp(`\\b(\\d{1,2}|${WORDS.join("|")})(?: (thirty|fifteen))?(?:\\b|(?=[ap]\\.?m))`).exec(text) ??
     [];
   if (hours === undefined) {

@@ -1,3 +1,4 @@
+import { todayCompanionResumeEvents } from "@corvane/client-sdk/todayHome/signals.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { screen, user, waitFor, within } from "../testing/page.tsx";
 import { openHome } from "./testing/openHome.tsx";
@@ -143,6 +144,30 @@ test("a reminder is edited in its row and keeps what was typed when it can't be 
     3,
     { ...mutation, title: "Call Bob" },
   ]);
+});
+
+test("what is typed in a reminder stays when it is due, and isn't given up unasked", async () => {
+  const fields = {
+    version: 3,
+    recurrence: "ONCE",
+    localDate: "2099-01-01",
+    localTime: "09:30",
+    timeZone: "UTC",
+  };
+  const [call, mail] = [
+    { ...fields, id: itemId, title: "Call Ann", nextFireAt: "2099-01-01T09:30:00Z" },
+    { ...fields, id: postId, title: "Mail Bob", nextFireAt: "2099-01-01T09:30:00Z" },
+  ];
+  const listTodayReminders = vi.fn(() => page([call, mail]));
+  await openHome("/home?section=reminders", { productSettings: { listTodayReminders } } as never);
+  await user.click(await screen.findByRole("button", { name: "Call Ann" }));
+  await user.type(screen.getByLabelText("What to remind you of"), " about the lease");
+  const { nextFireAt: _, ...due } = call;
+  listTodayReminders.mockReturnValue(page([{ ...mail, title: "Mail Bo" }, due]) as never);
+  for (const name of todayCompanionResumeEvents) window.dispatchEvent(new Event(name));
+  await user.click(await screen.findByRole("button", { name: "Mail Bo" }));
+  await user.click(within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Cancel" }));
+  screen.getByDisplayValue("Call Ann about the lease");
 });
 
 test("settings that change in quick succession are each written on the version before", async () => {

@@ -56,6 +56,7 @@ describe("a reminder isn't ordered by", () => {
     ["明天三点提醒我开会吗？", { title: "开会", time: "15:00", inDays: 1 }],
     ["不要明天三点提醒我开会", { title: "开会", time: "15:00", inDays: 1 }],
     ["明日9時に会議をリマインドしないでください", { title: "会議", time: "09:00", inDays: 1 }],
+    ["1時間半後に会議をリマインドして", { title: "間半後に会議", time: "13:00" }],
     ["내일 9시에 회의를 알려 주지 마세요", { title: "회의", time: "09:00", inDays: 1 }],
   ])("“%s” (%o)", (message, wish = call) => expect(isOrdered(message, wish)).toBe(false));
 });

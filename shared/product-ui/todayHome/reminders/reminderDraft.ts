@@ -47,9 +47,23 @@ export interface ReminderGroups {
   readonly past: readonly TodayReminder[];
 }
 
-/** Each reminder stands in one group. They come in the order in which they are due. */
-export function groupReminders(reminders: readonly TodayReminder[], now: number): ReminderGroups {
-  const groups = Map.groupBy(reminders, ({ nextFireAt, recurrence }) => {
+/** The one whose form is open, and the group in which it was opened. */
+export interface EditedReminder {
+  readonly id: string;
+  readonly group?: keyof ReminderGroups;
+}
+
+/**
+ * Each reminder stands in one group. They come in the order in which they are due. One that is being edited stays where
+ * it is, since a form that moves would lose what was typed.
+ */
+export function groupReminders(
+  reminders: readonly TodayReminder[],
+  now: number,
+  edited?: EditedReminder,
+): ReminderGroups {
+  const groups = Map.groupBy(reminders, ({ id, nextFireAt, recurrence }) => {
+    if (id === edited?.id && edited.group) return edited.group;
     if (nextFireAt === undefined) return "past";
     if (new Date(nextFireAt).toDateString() === new Date(now).toDateString()) return "today";
     return recurrence === "ONCE" ? "later" : "repeating";

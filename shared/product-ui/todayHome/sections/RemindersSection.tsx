@@ -14,11 +14,12 @@ import { localTimeZone } from "../../components/schedules/ScheduleField.tsx";
 import { useNow } from "../../components/text/useNow.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
-import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
+import { DocumentTabContext, useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
+import { usePagePart } from "../../shell/tabs/usePagePart.ts";
 import { useTodayHome } from "../context.ts";
 import { REMINDERS_KEY } from "../keys.ts";
 import { todayReminderScheduleSummary } from "@corvane/client-sdk/todayHome/reminderText.ts";
-import { groupReminders, type ReminderGroups } from "../reminders/reminderDraft.ts";
+import { groupReminders, type EditedReminder, type ReminderGroups } from "../reminders/reminderDraft.ts";
 import { ReminderForm } from "../reminders/ReminderForm.tsx";
 import { PanelHeading } from "../today/PanelHeading.tsx";
 import type { TodayReminderSource } from "../types.ts";
@@ -32,8 +33,10 @@ function Reminders({ source }: { readonly source: TodayReminderSource }) {
   const locale = useLocale();
   const format = useFormat();
   const now = useNow(MINUTE_MS);
-  const [edited, setEdited] = useState<string>();
+  const [edited, setEdited] = useState<EditedReminder>();
   const close = () => setEdited(undefined);
+  const { part, leave } = usePagePart();
+  const open = (next: EditedReminder) => void leave(() => setEdited(next));
   const reminders = useCursorQuery({
     key: [...REMINDERS_KEY, "all"],
     enabled: useDocumentTabVisible(),
@@ -69,9 +72,9 @@ function Reminders({ source }: { readonly source: TodayReminderSource }) {
       id: reminder.id,
       time: timeOf(reminder, group),
       title: reminder.title,
-      onOpen: () => setEdited(reminder.id),
+      onOpen: () => open({ id: reminder.id, group }),
       note: noteOf(reminder, group),
-      ...(edited === reminder.id && {
+      ...(edited?.id === reminder.id && {
         content: <ReminderForm source={source} reminder={reminder} onClose={close} />,
       }),
     });
@@ -80,19 +83,19 @@ function Reminders({ source }: { readonly source: TodayReminderSource }) {
     <Button
       icon={Plus}
       tone={reminders.data?.length === 0 ? "primary" : "secondary"}
-      onClick={() => setEdited(NEW)}
+      onClick={() => open({ id: NEW })}
     >
       {t("todayHome.reminders.add")}
     </Button>
   );
-  const isAdding = edited === NEW;
+  const isAdding = edited?.id === NEW;
   const form = isAdding && (
     <div className="mb-4 rounded-lg border border-line px-3 py-2">
       <ReminderForm source={source} onClose={close} />
     </div>
   );
   return (
-    <>
+    <DocumentTabContext value={part}>
       {form}
       <AsyncView
         query={reminders}
@@ -111,7 +114,7 @@ function Reminders({ source }: { readonly source: TodayReminderSource }) {
         }
       >
         {(items) => {
-          const groups = groupReminders(items, now);
+          const groups = groupReminders(items, now, edited);
           const shown = (["today", "later", "repeating", "past"] as const).filter(
             (name) => groups[name].length > 0,
           );
@@ -130,7 +133,7 @@ function Reminders({ source }: { readonly source: TodayReminderSource }) {
         }}
       </AsyncView>
       <LoadMore query={reminders} />
-    </>
+    </DocumentTabContext>
   );
 }
 
