@@ -635,10 +635,14 @@ test("nothing starts by itself without what its form requires, which default val
 
   // Only a call brings a text with it.
   const called = { ...filled, description: "", triggers: [{ kind: "WEBHOOK" as const, enabled: true }] };
+  const calledId = await create(called);
   const change = { ...definition(filled.executorId, called), triggers: [daily] };
-  await expect(
-    client.updateAutomationV1(...flows.own, await create(called), '"2"', change, newToken()),
-  ).rejects.toThrow("ORCHESTRATION_DEFAULTS_REQUIRED");
+  await expect(client.updateAutomationV1(...flows.own, calledId, '"2"', change, newToken())).rejects.toThrow(
+    "ORCHESTRATION_DEFAULTS_REQUIRED",
+  );
+  await trigger(calledId, '{ "order": 7 }');
+  const latest = selectRuns(plane, fragment`TRUE`).at(-1);
+  expect(runContent(plane, { id: latest?.id ?? "" }).values["input"]).toBe('{ "order": 7 }');
 });
 
 test("while the workspace is frozen, runs are skipped and count as no failures", async () => {

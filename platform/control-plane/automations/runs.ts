@@ -268,7 +268,11 @@ function begin(plane: ControlPlane, start: Start): Outcome {
   const displayName = openTitle(automation);
   const executedBy = { type: "AUTOMATION", id: automation.id, ...(displayName && { displayName }) } as const;
   requireAllowed(plane, { ...caller, executedBy }, { ...guardedAutomation("run", automation.id), runId });
-  const prompt = automationPrompt(stripAutomationProfile(definition.description), input);
+  // Its steps may take apart what came with the start, so that stands alone where nothing else was given.
+  const isForFlow = definition.executor.source === "ORCHESTRATION" && userTextOf(definition) === "";
+  const prompt = isForFlow
+    ? (input.payload ?? "").trim()
+    : automationPrompt(stripAutomationProfile(definition.description), input);
   if (definition.mode === "CREATE_WORK_ITEM") return startInWorkItem(plane, caller, start, prompt);
   if (!opensConversation(definition)) return startAlone(plane, caller, start, prompt);
   requireExecutor(plane, caller, definition.executorKind, definition.executorId);
