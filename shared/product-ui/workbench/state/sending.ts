@@ -243,6 +243,7 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
   });
   clearSent(screen, sessionId, before, ids);
   memory.saveDrafts();
+  await memory.outgoing.stored();
   await actions.returnQueuedMessages?.(sessionId, [...ids]);
 }
 
