@@ -72,8 +72,18 @@ test("a push that comes twice gives one to-do, and what can't be taken is named"
   expect(notices()).toMatchObject([{ title: "Call Ben", completed: 0 }]);
   await push([{ ...todo, flowId: "8", title: "Call Ben", status: "COMPLETED", version: 1 }]);
   expect(notices()).toMatchObject([{ completed: 1 }]);
+  // The system asks for it once more, as when a request was sent back and comes again.
+  wait(1000);
+  const again = { ...todo, flowId: "8", title: "Call Ben", version: 2 };
+  for (let time = 0; time < 2; time += 1) await push([again]);
+  expect(notices()).toMatchObject([{ completed: 1 }, { title: "Call Ben", completed: 0 }]);
+  await push([{ ...again, status: "COMPLETED", version: 3 }]);
+  expect(notices()).toMatchObject([{ completed: 1 }, { completed: 1 }]);
   const { items } = await api.listUnifiedTodoIngressLogsV1(1, 10);
-  expect(items.map(({ result }) => result)).toEqual(["ACCEPTED", "ACCEPTED", "ACCEPTED", "PARTIAL"]);
+  expect(items.map(({ result }) => result)).toEqual([
+    ...Array.from({ length: 6 }, () => "ACCEPTED"),
+    "PARTIAL",
+  ]);
   expect(items[0]).not.toHaveProperty("payload");
 });
 

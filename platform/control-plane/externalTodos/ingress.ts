@@ -116,9 +116,10 @@ export function takeTodos(plane: ControlPlane, application: TodoApplication, pay
       else if (!actorId) rejected.push({ index, code: "UNIFIED_TODO_MEMBER_NOT_FOUND" });
       else {
         const { tenantId, workspaceId, id } = application;
+        // A system that names no time doesn't move its to-do to the top with each push, but once it is to be done again.
         const known = plane.sql.get`SELECT received_at AS at FROM external_todos
-          WHERE application_id = ${id} AND actor_id = ${actorId} AND flow_id = ${todo.flowId}`;
-        // A system that names no time doesn't move its to-do to the top with each push.
+          WHERE application_id = ${id} AND actor_id = ${actorId} AND flow_id = ${todo.flowId}
+            AND (state = ${TODO_PENDING} OR ${STATES[todo.status]} <> ${TODO_PENDING})`;
         const content = contentOf(todo, (known?.["at"] as string | undefined) ?? now);
         storeTodos(plane, { tenantId, workspaceId, actorId }, id, [content], now);
       }

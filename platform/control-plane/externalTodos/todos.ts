@@ -262,12 +262,12 @@ export function storeTodos(
       WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND application_id = ${applicationId} LIMIT 1`;
     for (const item of items) {
       const { flowId, workflowTypeId, isRemark, receivedAt, sourceVersion } = item;
-      const known = plane.sql.get`SELECT id, state FROM external_todos
+      const known = plane.sql.get`SELECT id, state, received_at AS at FROM external_todos
         WHERE application_id = ${applicationId} AND actor_id = ${actorId} AND flow_id = ${flowId}`;
       const id = (known?.["id"] as string | undefined) ?? newId();
       const content = JSON.stringify(item);
-      changes += Number(
-        plane.sql.run`INSERT INTO external_todos (id, workspace_id, actor_id, application_id, flow_id,
+      const { changes: taken } = plane.sql
+        .run`INSERT INTO external_todos (id, workspace_id, actor_id, application_id, flow_id,
             workflow_type_id, state, received_at, content, source_version, observed_at, version)
           VALUES (${id}, ${workspaceId}, ${actorId}, ${applicationId}, ${flowId}, ${workflowTypeId},
             ${isRemark}, ${receivedAt}, ${content}, ${sourceVersion}, ${observedAt}, 1)
@@ -280,11 +280,19 @@ export function storeTodos(
               'STALE', suggestion_status)
           WHERE excluded.source_version > source_version
             OR (excluded.source_version = source_version AND excluded.observed_at >= observed_at
-              AND excluded.content <> content)`.changes,
-      );
+              AND excluded.content <> content)`;
+      changes += Number(taken);
       if (known?.["state"] === TODO_PENDING && isRemark !== TODO_PENDING)
         plane.service(notifier).complete(workspaceId, noticeKey(id));
-      if (!known && !isFirst && isRemark === TODO_PENDING) notifyOf(plane, owner, applicationId, id, item);
+      // A request that was sent back, or has reached the member's second step, waits for them anew.
+      const isBack =
+        taken > 0 &&
+        known &&
+        known["state"] !== TODO_PENDING &&
+        Date.parse(receivedAt) > Date.parse(known["at"] as string);
+      if (isBack) plane.service(notifier).reopen(workspaceId, noticeKey(id));
+      if ((isBack || (!known && !isFirst)) && isRemark === TODO_PENDING)
+        notifyOf(plane, owner, applicationId, id, item);
     }
     if (changes > 0) announceTodos(plane, owner, applicationId);
   });

@@ -167,5 +167,9 @@ export const createNotifier = (plane: ControlPlane): Notifier => ({
       for (const row of rows)
         announce(plane, workspaceId, row["actor_id"] as string, "NOTIFICATIONS_UPDATED");
     }),
+  reopen(workspaceId, key) {
+    plane.sql.run`UPDATE notifications SET occasion = NULL
+      WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND completed = 1`;
+  },
   countUnread: (caller) => countUnread(plane, caller),
 });
