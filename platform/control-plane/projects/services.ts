@@ -3,6 +3,7 @@ import type { WorkspaceScope } from "../storage/records.ts";
 import { projectTable, resourceTable, type Project } from "./store.ts";
 
 export {
+  archivedProjectIds,
   findProject,
   projectPeople,
   requireNotArchived,

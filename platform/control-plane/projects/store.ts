@@ -59,6 +59,10 @@ export const visibleProjectIds = (actorId: string): Fragment => fragment`
   WHERE membership.actor_id = ${actorId} AND (
     membership.role IN ('OWNER', 'ADMIN') OR project.data ->> 'visibility' = 'TENANT' OR ${takesPart})`;
 
+/** A subquery. */
+export const archivedProjectIds = (workspaceId: string): Fragment =>
+  fragment`SELECT id FROM projects WHERE workspace_id = ${workspaceId} AND data ->> 'status' = 'ARCHIVED'`;
+
 /** A subquery for those who take part in a project, and so don't see it only as administrators. */
 export const projectPeople = (workspaceId: string, projectId: string): Fragment => fragment`
   ${ownOrganizations(fragment`workspace_id = ${workspaceId}`)}

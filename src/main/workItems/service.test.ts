@@ -263,6 +263,13 @@ test("what is due soonest comes first, with the member's own work from the day o
     { assignees: [{ type: "MEMBER", id: owner.actorId }], dueDate: day },
   ] as const)
     member.create("Not yet, not any more or not theirs", fields);
+  const project = await owner.createProject("Finished");
+  owner.create("Nobody can do this any more", { assignees: self, dueDate: day, projectId: project.id });
+  await owner.projects.update(workspaceId, project.id, project.version, {
+    ...project,
+    status: "ARCHIVED",
+    clearAssignee: false,
+  });
   for (let index = 0; index < 3; index += 1) await ask();
 
   const query = workInboxQueryFromParams(new URLSearchParams("needsResponse=true"));

@@ -2,6 +2,7 @@ import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts
 import type { WorkItemMention } from "@corvane/client-sdk/workItems/records.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
+import { archivedProjectIds } from "../../projects/services.ts";
 import { databaseReader } from "../../storage/databaseReader.ts";
 import { allRows, fragment, joinFragments, sqlName, type Fragment } from "../../storage/fragments.ts";
 import { latestEntry, toTimelineEntry } from "../activity.ts";
@@ -41,7 +42,8 @@ export function listMentions(
  * due by `dueKey` and nobody else's.
  */
 function concerningItems({ workspaceId, actorId, role }: WorkspaceCaller, dueKey: string): Fragment {
-  const isOpen = fragment`status NOT IN ('DONE', 'CANCELLED')`;
+  // Nobody can do what belongs to an archived project.
+  const isOpen = fragment`status NOT IN ('DONE', 'CANCELLED') AND (project_id IS NULL OR project_id NOT IN (${archivedProjectIds(workspaceId)}))`;
   // Viewers can't answer.
   const isAsked = role === "VIEWER" ? fragment`FALSE` : fragment`(assigned AND ${isRequest})`;
   const decision = fragment`item.record ->> '$.humanDecision.status'`;
@@ -54,7 +56,7 @@ function concerningItems({ workspaceId, actorId, role }: WorkspaceCaller, dueKey
       isOpen AND own AND due_key <= ${dueKey} AS due
     FROM (
       SELECT item.id, item.position, status, urgency, due_key, own, mentioned, awaitsApproval, clarification, awaitsReading,
-        ${isOpen} AS isOpen,
+        (${isOpen}) AS isOpen,
         created_by = ${actorId} AS created,
         created_by <> ${actorId} AND followed AS shared,
         ${isAsked} AND ${decision} IS 'PENDING' AS awaitsDecision,
