@@ -51,21 +51,21 @@ const todo = { userId: "13800000000", flowId: "7", title: "Call Ann", status: "P
 test("a push that comes twice gives one to-do, and what can't be taken is named", async () => {
   const { plane, scope, member, api, push, setPhone, titles, wait } = await start();
   await setPhone(scope, member, "+86 138 0000 0000");
-  expect(await push([todo, { ...todo, userId: "1" }, { ...todo, detailUrl: "javascript:alert(1)" }])).toEqual(
-    {
-      status: 200,
-      result: {
-        accepted: 1,
-        rejected: [
-          { index: 1, code: "UNIFIED_TODO_MEMBER_NOT_FOUND" },
-          { index: 2, code: "UNIFIED_TODO_ITEM_INVALID" },
-        ],
-      },
+  const other = { ...todo, flowId: "6", title: "Call Al" };
+  const invalid = { ...todo, detailUrl: "javascript:alert(1)" };
+  expect(await push([other, todo, { ...todo, userId: "1" }, invalid])).toEqual({
+    status: 200,
+    result: {
+      accepted: 2,
+      rejected: [
+        { index: 2, code: "UNIFIED_TODO_MEMBER_NOT_FOUND" },
+        { index: 3, code: "UNIFIED_TODO_ITEM_INVALID" },
+      ],
     },
-  );
+  });
   wait(1000);
   await push([todo]);
-  expect(await titles(member)).toEqual(["Call Ann"]);
+  expect(await titles(member)).toEqual(["Call Ann", "Call Al"]);
   // The first ones came with the system; from then on they are news until they are done.
   await push([{ ...todo, flowId: "8", title: "Call Ben" }]);
   const notices = () => plane.sql.all`SELECT title, completed FROM notifications`;

@@ -108,33 +108,38 @@ export function takeTodos(plane: ControlPlane, application: TodoApplication, pay
   const now = new Date(plane.now()).toISOString();
   const findMember = memberFinder(plane, application, application.mappingRule);
   const rejected: Refusal[] = [];
+  const { tenantId, workspaceId, id } = application;
   return plane.transaction(() => {
+    // A member's at once: what comes first, with the system, is no news.
+    const accepted: { readonly actorId: string; readonly content: ExternalTodoContent }[] = [];
     items.forEach((item: unknown, index) => {
       const todo = tryParse(pushedTodoSchema, item);
       const actorId = todo && findMember(todo.userId);
       if (!todo) rejected.push({ index, code: "UNIFIED_TODO_ITEM_INVALID" });
       else if (!actorId) rejected.push({ index, code: "UNIFIED_TODO_MEMBER_NOT_FOUND" });
       else {
-        const { tenantId, workspaceId, id } = application;
         // A system that names no time doesn't move its to-do to the top with each push, but once it is to be done again.
         const known = plane.sql.get`SELECT received_at AS at FROM external_todos
           WHERE application_id = ${id} AND actor_id = ${actorId} AND flow_id = ${todo.flowId}
             AND (state = ${TODO_PENDING} OR ${STATES[todo.status]} <> ${TODO_PENDING})`;
         const content = contentOf(todo, (known?.["at"] as string | undefined) ?? now);
-        storeTodos(plane, { tenantId, workspaceId, actorId }, id, [content], now);
+        accepted.push({ actorId, content });
       }
     });
-    const accepted = items.length - rejected.length;
+    for (const [actorId, own] of Map.groupBy(accepted, (each) => each.actorId)) {
+      const contents = own.map(({ content }) => content);
+      storeTodos(plane, { tenantId, workspaceId, actorId }, id, contents, now);
+    }
     ingressLogTable.create(plane, application, "UnifiedTodosReceived", {
-      applicationId: application.id,
+      applicationId: id,
       systemName: application.systemName,
-      result: rejected.length === 0 ? "ACCEPTED" : accepted > 0 ? "PARTIAL" : "REJECTED",
+      result: rejected.length === 0 ? "ACCEPTED" : accepted.length > 0 ? "PARTIAL" : "REJECTED",
       ...(rejected[0] && { code: rejected[0].code }),
-      accepted,
+      accepted: accepted.length,
       rejected: rejected.length,
       payload,
     });
-    return { accepted, rejected };
+    return { accepted: accepted.length, rejected };
   });
 }
 
