@@ -10,6 +10,7 @@ import { preferencesMigration, readPreferences, updatePreferences } from "./pref
 import { notifier, workInboxSource } from "./services.ts";
 import {
   countUnread,
+  countUnreadWorkItems,
   createNotifier,
   notificationsMigration,
   toNotification,
@@ -91,6 +92,7 @@ export const notifications = controlPlaneModule({
           ...page,
           items: page.items.map(toNotification(chosenLocale(plane, caller.actorId))),
           unreadCount: countUnread(plane, caller),
+          unreadWorkItems: countUnreadWorkItems(plane, caller),
         };
       },
       getNotificationUnreadCountV1: (caller) => ({ unreadCount: countUnread(plane, caller) }),

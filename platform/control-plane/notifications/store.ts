@@ -76,6 +76,11 @@ export const countUnread = ({ sql }: ControlPlane, { workspaceId, actorId }: Wor
     "unread"
   ] as number;
 
+export const countUnreadWorkItems = ({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller) =>
+  sql.get`SELECT count(DISTINCT target_id) AS unread FROM notifications
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND read = 0 AND archived = 0
+      AND target_type = 'WORK_ITEM'`?.["unread"] as number;
+
 function announce(plane: ControlPlane, workspaceId: string, actorId: string, eventType: string): void {
   appendEvent(
     plane,

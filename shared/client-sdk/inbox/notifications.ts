@@ -57,6 +57,7 @@ const pageSchema = z.lazy(() =>
     pageSize: count,
     total: count,
     unreadCount: count,
+    unreadWorkItems: z.optional(count),
   }),
 );
 

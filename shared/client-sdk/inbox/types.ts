@@ -99,4 +99,6 @@ export interface NotificationPage {
   readonly pageSize: number;
   readonly total: number;
   readonly unreadCount: number;
+  /** How many tasks unread notifications are about, on all pages. Earlier control planes don't tell. */
+  readonly unreadWorkItems?: number | undefined;
 }

@@ -87,15 +87,14 @@ test("notifications are paged, filtered, read, archived and restored", async () 
   notify("a\u000b", { key: "once" });
   notify("again", { key: "once" });
   notify("b", { kind: "SUBSCRIPTION", source: "KNOWLEDGE", completed: true });
-  notify("c");
+  notify("c", { target: { type: "WORK_ITEM", id: crypto.randomUUID() } });
   const first = await inbox.list(workspaceId, active, undefined, 2);
   const second = await inbox.list(workspaceId, active, first.next, 2);
   expect([...titles(first), ...titles(second)].toSorted()).toEqual(["a", "b", "c"]);
   expect([first.unreadCount, second.next]).toEqual([3, undefined]);
   const page = { page: 1, pageSize: 10, unreadOnly: false };
-  expect(titles(await inbox.listNotificationsPage(workspaceId, { ...page, source: "KNOWLEDGE" }))).toEqual([
-    "b",
-  ]);
+  const ofKnowledge = await inbox.listNotificationsPage(workspaceId, { ...page, source: "KNOWLEDGE" });
+  expect([titles(ofKnowledge), ofKnowledge.unreadWorkItems]).toEqual([["b"], 1]);
 
   const ids = [...first.items, ...second.items].filter(({ title }) => title === "c").map(({ id }) => id);
   expect(await inbox.markRead(workspaceId, ids)).toEqual({ changed: 1, unreadCount: 2 });

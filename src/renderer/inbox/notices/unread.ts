@@ -71,13 +71,14 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
   async function load(): Promise<void> {
     const startedAtRevision = revision;
     try {
-      const { items, unreadCount } = await bridge.inbox.listNotificationsPage(workspaceId, FIRST_UNREAD_PAGE);
+      const page = await bridge.inbox.listNotificationsPage(workspaceId, FIRST_UNREAD_PAGE);
+      const { items, unreadCount } = page;
       if (signal.aborted) return;
       // The read's count is newer, but this page may have held news.
       if (revision !== startedAtRevision) return scheduler.invalidate();
       onItems(items);
       const workItems = items.filter(({ targetType }) => targetType === "WORK_ITEM");
-      setCount(unreadCount, new Set(workItems.map(({ targetId }) => targetId)).size);
+      setCount(unreadCount, page.unreadWorkItems ?? new Set(workItems.map(({ targetId }) => targetId)).size);
       try {
         await announce(baseline.observe(items));
       } finally {
