@@ -645,6 +645,23 @@ test("nothing starts by itself without what its form requires, which default val
   expect(runContent(plane, { id: latest?.id ?? "" }).values["input"]).toBe('{ "order": 7 }');
 });
 
+test("its creator hears when a colleague stops the orchestration that it runs", async () => {
+  const { create, plane, client, scope, own, addMember } = await setUp();
+  const flows = createFlows(client, scope);
+  const flow = await flows.draw(graphOf({ begin: ["start"], say: ["output"] }, [["begin", "say"]]));
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  await create({ executorKind: "ORCHESTRATION", executorId: flow });
+  const { accessToken } = addMember("MEMBER");
+  await client.disableOrchestration(...own, flow, '"3"', accessToken);
+  await client.deleteOrchestration(...own, flow, '"4"', accessToken);
+  const titles = plane.sql
+    .all`SELECT title FROM notifications WHERE actor_id = ${scope.actorId} ORDER BY rowid`;
+  expect(titles).toMatchObject([
+    { title: expect.stringContaining("停用了流程“Flow”") },
+    { title: expect.stringContaining("删除了流程“Flow”") },
+  ]);
+});
+
 test("while the workspace is frozen, runs are skipped and count as no failures", async () => {
   const { create, trigger, unfinished, client, own, scope } = await setUp();
   const id = await create({});

@@ -19,6 +19,7 @@ import { strandedWork } from "../memberships/services.ts";
 import {
   orchestrationRunFollowers,
   orchestrationRunObservers,
+  orchestrationStopObservers,
   unattendedStarts,
 } from "../orchestrations/services.ts";
 import { runPeriodically } from "../periodic.ts";
@@ -35,6 +36,7 @@ import {
   deleteAutomation,
   requireOwn,
   setEnabled,
+  tellOfStoppedFlow,
   TRIGGER_TYPE,
   triggerOf,
   updateAutomation,
@@ -168,6 +170,10 @@ export const automations = controlPlaneModule({
       );
     }),
     provide(strandedWork, (plane) => () => strandedAutomations(plane)),
+    provide(
+      orchestrationStopObservers,
+      (plane) => (caller, stopped) => tellOfStoppedFlow(plane, caller, stopped),
+    ),
     provide(unattendedStarts, (plane) => ({ actorId: createdBy, ...scope }) => {
       const where = { createdBy, executorKind: "ORCHESTRATION" } as const;
       return automationTable.list(plane, scope, { where }).map(({ executorId }) => executorId);

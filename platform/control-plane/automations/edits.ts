@@ -9,7 +9,12 @@ import { executionQueue } from "../executions/services.ts";
 import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { confirmPresent, pruneConfirmations, requireLauncher } from "../orchestrations/services.ts";
+import {
+  confirmPresent,
+  pruneConfirmations,
+  requireLauncher,
+  type StoppedOrchestration,
+} from "../orchestrations/services.ts";
 import { notifier } from "../notifications/services.ts";
 import { requireProject } from "../projects/services.ts";
 import { triggers, type Trigger } from "../triggers/services.ts";
@@ -214,7 +219,8 @@ function tellCreator(
   plane: ControlPlane,
   { actorId, workspaceId }: WorkspaceCaller,
   { id, title, createdBy, authorizedLocale }: StoredAutomation,
-  what: "disabled" | "deleted",
+  what: "disabled" | "deleted" | "flowOff" | "flowDeleted",
+  name = "",
 ): void {
   if (createdBy === actorId) return;
   const actor = findAppearance(plane, workspaceId, actorId)?.displayName ?? "";
@@ -223,11 +229,22 @@ function tellCreator(
     recipientIds: [createdBy],
     kind: "EXECUTION",
     source: "AUTOMATION",
-    title: (translate) => translate(`automation.notification.${what}`, { title, actor }),
-    target: { type: "AUTOMATION", ...(what === "disabled" && { id }) },
+    title: (translate) => translate(`automation.notification.${what}`, { title, actor, name }),
+    target: { type: "AUTOMATION", ...(what !== "deleted" && { id }) },
     ...(authorizedLocale && { fallbackLocale: authorizedLocale }),
     completed: true,
   });
+}
+
+/** Call it when an orchestration is switched off or goes to the trash. */
+export function tellOfStoppedFlow(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id: executorId, name, isDeleted }: StoppedOrchestration,
+): void {
+  const where = { executorId, executorKind: "ORCHESTRATION", enabled: true } as const;
+  for (const automation of automationTable.list(plane, caller, { where }))
+    tellCreator(plane, caller, automation, isDeleted ? "flowDeleted" : "flowOff", name);
 }
 
 export function setEnabled(

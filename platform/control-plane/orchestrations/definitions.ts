@@ -10,7 +10,7 @@ import { removeTriggersOf, renameTriggersOf, tellOwnersOfStop } from "./governan
 import { graphFacts } from "./graphEdits.ts";
 import { deleteHistory } from "./history.ts";
 import { deleteRunsOf } from "./runs/store.ts";
-import { orchestrationRemovalObservers } from "./services.ts";
+import { orchestrationRemovalObservers, orchestrationStopObservers } from "./services.ts";
 import {
   deleteGraph,
   loadGraph,
@@ -131,7 +131,11 @@ export const moveOrchestration = (
       { ...change, updatedBy: caller.actorId },
     );
     audit(plane, caller, move, moved);
-    if (move === "deleted" || move === "disabled") tellOwnersOfStop(plane, caller, moved);
+    if (move === "deleted" || move === "disabled") {
+      tellOwnersOfStop(plane, caller, moved);
+      const stopped = { id, name: moved.name, isDeleted: move === "deleted" };
+      for (const tell of plane.services(orchestrationStopObservers)) tell(caller, stopped);
+    }
     return moved;
   });
 

@@ -161,6 +161,17 @@ export const orchestrationRunFollowers = serviceKey<(run: FinishedRun) => void>(
   "orchestration run followers",
 );
 
+export interface StoppedOrchestration {
+  readonly id: string;
+  readonly name: string;
+  readonly isDeleted: boolean;
+}
+
+/** Called in the transaction in which the caller switches an orchestration off, or puts it into the trash. */
+export const orchestrationStopObservers = serviceKey<
+  (caller: WorkspaceCaller, orchestration: StoppedOrchestration) => void
+>("orchestration stop observers");
+
 /** Called in the transaction that removes an orchestration for good. */
 export const orchestrationRemovalObservers = serviceKey<
   (scope: WorkspaceScope, orchestrationId: string) => void

@@ -162,6 +162,18 @@ export const automationNoticesMessages = defineMessages({
     "{actor} があなたのオートメーション「{title}」を削除しました",
     "{actor}님이 내 자동화 “{title}”을(를) 삭제했습니다",
   ],
+  "automation.notification.flowOff": [
+    "{actor}停用了流程“{name}”，你的自动化“{title}”需要它",
+    "{actor} turned off the flow “{name}”, which your automation “{title}” runs",
+    "{actor} が、あなたのオートメーション「{title}」で実行するフロー「{name}」を無効にしました",
+    "{actor}님이 내 자동화 “{title}”에서 실행하는 흐름 “{name}”을(를) 껐습니다",
+  ],
+  "automation.notification.flowDeleted": [
+    "{actor}删除了流程“{name}”，你的自动化“{title}”需要它",
+    "{actor} deleted the flow “{name}”, which your automation “{title}” runs",
+    "{actor} が、あなたのオートメーション「{title}」で実行するフロー「{name}」を削除しました",
+    "{actor}님이 내 자동화 “{title}”에서 실행하는 흐름 “{name}”을(를) 삭제했습니다",
+  ],
   "automation.notification.paused": [
     "自动化“{title}”多次失败，已暂停",
     "Automation “{title}” kept failing and was paused",
