@@ -131,6 +131,29 @@ test("a member's document is reviewed before others find it, and they see only w
   await expect(author.api.saveKnowledgeText(id, { rowVersion, text: "late" })).rejects.toThrow("conflict");
 });
 
+test("whoever manages a library publishes there without another reviewer; what moves stays published unless somebody reviews it", async () => {
+  const { clientOf, owner, addMember, addLibrary, add, ready, find, scope } = await start();
+  const reader = clientOf(addMember("VIEWER"));
+  const [open, reviewed] = [
+    await addLibrary("Handbook"),
+    await addLibrary("Finance", { reviewerIds: [scope.actorId] }),
+  ];
+  const id = await add(owner, reviewed.id, "terms.md", "Thirty days");
+  await ready(owner, id);
+  const { rowVersion } = await owner.api.getKnowledgeText(id, undefined);
+  await owner.api.saveKnowledgeText(id, { rowVersion, text: "Sixty days" });
+  const change = async (client: typeof owner, action: "submit" | "metadata", fields: object = {}) => {
+    const { rowVersion: version } = await client.api.getKnowledgeDocument(id);
+    await client.api.changeKnowledgeLifecycle(id, action, { rowVersion: version, ...fields });
+    await ready(owner, id);
+    return find(reader, "days");
+  };
+  expect(await change(owner, "submit")).toEqual(["terms"]);
+  expect((await reader.api.getKnowledgeText(id, undefined)).text).toBe("Sixty days");
+  expect(await change(owner, "metadata", { libraryId: open.id })).toEqual(["terms"]);
+  expect(await change(owner, "metadata", { libraryId: reviewed.id })).toEqual([]);
+});
+
 test("administrators hear of a document that nobody is left to review", async () => {
   const { plane, clientOf, addMember, addLibrary, add } = await start();
   const author = clientOf(addMember("MEMBER", "author@example.com"));

@@ -1,4 +1,5 @@
 import type { KnowledgeActionInput } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
+import { staysPublishedIn } from "@corvane/client-sdk/knowledge/documentState.ts";
 import {
   KNOWLEDGE_ACTIONS,
   PERSONAL_LIBRARY,
@@ -8,7 +9,7 @@ import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
-import { documentRights, requireDocument, requireLibrary } from "./access.ts";
+import { documentRights, libraryRights, requireDocument, requireLibrary } from "./access.ts";
 import { requireFolder } from "./folders.ts";
 import { noticeOf } from "./notices.ts";
 import { indexTitle } from "./passages.ts";
@@ -108,6 +109,9 @@ export const createDocumentReviews = (plane: ControlPlane): DocumentReviews => (
 const published = ({ revision }: Pick<StoredDocument, "revision">) =>
   ({ reviewStatus: "published", publishedRevision: revision }) as const;
 
+/** The key of its text. */
+export const NOBODY_TO_REVIEW = "reviewerDraftSaved";
+
 function submit(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -116,9 +120,11 @@ function submit(
 ): Change {
   const submission = { submittedBy: caller.actorId, reviewNote: note ?? null };
   const library = libraries.get(plane, caller, document.libraryId);
-  if (library.reviewerIds.length === 0) return { ...submission, ...published(document) };
-  if (reviewersFor(plane, caller, library, caller.actorId).length === 0)
-    throw new ApiError(409, "libraryReviewerRequired");
+  const hasReviewers = reviewersFor(plane, caller, library, caller.actorId).length > 0;
+  // Whoever may publish without a review isn't held up by there being nobody else.
+  if (library.reviewerIds.length === 0 || (!hasReviewers && libraryRights(caller, library).manage))
+    return { ...submission, ...published(document) };
+  if (!hasReviewers) throw new ApiError(409, NOBODY_TO_REVIEW);
   notifyReviewers(plane, caller, document);
   return { ...submission, reviewStatus: "pending" };
 }
@@ -136,6 +142,7 @@ function changeMetadata(
     if (libraryId !== PERSONAL_LIBRARY) requireLibrary(plane, caller, libraryId, "contribute");
     else if (document.ownerId !== caller.actorId) throw accessDenied();
   }
+  const staysPublished = moves && staysPublishedIn(document, libraries.find(plane, caller, libraryId));
   const folder = folderId === undefined && moves ? null : folderId;
   // Folders of a member's own are nobody else's business.
   if (folder !== undefined && libraryId === PERSONAL_LIBRARY && !rights.own) throw accessDenied();
@@ -145,9 +152,11 @@ function changeMetadata(
     ...(folder !== undefined && { folderId: requireFolder(plane, caller, libraryId, folder) }),
     ...(moves && {
       libraryId,
-      publishedRevision: null,
+      ...(!staysPublished && { publishedRevision: null }),
       submittedBy: null,
-      ...initialStatus(libraryId, document.revision),
+      ...(staysPublished && document.publishedRevision === document.revision
+        ? { reviewStatus: "published" as const }
+        : initialStatus(libraryId, document.revision)),
     }),
   };
 }

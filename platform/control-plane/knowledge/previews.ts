@@ -90,14 +90,11 @@ const viewed = (plane: ControlPlane, file: FileRecord): ViewedDocument => ({
   read: () => readFile(contentPath(plane, file.id)),
 });
 
-function providerOf(
-  document: StoredDocument,
-  file: FileRecord,
-): Pick<KnowledgePreview, "provider" | "mediaKind"> {
+function providerOf(file: FileRecord): Pick<KnowledgePreview, "provider" | "mediaKind"> {
   if (isSafePreviewMediaType("IMAGE", file.mediaType)) return { provider: "image" };
   if (isSafePreviewMediaType("AUDIO", file.mediaType)) return { provider: "media", mediaKind: "audio" };
   if (isSafePreviewMediaType("VIDEO", file.mediaType)) return { provider: "media", mediaKind: "video" };
-  if (isPlainText(document)) return { provider: "text" };
+  if (isPlainText({ mediaType: file.mediaType, byteSize: file.length })) return { provider: "text" };
   return { provider: isRendered(file) ? "html" : "none" };
 }
 
@@ -120,7 +117,7 @@ export async function openDocument(
     revision,
     downloadUrl: `${origin}${CONTENT_PATH}${download.ticket}`,
   } as const;
-  const { provider, mediaKind } = providerOf(document, file);
+  const { provider, mediaKind } = providerOf(file);
   if (provider === "text") return { ...common, provider };
   const rendition =
     provider === "html" ? await plane.service(documentRenditions)(viewed(plane, file)) : undefined;
@@ -145,7 +142,7 @@ export function previewRoutes(plane: ControlPlane): RawRoutes {
     if (rest.length > 0) throw notFound();
     const { document, revision, isDownload } = redeem(plane, ticket);
     const file = revisionFile(plane, document, revision);
-    const kind = providerOf(document, file).provider;
+    const kind = providerOf(file).provider;
     if (!isDownload && kind === "html") {
       const rendition = await plane.service(documentRenditions)(viewed(plane, file));
       if (!rendition) throw new ApiError(409, "officePreviewUnavailable");

@@ -17,7 +17,7 @@ import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireDocument, requireLibrary } from "./access.ts";
 import { requireFolder } from "./folders.ts";
-import { changeDocument, endReview } from "./lifecycle.ts";
+import { changeDocument, endReview, NOBODY_TO_REVIEW } from "./lifecycle.ts";
 import { indexTitle } from "./passages.ts";
 import { documentProcessor } from "./processor.ts";
 import {
@@ -336,7 +336,7 @@ export function settle(
     changeDocument(plane, caller, document.id, "submit", { rowVersion });
     return false;
   } catch (failure) {
-    if (failure instanceof ApiError && failure.message === "libraryReviewerRequired") return true;
+    if (failure instanceof ApiError && failure.message === NOBODY_TO_REVIEW) return true;
     throw failure;
   }
 }

@@ -1,6 +1,6 @@
 import { isRecord } from "../validation/values.ts";
 import type { KnowledgeCenterClient } from "./client.ts";
-import type { KnowledgeDocument, KnowledgeLibrary } from "./records.ts";
+import { PERSONAL_LIBRARY, type KnowledgeDocument, type KnowledgeLibrary } from "./records.ts";
 
 const isUnderWay = (value: unknown) => value === "queued" || value === "processing";
 
@@ -29,6 +29,16 @@ export function isKnowledgeProcessing(value: unknown): boolean {
   const { status, images } = indexing;
   return isUnderWay(status) || status === "failed" || (isRecord(images) && Number(images["pending"]) > 0);
 }
+
+/** Whether a document that moves to this library can be read there at once. Otherwise it is a draft again. */
+export const staysPublishedIn = (
+  { libraryId, publishedRevision }: { libraryId: string; publishedRevision?: number | null | undefined },
+  library: Pick<KnowledgeLibrary, "id" | "reviewerIds"> | undefined,
+): boolean =>
+  library !== undefined &&
+  libraryId !== PERSONAL_LIBRARY &&
+  (libraryId === library.id || library.reviewerIds.length === 0) &&
+  typeof publishedRevision === "number";
 
 /** The text key of a document's tags, below "knowledgeCenter.". */
 export function aiTagStatusKey({

@@ -87,6 +87,12 @@ export const knowledgeLibraryMessages = defineMessages({
     "{count, plural, other {#}} 件の文書を移動",
     "문서 {count, plural, other {#}}개 이동",
   ],
+  "knowledgeCenter.movedAsDraft": [
+    "移到此知识库后会成为草稿，发布后其他人才能看到。",
+    "What moves to this library becomes a draft. Others see it once it is published.",
+    "このライブラリに移すと下書きになり、公開されるまで他の人には表示されません。",
+    "이 라이브러리로 옮기면 초안이 되며, 게시된 뒤에 다른 사람이 볼 수 있습니다.",
+  ],
   "knowledgeCenter.editTags": ["编辑标签", "Edit tags", "タグを編集", "태그 편집"],
   "knowledgeCenter.tagsTitle": [
     "编辑 {count, plural, other {#}} 篇文档的标签",

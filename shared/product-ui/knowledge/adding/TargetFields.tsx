@@ -1,4 +1,9 @@
-import { PERSONAL_LIBRARY, type KnowledgeFolder } from "@corvane/client-sdk/knowledge/records.ts";
+import { staysPublishedIn } from "@corvane/client-sdk/knowledge/documentState.ts";
+import {
+  PERSONAL_LIBRARY,
+  type KnowledgeDocument,
+  type KnowledgeFolder,
+} from "@corvane/client-sdk/knowledge/records.ts";
 import Folder from "lucide-react/icons/folder";
 import Library from "lucide-react/icons/library";
 import UserRound from "lucide-react/icons/user-round";
@@ -63,6 +68,8 @@ interface TargetFieldsProps {
   readonly allowsPersonal?: boolean;
   /** Offers every library that the member reads, and not their own documents. */
   readonly reading?: boolean;
+  /** What goes to the chosen place. */
+  readonly moved?: readonly KnowledgeDocument[];
 }
 
 /** A library to which the member may add, or their own documents, and a folder in it. */
@@ -73,6 +80,7 @@ export function TargetFields({
   disabled = false,
   allowsPersonal = true,
   reading = false,
+  moved = [],
 }: TargetFieldsProps) {
   const t = useTranslate();
   const [query, setQuery] = useState("");
@@ -125,6 +133,10 @@ export function TargetFields({
           onValueChange={(id) => value && onChange({ ...value, folderId: id === NO_FOLDER ? null : id })}
         />
       </Field>
+      {selected &&
+        moved.some((each) => each.libraryId !== selected.id && !staysPublishedIn(each, selected)) && (
+          <p className="col-span-full mt-1 text-sm text-muted">{t("knowledgeCenter.movedAsDraft")}</p>
+        )}
     </div>
   );
 }

@@ -38,7 +38,7 @@ function SubmitDialog({
 /** On the document's own page: the one thing that most wants doing: submit, publish or review it, or else edit its text. */
 export function NextStep({ document }: { readonly document: KnowledgeDocument }) {
   const t = useTranslate();
-  const { navigate } = useKnowledge();
+  const { client, navigate } = useKnowledge();
   const [isSubmitting, setSubmitting] = useState(false);
   const { id, libraryId, actions, textEditable } = document;
   const canSubmit = actions.includes("submit");
@@ -55,7 +55,8 @@ export function NextStep({ document }: { readonly document: KnowledgeDocument })
       </Button>
     );
   if (canSubmit) {
-    if (library.data?.reviewerIds.length === 0)
+    const { reviewerIds, canManage } = library.data ?? {};
+    if (reviewerIds?.every((reviewerId) => canManage && reviewerId === client.scope.actorId))
       return (
         <Button tone="primary" busy={publish.isPending} onClick={() => publish.mutate({ action: "submit" })}>
           {t("knowledgeCenter.publish")}

@@ -99,7 +99,7 @@ export function PropertiesSheet({ document, onClose }: PropertiesSheetProps) {
             <TagsInput tags={tags} onChange={setTags} />
           </Field>
           {(isOwn || document.libraryId !== PERSONAL_LIBRARY) && (
-            <TargetFields value={place} onChange={setPlace} allowsPersonal={isOwn} />
+            <TargetFields value={place} onChange={setPlace} allowsPersonal={isOwn} moved={[document]} />
           )}
         </>
       )}

@@ -81,7 +81,7 @@ function MoveDialog({ documents, apply, onClose }: DialogProps) {
       title={t("knowledgeCenter.moveTitle", { count: documents.length })}
       submitLabel={t("knowledgeCenter.move")}
     >
-      <TargetFields value={place} onChange={setPlace} />
+      <TargetFields value={place} onChange={setPlace} moved={documents} />
     </FormDialog>
   );
 }
