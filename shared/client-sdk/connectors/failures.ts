@@ -9,6 +9,23 @@ const CREDENTIAL_MESSAGES = {
   WORKBENCH_MCP_CREDENTIAL_UNAVAILABLE: "connectors.workbench.credentialError",
 } as const;
 
+/** What keeps an agent from starting because of a connector that was chosen for its conversation. */
+const START_MESSAGES = {
+  ...CREDENTIAL_MESSAGES,
+  RUDUZOROR_MCP_ACCESS_DENIED: "connectors.workbench.runtimeError",
+  RUDUZOROR_MCP_DISABLED: "connectors.workbench.runtimeError",
+  RUDUZOROR_MCP_HOST_REQUIRED: "connectors.workbench.runtimeError",
+  WORKBENCH_MCP_SELECTION_INVALID: "connectors.workbench.runtimeError",
+  WORKBENCH_MCP_UNAVAILABLE: "connectors.workbench.runtimeError",
+} as const;
+
+/** The message key for such a failure, whose text may have more around its code. */
+export function connectorStartErrorKey(text: string) {
+  const codes: readonly string[] = text.match(/\b[A-Z]+_MCP_[A-Z_]+\b/g) ?? [];
+  const code = codes.find((each): each is keyof typeof START_MESSAGES => Object.hasOwn(START_MESSAGES, each));
+  return code && START_MESSAGES[code];
+}
+
 export type McpCredentialCode = keyof typeof CREDENTIAL_MESSAGES;
 
 /** The failure's code, when it means that the user still has to supply a connector's credential. */

@@ -1,3 +1,4 @@
+import { connectorStartErrorKey } from "@corvane/client-sdk/connectors/failures.ts";
 import { isSettledBySettings, modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { isModelWait } from "@corvane/client-sdk/toolCalls/names.ts";
@@ -68,7 +69,8 @@ export function ErrorNotice({
     </div>
   );
   const details = sanitizeToolOutput(message).trim();
-  const known = noticeKey ?? (failure && (`modelFailure.${failure}` as const));
+  const known =
+    noticeKey ?? connectorStartErrorKey(message) ?? (failure && (`modelFailure.${failure}` as const));
   const words = reasonIn(failure ? providerWords(details) : details);
   // The engine has some failures in Chinese only.
   const isReadable =

@@ -19,6 +19,8 @@ import { ACCESS_DENIED, ownerOf, type ConnectorsContext } from "./context.ts";
 import type { McpResolver } from "./ports.ts";
 
 const UNAVAILABLE = "WORKBENCH_MCP_UNAVAILABLE";
+/** It is installed on another computer of its user. */
+const HOST_REQUIRED = "RUDUZOROR_MCP_HOST_REQUIRED";
 
 class McpRuntimeFailure extends Error {
   /** It was deleted or switched off, or the agent no longer has it. */
@@ -36,7 +38,7 @@ const mcpRuntimeFailure = (failure: unknown): unknown =>
     ? new McpRuntimeFailure(failure)
     : failure;
 
-/** Agents work on without it, as in tasks. */
+/** Agents and conversations go on without it, as tasks do. */
 const isGone = (failure: unknown): boolean =>
   (failure instanceof McpRuntimeFailure && failure.isGone) ||
   failureCode(failure) === "RUDUZOROR_MCP_DISABLED";
@@ -95,7 +97,7 @@ export async function trainServer(
 ): Promise<McpServerRuntimeConfig> {
   const local = agentId === undefined ? await localConnections() : undefined;
   const server = await local?.resolveTrain(ownerOf(scope), serverId);
-  if (!server || !isStdioMcpServer(server)) throw new Error("RUDUZOROR_MCP_HOST_REQUIRED");
+  if (!server || !isStdioMcpServer(server)) throw new Error(HOST_REQUIRED);
   return server;
 }
 
@@ -132,7 +134,7 @@ export function serverResolution(context: ConnectorsContext) {
     const servers = await Promise.all(
       workbenchMcpIds(serverIds).map((id) =>
         resolve(scope, id, agentId, invocation).catch((failure: unknown) => {
-          if (agentId !== undefined && isGone(failure)) return [];
+          if (isGone(failure) || (agentId === undefined && failureCode(failure) === HOST_REQUIRED)) return [];
           if (mayDrop && mcpRuntimeCredentialErrorCode(failure) === "RUDUZOROR_MCP_AUTH_REQUIRED") return [];
           throw failure;
         }),

@@ -77,9 +77,7 @@ test("a secret is kept across edits, and shows only in its owner's runtime confi
   );
 
   // Not even the workspace's owner reaches it, directly or through an agent.
-  await expect(owner.connectors.resolveMcpServers(ws, [first.id])).rejects.toThrow(
-    "RUDUZOROR_MCP_ACCESS_DENIED",
-  );
+  expect(await owner.connectors.resolveMcpServers(ws, [first.id])).toEqual([]);
   await expect(owner.connectors.saveMcpConnector(ws, program, second)).rejects.toThrow(
     "RUDUZOROR_MCP_ACCESS_DENIED",
   );
@@ -148,6 +146,9 @@ test("an agent works on without what was taken out of it, which no release bring
   await member.connectors.unbindMcpConnector(ws, deleted);
   await member.connectors.saveMcpConnector(ws, changed(off, { disabled: true }), off);
   expect(await resolve()).toHaveLength(1);
+  // A conversation in which its owner has chosen them goes on, too.
+  const chosen = [kept, deleted, off].map(({ id }) => id);
+  expect(await member.connectors.resolveMcpServers(ws, chosen)).toHaveLength(1);
 
   const { version, selectedHistory } = await worker();
   await owner.agents.restoreRelease(ws, agentId, selectedHistory[0]?.id ?? "", version, "Back");
@@ -206,6 +207,7 @@ test("local connections come first, and serve only their own user", async () => 
     start: async (_owner, providerId) => ({ providerId, state: "installing" }),
     resolveZsxq: async (_owner, asked) => (asked === id ? { ...train, name: "zsxq" } : undefined),
     resolveWecom: async () => undefined,
+    workbenchConnectors: async () => [],
     resolveTrain: async () => train,
     saveToolSettings: async (_owner, value) => value as McpConnectorRecord,
   };
@@ -221,6 +223,16 @@ test("local connections come first, and serve only their own user", async () => 
     { ...train, _meta: { "corvane/timeoutMs": 60_000 } },
   ]);
   expect(await connectors.resolveMcpServers(ws, [id])).toMatchObject([{ name: "zsxq" }]);
+  expect(await connectors.listMcpConnectors(ws)).toMatchObject([
+    { allowedActions: ["READ", "USE", "UPDATE"] },
+  ]);
+  const otherComputer = {
+    ...local,
+    resolveTrain: () => Promise.reject(new Error("RUDUZOROR_MCP_HOST_REQUIRED")),
+  };
+  const elsewhere = member.serviceWith({ localConnections: async () => otherComputer as LocalConnections });
+  expect(await elsewhere.listMcpConnectors(ws)).toMatchObject([{ allowedActions: ["READ", "UPDATE"] }]);
+  expect(await elsewhere.resolveMcpServers(ws, [trainId, id])).toMatchObject([{ name: "zsxq" }]);
   const agentId = await member.agents.create(ws, agentEdit("Helper", { toolServerReferences: [trainId] }));
   await expect(connectors.resolveMcpServers(ws, [trainId], agentId)).rejects.toThrow(
     "RUDUZOROR_MCP_HOST_REQUIRED",

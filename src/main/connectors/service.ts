@@ -1,3 +1,4 @@
+import { TRAIN_COMMAND } from "@corvane/client-sdk/connectors/catalog.ts";
 import { validateEmployeeMcpRequest } from "@corvane/client-sdk/connectors/employeeMcp.ts";
 import { validateMcpConnectorInput } from "@corvane/client-sdk/connectors/input.ts";
 import {
@@ -42,8 +43,17 @@ export function createDesktopConnectorsService(options: ConnectorsServiceOptions
       return identity.readWithAccessToken(async (bearer) => {
         const scope = await scopeOf(workspaceId, bearer);
         const local = agentId === undefined ? await localConnections() : undefined;
+        /** What is installed on another computer can't be used here. */
+        async function asUsableHere(record: McpConnectorRecord): Promise<McpConnectorRecord> {
+          if (agentId !== undefined || record.command !== TRAIN_COMMAND) return record;
+          const server = await local?.resolveTrain(ownerOf(scope), record.id).catch(() => undefined);
+          if (server) return record;
+          return { ...record, allowedActions: record.allowedActions.filter((action) => action !== "USE") };
+        }
         const [records, connections = []] = await Promise.all([
-          repository(scope, agentId).load(),
+          repository(scope, agentId)
+            .load()
+            .then((loaded) => Promise.all(loaded.map(asUsableHere))),
           local?.workbenchConnectors(ownerOf(scope)),
         ]);
         return [...records, ...connections];

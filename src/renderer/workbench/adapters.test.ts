@@ -17,6 +17,10 @@ test.each([
   ["Error invoking IPC: database or disk is full", t("desktop.workbench.error.storageFull")],
   ["WORKBENCH_LAUNCH_FAILED: \u0001 ", t("desktop.workbench.error.launchFailed")],
   ["WORKBENCH_LAUNCH_FAILED: no\u0007\tmemory", "The agent couldn't be started: no\tmemory"],
+  [
+    "WORKBENCH_LAUNCH_FAILED: WORKBENCH_MCP_CREDENTIAL_UNAVAILABLE",
+    t("connectors.workbench.credentialError"),
+  ],
   ["DIRECTORY_UNAVAILABLE CLOUD_WORKBENCH_REQUEST_FAILED:409", t("desktop.workbench.error.sessionChanged")],
   [
     "CLOUD_WORKBENCH_REQUEST_FAILED:4090 DIRECTORY_UNAVAILABLE",

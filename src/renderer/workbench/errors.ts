@@ -1,3 +1,4 @@
+import { connectorStartErrorKey } from "@corvane/client-sdk/connectors/failures.ts";
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { desensitizationErrorMessage } from "@corvane/client-sdk/desensitization/errorMessage.ts";
 import { isDiskFullFailure } from "@corvane/client-sdk/errors/failures.ts";
@@ -51,20 +52,6 @@ const CODES_BY_KEY = {
     "WORKBENCH_RUNTIME_HOST_UNAVAILABLE",
   ],
   "desktop.workbench.error.processStopFailed": ["WORKBENCH_PROCESS_STOP_FAILED"],
-  "connectors.workbench.runtimeError": [
-    "WORKBENCH_MCP_UNAVAILABLE",
-    "WORKBENCH_MCP_SELECTION_INVALID",
-    "RUDUZOROR_MCP_DISABLED",
-    "RUDUZOROR_MCP_ACCESS_DENIED",
-    "RUDUZOROR_MCP_HOST_REQUIRED",
-  ],
-  "connectors.workbench.credentialError": ["WORKBENCH_MCP_CREDENTIAL_UNAVAILABLE"],
-  "digitalEmployees.mcp.keyRequired": ["RUDUZOROR_MCP_USER_KEY_REQUIRED"],
-  "digitalEmployees.mcp.authorizeRequired": ["RUDUZOROR_MCP_AUTH_REQUIRED"],
-  "digitalEmployees.mcp.configureRequired": [
-    "RUDUZOROR_MCP_WORKBENCH_CONFIGURATION_REQUIRED",
-    "EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED",
-  ],
   "desktop.workbench.execution.cloudUnavailable": [
     "WORKBENCH_CLOUD_SANDBOX_UNAVAILABLE",
     "WORKBENCH_CLOUD_SANDBOX_LEASE_FAILED",
@@ -185,6 +172,8 @@ export function workbenchError(error: unknown, t: Translate): string {
   const redaction = desensitizationErrorMessage(error, t);
   if (redaction) return redaction;
   if (/\bCLOUD_WORKBENCH_REQUEST_FAILED:409\b/.test(text)) return t("desktop.workbench.error.sessionChanged");
+  const connector = connectorStartErrorKey(text);
+  if (connector) return t(connector);
   const code = codesIn(text).find((each) => KEY_BY_CODE.has(each)) ?? "";
   const key = KEY_BY_CODE.get(code);
   if (!key)

@@ -95,27 +95,25 @@ export function ConnectorMenu({ disabled }: { readonly disabled: boolean }) {
   const t = useTranslate();
   const { screen, props } = useScreen();
   const selected = useScreenState((state) => state.mcpServerIds);
-  const { data = [], refetch } = useQuery({
+  const { data, refetch } = useQuery({
     key: ["workbench", "connectors"],
     load: async () => props.actions.mcpConnectors?.(),
   });
   const label = t("connectors.workbench.label");
-  // One that is no longer offered stays listed, so that it can be switched off.
-  const gone = selected
-    .filter((id) => !data.some((each) => each.id === id))
-    .map((id) => ({ id, name: t("common.error.notFound") }));
+  // The agent works without one that is gone or switched off, and has it again afterwards.
+  const count = selected.filter((id) => !data || data.some((each) => each.id === id)).length;
   return (
     <OptionMenu
       collapsible
       icon={Plug}
       label={label}
-      current={selected.length > 0 ? `${label} ${selected.length}` : label}
+      current={count > 0 ? `${label} ${count}` : label}
       disabled={disabled}
-      className={selected.length > 0 ? "shrink-0 text-accent-ink" : "shrink-0"}
+      className={count > 0 ? "shrink-0 text-accent-ink" : "shrink-0"}
       onFocus={refetch}
       onPointerEnter={refetch}
     >
-      {[...data, ...gone].map(({ id, name }) => (
+      {data?.map(({ id, name }) => (
         <DropdownMenuCheckboxItem
           key={id}
           checked={selected.includes(id)}
@@ -127,9 +125,7 @@ export function ConnectorMenu({ disabled }: { readonly disabled: boolean }) {
           {name}
         </DropdownMenuCheckboxItem>
       ))}
-      {data.length + gone.length === 0 && (
-        <DropdownMenuLabel>{t("connectors.workbench.empty")}</DropdownMenuLabel>
-      )}
+      {!data?.length && <DropdownMenuLabel>{t("connectors.workbench.empty")}</DropdownMenuLabel>}
     </OptionMenu>
   );
 }
