@@ -20,7 +20,15 @@ import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { matchesSearch } from "./ConnectorCatalog.tsx";
 import { connectorErrors } from "./errors.ts";
-import { connectorSummary, inputOf, isLocalConnection, isManaged, mayUpdate, mayUse } from "./records.ts";
+import {
+  connectorSummary,
+  inputOf,
+  isLocalConnection,
+  isManaged,
+  isOfFormerMember,
+  mayUpdate,
+  mayUse,
+} from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
 
 const PAGE_SIZE = 100;
@@ -90,7 +98,7 @@ export function ConnectorToolsSheet(props: ConnectorToolsSheetProps) {
     async load() {
       const snapshot = isLocal ? undefined : await actions.loadToolSnapshot(record.id);
       if (snapshot?.status === "ready") return snapshot.tools;
-      return mayUse(record) ? (await actions.discover(record.id)).tools : [];
+      return isOfFormerMember(record) ? [] : (await actions.discover(record.id)).tools;
     },
   });
   const refresh = useMutation(() => actions.discover(record.id), {
