@@ -99,3 +99,41 @@ test("a message that is being sent when everything is killed is in its task or b
     await expect.poll(async () => (await countSent(words)) + (await countWritten(words))).toBe(2);
   }
 });
+
+test("messages that a room shows arrive once, in their order, though everything is killed at that moment", async () => {
+  using connection = await startConnection();
+  await using app = await startSignedInApplication({
+    locale: "en-US",
+    connectThrough(baseUrl) {
+      connection.target = baseUrl;
+      return connection.address;
+    },
+  });
+  const created = { title: "Launch", description: "", visibility: "PRIVATE", participants: [] };
+  const { id } = await app.invoke<{ id: string }>("groupChats.createRoom", app.workspace.id, created);
+  const field = () => app.page.getByRole("textbox", { name: /Launch/ });
+  await app.open(`/group-chat?room=${id}`);
+  await field().waitFor();
+  connection.isLost = true;
+  for (const text of ["One", "Two"]) {
+    await field().click();
+    await app.page.keyboard.type(text);
+    await app.page.keyboard.press("Enter");
+  }
+  await app.page.getByRole("log").getByText("Two", { exact: true }).waitFor();
+  const ended = app.quit("SIGKILL");
+  killProcesses(app.instance.leftovers());
+  await ended;
+  await until("nothing is left", () => app.instance.leftovers().length === 0);
+  connection.restore();
+  await app.restart();
+
+  const texts = async () => {
+    type Room = { readonly messages: readonly { readonly content: string }[] };
+    const { messages } = await app.invoke<Room>("groupChats.getRoom", app.workspace.id, id);
+    return messages.map(({ content }) => content).filter((text) => /^(?:One|Two)$/.test(text));
+  };
+  await expect.poll(texts).toEqual(["One", "Two"]);
+  await app.open(`/group-chat?room=${id}`);
+  await expect.poll(() => field().innerText()).toMatch(/^\s*$/);
+});

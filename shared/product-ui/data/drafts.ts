@@ -135,6 +135,9 @@ function requestSeedOf(key: string): string {
   return id;
 }
 
+/** Tells a draft from the next one under its key. */
+export const draftIdOf = (key: string): string | undefined => readDraft(requestKeyOf(key), requestSchema)?.id;
+
 /** How many digits an id ends with. */
 const LAST_GROUP = 12;
 

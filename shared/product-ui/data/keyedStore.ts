@@ -1,32 +1,25 @@
-import { settled } from "./settledRequest.ts";
+import { completed, createPageDatabase, settled } from "./pageDatabase.ts";
 
-const completed = (transaction: IDBTransaction) =>
-  new Promise<void>((resolve, reject) => {
-    transaction.addEventListener("complete", () => resolve());
-    transaction.addEventListener("abort", () =>
-      reject(transaction.error ?? new Error("PAGE_DATABASE_UNAVAILABLE")),
-    );
-  });
-
-/** Values under keys in a database of the browser's. What it has written outlives a crash at once, unlike `localStorage`. */
-export function createKeyedStore(databaseName: string, storeName: string) {
-  let opened: Promise<IDBDatabase> | undefined;
-
-  function open(): Promise<IDBDatabase> {
-    const request = indexedDB.open(databaseName, 1);
-    request.addEventListener("upgradeneeded", () => request.result.createObjectStore(storeName));
-    return settled(request);
-  }
+/**
+ * Values under keys in a database of the browser's. What it has written outlives a crash at once, unlike `localStorage`;
+ * a "strict" one also outlives the loss of power.
+ */
+export function createKeyedStore(
+  databaseName: string,
+  storeName: string,
+  durability: IDBTransactionDurability = "default",
+) {
+  const open = createPageDatabase(databaseName, (database) => void database.createObjectStore(storeName));
 
   return async function withStore<Value>(
     mode: IDBTransactionMode,
     request: (store: IDBObjectStore) => IDBRequest<Value>,
   ): Promise<Value> {
-    const transaction = (await (opened ??= open())).transaction(storeName, mode);
-    const [value] = await Promise.all([
-      settled(request(transaction.objectStore(storeName))),
-      completed(transaction),
-    ]);
+    const transaction = (await open()).transaction(storeName, mode, { durability });
+    const result = settled(request(transaction.objectStore(storeName)));
+    // The page may be closed before it hears of the result.
+    if (mode === "readwrite") transaction.commit();
+    const [value] = await Promise.all([result, completed(transaction)]);
     return value;
   };
 }

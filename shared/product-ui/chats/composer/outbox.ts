@@ -1,12 +1,16 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { CONVERSATION_CONTEXT_KINDS } from "@corvane/client-sdk/conversations/records.ts";
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { failureChain, failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { useSyncExternalStore } from "react";
 import * as z from "zod/mini";
 import { keepFiles, readKeptFiles } from "../../attachments/keptFiles.ts";
-import { readDraft, writeDraft } from "../../data/drafts.ts";
+import { draftIdOf, readDraft, writeDraft } from "../../data/drafts.ts";
+import { inTime, keepOutgoingText, type OutgoingText } from "../../data/outgoingText.ts";
 import { createSignal, type Subscribe } from "../../data/signal.ts";
 import type { ChatMessage } from "../types.ts";
+import { changeChatDraft, readChatDraft } from "./drafts.ts";
 
 const messageSchema = z.object({
   clientMessageId: z.string(),
@@ -27,6 +31,9 @@ const messageSchema = z.object({
     ),
   ),
   fileNames: z.array(z.string()),
+  /** The field where it was written, and which of its drafts it was. */
+  draftKey: z.optional(z.string()),
+  draftId: z.optional(z.string()),
   createdAt: z.string(),
   state: z.enum(["SENDING", "WAITING", "FAILED"]),
   /** The code of the last failure. */
@@ -38,10 +45,25 @@ const messageSchema = z.object({
 export type OutgoingMessage = Readonly<z.infer<typeof messageSchema>>;
 export type NewMessage = Pick<
   OutgoingMessage,
-  "conversationId" | "content" | "replyTo" | "context" | "orchestrationInputs"
+  "conversationId" | "content" | "replyTo" | "context" | "orchestrationInputs" | "draftKey"
 >;
 
 const storedSchema = z.array(messageSchema);
+
+/** Whatever it was doing, it waits for the next attempt after a restart. */
+const asStored = (message: OutgoingMessage): OutgoingMessage =>
+  message.state === "FAILED"
+    ? message
+    : { ...message, state: "WAITING", waitsFor: undefined, problem: undefined };
+
+/** Browsers store late: after a crash, a message that has left its field may stand there again. */
+function clearSent({ draftKey, draftId, content }: OutgoingMessage): void {
+  if (draftKey === undefined || draftId === undefined || draftIdOf(draftKey) !== draftId) return;
+  const { text } = readChatDraft(draftKey);
+  if (!content.startsWith(text.trim())) return;
+  void keepFiles(draftKey, []);
+  changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
+}
 
 const RETRY_MS = [1000, 2000, 5000, 15_000, 30_000];
 /** The application itself is asked, which costs nothing and is ready any moment. */
@@ -86,7 +108,11 @@ export class Outbox {
   readonly #changes = createSignal();
   readonly #receivers = new Set<(delivery: Delivery) => Promise<void>>();
   readonly #busy = new Set<string>();
+  readonly #disk: OutgoingText;
   #messages: readonly OutgoingMessage[];
+  /** Those that the disk doesn't have yet. They don't show before. */
+  #added: readonly OutgoingMessage[] = [];
+  #lastAdded: Promise<unknown> = Promise.resolve();
   #failures = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -94,9 +120,15 @@ export class Outbox {
   constructor(key: string, port: OutboxPort) {
     this.#key = key;
     this.#port = port;
-    this.#messages = (readDraft(key, storedSchema) ?? []).map((message) =>
-      message.state === "FAILED" ? message : { ...message, state: "WAITING", waitsFor: undefined },
-    );
+    // Here are those of earlier versions, and what the database didn't take.
+    this.#messages = (readDraft(key, storedSchema) ?? []).map(asStored);
+    this.#disk = keepOutgoingText(key, this.#asText, (left) => {
+      const stored = tryParse(storedSchema, parseJson(left)) ?? [];
+      stored.forEach(clearSent);
+      const ids = new Set(stored.map(({ clientMessageId }) => clientMessageId));
+      this.#set([...stored, ...this.#messages.filter(({ clientMessageId }) => !ids.has(clientMessageId))]);
+    });
+    if (this.#messages.length > 0) void this.#store();
   }
 
   readonly getSnapshot = (): readonly OutgoingMessage[] => this.#messages;
@@ -109,13 +141,21 @@ export class Outbox {
     return () => void this.#receivers.delete(receiver);
   }
 
+  /** Messages show in their order, each once it outlives a crash. */
   add(message: NewMessage, files: readonly File[] = []): void {
     const clientMessageId = crypto.randomUUID();
     const fileNames = files.map(({ name }) => name);
-    if (files.length > 0) void keepFiles(this.#filesKey(clientMessageId), files);
     const createdAt = new Date().toISOString();
-    this.#set([...this.#messages, { ...message, clientMessageId, fileNames, createdAt, state: "SENDING" }]);
-    void this.#send(message.conversationId);
+    const draftId = message.draftKey === undefined ? undefined : draftIdOf(message.draftKey);
+    const added = { ...message, draftId, clientMessageId, fileNames, createdAt, state: "SENDING" } as const;
+    const keptFiles = files.length > 0 && keepFiles(this.#filesKey(clientMessageId), files);
+    this.#added = [...this.#added, added];
+    const stored = inTime(Promise.all([keptFiles, this.#store()]));
+    this.#lastAdded = Promise.all([stored, this.#lastAdded]).then(() => {
+      this.#added = this.#added.filter((each) => each !== added);
+      this.#set([...this.#messages, added]);
+      void this.#send(message.conversationId);
+    });
   }
 
   retry(clientMessageId: string): void {
@@ -144,12 +184,15 @@ export class Outbox {
   resume(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    for (const { conversationId } of this.#messages) void this.#send(conversationId);
+    void this.#disk.restored.then(() => {
+      for (const { conversationId } of this.#messages) void this.#send(conversationId);
+    });
   }
 
   async #send(conversationId: string): Promise<void> {
     if (this.#busy.has(conversationId)) return;
     this.#busy.add(conversationId);
+    await this.#disk.restored;
     const next = () =>
       this.#messages.find((each) => each.conversationId === conversationId && each.state !== "FAILED");
     for (let message = next(); message; message = next()) {
@@ -195,8 +238,20 @@ export class Outbox {
 
   #set(messages: readonly OutgoingMessage[]): void {
     this.#messages = messages;
-    writeDraft(this.#key, messages.length > 0 ? messages : undefined);
+    void this.#store();
     this.#changes.emit();
+  }
+
+  readonly #asText = (): string => {
+    const all = [...this.#messages, ...this.#added];
+    return all.length > 0 ? JSON.stringify(all.map(asStored)) : "";
+  };
+
+  async #store(): Promise<void> {
+    const isStored = (await inTime(this.#disk.store())) === true;
+    const all = [...this.#messages, ...this.#added];
+    if (!isStored && all.length > 0) writeDraft(this.#key, all);
+    else if (readDraft(this.#key, storedSchema)) writeDraft(this.#key, undefined);
   }
 }
 

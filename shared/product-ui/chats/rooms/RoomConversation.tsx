@@ -161,7 +161,7 @@ export function RoomConversation({
   useMarkedDraft(draftKey);
   function send({ content: written, replyTo, files }: ComposedMessage): void | Promise<boolean> {
     const content = withTypedMentions(written, participants ?? [], viewer.id);
-    const message = { conversationId: roomId, content: withEverybodyMention(content), replyTo };
+    const message = { conversationId: roomId, content: withEverybodyMention(content), replyTo, draftKey };
     const flows = findMentionTokens(content).flatMap(({ mention }) =>
       mention.type === "ORCHESTRATION" ? mention.id : [],
     );

@@ -312,6 +312,7 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
               outbox.add({
                 conversationId,
                 content,
+                draftKey: draftKeyOf(rooms, conversationId),
                 ...(context && { context: { kind: context.kind, id: context.id } }),
               });
               setContext(undefined);

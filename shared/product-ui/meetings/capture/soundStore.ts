@@ -1,8 +1,6 @@
-import { settled } from "../../data/settledRequest.ts";
+import { completed, createPageDatabase, settled } from "../../data/pageDatabase.ts";
 
 /** The browser's database holds the sound of recordings that have no meeting yet, also across restarts. */
-
-const DATABASE = "cvn.unsent-recordings";
 
 export interface SoundPiece {
   /** As the host takes it. */
@@ -34,45 +32,17 @@ export interface SoundStore {
   readonly remove: (id: string) => Promise<void>;
 }
 
-let opened: Promise<IDBDatabase> | undefined;
-
-async function openDatabase(): Promise<IDBDatabase> {
-  const request = indexedDB.open(DATABASE, 1);
-  request.addEventListener("upgradeneeded", () => {
-    request.result.createObjectStore("recordings");
-    request.result.createObjectStore("pieces");
-  });
-  const database = await settled(request);
-  const forget = () => {
-    database.close();
-    opened = undefined;
-  };
-  // A page of a newer version waits for this.
-  database.addEventListener("versionchange", forget);
-  database.addEventListener("close", forget);
-  return database;
-}
-
-/** After a failure the next call tries again. */
-function database(): Promise<IDBDatabase> {
-  opened ??= openDatabase().catch((failure: unknown) => {
-    opened = undefined;
-    throw failure;
-  });
-  return opened;
-}
+const database = createPageDatabase("cvn.unsent-recordings", (created) => {
+  created.createObjectStore("recordings");
+  created.createObjectStore("pieces");
+});
 
 /** Resolves when the disk has it. */
 async function change(act: (recordings: IDBObjectStore, pieces: IDBObjectStore) => void): Promise<void> {
   const transaction = (await database()).transaction(["recordings", "pieces"], "readwrite", {
     durability: "strict",
   });
-  const done = new Promise<void>((resolve, reject) => {
-    transaction.addEventListener("complete", () => resolve());
-    transaction.addEventListener("abort", () =>
-      reject(transaction.error ?? new Error("PAGE_DATABASE_UNAVAILABLE")),
-    );
-  });
+  const done = completed(transaction);
   act(transaction.objectStore("recordings"), transaction.objectStore("pieces"));
   await done;
 }

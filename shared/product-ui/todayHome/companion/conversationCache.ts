@@ -1,11 +1,9 @@
-import { settled } from "../../data/settledRequest.ts";
+import { createPageDatabase, settled } from "../../data/pageDatabase.ts";
 
 /**
  * The end of the companion's conversation as it was last read. It shows while the host can't read the
  * conversation itself.
  */
-
-const DATABASE = "cvn.today-conversation";
 
 interface CachedEntry {
   readonly sequence: number;
@@ -19,33 +17,10 @@ export interface CachedConversation<Entry extends CachedEntry = CachedEntry> {
 /** A conversation that was read, or the copy that stands in for it until it can be. */
 export type ReadConversation<Conversation> = Conversation & { readonly isCopy?: true };
 
-let opened: Promise<IDBDatabase> | undefined;
-
-async function openDatabase(): Promise<IDBDatabase> {
-  const request = indexedDB.open(DATABASE, 1);
-  request.addEventListener("upgradeneeded", () => {
-    request.result.createObjectStore("sessions", { keyPath: "scope" });
-    request.result.createObjectStore("entries", { keyPath: ["scope", "sessionId", "sequence"] });
-  });
-  const database = await settled(request);
-  const forget = () => {
-    database.close();
-    opened = undefined;
-  };
-  // A page of a newer version waits for this.
-  database.addEventListener("versionchange", forget);
-  database.addEventListener("close", forget);
-  return database;
-}
-
-/** One for the whole page. After a failure the next call tries again. */
-export function openConversationCacheDatabase(): Promise<IDBDatabase> {
-  opened ??= openDatabase().catch((failure: unknown) => {
-    opened = undefined;
-    throw failure;
-  });
-  return opened;
-}
+export const openConversationCacheDatabase = createPageDatabase("cvn.today-conversation", (database) => {
+  database.createObjectStore("sessions", { keyPath: "scope" });
+  database.createObjectStore("entries", { keyPath: ["scope", "sessionId", "sequence"] });
+});
 
 /** Every entry of a scope: an array sorts behind all texts. */
 const entriesOf = (scope: string) => IDBKeyRange.bound([scope], [scope, []]);

@@ -1,5 +1,5 @@
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { createKeyedStore } from "../../data/keyedStore.ts";
+import { inTime, keepOutgoingText } from "../../data/outgoingText.ts";
 import type { Store } from "../../data/store.ts";
 import {
   changedDraft,
@@ -18,11 +18,6 @@ const outgoingOf = (drafts: Drafts): Drafts =>
     }),
   );
 
-const withOutgoing = createKeyedStore("cvn.workbench-outgoing", "messages");
-
-/** A database that hangs must not keep messages back. */
-const STORE_TIMEOUT_MS = 1000;
-
 export interface OutgoingMessages {
   /** Settles once the drafts hold what an earlier run has left. */
   readonly restored: Promise<unknown>;
@@ -30,18 +25,11 @@ export interface OutgoingMessages {
   readonly stored: () => Promise<unknown>;
 }
 
-/**
- * Also keeps in the browser's database what the user has sent, until the host has it: what `localStorage` got in the last
- * second is lost in a crash.
- */
+/** What the user has sent outlives a crash at once, until the host has it. */
 export function keepOutgoing(key: string, drafts: Store<Drafts>, unconfirmed: Set<string>): OutgoingMessages {
   const early = drafts.get();
-  let written = "";
 
-  async function restore(): Promise<void> {
-    const stored = await withOutgoing<unknown>("readonly", (store) => store.get(key));
-    if (typeof stored !== "string") return;
-    written = stored;
+  function restore(stored: string): void {
     for (const [name, left] of Object.entries(readDrafts(parseJson(stored)))) {
       const all = Object.values(drafts.get()).flatMap((draft) => [
         ...(draft?.unsent ?? []),
@@ -62,18 +50,12 @@ export function keepOutgoing(key: string, drafts: Store<Drafts>, unconfirmed: Se
     }
   }
 
-  async function write(): Promise<void> {
+  function read(): string {
     const outgoing = outgoingOf(drafts.get());
-    const next = Object.keys(outgoing).length > 0 ? JSON.stringify(outgoing) : "";
-    if (next === written) return;
-    await withOutgoing("readwrite", (store) => store.put(next, key));
-    written = next;
+    return Object.keys(outgoing).length > 0 ? JSON.stringify(outgoing) : "";
   }
 
-  const restored = restore().catch(() => undefined);
-  let last: Promise<unknown> = restored;
-  const store = () => (last = last.then(write).catch(() => undefined));
+  const { restored, store } = keepOutgoingText(key, read, restore);
   drafts.subscribe(() => void store());
-  const timeout = () => new Promise((resolve) => setTimeout(resolve, STORE_TIMEOUT_MS));
-  return { restored: Promise.race([restored, timeout()]), stored: () => Promise.race([store(), timeout()]) };
+  return { restored, stored: () => inTime(store()) };
 }
