@@ -1,4 +1,9 @@
+import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
+import { findComponentSchema } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { TransferOption } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { isFilledText, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory, squadAccess } from "../agents/services.ts";
 import { listLibraries } from "../knowledge/services.ts";
 import { listOwnServers } from "../mcpServers/services.ts";
@@ -46,3 +51,36 @@ export function optionsFor(
       return undefined;
   }
 }
+
+/** By their ids. Each list is read once. */
+export function resourceNames(plane: ControlPlane, caller: WorkspaceCaller) {
+  const known = new Map<string, ReadonlyMap<string, string> | undefined>();
+  return (type: ComponentResource): ReadonlyMap<string, string> | undefined => {
+    if (!known.has(type)) {
+      const options = optionsFor(plane, caller, type);
+      known.set(type, options && new Map(options.map(({ id, name }) => [id, name])));
+    }
+    return known.get(type);
+  };
+}
+
+/** The fields that name something outside the graph. */
+export const referencesOf = ({ componentKey, config }: Pick<OrchestrationNode, "componentKey" | "config">) =>
+  Object.entries(findComponentSchema(componentKey)?.fields ?? {}).flatMap(([field, { resource: type }]) => {
+    const originalId = config[field];
+    return type && isFilledText(originalId) && !isExpression(originalId) ? [{ field, type, originalId }] : [];
+  });
+
+/** Its settings for people, with names in place of ids. */
+export const readableConfig = (
+  node: Pick<OrchestrationNode, "componentKey" | "config">,
+  namesOf: ReturnType<typeof resourceNames>,
+): ValueRecord => ({
+  ...node.config,
+  ...Object.fromEntries(
+    referencesOf(node).map(({ field, type, originalId }) => [
+      field,
+      namesOf(type)?.get(originalId) ?? originalId,
+    ]),
+  ),
+});

@@ -1,7 +1,4 @@
 import { graphCommand } from "@corvane/client-sdk/orchestrations/commandRules.ts";
-import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
-import { findComponentSchema } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { clipboardConfiguration } from "@corvane/client-sdk/orchestrations/clipboard/secrets.ts";
 import { graphOfFlow } from "@corvane/client-sdk/orchestrations/flowFile.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
@@ -31,7 +28,7 @@ import { placeServers } from "../mcpServers/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireEditor, requirePresent } from "./access.ts";
 import { createOrchestration } from "./definitions.ts";
-import { optionsFor } from "./resources.ts";
+import { optionsFor, referencesOf, resourceNames } from "./resources.ts";
 import { loadGraph } from "./store.ts";
 import { toolServersIn } from "./toolSteps.ts";
 import {
@@ -120,33 +117,14 @@ function readLegacyFile(file: unknown, locale: Locale): OrchestrationBundle {
   return readBundle({ format: TRANSFER_FORMAT, items: [{ ...item, nodes, edges, viewport }] });
 }
 
-/** Each list is read once for a whole bundle. */
-function resourceOptions(plane: ControlPlane, caller: WorkspaceCaller) {
-  const known = new Map<string, Set<string> | undefined>();
-  return (type: ComponentResource): Set<string> | undefined => {
-    if (!known.has(type)) {
-      const options = optionsFor(plane, caller, type);
-      known.set(type, options && new Set(options.map(({ id }) => id)));
-    }
-    return known.get(type);
-  };
-}
-
-/** The fields that name something outside the graph. */
-const referencesOf = ({ componentKey, config }: OrchestrationNode) =>
-  Object.entries(findComponentSchema(componentKey)?.fields ?? {}).flatMap(([field, { resource: type }]) => {
-    const originalId = config[field];
-    return type && isFilledText(originalId) && !isExpression(originalId) ? [{ field, type, originalId }] : [];
-  });
-
 function preview(plane: ControlPlane, caller: WorkspaceCaller, bundle: OrchestrationBundle): TransferPreview {
-  const optionIds = resourceOptions(plane, caller);
+  const namesOf = resourceNames(plane, caller);
   const dependencies = bundle.items.flatMap(({ sourceId, nodes }) =>
     nodes.flatMap((node) =>
       referencesOf(node).flatMap(({ field, type, originalId }): BundleDependency[] => {
-        const ids = optionIds(type);
-        return ids
-          ? [{ type, originalId, sourceId, nodeId: node.id, field, available: ids.has(originalId) }]
+        const names = namesOf(type);
+        return names
+          ? [{ type, originalId, sourceId, nodeId: node.id, field, available: names.has(originalId) }]
           : [];
       }),
     ),
@@ -164,7 +142,7 @@ function importBundle(
   bindings: Extract<TransferRequest, { readonly operation: "IMPORT" }>["bindings"] = [],
 ): TransferResult {
   requireEditor(plane, caller);
-  const optionIds = resourceOptions(plane, caller);
+  const namesOf = resourceNames(plane, caller);
   const newIds = new Map(bundle.items.map(({ sourceId }) => [sourceId, newId()]));
   const keyOf = (sourceId: string, nodeId: string, field: string) =>
     JSON.stringify([sourceId, nodeId, field]);
@@ -175,11 +153,11 @@ function importBundle(
   /** A value that means nothing here is left open, for the user to fill in. */
   function bind(sourceId: string, node: OrchestrationNode): OrchestrationNode {
     const bound = referencesOf(node).flatMap(({ field, type, originalId }) => {
-      const ids = optionIds(type);
-      if (!ids) return [];
+      const names = namesOf(type);
+      if (!names) return [];
       const inBundle = type === "orchestration" ? newIds.get(originalId) : undefined;
       const wanted = targets.get(keyOf(sourceId, node.id, field)) ?? originalId;
-      return [[field, inBundle ?? (ids.has(wanted) ? wanted : "")]];
+      return [[field, inBundle ?? (names.has(wanted) ? wanted : "")]];
     });
     return { ...node, config: { ...node.config, ...Object.fromEntries(bound) } };
   }

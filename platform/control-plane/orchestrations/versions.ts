@@ -28,6 +28,7 @@ import { isAdministrator, maySeeOrchestrations, workspacePolicy } from "./govern
 import { ensureWebhookTrigger } from "./governance/triggers.ts";
 import { pruneVersionsOf } from "./governance/versionRetention.ts";
 import { audit, searchTextOf } from "./definitions.ts";
+import { readableConfig, resourceNames } from "./resources.ts";
 import {
   loadGraph,
   orchestrationTable,
@@ -253,12 +254,13 @@ export function entryForm(
 export function describeSteps(plane: ControlPlane, caller: WorkspaceCaller, id: string): OrchestrationSteps {
   const { orchestration, active } = requireStartable(plane, caller, id);
   const isOpen = maySeeOrchestrations(plane, caller);
+  const namesOf = resourceNames(plane, caller);
   return {
     name: orchestration.name,
     snapshotId: active.snapshotId,
     steps: loadGraph(plane, active.snapshotId).nodes.map((node) => ({
       componentKey: node.componentKey,
-      config: isOpen ? withMaskedSecrets(node).config : {},
+      config: isOpen ? readableConfig(withMaskedSecrets(node), namesOf) : {},
     })),
   };
 }

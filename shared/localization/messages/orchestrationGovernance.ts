@@ -208,6 +208,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "オーケストレーションが公開されていません。",
     "오케스트레이션이 게시되지 않았습니다.",
   ],
+  "orchestration.refusal.ORCHESTRATION_VALIDATION_FAILED": [
+    "请先解决流程中的问题。",
+    "Solve the flow's problems first.",
+    "先にフローの問題を解決してください。",
+    "먼저 흐름의 문제를 해결하세요.",
+  ],
   "orchestration.refusal.ORCHESTRATION_DISABLED": [
     "编排已停用。",
     "The orchestration is off.",

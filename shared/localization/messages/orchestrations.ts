@@ -391,12 +391,6 @@ export const orchestrationsMessages = defineMessages({
     "{count, plural, other {先に # 件の問題を解決してください。}}",
     "{count, plural, other {먼저 문제 #개를 해결해야 합니다.}}",
   ],
-  "orchestration.server.validationFailed": [
-    "请先解决列出的问题，再发布。",
-    "Solve the listed problems before you publish.",
-    "公開する前に、一覧の問題を解決してください。",
-    "게시하기 전에 나열된 문제를 해결하세요.",
-  ],
   "orchestration.server.operationFailed": OPERATION_FAILED,
   "orchestration.server.unknownOperation": [
     "此版本不支持这个操作。",

@@ -78,13 +78,16 @@ const isCalled = (triggers: AutomationDraft["triggers"]): boolean =>
   triggers.some(({ kind }) => kind === "WEBHOOK" || kind === "API");
 
 /** What a call brings would be lost with a run that is skipped. */
-export function changeTriggers(
-  draft: AutomationDraft,
+const usualPolicy = (triggers: AutomationDraft["triggers"]) => (isCalled(triggers) ? "QUEUE" : "SKIP");
+
+/** Whatever else its user has chosen for runs that overlap stays. */
+export const changeTriggers = (
+  { concurrencyPolicy, triggers: before }: AutomationDraft,
   triggers: AutomationDraft["triggers"],
-): Partial<AutomationDraft> {
-  if (isCalled(triggers) === isCalled(draft.triggers)) return { triggers };
-  return { triggers, concurrencyPolicy: isCalled(triggers) ? "QUEUE" : "SKIP" };
-}
+): Partial<AutomationDraft> => ({
+  triggers,
+  ...(concurrencyPolicy === usualPolicy(before) && { concurrencyPolicy: usualPolicy(triggers) }),
+});
 
 export const newDraft = (template?: AutomationTemplate): AutomationDraft => ({
   title: template?.title ?? "",

@@ -1,4 +1,5 @@
-import type { MessageKey } from "@corvane/localization/translator.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { isMessageKey, type MessageKey, type Translate } from "@corvane/localization/translator.ts";
 import type { OrchestrationComponent } from "./component.ts";
 
 const PREFIX = "orchestration.component.";
@@ -19,3 +20,13 @@ export const componentNameKey = ({ key }: Pick<OrchestrationComponent, "key">) =
   (names.get(key) ?? keyFor(key)) as MessageKey;
 export const componentDescriptionKey = ({ key }: Pick<OrchestrationComponent, "key">) =>
   `${keyFor(key)}Description` as MessageKey;
+
+/** A setting's name in the user's language. */
+export function settingLabel(t: Translate, locale: Locale, componentKey: string, field: string): string {
+  const keys = [
+    `orchestration.setting.${componentKey.replace(".", "-")}.${field}`,
+    `orchestration.setting.${field}`,
+  ];
+  const key = keys.find((each): each is MessageKey => isMessageKey(each, locale));
+  return key ? t(key) : field;
+}

@@ -1,3 +1,4 @@
+import { settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import type {
   BindingSlot,
   OrchestrationBuildResponse,
@@ -21,7 +22,6 @@ import { decorativeIcon } from "../../components/icon.tsx";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { componentIcon } from "../componentIcons.ts";
 import { listValueDifferences } from "../editor/validation/valueDifferences.ts";
-import { settingLabel } from "../inspector/fields/labels.ts";
 
 interface ProposalProps {
   readonly response: OrchestrationBuildResponse;

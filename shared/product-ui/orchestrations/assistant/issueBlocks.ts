@@ -1,3 +1,4 @@
+import { settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import type { AssistantIssue } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import type { ReplyBlock } from "@corvane/client-sdk/orchestrations/assistant/clarifications.ts";
 import { bindingBlocks, locateAssistantIssue } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
@@ -5,7 +6,6 @@ import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
-import { settingLabel } from "../inspector/fields/labels.ts";
 
 /** What the nodes still lack, with what only the server can know or what concerns their connections. */
 export function checkedBlocks(

@@ -1,3 +1,4 @@
+import { settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import {
   configurationPasteVerdict,
   pasteConfiguration,
@@ -16,7 +17,6 @@ import { Textarea } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
-import { settingLabel } from "../inspector/fields/labels.ts";
 import { ReferencedText } from "../inspector/text/ReferencedText.tsx";
 import { useClipboardScope } from "./scope.ts";
 

@@ -146,7 +146,7 @@ function messageOf(
   if (command === "enable-batch" && status === 400) return t("orchestration.batch.enableBlocked");
   if (code === "ORCHESTRATION_PORT_INCOMPATIBLE") return portMessage(details, t);
   if (code === "ORCHESTRATION_CONFIGURATION_INVALID") return configurationMessage(details, t);
-  if (isInvalidGraph(failure)) return t("orchestration.server.validationFailed");
+  if (isInvalidGraph(failure)) return codeText("ORCHESTRATION_VALIDATION_FAILED", t);
   return failureSentence(failure, t);
 }
 

@@ -1,3 +1,4 @@
+import { settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import { useState } from "react";
@@ -21,7 +22,6 @@ import {
   useOrchestrationCommand,
 } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
-import { settingLabel } from "../inspector/fields/labels.ts";
 
 interface Blocked {
   readonly failures: readonly BatchEnableFailure[];

@@ -10,7 +10,7 @@ import type { EmployeeOrchestrationResult } from "@corvane/client-sdk/orchestrat
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
+import { componentNameKey, settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import { isFilledText, isString } from "@corvane/client-sdk/validation/values.ts";
 import {
   employeeOrchestrationIntent,
@@ -151,7 +151,9 @@ export const employeeCollaboration = (
     const t = createTranslator(locale);
     const contents = described.steps.map(({ componentKey, config }, index) => {
       const settings = Object.entries(config).flatMap(([name, value]) =>
-        value === "" || value === null ? [] : `${name}: ${isString(value) ? value : JSON.stringify(value)}`,
+        value === "" || value === null
+          ? []
+          : `${settingLabel(t, locale, componentKey, name)}: ${isString(value) ? value : JSON.stringify(value)}`,
       );
       const component = findComponent(componentKey);
       const kind = component ? t(componentNameKey(component)) : componentKey;

@@ -255,6 +255,12 @@ test("an orchestration outlasts a lost connection and whoever waits for it, but 
     graphOf({ begin: ["user-input"], ask: ["member", asked] }, [["begin", "ask"]]),
   );
   await client.publishOrchestrationV1(...flows.own, orchestrationId, '"2"', owner.scope.accessToken);
+  const { contents } = await agents.previewEmployeeOrchestration(
+    id,
+    { employeeId: employee, orchestrationId },
+    "en-US",
+  );
+  expect(contents["2 · Member"]).toMatch(/^Member: owner$/m);
   const run = () => selectRuns(plane, fragment`1`)[0];
   const start = (signal: AbortSignal) =>
     agents.startEmployeeOrchestrationFromWorkbench(

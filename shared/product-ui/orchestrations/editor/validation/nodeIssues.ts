@@ -1,3 +1,4 @@
+import { settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import {
   findComponent,
   findComponentSchema,
@@ -17,7 +18,6 @@ import {
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
-import { settingLabel } from "../../inspector/fields/labels.ts";
 
 export interface NodeIssue {
   /** Unique in its graph. */

@@ -1,18 +1,8 @@
+import { settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import type { OptionLabel } from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
-import type { Locale } from "@corvane/localization/locales.ts";
-import { isMessageKey, type MessageKey, type Translate } from "@corvane/localization/translator.ts";
+import { isMessageKey } from "@corvane/localization/translator.ts";
 import { useLocale, useTranslate } from "../../../i18n/useTranslate.ts";
 import { useInspector } from "../context.ts";
-
-/** A setting's name in the user's language. */
-export function settingLabel(t: Translate, locale: Locale, componentKey: string, field: string): string {
-  const keys = [
-    `orchestration.setting.${componentKey.replace(".", "-")}.${field}`,
-    `orchestration.setting.${field}`,
-  ];
-  const key = keys.find((each): each is MessageKey => isMessageKey(each, locale));
-  return key ? t(key) : field;
-}
 
 /** Names of settings and of their choices in the user's language. */
 export function useSettingLabels() {
