@@ -21,17 +21,17 @@ function setUp(policy?: DelegationPolicy) {
   return { ...client, ...runs, service: mentionRuns({ client, target } as never, runs as never, policy) };
 }
 
-test("a poll that hangs for six seconds is repeated, and its late response dropped", async () => {
+test("a poll that hangs for six seconds or finds no network is repeated, and its late response dropped", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { service, loadTest, cancelTest } = setUp();
   const late = Promise.withResolvers<ReturnType<typeof succeeded>>();
-  loadTest.mockReturnValueOnce(late.promise);
+  loadTest.mockReturnValueOnce(late.promise).mockRejectedValueOnce(new TypeError("fetch failed"));
   const result = service.executeMention("workspace", writer, task);
   await vi.advanceTimersByTimeAsync(6000);
   expect(loadTest).toHaveBeenCalledTimes(1);
   late.resolve(succeeded("Stale."));
-  await vi.advanceTimersByTimeAsync(DELEGATION_POLL_PAUSE_MS);
+  await vi.advanceTimersByTimeAsync(2 * DELEGATION_POLL_PAUSE_MS);
   expect(await result).toMatchObject({ output: "It is 4." });
   expect(cancelTest).not.toHaveBeenCalled();
 });

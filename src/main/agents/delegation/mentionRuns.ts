@@ -1,3 +1,4 @@
+import { isTransientReadFailure } from "@corvane/client-sdk/async/retry.ts";
 import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { parseApprovalFiles } from "@corvane/client-sdk/workItems/executions.ts";
 import { hash } from "node:crypto";
@@ -136,7 +137,10 @@ export function mentionRuns(
         pollTimeoutMs,
         code("POLL_TIMEOUT"),
       ).catch((failure: unknown) =>
-        failureCode(failure) === code("POLL_TIMEOUT") ? undefined : cancelWith(failure),
+        // The run goes on while only the way to it is lost.
+        failureCode(failure) === code("POLL_TIMEOUT") || isTransientReadFailure(failure)
+          ? undefined
+          : cancelWith(failure),
       );
       if (!snapshot) continue;
       latest = snapshot;
