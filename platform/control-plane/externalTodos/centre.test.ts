@@ -49,7 +49,7 @@ async function start() {
 const todo = { userId: "13800000000", flowId: "7", title: "Call Ann", status: "PENDING" };
 
 test("a push that comes twice gives one to-do, and what can't be taken is named", async () => {
-  const { plane, scope, member, api, push, setPhone, titles, wait } = await start();
+  const { plane, scope, member, api, created, push, setPhone, titles, wait } = await start();
   await setPhone(scope, member, "+86 138 0000 0000");
   const other = { ...todo, flowId: "6", title: "Call Al" };
   const invalid = { ...todo, detailUrl: "javascript:alert(1)" };
@@ -77,14 +77,14 @@ test("a push that comes twice gives one to-do, and what can't be taken is named"
   const again = { ...todo, flowId: "8", title: "Call Ben", version: 2 };
   for (let time = 0; time < 2; time += 1) await push([again]);
   expect(notices()).toMatchObject([{ completed: 1 }, { title: "Call Ben", completed: 0 }]);
-  await push([{ ...again, status: "COMPLETED", version: 3 }]);
-  expect(notices()).toMatchObject([{ completed: 1 }, { completed: 1 }]);
   const { items } = await api.listUnifiedTodoIngressLogsV1(1, 10);
   expect(items.map(({ result }) => result)).toEqual([
-    ...Array.from({ length: 6 }, () => "ACCEPTED"),
+    ...Array.from({ length: 5 }, () => "ACCEPTED"),
     "PARTIAL",
   ]);
   expect(items[0]).not.toHaveProperty("payload");
+  await api.deleteUnifiedTodoApplicationV1(created.id, `"${created.version}"`);
+  expect(notices()).toMatchObject([{ completed: 1 }, { completed: 1 }]);
 });
 
 test("nobody gets a colleague's to-dos by entering their phone number", async () => {

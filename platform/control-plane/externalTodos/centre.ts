@@ -28,6 +28,7 @@ import {
   pruneIngressLogs,
 } from "./ingress.ts";
 import { suggestionLogTable } from "./suggestions.ts";
+import { completeNotices } from "./todos.ts";
 
 const PRUNE_INTERVAL_MS = 60 * 60_000;
 
@@ -95,6 +96,7 @@ function forget(plane: ControlPlane, { tenantId, workspaceId }: WorkspaceCaller,
           externalTodoItems.filter((todo) => isOf(todo.id)).map((todo) => `external-todo:${todo.id}`),
       },
     );
+  completeNotices(plane, workspaceId, id);
   sql.run`DELETE FROM external_todos WHERE workspace_id = ${workspaceId} AND application_id = ${id}`;
   sql.run`DELETE FROM kelt_sessions WHERE workspace_id = ${workspaceId} AND application_id = ${id}`;
   sql.run`DELETE FROM auto_approval_settings

@@ -221,6 +221,14 @@ export function announceTodos(plane: ControlPlane, owner: TodoOwner, id: string,
 }
 
 const noticeKey = (id: string) => `external-todo:${id}`;
+
+/** Its notices would lead nowhere once the application is gone. */
+export function completeNotices(plane: ControlPlane, workspaceId: string, applicationId: string): void {
+  for (const { id } of plane.sql.all`SELECT id FROM external_todos
+      WHERE workspace_id = ${workspaceId} AND application_id = ${applicationId} AND state = ${TODO_PENDING}`)
+    plane.service(notifier).complete(workspaceId, noticeKey(id as string));
+}
+
 const NEWS_MS = 24 * 60 * 60_000;
 
 /** What has waited for longer is no news, as when a system is connected. */
