@@ -74,6 +74,14 @@ const RETRY_CODES = new Set([
   "WORK_CLOUD_SANDBOX_UNAVAILABLE",
   "WORK_EXECUTION_LOCATION_INVALID",
   "WORK_PROJECT_ARCHIVED",
+  // Why the agent takes no work, or not from this member.
+  "AGENT_BUDGET_EXCEEDED",
+  "GOVERNANCE_ACTION_DENIED",
+  "GOVERNANCE_APPROVAL_REQUIRED",
+  "GOVERNANCE_WORKSPACE_FROZEN",
+  "SQUAD_ARCHIVED",
+  "WORKER_ARCHIVED",
+  "WORKER_NOT_FOUND",
 ]);
 
 export function executionRetryErrorCode(failure: unknown): string {

@@ -139,9 +139,11 @@ test("failures reduce to codes and keys", () => {
   ).toEqual([true, true, false, false]);
   expect(workItemDeleteErrorCode({ status: 403, cause })).toBe("WORK_PROJECT_ARCHIVED");
   expect(workItemHumanDecisionErrorCode({ status: 403, cause })).toBe("WORK_AUTHORIZATION_DENIED");
-  expect([{ status: 401 }, { cause }, loop].map(executionRetryErrorCode)).toEqual([
+  const unpaid = { status: 409, code: "AGENT_BUDGET_EXCEEDED" };
+  expect([{ status: 401 }, { cause }, unpaid, loop].map(executionRetryErrorCode)).toEqual([
     "IDENTITY_TOKEN_INVALID",
     "WORK_PROJECT_ARCHIVED",
+    "AGENT_BUDGET_EXCEEDED",
     "EXECUTION_RETRY_FAILED",
   ]);
   expect(

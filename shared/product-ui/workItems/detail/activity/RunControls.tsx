@@ -22,6 +22,7 @@ const RETRY_ERRORS: ErrorTable = {
   DESKTOP_RUNTIME_IDENTITY_NOT_READY: "work.errors.runtimeNotReady",
   EXECUTION_ORIGIN_ASSERTION_REQUIRED: "work.errors.runtimeNotReady",
   EXECUTION_RETRY_FORBIDDEN: "work.notice.forbidden",
+  WORKER_NOT_FOUND: "agents.notice.unavailable",
   WORK_ACTIVE_EXECUTION: "work.notice.activeExecution",
   WORK_CLOUD_SANDBOX_UNAVAILABLE: "work.errors.sandboxUnavailable",
   WORK_PROJECT_ARCHIVED: "work.errors.projectArchived",
