@@ -20,6 +20,7 @@ import {
 import { forgetUnfinishedSuggestions, suggest, suggestionLogTable } from "./suggestions.ts";
 import {
   completeTodo,
+  decidedStepMigration,
   getTodo,
   listTodos,
   syncTodos,
@@ -44,6 +45,7 @@ export const externalTodos = controlPlaneModule({
     "create-examples": exampleApplicationsMigration,
     "create-fetch-checkpoints": fetchCheckpointsMigration,
     "forget-former-members": formerMembersMigration,
+    "note-decided-steps": decidedStepMigration,
   },
   provides: [
     provide(examples, exampleApplications),

@@ -87,6 +87,12 @@ export const todosByDueTimeMigration = `
   CREATE INDEX external_todos_by_due_time
     ON external_todos (workspace_id, actor_id, application_id, state, ${DUE}, received_at DESC, position DESC)`;
 
+/**
+ * The step at which the member, or somebody in their place, has last dealt with it. Where that isn't known, it is the
+ * one at which it waits again.
+ */
+export const decidedStepMigration = "ALTER TABLE external_todos ADD COLUMN decided_node TEXT";
+
 const ORDERS = {
   latest: fragment`received_at DESC, position DESC`,
   due: fragment`due, received_at DESC, position DESC`,
@@ -284,6 +290,11 @@ export function storeTodos(
             received_at = excluded.received_at, content = excluded.content,
             source_version = excluded.source_version, observed_at = excluded.observed_at,
             version = version + 1,
+            decided_node = CASE
+              WHEN state = ${TODO_PENDING} AND excluded.state <> ${TODO_PENDING} THEN content ->> '$.nodeId'
+              WHEN excluded.state = ${TODO_PENDING} THEN ifnull(decided_node,
+                iif(state <> ${TODO_PENDING}, excluded.content ->> '$.nodeId', NULL))
+              ELSE decided_node END,
             suggestion_status = iif(suggestion_status = 'READY' AND suggestion_version <> excluded.source_version,
               'STALE', suggestion_status)
           WHERE excluded.source_version > source_version
@@ -341,6 +352,11 @@ export function completeTodo(
     return getTodo(plane, caller, id);
   });
 }
+
+/** It had passed the step at which it waits, and has come back there. */
+export const isBackAtStep = ({ sql }: ControlPlane, id: string): boolean =>
+  sql.get`SELECT 1 FROM external_todos WHERE id = ${id} AND decided_node = content ->> '$.nodeId'` !==
+  undefined;
 
 const PENDING_BATCH = 200;
 

@@ -249,6 +249,12 @@ export const autoApprovalMessages = defineMessages({
     "申請または履歴が長すぎるため、モデルは一部しか見られません。",
     "요청이나 이력이 너무 길어 모델이 일부만 볼 수 있습니다.",
   ],
+  "autoApproval.sentBack": [
+    "申请曾通过此步骤，现在又被退回到这里。",
+    "The request had passed this step and has been sent back to it.",
+    "申請は一度このステップを通過し、差し戻されました。",
+    "요청이 이 단계를 통과한 뒤 다시 돌아왔습니다.",
+  ],
   "autoApproval.attachmentsUnread": [
     "模型没有看附件的内容，只看到附件的名称。",
     "The model hasn't seen what the attachments say, only their names.",

@@ -322,6 +322,38 @@ test("what has gone to the member stays theirs when the applicant adds something
   expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ total: 0 });
 });
 
+test("what comes back from a later step goes to the member, who may not know of it", async () => {
+  const { plane, member, application, signIn, api, applicationId } = await start(
+    [entry("32", [shortLeave])],
+    [],
+  );
+  const scan = () => api.scanAutoApprovalV1(applicationId);
+  expect(await scan()).toMatchObject({ approved: 1 });
+  // One that was approved just now, and one before the workspace knew of it.
+  const colleague = await signIn("1003");
+  const { items } = await colleague.todoSyncPage(member, application, "PENDING", 1);
+  for (const leave of items.filter(({ workflowTypeId }) => workflowTypeId === "32")) {
+    const todo = { ...leave, id: leave.flowId };
+    const options = { actionsOnly: false, markReadOnOpen: false, verifyAuthorization: false };
+    const { form } = await colleague.workflowDetail(member, application, todo, options);
+    await colleague.processWorkflow(member, application, todo, {
+      action: "REJECT",
+      opinion: "Who stands in?",
+      recipientIds: [],
+      agentId: "",
+      rejectType: 0,
+      rejectNodeId: "",
+      submitTargetId: "",
+      fieldValues: {},
+      formVersion: form?.version ?? "",
+    });
+  }
+  await fetchNewTodos(plane);
+  expect(await scan()).toMatchObject({ approved: 0, unapproved: 2 });
+  const { items: questions } = await api.listAutoApprovalHumanRequestsV1(1, 10);
+  expect(questions[0]).toMatchObject({ judgments: [{ requirementId: "sent-back" }] });
+});
+
 test("nothing is decided, and no to-do shown, while administrators have switched it off", async () => {
   const { plane, api, applicationId, activity, pending } = await start(
     [entry("32", [askMe])],

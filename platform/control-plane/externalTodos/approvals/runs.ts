@@ -26,7 +26,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { applicationTable, isServed } from "../applications.ts";
 import { asKeltMember, type MemberEngine } from "../keltEngine.ts";
 import { findMembership } from "../../workspaces/membership.ts";
-import { getTodo, pendingTodos, storeTodos } from "../todos.ts";
+import { getTodo, isBackAtStep, pendingTodos, storeTodos } from "../todos.ts";
 import { combineJudgments, judge, type Judge, type Judgment } from "./judgments.ts";
 import {
   changeRun,
@@ -282,6 +282,20 @@ const isWarning = ({ requirementId }: RequirementJudgment) => requirementId === 
 const withWarningOf = (asked: StoredRun, judgments: readonly RequirementJudgment[]) =>
   judgments.some(isWarning) ? judgments : [...judgments, ...asked.judgments.filter(isWarning)];
 
+const SENT_BACK = "sent-back";
+
+/** Somebody wants the member to look at it again. What the rules have rejected comes back amended, and is judged anew. */
+function isSentBack(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id: todoId, nodeId }: ExternalTodo,
+): boolean {
+  if (!isBackAtStep(plane, todoId)) return false;
+  const where = { todoId, status: "SUCCEEDED" } as const;
+  const [last] = runTable.list(plane, caller, { where, descending: true }, 1);
+  return last?.action !== "REJECT" || last.nodeId !== nodeId;
+}
+
 async function runTodo(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -315,6 +329,11 @@ async function runTodo(
   let judged: JudgedForm;
   try {
     judged = await judgeTodo(plane, caller, member, entries, todo, todo.nodeId);
+    if (isSentBack(plane, caller, todo)) {
+      const text = createTranslator(caller.locale)("autoApproval.sentBack");
+      const reason = { requirementId: SENT_BACK, text, result: "HUMAN" } as const;
+      judged = { ...judged, judgment: "HUMAN", judgments: [...judged.judgments, reason] };
+    }
     if (asked) judged = { ...judged, judgment: "HUMAN", judgments: withWarningOf(asked, judged.judgments) };
   } catch (failure) {
     const code = codeOf(failure);

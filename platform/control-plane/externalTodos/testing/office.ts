@@ -30,8 +30,8 @@ export async function startOfficeWorkspace() {
   const member = { ...scope, applicationId };
   const application = { id: applicationId, pcBaseUrl: site.origin };
 
-  /** Signs in as one of the site's people and shares the login, as the desktop does. */
-  async function shareLogin(employeeId: string): Promise<DesktopOstrelKeltService> {
+  /** Signs in as one of the site's people. */
+  async function signIn(employeeId: string): Promise<DesktopOstrelKeltService> {
     const records = new Map<string, string>();
     const desktop = new DesktopOstrelKeltService({
       storage: {
@@ -43,10 +43,16 @@ export async function startOfficeWorkspace() {
       resolveCli: async () => CLI,
     });
     await desktop.ensureAuthorization(member, application, "zh-CN");
+    return desktop;
+  }
+
+  /** Shares the login, too, as the desktop does. */
+  async function shareLogin(employeeId: string): Promise<DesktopOstrelKeltService> {
+    const desktop = await signIn(employeeId);
     const session = JSON.stringify(await desktop.verifiedWorkflowSession(member, application));
     const { generation } = await api.getKeltDesktopContextV1(applicationId);
     await api.shareKeltSessionV1(applicationId, { generation, session });
     return desktop;
   }
-  return { ...started, site, apiOf, api, applicationId, application, member, shareLogin };
+  return { ...started, site, apiOf, api, applicationId, application, member, signIn, shareLogin };
 }
