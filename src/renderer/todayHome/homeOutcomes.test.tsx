@@ -60,6 +60,26 @@ test("a hidden card comes back, and a changed reminder is as before", async () =
   expect(updateTodayReminder.mock.lastCall).toEqual([expect.any(String), id, 2, before]);
 });
 
+test("a deleted reminder is restored once, whenever its answer is read again", async () => {
+  const deleted = { ...reminder, version: 2, nextFireAt: "2099-01-01T09:00:00Z" };
+  const output = { ok: true, reminderReceipt: { outcome: "deleted", reminder: deleted } };
+  const items: object[] = [];
+  const productSettings = {
+    listTodayReminders: async () => ({ items, total: items.length, page: 1, pageSize: 100 }) as never,
+    createTodayReminder: vi.fn(async () => void items.push({ ...deleted, id: "2", version: 1 }) as never),
+  };
+  const answer = <Answer name="corvane_delete_reminder" output={output} />;
+  const { bridge } = fakeBridge({ productSettings });
+  await show(answer, { bridge });
+  await screen.findByRole("button", { name: "Restore" });
+  await press("Restore");
+  await screen.findByText("Undone");
+  await show(<></>, { bridge });
+  await show(answer, { bridge });
+  await screen.findByText(/Call Ann/);
+  expect(screen.queryByRole("button", { name: "Restore" })).toBeNull();
+});
+
 const AfterSegment = ({ from, to }: { readonly from: number; readonly to: number }) =>
   use(AfterSegmentContext)?.({ sessionId: "s", from, to });
 

@@ -5,6 +5,7 @@ import {
   type TodayReminderReceipt,
   type TodaySettingReceipt,
 } from "@corvane/client-sdk/todayHome/agentTools/receipts.ts";
+import { reminderKey } from "@corvane/client-sdk/todayHome/agentTools/reminderTime.ts";
 import type { TodayReminder } from "@corvane/client-sdk/todayHome/reminders.ts";
 import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 import BellOff from "lucide-react/icons/bell-off";
@@ -12,6 +13,7 @@ import BellRing from "lucide-react/icons/bell-ring";
 import Newspaper from "lucide-react/icons/newspaper";
 import { useCallback, useState, type ReactNode } from "react";
 import { DoneRow } from "../../components/lists/DoneRow.tsx";
+import { useNow } from "../../components/text/useNow.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { OutcomeContext } from "../../transcript/Turn.tsx";
@@ -23,6 +25,8 @@ import {
 import type { TodayReminderSource } from "../types.ts";
 import { useRemindersOf } from "../useReminders.ts";
 import { MemoryChanges, type MemoryChangeSource } from "./MemoryChanges.tsx";
+
+const MINUTE_MS = 60_000;
 
 /** Takes back what agents have changed on the home page, wherever their conversation is held. */
 export interface HomeOutcomeSource {
@@ -80,12 +84,22 @@ function DeletedReminderRow({
   receipt: { reminder },
 }: RowProps<{ readonly reminder: TodayReminder }>) {
   const t = useTranslate();
+  const now = useNow(MINUTE_MS);
+  const current = useRemindersOf(reminders).data?.items;
   const { undone, undo } = useUndo(() => reminders.create(reminderMutationOf(reminder)));
+  const { recurrence, nextFireAt = "" } = reminder;
+  const isOver = recurrence === "ONCE" && !(Date.parse(nextFireAt) > now);
+  // It may have been restored before this page was opened, or on another desktop.
+  const isMissing = current?.every((each) => !each.nextFireAt || reminderKey(each) !== reminderKey(reminder));
   return (
     <DoneRow
       icon={BellOff}
       note={undone ? t("todayHome.done.undone") : undefined}
-      action={{ label: t("todayHome.done.restore"), onPress: undo.mutate, busy: undo.isPending }}
+      action={
+        isMissing && !isOver
+          ? { label: t("todayHome.done.restore"), onPress: undo.mutate, busy: undo.isPending }
+          : undefined
+      }
     >
       {t("todayHome.done.reminderDeleted", { title: reminder.title })}
     </DoneRow>
