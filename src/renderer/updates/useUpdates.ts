@@ -70,7 +70,8 @@ export function useUpdateAction({ errorText, onState }: UpdateActionOptions) {
   return useMutation(
     async (action: UpdateAction) => {
       if (action === "check") return updates.check("stable");
-      if (action === "install" && !((await consents()) && (await confirmWindowLeave()) !== false))
+      // Whoever has ended a recording isn't asked about it again.
+      if (action === "install" && ((await confirmWindowLeave()) === false || !(await consents())))
         return undefined;
       return updates[action === "retry" ? "download" : action]();
     },
