@@ -94,7 +94,8 @@ export function executionServers(
   const { requesterId } = execution;
   const own = mcpServerIds.flatMap((id) => {
     const server = findActiveServer(plane, execution, id);
-    return server && !server.disabled && isUsableIn(plane, server, requesterId, agentId) ? [server] : [];
+    const isOffered = server && !server.disabled && server.command !== TRAIN_COMMAND;
+    return isOffered && isUsableIn(plane, server, requesterId, agentId) ? [server] : [];
   });
   const ofSteps = stepServers.filter(({ serverId }) => !own.some(({ id }) => id === serverId));
   return [

@@ -19,7 +19,7 @@ import { ACCESS_DENIED, ownerOf, type ConnectorsContext } from "./context.ts";
 import type { McpResolver } from "./ports.ts";
 
 const UNAVAILABLE = "WORKBENCH_MCP_UNAVAILABLE";
-/** It is installed on another computer of its user. */
+/** It serves only its user's own conversations, on the computer where it is installed. */
 const HOST_REQUIRED = "RUDUZOROR_MCP_HOST_REQUIRED";
 
 class McpRuntimeFailure extends Error {
@@ -41,7 +41,7 @@ const mcpRuntimeFailure = (failure: unknown): unknown =>
 /** Agents and conversations go on without it, as tasks do. */
 const isGone = (failure: unknown): boolean =>
   (failure instanceof McpRuntimeFailure && failure.isGone) ||
-  failureCode(failure) === "RUDUZOROR_MCP_DISABLED";
+  [HOST_REQUIRED, "RUDUZOROR_MCP_DISABLED"].includes(failureCode(failure) ?? "");
 
 function splitInvocation(invocation: InvocationContext | undefined) {
   if (!invocation) return [{}, undefined] as const;
@@ -134,7 +134,7 @@ export function serverResolution(context: ConnectorsContext) {
     const servers = await Promise.all(
       workbenchMcpIds(serverIds).map((id) =>
         resolve(scope, id, agentId, invocation).catch((failure: unknown) => {
-          if (isGone(failure) || (agentId === undefined && failureCode(failure) === HOST_REQUIRED)) return [];
+          if (isGone(failure)) return [];
           if (mayDrop && mcpRuntimeCredentialErrorCode(failure) === "RUDUZOROR_MCP_AUTH_REQUIRED") return [];
           throw failure;
         }),

@@ -234,9 +234,7 @@ test("local connections come first, and serve only their own user", async () => 
   expect(await elsewhere.listMcpConnectors(ws)).toMatchObject([{ allowedActions: ["READ", "UPDATE"] }]);
   expect(await elsewhere.resolveMcpServers(ws, [trainId, id])).toMatchObject([{ name: "zsxq" }]);
   const agentId = await member.agents.create(ws, agentEdit("Helper", { toolServerReferences: [trainId] }));
-  await expect(connectors.resolveMcpServers(ws, [trainId], agentId)).rejects.toThrow(
-    "RUDUZOROR_MCP_HOST_REQUIRED",
-  );
+  expect(await connectors.resolveMcpServers(ws, [trainId], agentId)).toEqual([]);
   await connectors.archiveLocalTrain(member.scope, trainId);
   expect(await member.connectors.listMcpConnectors(ws)).toEqual([]);
 

@@ -1,3 +1,4 @@
+import { TRAIN_CATALOG_ID } from "@corvane/client-sdk/connectors/catalog.ts";
 import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import { MCP_TRANSPORTS, type McpServerRecord } from "@corvane/client-sdk/agents/workers.ts";
 import Pencil from "lucide-react/icons/pencil";
@@ -147,8 +148,10 @@ export function McpTab({ worker, data }: WorkerTabProps) {
   const [edited, setEdited] = useState<McpServerRecord | "new">();
   const mayUpdate = may(worker, "UPDATE");
   const bound = worker.toolServerReferences;
-  // The connectors panel lists the bound ones.
-  const servers = activeOnly(data.mcpServers).filter(({ id }) => !bound.includes(id));
+  // The connectors panel lists the bound ones, and rail tickets serve only their user's own conversations.
+  const servers = activeOnly(data.mcpServers).filter(
+    ({ id, catalogId }) => !bound.includes(id) && catalogId !== TRAIN_CATALOG_ID,
+  );
   const bind = useWrite(
     (id: string) =>
       updateWorker(api, worker, {
