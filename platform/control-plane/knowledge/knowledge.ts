@@ -3,6 +3,7 @@ import {
   knowledgeUploadOperations,
 } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import { attachmentContentDisposition } from "@corvane/client-sdk/files/attachmentResponses.ts";
+import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts";
 import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import { createReadStream } from "node:fs";
 import { contentPath } from "../files/contentStore.ts";
@@ -216,7 +217,9 @@ export const knowledgeCenter = controlPlaneModule({
           title: document.title,
           revision: Number(revision),
           ordinal: Number(ordinal),
-          route: `/knowledge/documents/${documentId}?passage=${ordinal}`,
+          route: knowledgeDocumentRoute(documentId, {
+            passage: { ordinal: Number(ordinal), revision: Number(revision) },
+          }),
         };
       },
 

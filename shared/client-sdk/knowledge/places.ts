@@ -14,21 +14,14 @@ export type KnowledgePlace =
 export const knowledgeTabRoute = (view: KnowledgeTab | "recycle-bin"): string => `/knowledge/${view}`;
 
 interface DocumentRouteOptions {
-  /** Opens it at this passage. */
-  readonly passage?: number | undefined;
+  /** Opens it at this passage, whose number counts in that version only. */
+  readonly passage?: { readonly ordinal: number; readonly revision: number } | undefined;
   readonly edit?: boolean | undefined;
-  /** Shows this version to those who may see more than the published one. */
-  readonly revision?: number | undefined;
 }
 
-export function knowledgeDocumentRoute(
-  id: string,
-  { passage, edit, revision }: DocumentRouteOptions = {},
-): string {
-  const query = Object.entries({ passage, revision }).flatMap(([name, value]) =>
-    value === undefined ? [] : `${name}=${value}`,
-  );
-  return `/knowledge/documents/${encodeURIComponent(id)}${edit ? "/edit" : ""}${query.length > 0 ? `?${query.join("&")}` : ""}`;
+export function knowledgeDocumentRoute(id: string, { passage, edit }: DocumentRouteOptions = {}): string {
+  const query = passage ? `?passage=${passage.ordinal}&revision=${passage.revision}` : "";
+  return `/knowledge/documents/${encodeURIComponent(id)}${edit ? "/edit" : ""}${query}`;
 }
 
 export function knowledgePlace(route: string): KnowledgePlace {

@@ -87,7 +87,7 @@ test("results are read one after the other, and one that is no longer shared dis
   await screen.findByText("Payment within 45 days");
   (await screen.findByRole("button", { name: "Terms" })).focus();
   await user.keyboard("{Enter}");
-  expect(navigation.openNewTab).toHaveBeenCalledWith("/knowledge/documents/d1?passage=0", "Terms");
+  expect(navigation.openNewTab).toHaveBeenCalledWith("/knowledge/documents/d1?passage=0&revision=1", "Terms");
 
   await user.keyboard("j");
   expect(screen.getByRole("button", { name: "Manual" })).toBe(globalThis.document.activeElement);
@@ -221,6 +221,21 @@ test.each([
   await screen.findByText("mine");
   await user.click(screen.getByRole("button", { name: "Delete" }));
   expect(screen.queryByText("mine")).toBeNull();
+});
+
+test("a source opens in the version in which it was found", async () => {
+  const draft = { ...document("d1", "Terms"), revision: 2, parsedRevision: 2, reviewStatus: "draft" };
+  const { bridge } = knowledge({
+    "documents/d1": () => draft,
+    "documents/d1/passages": (_, query) =>
+      passages(query.get("revision") === "1" ? "Pay within 45 days" : "Contents")(),
+    "office/documents/d1/config": () => ({ provider: "none" }),
+  });
+  const route = "/knowledge/documents/d1?passage=0&revision=1";
+  await show(fakeShell().at(route, <DesktopKnowledgeCenterPage />), { bridge });
+  await screen.findByText("Pay within 45 days");
+  await user.click(screen.getByRole("button", { name: "Back to the newest" }));
+  await screen.findByText("Contents");
 });
 
 test("a member who manages no libraries is told so, and isn't offered to", async () => {

@@ -590,7 +590,7 @@ export const knowledgeOperations = {
   )
     .role("VIEWER")
     .returns<KnowledgeLibrary>(),
-  /** Its documents go to the recycle bin. */
+  /** Only an empty one goes; documents in the recycle bin count too. */
   deleteKnowledgeLibrary: operation(
     `POST ${ADMIN_LIBRARIES}/{libraryId}/delete`,
     ...workspace,

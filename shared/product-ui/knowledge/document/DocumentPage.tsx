@@ -23,7 +23,7 @@ import { NextStep } from "./NextStep.tsx";
 import { SharingSheet } from "./SharingSheet.tsx";
 import { TextSkeleton } from "./PassageText.tsx";
 import { UnsavedText } from "./textDraft.tsx";
-import { earlierRevision, useDocument } from "./useDocument.ts";
+import { earlierRevision, newestRevision, useDocument } from "./useDocument.ts";
 
 const TextEditor = lazyScreen(async () => (await import("./TextEditor.tsx")).TextEditor, <TextSkeleton />);
 
@@ -54,7 +54,10 @@ function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentP
   const [view, setView] = useState<DocumentView>(passage === undefined ? "original" : "text");
   const [revision, setRevision] = useState(() => earlierRevision(document, Number(cited)));
   const favorite = useFavorite(document);
-  const { id, libraryId, title, fileName, reviewStatus, reviewNote, textEditable } = document;
+  const { id, libraryId, title, fileName, reviewStatus, reviewNote, textEditable, publishedRevision } =
+    document;
+  const shown = revision ?? newestRevision(document);
+  const isCitedShown = passage !== undefined && (cited === undefined || Number(cited) === shown);
   const isEdited = isEditing && textEditable;
   return (
     <>
@@ -103,11 +106,11 @@ function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentP
         <DocumentContent
           key={revision}
           document={document}
-          // Of earlier versions there is no text to search.
-          view={revision === undefined ? view : "original"}
+          // Of the other earlier versions there is no text to search.
+          view={revision === undefined || revision === publishedRevision ? view : "original"}
           onRead={() => setView("text")}
           revision={revision}
-          passage={passage === undefined ? undefined : Number(passage)}
+          passage={isCitedShown ? Number(passage) : undefined}
         />
       )}
     </>

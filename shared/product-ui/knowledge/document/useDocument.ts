@@ -19,8 +19,13 @@ export function useDocument(id: string | undefined): Query<KnowledgeDocument> {
   return isGone ? { ...query, data: undefined } : query;
 }
 
-/** Nothing when it is the one that the member sees anyway. Readers see the published one only. */
-export const earlierRevision = (
-  { canEdit, revision }: KnowledgeDocument,
-  cited: number,
-): number | undefined => (canEdit && cited > 0 && cited < revision ? cited : undefined);
+/** To readers, every document is published. */
+const seesDrafts = ({ canEdit, reviewStatus }: KnowledgeDocument) => canEdit || reviewStatus !== "published";
+
+/** The version that the member sees unless they choose another. */
+export const newestRevision = (document: KnowledgeDocument): number =>
+  (seesDrafts(document) ? undefined : document.publishedRevision) ?? document.revision;
+
+/** Nothing when it is the one that the member sees anyway. */
+export const earlierRevision = (document: KnowledgeDocument, cited: number): number | undefined =>
+  seesDrafts(document) && cited > 0 && cited < document.revision ? cited : undefined;

@@ -30,6 +30,16 @@ function foundWords(query: string, hit: KnowledgeSearchHit | undefined): string 
   return [...new Set([...matched, ...asked])].join(" ");
 }
 
+/** What readers see is what was searched. */
+const searchedRevision = ({ publishedRevision, revision }: KnowledgeDocument) =>
+  publishedRevision ?? revision;
+
+/** Opens the document where the words were found. */
+export const foundRoute = (document: KnowledgeDocument, hit: KnowledgeSearchHit | undefined): string =>
+  knowledgeDocumentRoute(document.id, {
+    passage: hit?.passage && { ordinal: hit.passage.ordinal, revision: searchedRevision(document) },
+  });
+
 interface ResultPaneProps {
   readonly document: KnowledgeDocument;
   readonly hit: KnowledgeSearchHit | undefined;
@@ -47,10 +57,8 @@ export function ResultPane(props: ResultPaneProps) {
   const { navigate, openDocument } = useKnowledge();
   const placeOf = useDocumentPlace();
   const [view, setView] = useState<DocumentView>("text");
-  const { id, title, publishedRevision, revision, actions } = document;
-  const passage = hit?.passage?.ordinal;
-  // What readers see is what was searched.
-  const found = hit && (publishedRevision ?? revision);
+  const { id, title, revision, actions } = document;
+  const found = hit && searchedRevision(document);
   return (
     <div {...useNoticeMark(id)} className="flex min-h-0 min-w-0 grow flex-col">
       <div className="flex h-12 shrink-0 items-center gap-1 border-b border-line pr-3 pl-4">
@@ -64,7 +72,7 @@ export function ResultPane(props: ResultPaneProps) {
         <IconButton
           icon={ExternalLink}
           label={t("knowledgeCenter.openInTab")}
-          onClick={() => openDocument(knowledgeDocumentRoute(id, { passage }), title)}
+          onClick={() => openDocument(foundRoute(document, hit), title)}
         />
         <DocumentMenu
           document={document}
@@ -91,7 +99,7 @@ export function ResultPane(props: ResultPaneProps) {
         revision={found}
         view={view}
         onRead={() => setView("text")}
-        passage={passage}
+        passage={hit?.passage?.ordinal}
         words={foundWords(query, hit)}
         start={start}
       />

@@ -1,5 +1,4 @@
 import { shortcutKey } from "@corvane/localization/keyboard.ts";
-import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts";
 import FileText from "lucide-react/icons/file-text";
 import Search from "lucide-react/icons/search";
 import { useRef, useState, type KeyboardEvent } from "react";
@@ -22,7 +21,7 @@ import { TextSkeleton } from "../document/PassageText.tsx";
 import { useDocument } from "../document/useDocument.ts";
 import { knowledgeErrors } from "../errors.ts";
 import { countFilters, searchFiltersOf, searchRoute, type SearchFilters } from "./filters.ts";
-import { ResultPane } from "./ResultPane.tsx";
+import { foundRoute, ResultPane } from "./ResultPane.tsx";
 import { ResultRow, type ResultEntry } from "./ResultRow.tsx";
 import { SearchToolbar } from "./SearchToolbar.tsx";
 
@@ -147,8 +146,7 @@ export function SearchTab() {
   }
   function openInTab(): void {
     if (!entry) return;
-    const { id, title } = entry.document;
-    openDocument(knowledgeDocumentRoute(id, { passage: entry.hit?.passage?.ordinal }), title);
+    openDocument(foundRoute(entry.document, entry.hit), entry.document.title);
   }
   function close(): void {
     select(undefined);

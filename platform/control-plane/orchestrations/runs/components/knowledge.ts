@@ -41,7 +41,7 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
   const threshold = Number(config["threshold"]) || 0;
   const out = items
     .filter(({ score }) => score >= threshold)
-    .map(({ reference, documentId, title, libraryName, headingPath, content, startMs, score }) => ({
+    .map(({ reference, documentId, revision, title, libraryName, headingPath, content, startMs, score }) => ({
       content,
       title,
       score,
@@ -51,7 +51,9 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
         libraryName,
         headingPath,
         ...(startMs !== undefined && { startMs }),
-        route: knowledgeDocumentRoute(documentId, { passage: Number(reference.split(".").at(-1)) }),
+        route: knowledgeDocumentRoute(documentId, {
+          passage: { ordinal: Number(reference.split(".").at(-1)), revision },
+        }),
       },
     }));
   return { outputs: { out } };
