@@ -15,9 +15,9 @@ export const connectorsWorkbenchMessages = defineMessages({
     "선택한 커넥터를 사용할 수 없습니다. 확인 후 다시 시도하세요.",
   ],
   "connectors.workbench.credentialError": [
-    "连接器的凭据不可用，请重新授权。",
-    "A connector's credentials are unavailable. Authorize it again.",
-    "コネクタの認証情報を利用できません。再認可してください。",
-    "커넥터 자격 증명을 사용할 수 없습니다. 다시 인증하세요.",
+    "有连接器使用的环境变量在这台电脑上未设置。请在连接器中直接填写该值。",
+    "A connector takes a variable that isn't set on this computer. Enter the value in the connector instead.",
+    "コネクタが使う環境変数がこのコンピューターに設定されていません。値をコネクタに直接入力してください。",
+    "커넥터가 사용하는 환경 변수가 이 컴퓨터에 설정되어 있지 않습니다. 값을 커넥터에 직접 입력하세요.",
   ],
 });
