@@ -56,15 +56,6 @@ const asStored = (message: OutgoingMessage): OutgoingMessage =>
     ? message
     : { ...message, state: "WAITING", waitsFor: undefined, problem: undefined };
 
-/** Browsers store late: after a crash, a message that has left its field may stand there again. */
-function clearSent({ draftKey, draftId, content }: OutgoingMessage): void {
-  if (draftKey === undefined || draftId === undefined || draftIdOf(draftKey) !== draftId) return;
-  const { text } = readChatDraft(draftKey);
-  if (!content.startsWith(text.trim())) return;
-  void keepFiles(draftKey, []);
-  changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
-}
-
 const RETRY_MS = [1000, 2000, 5000, 15_000, 30_000];
 /** The application itself is asked, which costs nothing and is ready any moment. */
 const START_RETRY_MS = 1000;
@@ -124,7 +115,7 @@ export class Outbox {
     this.#messages = (readDraft(key, storedSchema) ?? []).map(asStored);
     this.#disk = keepOutgoingText(key, this.#asText, (left) => {
       const stored = tryParse(storedSchema, parseJson(left)) ?? [];
-      stored.forEach(clearSent);
+      for (const message of stored) void this.#clearSent(message);
       const ids = new Set(stored.map(({ clientMessageId }) => clientMessageId));
       this.#set([...stored, ...this.#messages.filter(({ clientMessageId }) => !ids.has(clientMessageId))]);
     });
@@ -178,6 +169,17 @@ export class Outbox {
     const files = await readKeptFiles(this.#filesKey(clientMessageId));
     // Earlier versions kept them under the message's id alone.
     return files.length > 0 ? files : readKeptFiles(clientMessageId);
+  }
+
+  /** Browsers store late: after a crash, a message that has left its field may stand there again. */
+  async #clearSent(message: OutgoingMessage): Promise<void> {
+    const { draftKey, draftId, content, fileNames } = message;
+    if (draftKey === undefined || draftId === undefined || draftIdOf(draftKey) !== draftId) return;
+    // Its files may be left only there.
+    if ((await this.#filesOf(message)).length < fileNames.length) return;
+    if (draftIdOf(draftKey) !== draftId || !content.startsWith(readChatDraft(draftKey).text.trim())) return;
+    void keepFiles(draftKey, []);
+    changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
   }
 
   /** Sends what waits: after a start, and when the connection is back. */
