@@ -10,7 +10,8 @@ function open(
     draft,
     savesByItself = true,
     path = "a.md",
-  }: { draft?: NoteDraft; savesByItself?: boolean; path?: string } = {},
+    isMissing = false,
+  }: { draft?: NoteDraft; savesByItself?: boolean; path?: string; isMissing?: boolean } = {},
 ) {
   let clock = 1;
   const describe = (text: string): WikiDocument => ({
@@ -41,6 +42,7 @@ function open(
     },
     (text, onChange) => new EditorDocument(text, [], onChange),
     draft,
+    isMissing,
   );
   document.body.replaceChildren();
   session.editor.attach(document.body);
@@ -138,6 +140,10 @@ test("what a crash has left unsaved comes back, as a conflict if the file has go
   const kept = open("one", { draft: { body: "two", modifiedAt } });
   await vi.advanceTimersByTimeAsync(1000);
   expect(kept.state.file?.bodyMarkdown).toBe("two");
+  // The disk with the file was away until now.
+  const back = open("one", { draft: { body: "two", modifiedAt }, isMissing: true });
+  await back.session.check();
+  expect([back.state.file?.bodyMarkdown, back.session.getStatus()]).toEqual(["two", { phase: "saved" }]);
   const late = open("other", { draft: { body: "two", modifiedAt: "2001-01-01T00:00:00.000Z" } });
   await vi.advanceTimersByTimeAsync(1000);
   expect([late.session.getStatus().theirs?.bodyMarkdown, late.state.file?.bodyMarkdown]).toEqual([

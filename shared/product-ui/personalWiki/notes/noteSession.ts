@@ -212,10 +212,12 @@ export class NoteSession {
   async check(): Promise<void> {
     if (this.#saving || this.#isChecking) return;
     this.#isChecking = true;
+    const wasMissing = this.#status.isMissing;
     await this.#read(() => this.#saving !== undefined).finally(() => (this.#isChecking = false));
     // The disk may be back, or have room again.
     const { phase, isMissing } = this.#status;
-    if (phase === "failed" && !isMissing && this.#port.savesByItself) await this.save();
+    const waits = phase === "failed" || (wasMissing && phase === "unsaved");
+    if (waits && !isMissing && this.#port.savesByItself) await this.save();
     else await this.nameByTitle();
   }
 
