@@ -129,8 +129,9 @@ test("a conversation starts flows once for each message, and only its member fol
   const { accessToken } = owner;
   const seen = await owner.client.describeOrchestrationStepsV1(...flows.own, flow.id, accessToken);
   expect(seen).toMatchObject({ snapshotId, steps: expect.arrayContaining([expect.anything()]) });
-  const anchor = { orchestrationId: flow.id, snapshotId, sessionId, messageId: "1", input: "a task" };
-  const start = () =>
-    owner.client.startEmployeeOrchestrationV1(...flows.own, employeeId, anchor, accessToken);
+  const anchor = { orchestrationId: flow.id, snapshotId, sessionId, messageId: "1" };
+  const start = (input = "a task") =>
+    owner.client.startEmployeeOrchestrationV1(...flows.own, employeeId, { ...anchor, input }, accessToken);
   expect(await start()).toEqual(await start());
+  expect(await start("another task")).not.toEqual(await start());
 });

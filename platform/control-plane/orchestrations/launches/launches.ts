@@ -250,8 +250,10 @@ export const orchestrationLaunches = controlPlaneModule({
           runtimeId: desktop?.logicalRuntimeId,
         });
       };
-      const key = [workspaceId, sessionId, messageId, employeeId, orchestrationId].join(":");
-      const asked = { actorId, operation: "startEmployeeOrchestrationV1", key, input: [input, fields] };
+      // One message may ask for several runs, each with an input of its own.
+      const given = JSON.stringify([input, fields]);
+      const key = [workspaceId, sessionId, messageId, employeeId, orchestrationId, given].join(":");
+      const asked = { actorId, operation: "startEmployeeOrchestrationV1", key, input: given };
       return idempotent(plane, asked, start);
     },
   }),

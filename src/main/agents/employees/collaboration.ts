@@ -150,12 +150,12 @@ export const employeeCollaboration = (
     );
     const t = createTranslator(locale);
     const contents = described.steps.map(({ componentKey, config }, index) => {
+      const component = findComponent(componentKey);
       const settings = Object.entries(config).flatMap(([name, value]) =>
-        value === "" || value === null
+        value === "" || value === null || (name === "label" && value === component?.name)
           ? []
           : `${settingLabel(t, locale, componentKey, name)}: ${isString(value) ? value : JSON.stringify(value)}`,
       );
-      const component = findComponent(componentKey);
       const kind = component ? t(componentNameKey(component)) : componentKey;
       return [`${index + 1} · ${kind}`, settings.join("\n")];
     });
