@@ -365,15 +365,16 @@ test("what a formal report has used counts against its supervisor's limits", asy
 
 test("an employee runs its own orchestrations, and creates no colleagues", async () => {
   const input = { employeeId: "me", orchestrationId: "o1", input: "December" };
-  const mia = await worker("mia", [{ tool: "start_orchestration", input }, "Here is the report."], {
-    workerKind: "DIGITAL_EMPLOYEE",
-  });
+  const filled = { ...input, fields: [{ name: "region", value: "North" }] };
+  const calls = [input, filled].map((each) => ({ tool: "start_orchestration", input: each }));
+  const mia = await worker("mia", [...calls, "Here is the report."], { workerKind: "DIGITAL_EMPLOYEE" });
+  const requiredFields = [{ name: "region", label: "Region", type: "string" }];
   const started: ValueRecord[] = [];
   const { runtime, cwd, settings } = await startConversation([], {
     answer(method, params) {
       if (method === CORVANE_REFRESH_AGENT_DELEGATE_METHOD) return answer(method, params);
       if (method === previewEmployeeOrchestrationMethod)
-        return { name: "Monthly report", snapshotId: "v3", contents: {} };
+        return { name: "Monthly report", snapshotId: "v3", contents: {}, requiredFields };
       if (method !== employeeOrchestrationMethod)
         return { outcome: { outcome: "selected", optionId: "allow_once" } };
       started.push(params);
@@ -384,7 +385,9 @@ test("an employee runs its own orchestrations, and creates no colleagues", async
     clientCapabilities: { _meta: { corvane: { digitalEmployeeControl: { version: 1 } } } },
   });
   await runtime.prompt(await runtime.open(cwd, settings), "The monthly report", to(mia));
-  expect(started).toMatchObject([{ ...input, employeeId: "mia", snapshotId: "v3" }]);
+  expect(started).toMatchObject([
+    { ...input, fields: { region: "North" }, employeeId: "mia", snapshotId: "v3" },
+  ]);
   expect(mia.sent()).toContain("Sales rose");
   const offered = JSON.stringify(mia.requests[0]?.tools);
   expect(offered).toContain("start_orchestration");

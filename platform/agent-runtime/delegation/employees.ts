@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
 import { MAX_AGENT_PROMPT_LENGTH, MAX_EMPLOYEE_BRIEF_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { readEmployeeReplyEvaluation } from "@corvane/client-sdk/agents/replyEvaluation.ts";
-import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, ownValue, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateWorkerId,
   CORVANE_CREATE_DIGITAL_EMPLOYEE_METHOD,
@@ -16,8 +16,8 @@ import {
 } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { callHost } from "../tools/callHost.ts";
-import { text } from "../tools/input.ts";
-import { defineTool } from "../tools/tool.ts";
+import { list, optional, record, text } from "../tools/input.ts";
+import { defineTool, ToolFailure } from "../tools/tool.ts";
 import type { Assignment } from "./assignment.ts";
 
 const contextSchema = z.lazy(() => z.object({ renderedContext: z.string() }));
@@ -83,6 +83,12 @@ export const startOrchestration = defineTool({
     employeeId: text("The digital employee's id; your own name if you are one."),
     orchestrationId: text("The orchestration's id."),
     input: text("What the orchestration is given to work on."),
+    fields: optional(
+      list(
+        record({ name: text("The field's name."), value: text("Its value.") }),
+        "The fields of its form. A refusal says which it needs.",
+      ),
+    ),
   },
   title: (_input, translate) => translate("startOrchestration"),
   async run(request, context) {
@@ -92,12 +98,24 @@ export const startOrchestration = defineTool({
     const employeeId = own?.workerKind === "DIGITAL_EMPLOYEE" ? own.id : request.employeeId;
     const employee = [...(own ? [own] : []), ...roster].find(({ id }) => id === employeeId);
     const { orchestrationId } = request;
-    const { name, snapshotId, contents } = await callHost(
+    const fields = Object.fromEntries((request.fields ?? []).map((field) => [field.name, field.value]));
+    const {
+      name,
+      snapshotId,
+      contents,
+      requiredFields = [],
+    } = await callHost(
       context,
       previewEmployeeOrchestrationMethod,
       { employeeId, orchestrationId },
       employeeOrchestrationPreviewSchema,
     );
+    const missing = requiredFields.filter((field) => !isFilledText(ownValue(fields, field.name)));
+    if (missing.length > 0)
+      throw new ToolFailure(
+        "TOOL_INPUT_INVALID",
+        `Its form needs these fields, too. Call it again with them, and ask the user for what you don't know: ${JSON.stringify(missing)}`,
+      );
     context.permits.show(async () => ({
       employeeId: employee?.name ?? employeeId,
       orchestrationId: name,
@@ -107,7 +125,7 @@ export const startOrchestration = defineTool({
     const { status, result } = await callHost(
       context,
       employeeOrchestrationMethod,
-      { ...request, employeeId, snapshotId },
+      { ...request, fields, employeeId, snapshotId },
       orchestrationSchema,
     );
     return { text: `${status}\n${result}`, shown: result };

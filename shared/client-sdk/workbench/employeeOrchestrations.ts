@@ -15,6 +15,8 @@ export const employeeOrchestrationPreviewSchema = z.lazy(() =>
     snapshotId: z.string(),
     /** The settings of each step. */
     contents: z.record(z.string(), z.string()),
+    /** What its form asks for besides the input, and has no default value for. */
+    requiredFields: z.optional(z.array(z.object({ name: z.string(), label: z.string(), type: z.string() }))),
   }),
 );
 export type EmployeeOrchestrationPreview = z.infer<typeof employeeOrchestrationPreviewSchema>;

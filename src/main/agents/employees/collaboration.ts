@@ -11,6 +11,8 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { componentNameKey, settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
+import { defaultOfField, describeEntryInput } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText, isString } from "@corvane/client-sdk/validation/values.ts";
 import {
   employeeOrchestrationIntent,
@@ -159,8 +161,13 @@ export const employeeCollaboration = (
       const kind = component ? t(componentNameKey(component)) : componentKey;
       return [`${index + 1} · ${kind}`, settings.join("\n")];
     });
-    const { name, snapshotId } = described;
-    return { name, snapshotId, contents: Object.fromEntries(contents) };
+    const { name, snapshotId, steps } = described;
+    const requiredFields = describeEntryInput(steps).fields.flatMap((field) =>
+      field["required"] === true && field["type"] !== "attachment" && defaultOfField(field) === ""
+        ? { name: valueText(field["name"]), label: valueText(field["label"]), type: valueText(field["type"]) }
+        : [],
+    );
+    return { name, snapshotId, contents: Object.fromEntries(contents), requiredFields };
   },
 
   /**
