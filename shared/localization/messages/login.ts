@@ -86,7 +86,7 @@ export const loginMessages = defineMessages({
   "login.password.saved": ["已保存的密码", "Saved password", "保存されたパスワード", "저장된 비밀번호"],
   "login.password.reveal": ["显示密码", "Show password", "パスワードを表示", "비밀번호 표시"],
   "login.password.forgotten": ["忘记密码？", "Forgot password?", "お忘れですか？", "잊으셨나요?"],
-  "login.password.rememberAccount": ["记住账号", "Remember me", "アカウントを記憶", "계정 저장"],
+  "login.password.rememberAccount": ["记住账号", "Remember account", "アカウントを記憶", "계정 저장"],
   "login.password.rememberPassword": ["记住密码", "Remember password", "パスワードを記憶", "비밀번호 저장"],
 
   "login.puzzle.title": ["安全验证", "A quick check", "セキュリティ確認", "보안 확인"],

@@ -72,7 +72,7 @@ export function askBeforeLeaving(identity: Identity, state: () => DesktopAuthSta
     createWorkspace: guarded(identity.createWorkspace),
     leaveWorkspace: guarded(identity.leaveWorkspace),
     deleteWorkspace: guarded(identity.deleteWorkspace),
-    disableAccount: guarded(identity.disableAccount),
-    deleteAccount: guarded(identity.deleteAccount),
+    disableAccount: guarded(identity.disableAccount, true),
+    deleteAccount: guarded(identity.deleteAccount, true),
   };
 }

@@ -160,7 +160,7 @@ test("whoever forgot the password gets in with a new one", async () => {
     "identity:password-login": login,
   });
   await openPassword();
-  await act(async () => field("Remember me").click());
+  await act(async () => field("Remember account").click());
   await press("Forgot password?");
   await press("Send me a code");
   const choose = async () => {
