@@ -20,6 +20,7 @@ import { announceUnreadCount } from "../windowEvents.ts";
 import { ignore } from "./context.ts";
 import { startNotices } from "./startNotices.ts";
 import { workItemIdOfRoute } from "./taskCompletions.ts";
+import { isReminder } from "./unread.ts";
 
 /** Long enough for a page to render, and for a tab that is only passed through not to count. */
 const SEEN_AFTER_MS = 600;
@@ -121,9 +122,16 @@ export function Notices() {
   });
   useUnreadCompletions();
 
-  const dismiss = useStableCallback(({ id: reminderId }: InboxNotification) => {
-    setReminders((current) => current.filter(({ id }) => id !== reminderId));
-    announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, [reminderId])).catch(ignore);
+  const dismiss = useStableCallback((dismissed: InboxNotification) => {
+    setReminders((current) => current.filter(({ id }) => id !== dismissed.id));
+    // One that comes every day may have come several times since its member was here last.
+    const { targetId, occurredAt } = dismissed;
+    const earlier =
+      unread?.filter(
+        (item) => isReminder(item) && item.targetId === targetId && item.occurredAt <= occurredAt,
+      ) ?? [];
+    const ids = new Set([dismissed, ...earlier].map(({ id }) => id));
+    announceUnreadCount(workspaceId, bridge.inbox.markRead(workspaceId, [...ids])).catch(ignore);
   });
   return reminders.map((reminder) => (
     <ReminderToast key={reminder.id} reminder={reminder} onDismiss={dismiss} />

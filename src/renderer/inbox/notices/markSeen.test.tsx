@@ -1,7 +1,7 @@
 import { act } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { fakeBridge } from "../../testing/fakeBridge.ts";
-import { show } from "../../testing/page.tsx";
+import { screen, show } from "../../testing/page.tsx";
 import { fakeShell } from "../../testing/route.tsx";
 import { Notices } from "./Notices.tsx";
 
@@ -72,4 +72,24 @@ test.each([
   expect(markRead.mock.calls).toEqual([["design", ids]]);
   expect(markTaskCompletionAttentionViewed.mock.calls).toEqual(viewed);
   expect(shell.setBadge).toHaveBeenLastCalledWith("notifications", 3);
+});
+
+test("a reminder that has come several times is dismissed once", async () => {
+  const due = [0, 1, 2].map((days) => ({
+    id: `${days} days ago`,
+    title: "Stand-up",
+    targetType: "TODAY_REMINDER",
+    targetId: "daily",
+    occurredAt: new Date(Date.now() - days * 86_400_000).toISOString(),
+  }));
+  const markRead = vi.fn(() => ({ unreadCount: 0 }));
+  const { bridge } = fakeBridge({
+    inbox: { listNotificationsPage: () => ({ items: due, unreadCount: 3 }), markRead },
+    workItems: { listTaskCompletionAttention: () => [] },
+    realtime: { subscribe() {} },
+  });
+  await show(fakeShell().at("/work", <Notices />), { bridge, toasts: true });
+  const close = await screen.findByRole("button", { name: "Close" });
+  await act(async () => close.click());
+  expect(markRead.mock.calls).toEqual([["design", due.map(({ id }) => id)]]);
 });

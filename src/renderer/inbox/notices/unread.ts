@@ -24,7 +24,7 @@ export interface UnreadListener {
   readonly onReminders: (items: readonly InboxNotification[]) => void;
 }
 
-const isReminder = ({ targetType }: InboxNotification) => targetType === "TODAY_REMINDER";
+export const isReminder = ({ targetType }: InboxNotification) => targetType === "TODAY_REMINDER";
 
 /** The latest of each reminder. What has waited longer, or is more than fits the window, is in the inbox. */
 function standingReminders(items: readonly InboxNotification[], now: number): readonly InboxNotification[] {
