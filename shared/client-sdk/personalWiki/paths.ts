@@ -1,6 +1,9 @@
-/** Rules for the names of a wiki's files, which the host, its index and the screens share. */
+/** Rules for a wiki's files and their names, which the host, its index and the screens share. */
 
 import { UNTITLED_NOTE } from "@corvane/localization/untitledNote.ts";
+
+/** Pages get and send whole notes; tens of megabytes of text would hold up both for seconds. */
+export const MAX_NOTE_BYTES = 16 * 1024 * 1024;
 
 export const isMarkdownPath = (path: string): boolean => /\.(?:md|markdown)$/i.test(path);
 

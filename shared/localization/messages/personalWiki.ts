@@ -384,10 +384,16 @@ export const personalWikiMessages = defineMessages({
     "이 노트는 여기서 열 수 없습니다",
   ],
   "personalWiki.documentUnreadableReason": [
-    "它可能大于 16 MB，或不是 UTF-8 文本。",
-    "It may be larger than 16 MB, or not be UTF-8 text.",
-    "16 MB を超えているか、UTF-8 のテキストではない可能性があります。",
-    "16MB보다 크거나 UTF-8 텍스트가 아닐 수 있습니다.",
+    "它大于 16 MB。",
+    "It is larger than 16 MB.",
+    "16 MB を超えています。",
+    "16MB보다 큽니다.",
+  ],
+  "personalWiki.documentReadOnly": [
+    "这篇笔记在这里只能阅读。如需编辑，请先用其他应用另存为 UTF-8。",
+    "This note can only be read here. To edit it, save it as UTF-8 with another app.",
+    "このノートはここでは閲覧のみできます。編集するには、別のアプリで UTF-8 として保存してください。",
+    "이 노트는 여기서 읽기만 할 수 있습니다. 편집하려면 다른 앱에서 UTF-8로 저장하세요.",
   ],
   "personalWiki.documentLinkNotFound": [
     "找不到这个链接指向的文件",

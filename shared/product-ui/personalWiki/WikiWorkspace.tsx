@@ -6,9 +6,10 @@ import Network from "lucide-react/icons/waypoints";
 import PanelLeft from "lucide-react/icons/panel-left";
 import Plus from "lucide-react/icons/plus";
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from "react";
-import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
+import { isMarkdownPath, MAX_NOTE_BYTES } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
 import { DocumentTabs } from "../components/layout/DocumentTabs.tsx";
 import { SplitView } from "../components/layout/SplitView.tsx";
@@ -197,13 +198,26 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
       );
     if (!entry)
       return <PersonalWikiEmptyState icon={FileQuestion} message={t("personalWiki.documentUnavailable")} />;
+    const openOutside = () => actions.openExternally(entry);
+    const openButton = <Button onClick={openOutside}>{t("personalWiki.openExternally")}</Button>;
+    // In another encoding, which a save would change.
+    if (entry.size <= MAX_NOTE_BYTES)
+      return (
+        <>
+          <NoteBar path={path} session={undefined} back={documents.back} forward={documents.forward} />
+          <Alert tone="info" className="m-3 mb-1" action={openButton}>
+            {t("personalWiki.documentReadOnly")}
+          </Alert>
+          <PersonalWikiFilePreview entry={entry} loader={wiki.loadPreview} onOpen={openOutside} />
+        </>
+      );
     return (
       <PersonalWikiEmptyState
         icon={FileQuestion}
         message={t("personalWiki.documentUnreadable")}
         description={t("personalWiki.documentUnreadableReason")}
       >
-        <Button onClick={() => actions.openExternally(entry)}>{t("personalWiki.openExternally")}</Button>
+        {openButton}
       </PersonalWikiEmptyState>
     );
   }

@@ -3,7 +3,7 @@ import { constants, lstatSync, renameSync, type Stats } from "node:fs";
 import { chmod, lstat, open, readdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
+import { MAX_NOTE_BYTES, stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane/node/sharingFailures.ts";
 
 /** Reading and saving Markdown files that other programs may write at the same time. */
@@ -11,9 +11,6 @@ import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane
 export const DOCUMENT_INVALID = "DESKTOP_PERSONAL_WIKI_DOCUMENT_INVALID";
 export const FILE_TOO_LARGE = "DESKTOP_PERSONAL_WIKI_FILE_TOO_LARGE";
 const VERSION_CONFLICT = "DESKTOP_PERSONAL_WIKI_DOCUMENT_VERSION_CONFLICT";
-
-/** Pages get and send whole documents; tens of megabytes of text would hold up both for seconds. */
-const MAX_DOCUMENT_BYTES = 16 * 1024 * 1024;
 
 /** File systems count time in steps; within one, two changes can't be told apart. */
 const CLOCK_STEP_MS = 12;
@@ -74,7 +71,7 @@ async function readOnce(file: string, notFileCode: string) {
   try {
     const before = await handle.stat();
     if (!before.isFile()) throw new Error(notFileCode);
-    if (before.size > MAX_DOCUMENT_BYTES) throw new Error(FILE_TOO_LARGE);
+    if (before.size > MAX_NOTE_BYTES) throw new Error(FILE_TOO_LARGE);
     const bytes = await handle.readFile();
     const status = await handle.stat();
     const age = Date.now() - status.mtimeMs;
@@ -145,7 +142,7 @@ export async function saveMarkdownFile(
   expectedModifiedAt: string,
 ): Promise<MarkdownFile> {
   // It could not be opened again.
-  if (Buffer.byteLength(BYTE_ORDER_MARK + bodyMarkdown) > MAX_DOCUMENT_BYTES) throw new Error(FILE_TOO_LARGE);
+  if (Buffer.byteLength(BYTE_ORDER_MARK + bodyMarkdown) > MAX_NOTE_BYTES) throw new Error(FILE_TOO_LARGE);
   const base = await lstat(file);
   if (!base.isFile() || versionOf(base) !== expectedModifiedAt) throw new Error(VERSION_CONFLICT);
   const content = (await byteOrderMarkOf(file)) + bodyMarkdown;

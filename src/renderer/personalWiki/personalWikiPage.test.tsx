@@ -66,7 +66,18 @@ function start() {
           graphEdges: [],
         };
       },
-      readRepositoryDocument: (_workspaceId, _repositoryId, path) => read(path),
+      readRepositoryDocument(_workspaceId, _repositoryId, path) {
+        const found = read(path);
+        if (found.bodyMarkdown === "in GB 18030") throw new Error("DESKTOP_PERSONAL_WIKI_DOCUMENT_INVALID");
+        return found;
+      },
+      readRepositoryFilePreview: (_workspaceId, _repositoryId, path) => ({
+        kind: "TEXT",
+        mediaType: "text/markdown",
+        name: path,
+        path,
+        content: `text of ${path} in letters`,
+      }),
       async saveRepositoryDocument(_workspaceId, _repositoryId, path, body, expected) {
         if (read(path).modifiedAt !== expected)
           throw new Error("DESKTOP_PERSONAL_WIKI_DOCUMENT_VERSION_CONFLICT");
@@ -281,6 +292,14 @@ test("a note that is closed and chosen again has the text that its file has by t
     screen.getByRole("textbox", { name: "Closed.md" });
   });
   await waitFor(() => expect(screen.getByRole("textbox").textContent).toBe("newer"));
+});
+
+test("a note in another encoding can be read", async () => {
+  const { open, write } = start();
+  write("Plan.md", "in GB 18030");
+  await open("fast", "/wiki?repository=one&path=Plan.md");
+  await screen.findByText("text of Plan.md in letters");
+  expect(screen.queryByRole("textbox", { name: "Plan.md" })).toBeNull();
 });
 
 test("a text whose file is gone is named, shown and saved as a new note", async () => {
