@@ -1,5 +1,7 @@
 import path from "node:path";
+import type { CloudSyncedWorkbenchSessionStore } from "../../main/cloud/sessions/store.ts";
 import { lazy } from "../../shared/async/lazy.ts";
+import { waitForSettlement } from "../../shared/async/waitFor.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
@@ -12,7 +14,10 @@ async function loadControlPlane(host: DesktopHost) {
   return cloudSandboxControlPlane(service, baseUrl);
 }
 
+const UPLOAD_LIMIT_MS = 3000;
+
 function provideSessions(host: DesktopHost): void {
+  let store: CloudSyncedWorkbenchSessionStore | undefined;
   const sessionClient = lazy(async () => {
     const { createCloudWorkbenchSessionClient } = await import("@corvane/client-sdk/cloud/sessionClient.ts");
     return createCloudWorkbenchSessionClient(host.use(desktopAuth).baseUrl);
@@ -24,7 +29,7 @@ function provideSessions(host: DesktopHost): void {
       loadControlPlane(host),
     ]);
     return (local, workbench) =>
-      new CloudSyncedWorkbenchSessionStore(local, {
+      (store = new CloudSyncedWorkbenchSessionStore(local, {
         client,
         // A conversation goes on, and is uploaded, after the user has moved to another workspace.
         resolve: controlPlane.resolvePreparationCleanup,
@@ -33,8 +38,12 @@ function provideSessions(host: DesktopHost): void {
         onOwnershipLost: (id) => workbench().detachCloudSession(id),
         onRenamed: (id, title) => workbench().renameSession(id, title),
         onDeleted: (id) => workbench().deleteSession(id),
-      });
+      }));
   });
+  const uploadConversations = () => waitForSettlement(store?.uploadAll(), UPLOAD_LIMIT_MS);
+  host.services.uploadConversations = uploadConversations;
+  // The workbench has saved by then.
+  host.quit.realtime.push(uploadConversations);
   host.provide(workbenchPorts.cloudSessionMetadata, sessionClient);
   host.provide(workbenchPorts.cloudSessionStore, decorator);
 }

@@ -19,6 +19,8 @@ interface CloudSandboxGateway {
 declare module "../dependencies.ts" {
   interface DesktopShellDependencies {
     readonly cloudSandbox?: Lazy<CloudSandboxGateway>;
+    /** Sends what the cloud lacks of conversations, before this desktop is left. It takes some seconds at most. */
+    readonly uploadConversations?: () => Promise<unknown>;
   }
 }
 

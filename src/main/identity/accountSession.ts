@@ -21,7 +21,10 @@ export function signOutDesktop({
 }: RequestContext): Promise<DesktopAuthState> {
   async function signOut(): Promise<DesktopAuthState> {
     const identity = requireService(dependencies, "identity");
-    await waitForSettlement(drainForSessionEnd(dependencies), SIGN_OUT_DRAIN_WAIT_MS);
+    await Promise.all([
+      waitForSettlement(drainForSessionEnd(dependencies), SIGN_OUT_DRAIN_WAIT_MS),
+      dependencies.uploadConversations?.(),
+    ]);
     const state = await identity.logout();
     reconcileDesktopHostInBackground(dependencies, state);
     return state;

@@ -48,6 +48,13 @@ export class SessionOwnership {
     return sync;
   }
 
+  /** The sessions whose newest record may not be in the cloud yet. */
+  unsettled(): string[] {
+    return [...this.#sessions]
+      .filter(([, { pending, writing }]) => pending !== undefined || writing !== undefined)
+      .map(([id]) => id);
+  }
+
   /** Whether nobody else has written the record since the version that this desktop knows. */
   isOwn(record: CloudSessionRecord, local: Pick<StoredWorkbenchSession, "id" | "updatedAt">): boolean {
     const { cloudVersion, baseline } = this.of(local.id);

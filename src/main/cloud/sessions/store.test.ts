@@ -177,6 +177,23 @@ test("a takeover refuses the first desktop's stale upload, and the first takes t
   expect(await first.list()).toEqual([first.disk.get(id)]);
 });
 
+test("what was saved during an upload is in the cloud before this desktop is left", async () => {
+  const { first, session, inCloud } = await startAccount();
+  const { promise: isSent, resolve: send } = Promise.withResolvers<void>();
+  first.network = async (request, next) => {
+    if (request.startsWith("PUT")) send();
+    return next();
+  };
+  await first.store.save(session({ history: [message(1)], state: "running" }));
+  await isSent;
+  await first.store.save(session({ updatedAt: 3000 }));
+  await first.store.uploadAll();
+  expect(await inCloud()).toMatchObject({
+    state: "completed",
+    transcript: [{ sequence: 1 }, { sequence: 2 }],
+  });
+});
+
 test("what the agent has delivered is among the outputs on a second desktop, also once that goes on", async () => {
   const { id, first, startDesktop, session, uploaded } = await startAccount();
   const delivery = (sequence: number): StructuredHistoryEntry => {

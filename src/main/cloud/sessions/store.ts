@@ -37,6 +37,7 @@ import {
 } from "./conversion.ts";
 import { claimRemoteSession, releaseCloudSessionReservation, verifySessionOwnership } from "./handoff.ts";
 import { SessionOwnership } from "./ownership.ts";
+import { uploadAll } from "./uploads.ts";
 import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes.ts";
 
 const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000 };
@@ -251,6 +252,11 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
 
   delete(sessionId: string) {
     return deleteSession(this.#context, sessionId);
+  }
+
+  /** Sends now what waits for its upload. Never rejects. */
+  uploadAll() {
+    return uploadAll(this.#context);
   }
 
   verifySessionOwnership(session: Session, { reserve = true } = {}) {

@@ -78,3 +78,9 @@ export async function uploadPending(context: SyncContext, sessionId: string): Pr
     if (!sync.isLost) sync.pending ??= pending;
   }
 }
+
+/** Another desktop goes on from what is there, and this one may stay off for long. */
+export async function uploadAll(context: SyncContext): Promise<void> {
+  const unsettled = context.ownership.unsettled();
+  await Promise.all(unsettled.map((id) => exclusively(context, id, () => uploadPending(context, id))));
+}
