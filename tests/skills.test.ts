@@ -72,8 +72,9 @@ test("an agent installs and runs a skill; the user edits it, and imports others"
   };
   await button("Import").click();
   await page.getByRole("menuitem", { name: "Upload files or a folder" }).click();
-  await upload("SKILL.md", "../escape.sh");
+  await upload("SKILL.md", ".env", "../escape.sh");
   await page.getByText("leads outside the skill").waitFor();
+  await page.getByText("may hold keys: .env").waitFor();
   await upload("SKILL.md");
   await page.getByRole("switch", { name: "Enable pack" }).click();
   await page.getByText("pack is disabled").waitFor();
@@ -82,12 +83,14 @@ test("an agent installs and runs a skill; the user edits it, and imports others"
   const local = path.join(app.instance.folder, ".agents/skills/local");
   await mkdir(local, { recursive: true });
   await writeFile(path.join(local, "SKILL.md"), newSkillManifest("from-disk", "On this device"));
+  await writeFile(path.join(local, ".env"), "API_KEY=tangerine");
   await symlink(path.join(folder.directory, "total.txt"), path.join(local, "secret.txt"));
   await openExecutions(app);
   await button("Import").click();
   await page.getByRole("menuitem", { name: "Import from my device" }).click();
   await page.getByRole("checkbox", { name: "from-disk" }).click();
   await button("Import").click();
+  await page.getByText("may hold keys: from-disk/.env").waitFor();
   await page.getByRole("cell", { name: "from-disk On this device", exact: true }).click();
   await page.getByRole("heading", { name: "SKILL.md" }).waitFor();
   expect(await page.getByText("secret.txt").count()).toBe(0);

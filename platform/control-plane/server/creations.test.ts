@@ -7,7 +7,7 @@ import { startTestWorkspace } from "../testing/controlPlane.ts";
 const ADDS =
   /^(?:add|create|forward|import|launch|publish|reexecute|register|replay|retry|rework|save|send|share|start|submit|transfer|trigger)[A-Z]/;
 
-/** Those that aren't marked. Responses to marked operations are stored, so none of them holds a secret. */
+/** Those that aren't marked. Responses to marked operations are stored, and sealed only if they are confidential. */
 const UNMARKED = {
   "takes an id or a key in its body": [
     "createAutomationExecutorV1",
@@ -57,13 +57,11 @@ const UNMARKED = {
     "saveOrchestrationVariable",
     "shareKeltSessionV1",
   ],
-  "answers with a secret, or with an address or command that may hold one": [
+  "answers with a secret that is stored nowhere": [
     "createInvitationV1",
-    "createMcpConnectorV1",
     "createOrchestrationTrigger",
     "createPersonalTokenV1",
     "createUnifiedTodoApplicationV1",
-    "registerMcpServerV1",
   ],
 };
 
@@ -77,20 +75,26 @@ test("what adds something takes an idempotency key, or there is a reason", () =>
   expect(without.toSorted()).toEqual(Object.values(UNMARKED).flat().toSorted());
 });
 
-test("a creation whose response is cut off makes one thing, and so do two at once", async () => {
+/** `line.isCutOff` loses the responses. */
+async function startWithLine() {
   const { plane, scope } = await startTestWorkspace();
-  const { tenantId, workspaceId, accessToken } = scope;
-  let isCutOff = true;
+  const line = { isCutOff: true };
   const client = createControlPlaneClient({
     baseUrl: plane.baseUrl(),
     surface: "test",
     fetch: async (...request) => {
       const response = await fetch(...request);
-      if (!isCutOff) return response;
+      if (!line.isCutOff) return response;
       await response.body?.cancel();
       throw new TypeError("terminated");
     },
   });
+  return { plane, scope, line, client };
+}
+
+test("a creation whose response is cut off makes one thing, and so do two at once", async () => {
+  const { plane, scope, line, client } = await startWithLine();
+  const { tenantId, workspaceId, accessToken } = scope;
   const create = async () => {
     const basics = { name: "Flow", description: "" };
     const created = await client.createOrchestrationV1(tenantId, workspaceId, basics, accessToken);
@@ -99,7 +103,7 @@ test("a creation whose response is cut off makes one thing, and so do two at onc
   const flows = () => plane.sql.all`SELECT id FROM orchestrations`.map(({ id }) => id);
 
   await expect(create()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
-  isCutOff = false;
+  line.isCutOff = false;
   const first = await create();
   expect(flows()).toEqual([first]);
   const [second, same] = await Promise.all([create(), create()]);
@@ -107,11 +111,32 @@ test("a creation whose response is cut off makes one thing, and so do two at onc
   expect(flows()).toEqual([first, second]);
 
   // Whoever asks again much later wants another one.
-  isCutOff = true;
+  line.isCutOff = true;
   await expect(create()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
-  isCutOff = false;
+  line.isCutOff = false;
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 11 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   await create();
   expect(flows()).toHaveLength(4);
+});
+
+test("a connector that is added again after a lost response is there once, and its key isn't kept", async () => {
+  const { plane, scope, line, client } = await startWithLine();
+  const path = [scope.tenantId, scope.workspaceId] as const;
+  const connector = {
+    name: "Maps",
+    transport: "STREAMABLE_HTTP",
+    command: "https://maps.example/mcp?key=tangerine",
+    arguments: [],
+    environmentReferences: {},
+    timeoutMs: 5000,
+  } as const;
+  const add = () => client.createMcpConnectorV1(...path, "", connector, scope.accessToken);
+
+  await expect(add()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
+  expect(JSON.stringify(plane.sql.all`SELECT * FROM idempotency_keys`)).not.toContain("tangerine");
+  line.isCutOff = false;
+  const added = await add();
+  expect(added.command).toBe(connector.command);
+  expect(await client.listMcpConnectorsV1(...path, "", scope.accessToken)).toEqual([added]);
 });

@@ -78,6 +78,7 @@ function invoke(
       operation: name,
       key,
       input: [workspaceId, values],
+      isConfidential: operation.isConfidential,
       ...(!isCallersKey && { retentionMs: CLIENT_KEY_RETENTION_MS }),
     },
     run,

@@ -2,6 +2,7 @@ import { hash } from "node:crypto";
 import { isPromise } from "node:util/types";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { provide, serviceKey } from "../services.ts";
+import { openSecret, sealSecret } from "./sealedSecrets.ts";
 
 const RETENTION_MS = 7 * 24 * 60 * 60_000;
 
@@ -14,6 +15,8 @@ export interface IdempotentRequest {
   readonly input: unknown;
   /** How long the result is kept for retries; by default a week. */
   readonly retentionMs?: number;
+  /** Seals the result. The key must then be a random one, as it keeps the input from being guessed. */
+  readonly isConfidential?: true | undefined;
 }
 
 interface Attempt {
@@ -39,17 +42,23 @@ export const idempotency = controlPlaneModule({
   provides: [provide(runningAttempts, () => new Map())],
 });
 
-function findAttempt({ sql, now }: ControlPlane, keyHash: string): Attempt | undefined {
+const sealContext = (keyHash: string) => `idempotency-key:${keyHash}`;
+
+function findAttempt(plane: ControlPlane, keyHash: string, isConfidential = false): Attempt | undefined {
+  const { sql, now } = plane;
   const row = sql.get`SELECT input_hash, result FROM idempotency_keys
     WHERE key_hash = ${keyHash} AND expires_at > ${now()}`;
   if (!row) return undefined;
   const { input_hash: inputHash, result } = row as { input_hash: string; result: string | null };
-  return { inputHash, result: result === null ? undefined : JSON.parse(result) };
+  if (result === null) return { inputHash, result: undefined };
+  const json = isConfidential ? openSecret(plane, sealContext(keyHash), result) : result;
+  return { inputHash, result: JSON.parse(json) };
 }
 
 /**
  * Runs the action once per key and returns its first result to retries; a failure is not remembered. A
- * synchronous action commits together with its key. The result is stored as JSON, so it must hold no secret.
+ * synchronous action commits together with its key. The result is stored as JSON, so it must hold no secret
+ * unless the request is confidential.
  *
  * The server does this for creations and for operations with an `idempotencyKey` argument. Call it for a key
  * in the body.
@@ -60,18 +69,21 @@ export function idempotent<Result>(
   action: () => Result,
 ): Result {
   const { sql, now } = plane;
-  const keyHash = hash("sha256", JSON.stringify([request.actorId, request.operation, request.key]));
-  const inputHash = hash("sha256", JSON.stringify([request.input]));
+  const { key, input, isConfidential } = request;
+  const keyHash = hash("sha256", JSON.stringify([request.actorId, request.operation, key]));
+  const inputHash = hash("sha256", JSON.stringify(isConfidential ? [input, key] : [input]));
   const running = plane.service(runningAttempts);
-  const earlier = running.get(keyHash) ?? findAttempt(plane, keyHash);
+  const earlier = running.get(keyHash) ?? findAttempt(plane, keyHash, isConfidential);
   if (earlier) {
     if (earlier.inputHash !== inputHash) throw new ApiError(409, "IDEMPOTENCY_KEY_CONFLICT");
     return earlier.result as Result;
   }
   const remember = <Value>(result: Value): Value => {
     sql.run`DELETE FROM idempotency_keys WHERE expires_at <= ${now()}`;
+    const json = JSON.stringify(result) ?? null;
+    const stored = isConfidential && json !== null ? sealSecret(plane, sealContext(keyHash), json) : json;
     sql.run`INSERT INTO idempotency_keys
-      VALUES (${keyHash}, ${inputHash}, ${JSON.stringify(result) ?? null}, ${now() + (request.retentionMs ?? RETENTION_MS)})`;
+      VALUES (${keyHash}, ${inputHash}, ${stored}, ${now() + (request.retentionMs ?? RETENTION_MS)})`;
     return result;
   };
   const { result } = plane.transaction(() => {

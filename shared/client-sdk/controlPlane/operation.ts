@@ -125,6 +125,8 @@ export interface Operation<
   readonly tokenScope?: PersonalTokenScope | "ANY";
   /** The client gives it an idempotency key when the caller doesn't. */
   readonly isCreation?: true;
+  /** Its input or response may hold a secret, so the server keeps nothing readable of either for a retry. */
+  readonly isConfidential?: true;
   readonly timeoutMs: number;
   readonly maxBodyBytes: number;
   /** Never set: carries the types. */
@@ -153,8 +155,9 @@ interface OperationBuilder<
   /** The "tenantId" argument may differ from the workspace's tenant; the handler checks it. */
   anyTenant(): this;
   allowPersonalTokens(scope: PersonalTokenScope | "ANY"): this;
-  /** Its response is stored for a while, so it must hold no secret. */
+  /** Its response is stored for a while, so it must hold no secret unless the operation is `confidential`. */
   creates(): this;
+  confidential(): this;
   timeout(milliseconds: number): this;
   maxBody(bytes: number): this;
 }
@@ -185,6 +188,9 @@ const builder = {
   },
   creates(this: Operation) {
     return derive(this, { isCreation: true });
+  },
+  confidential(this: Operation) {
+    return derive(this, { isConfidential: true });
   },
   timeout(this: Operation, timeoutMs: number) {
     return derive(this, { timeoutMs });

@@ -22,6 +22,11 @@ export interface SkillSummary extends Omit<SkillRecord, "layer" | "createdAt" | 
   readonly allowedActions: readonly SkillAction[];
 }
 
+export interface ImportedSkill extends SkillSummary {
+  /** Paths of files that may hold keys, and were not imported. */
+  readonly leftOut: readonly string[];
+}
+
 /** A published skill is listed twice under one id; the hub's row is the one with `marketStatus`. */
 export interface SkillRow extends SkillSummary {
   readonly ownerDisplayName: string;

@@ -59,7 +59,13 @@ export type SkillContents = z.infer<typeof contentsSchema>;
 
 /** All of a skill that may be installed. The installation names the `preview`, and takes exactly that. */
 export const workbenchSkillPreviewSchema = z.lazy(() =>
-  z.object({ preview: z.string(), name: z.string(), contents: contentsSchema }),
+  z.object({
+    preview: z.string(),
+    name: z.string(),
+    contents: contentsSchema,
+    /** Files that may hold keys, and won't be installed. */
+    leftOut: z.optional(z.array(z.string())),
+  }),
 );
 
 export const workbenchHubSkillSchema = z.lazy(() =>

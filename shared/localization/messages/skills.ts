@@ -99,6 +99,12 @@ export const skillMessages = defineMessages({
     "{count} ファイル、{size}",
     "파일 {count}개, {size}",
   ],
+  "skills.keyFilesLeftOut": [
+    "可能含有密钥，不会导入：{files}",
+    "Not imported, as they may hold keys: {files}",
+    "キーが含まれる可能性があるため、インポートされません：{files}",
+    "키가 들어 있을 수 있어 가져오지 않습니다: {files}",
+  ],
   "skills.trustHint": [
     "技能可能包含脚本，请只导入可信来源。",
     "Skills can contain scripts. Import only from sources you trust.",

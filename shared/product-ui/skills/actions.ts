@@ -1,6 +1,6 @@
 import type { DocumentPreview } from "@corvane/client-sdk/files/previewGrant.ts";
 import type { SkillFileInput, SkillUploadFile } from "@corvane/client-sdk/skills/files.ts";
-import type { SkillRow } from "@corvane/client-sdk/skills/pageModels.ts";
+import type { ImportedSkill, SkillRow } from "@corvane/client-sdk/skills/pageModels.ts";
 import type {
   RuntimeLocalSkill,
   SkillHubCategory,
@@ -37,7 +37,7 @@ export interface SkillActions {
     options: ImportOptions,
     tool: RuntimeTool,
     skillKeys: readonly string[],
-  ) => Promise<unknown>;
+  ) => Promise<readonly ImportedSkill[]>;
 
   readonly updateSkill: (skill: SkillRow, texts: SkillTexts) => Promise<unknown>;
   readonly updateSkillEnabled: (skill: SkillRow, enabled: boolean) => Promise<unknown>;

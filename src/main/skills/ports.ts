@@ -49,7 +49,9 @@ export type PreparedSkillBundle = WithEncodedFiles<SkillBundle>;
 
 /** Unpacks what is imported and packs what is exported, without holding up the event loop. */
 export interface SkillBundles {
-  fromUpload(files: readonly SkillUploadFile[]): Promise<PreparedSkillBundle & { readonly source: string }>;
+  fromUpload(
+    files: readonly SkillUploadFile[],
+  ): Promise<PreparedSkillBundle & { readonly source: string; readonly leftOut: readonly string[] }>;
   fromArchive(archive: Uint8Array, fallbackName: string): Promise<PreparedSkillBundle>;
   /** For a skill that belongs to an agent or a digital employee. */
   fromOwnedUpload(files: readonly SkillFileInput[]): Promise<WithEncodedFiles<{ files: SkillFileInput[] }>>;

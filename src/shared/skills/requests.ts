@@ -1,6 +1,7 @@
 import type { BuiltinSkillPreferencesRecord } from "@corvane/client-sdk/controlPlane/operations/builtinSkills.ts";
 import type { DocumentPreview } from "@corvane/client-sdk/files/previewGrant.ts";
 import type {
+  ImportedSkill,
   RuntimeSkillDiscovery,
   SkillCleanupResult,
   SkillCleanupSnapshot,
@@ -132,5 +133,5 @@ export const skillsRequests = requestGroup("skills", {
     ...runtime,
     argument<"skillKeys", readonly string[]>("skillKeys", readStringArray),
     text("resolution"),
-  ).returns<readonly SkillSummary[]>(),
+  ).returns<readonly ImportedSkill[]>(),
 });

@@ -75,13 +75,14 @@ export const skillInstall = defineTool({
       sourceKind === "LOCAL" && turn.session.settings.cloud
         ? await (await import("../../cloud/localCopy.ts")).withLocalSkillCopy(turn, source, read)
         : await read(source);
-    const { preview, contents } = found;
+    const { preview, contents, leftOut = [] } = found;
     permits.show(async () => ({ contents }));
     // The user is asked about a skill by its name, not by an id.
     const label = sourceKind === "SKILL_HUB" ? found.name : source;
     await permits.require("action", translate("skillInstall", { name: label }));
     const { name } = await callHost(context, CORVANE_INSTALL_PERSONAL_SKILL_METHOD, { preview }, namedSchema);
-    return { text: `Installed as personal:${name}.`, shown: name };
+    const note = leftOut.length > 0 ? ` Left out, as they may hold keys: ${leftOut.join(", ")}.` : "";
+    return { text: `Installed as personal:${name}.${note}`, shown: name };
   },
 });
 

@@ -31,12 +31,10 @@ export const mcpConnectorOperations = {
   listMcpConnectorsV1: operation(`GET ${CONNECTORS}`, ...workspace, "agentId").returns<
     readonly McpConnectorRecord[]
   >(),
-  createMcpConnectorV1: operation(
-    `POST ${CONNECTORS}`,
-    ...workspace,
-    "agentId",
-    body<McpConnectorInput>(),
-  ).returns<McpConnectorRecord>(),
+  createMcpConnectorV1: operation(`POST ${CONNECTORS}`, ...workspace, "agentId", body<McpConnectorInput>())
+    .creates()
+    .confidential()
+    .returns<McpConnectorRecord>(),
   updateMcpConnectorV1: operation(
     `PUT ${CONNECTORS}/{serverId}`,
     ...connector,

@@ -9,11 +9,10 @@ export const mcpServerOperations = {
   listMcpServersV1: operation(`GET ${SERVERS}`, ...workspace, "includeArchived").returns<
     readonly McpServerRecord[]
   >(),
-  registerMcpServerV1: operation(
-    `POST ${SERVERS}`,
-    ...workspace,
-    body<McpServerInput>(),
-  ).returns<McpServerRecord>(),
+  registerMcpServerV1: operation(`POST ${SERVERS}`, ...workspace, body<McpServerInput>())
+    .creates()
+    .confidential()
+    .returns<McpServerRecord>(),
   updateMcpServerV1: operation(
     `PUT ${SERVERS}/{serverId}`,
     ...server,

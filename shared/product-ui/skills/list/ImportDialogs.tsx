@@ -7,6 +7,7 @@ import type {
 } from "@corvane/client-sdk/skills/records.ts";
 import { useState } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
@@ -14,7 +15,7 @@ import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { SkillActions } from "../actions.ts";
 import { serializeSkillUploadFiles } from "../upload/serialize.ts";
 import { SkillFilePicker } from "../upload/SkillFilePicker.tsx";
@@ -130,6 +131,7 @@ export function RuntimeDialog({
   onClose,
 }: ImportDialogProps & { readonly devices: readonly RunnerDevice[] }) {
   const t = useTranslate();
+  const format = useFormat();
   const tools = devices
     .filter(({ status }) => status === "ONLINE")
     .flatMap(({ id, deviceName, detectedTools }) =>
@@ -149,11 +151,20 @@ export function RuntimeDialog({
     load: async () => (tool ? actions.discoverRuntime(tool) : []),
     staleMs: 0,
   });
-  const form = useWriteForm(async () => tool && actions.importRuntime({ layer, resolution }, tool, keys), {
-    errors: skillOperationError,
-    successMessage: t("skills.runtimeImported"),
-    onClose,
-  });
+  const form = useWriteForm(
+    async () => (tool ? actions.importRuntime({ layer, resolution }, tool, keys) : []),
+    {
+      errors: skillOperationError,
+      successMessage: t("skills.runtimeImported"),
+      onSuccess(imported) {
+        const files = imported.flatMap(({ name, leftOut }) => leftOut.map((path) => `${name}/${path}`));
+        if (files.length > 0)
+          productToast.warning(t("skills.keyFilesLeftOut", { files: format.list(files) }));
+        onClose();
+      },
+      onClose,
+    },
+  );
   const notice = (text: string) => <p className="py-6 text-center text-sm text-muted">{text}</p>;
 
   return (

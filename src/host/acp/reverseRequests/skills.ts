@@ -200,7 +200,8 @@ async function previewSkill(call: SkillCall) {
   previews.set(turn, known);
   const preview = randomUUID();
   known.set(preview, prepared);
-  return forSameTurn(call, { preview, name: prepared.name, contents: prepared.contents });
+  const { name, contents, leftOut } = prepared;
+  return forSameTurn(call, { preview, name, contents, leftOut });
 }
 
 async function installSkill(call: SkillCall) {

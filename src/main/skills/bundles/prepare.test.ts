@@ -46,6 +46,34 @@ test.each([
   expect(() => prepareDesktopSkillUpload([archive])).toThrow(`DESKTOP_SKILL_${code}`);
 });
 
+test("files in which programs keep keys stay behind, whether they come loose, packed or for an agent", async () => {
+  const pem = (kind: string) => `-----BEGIN ${kind}-----\nMII`;
+  const keys = {
+    ".env": "KEY=1",
+    "a/.env.local": "",
+    ".npmrc": "",
+    "a/.netrc": "",
+    "my.pem": pem("RSA PRIVATE KEY"),
+  };
+  const others = {
+    "SKILL.md": "",
+    ".env.example": "KEY=",
+    "ca.pem": pem("CERTIFICATE"),
+    "slides.key": "PK",
+    "env.py": "",
+  };
+  const files = Object.entries({ ...others, ...keys });
+  const loose = files.map(([name, content]) => upload(`my/${name}`, content));
+  const archive = upload("my.zip", await writeZip(files.map(([name, content]) => ({ name, content }))));
+  const pathsOf = (list: readonly { readonly path: string }[]) => list.map(({ path }) => path);
+  for (const given of [loose, [archive]]) {
+    const prepared = prepareDesktopSkillUpload(given);
+    expect(prepared.leftOut).toEqual(Object.keys(keys));
+    expect(pathsOf(prepared.files)).toEqual(Object.keys(others));
+    expect(pathsOf(prepareAgentOwnedSkillFiles(given))).toEqual(Object.keys(others));
+  }
+});
+
 test("a bomb is refused by its declared size", async () => {
   const archive = Buffer.from(await zip("data.bin"));
   archive.writeUInt32LE(2 ** 31, archive.lastIndexOf("PK\x01\x02") + 24);

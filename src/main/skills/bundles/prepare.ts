@@ -15,6 +15,7 @@ import {
   type SkillFileInput,
   type SkillUploadFile,
 } from "@corvane/client-sdk/skills/files.ts";
+import { withoutKeyFiles } from "@corvane/client-sdk/skills/keyFiles.ts";
 import { decodeUploadedSkillArchive, unzipSkillBundle } from "./archive.ts";
 import {
   completeBundle,
@@ -52,17 +53,19 @@ const unzip = ({ content }: SkillFileInput) => unzipSkillBundle(decodeUploadedSk
 const onlyArchive = ([first, ...others]: readonly SkillUploadFile[]) =>
   first && others.length === 0 && isZipName(first.name) ? first : undefined;
 
-/** A chosen folder, Markdown file or archive as a bundle. */
+/** A chosen folder, Markdown file or archive as a bundle. `leftOut` are the paths of files that hold keys. */
 export function prepareDesktopSkillUpload(
   files: readonly SkillUploadFile[],
-): SkillBundle & { source: string } {
+): SkillBundle & { source: string; leftOut: string[] } {
   const [first] = files;
   if (!first) throw new Error(FILE_COUNT_INVALID);
   const archive = onlyArchive(files);
   const prepared = archive ? unzip(archive) : normalizeStandaloneSkillMarkdown(prepareUploadedFiles(files));
+  const { files: kept, leftOut } = withoutKeyFiles(normalizeUploadedRoot(prepared));
   return {
     source: files.length === 1 ? first.name : "desktop-folder",
-    ...completeBundle(normalizeUploadedRoot(prepared), skillUploadFallbackName(files.map(pathOf))),
+    leftOut,
+    ...completeBundle(kept, skillUploadFallbackName(files.map(pathOf))),
   };
 }
 
@@ -78,7 +81,7 @@ export function prepareAgentOwnedSkillFiles(given: readonly SkillFileInput[]): S
   const [inner, ...others] = files.filter(({ path }) => isZipName(path));
   if (!hasManifest(files) && inner && others.length === 0) files = normalizeUploadedRoot(unzip(inner));
   if (!hasManifest(files)) throw new Error("DESKTOP_AGENT_SKILL_MANIFEST_MISSING");
-  return files.map(({ path, content, mediaType }) => ({ path, content, mediaType }));
+  return withoutKeyFiles(files).files.map(({ path, content, mediaType }) => ({ path, content, mediaType }));
 }
 
 function validMediaType(value: string): string {

@@ -7,7 +7,12 @@ import {
   skillImportSourceErrorCode,
   validateSkillImportSource,
 } from "@corvane/client-sdk/skills/importSources.ts";
-import type { RuntimeSkillDiscovery, SkillSummary } from "@corvane/client-sdk/skills/pageModels.ts";
+import { withoutKeyFiles } from "@corvane/client-sdk/skills/keyFiles.ts";
+import type {
+  ImportedSkill,
+  RuntimeSkillDiscovery,
+  SkillSummary,
+} from "@corvane/client-sdk/skills/pageModels.ts";
 import { SKILL_RESOLUTIONS, type WritableSkillLayer } from "@corvane/client-sdk/skills/records.ts";
 import type { SkillContents } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
@@ -39,6 +44,8 @@ function checkRuntime(runtimeId: string, protocolFamily: string): void {
 export interface PreparedSkill {
   readonly name: string;
   readonly contents: SkillContents;
+  /** Files with keys, which aren't installed. */
+  readonly leftOut?: readonly string[];
   readonly install: () => Promise<
     Pick<SkillSummary, "id" | "name" | "description" | "version"> & { readonly layer: string }
   >;
@@ -95,6 +102,11 @@ export function skillImports(
     return { sourceKind: "URL" as const, source, ...(await downloadSkillBundle(remote, source, bundles)) };
   }
 
+  const readUpload = async (files: readonly SkillUploadFile[]) => ({
+    sourceKind: "UPLOAD" as const,
+    ...(await bundles.fromUpload(files)),
+  });
+
   return {
     /** For the user's own library, from a link or files. */
     async prepareImport(
@@ -103,13 +115,14 @@ export function skillImports(
       resolution: string,
     ): Promise<PreparedSkill> {
       const scope = await scopeOf(workspaceId);
-      const bundle = isString(from)
-        ? await readLink(from)
-        : { sourceKind: "UPLOAD" as const, ...(await bundles.fromUpload(from)) };
+      const { leftOut, ...bundle } = isString(from)
+        ? { leftOut: [], ...(await readLink(from)) }
+        : await readUpload(from);
       await scope.verify();
       return {
         name: bundle.name,
         contents: await skillContents(bundle.files, bundles),
+        leftOut,
         // The user may take longer than a token lasts.
         install: async () =>
           importSkill(await scopeOf(workspaceId), {
@@ -136,11 +149,10 @@ export function skillImports(
         requireSkillIds(categoryId);
         if (layer !== "WORKSPACE") throw new Error("DESKTOP_SKILL_HUB_CATEGORY_INVALID");
       }
-      const upload = await bundles.fromUpload(files);
+      const { leftOut: _, ...upload } = await readUpload(files);
       return importSkill(scope, {
         layer,
         categoryId,
-        sourceKind: "UPLOAD",
         ...upload,
         recordingId,
         resolution: importResolution(resolution),
@@ -161,12 +173,12 @@ export function skillImports(
       if (skill.layer === "BUILTIN" || !skillAllowedActions(scope, skill).includes("UPDATE")) {
         throw new Error("KNOWLEDGE_FORBIDDEN");
       }
+      const { leftOut: _, ...upload } = await readUpload(files);
       const replaced = await importSkill(scope, {
         layer: skill.layer,
         targetSkillId: skillId,
         expectedVersion,
-        sourceKind: "UPLOAD",
-        ...(await bundles.fromUpload(files)),
+        ...upload,
         resolution: "REPLACE",
       });
       if (replaced.id !== skillId) throw new Error("DESKTOP_SKILL_REPLACE_TARGET_CHANGED");
@@ -217,7 +229,7 @@ export function skillImports(
       protocolFamily: string,
       skillKeys: readonly string[],
       resolution: string,
-    ): Promise<SkillSummary[]> {
+    ): Promise<ImportedSkill[]> {
       const scope = await scopeOf(workspaceId);
       checkRuntime(runtimeId, protocolFamily);
       const areKeys = skillKeys.every((key) => isFilled(key, MAX_RUNTIME_SKILL_KEY_LENGTH));
@@ -225,7 +237,7 @@ export function skillImports(
         throw new Error("DESKTOP_SKILL_KEYS_INVALID");
       }
       const { tenantId, bearer } = scope;
-      const imported: SkillSummary[] = [];
+      const imported: ImportedSkill[] = [];
       for (const skillKey of new Set(skillKeys)) {
         const requested = { protocolFamily, skillKey };
         const { id } = await client.requestRuntimeLocalSkillImportV1(
@@ -238,18 +250,20 @@ export function skillImports(
         const { status, errorMessage, bundle } = await waitForRuntimeSkillRequest(scope, runtimeId, id);
         if (status !== "COMPLETED" || !bundle)
           throw new Error(errorMessage || "DESKTOP_SKILL_RUNTIME_IMPORT_FAILED");
-        imported.push(
-          await importSkill(scope, {
+        const { files, leftOut } = withoutKeyFiles(bundle.files);
+        imported.push({
+          ...(await importSkill(scope, {
             layer,
             sourceKind: "RUNNER",
             source: bundle.sourcePath,
             runtimeId,
             name: bundle.name,
             description: bundle.description,
-            files: bundle.files.map((file) => ({ ...file, approved: true })),
+            files: files.map((file) => ({ ...file, approved: true })),
             resolution: importResolution(resolution),
-          }),
-        );
+          })),
+          leftOut,
+        });
       }
       return imported;
     },
