@@ -210,6 +210,19 @@ export const skillMessages = defineMessages({
     "SkillHub に公開しました",
     "SkillHub에 게시했습니다",
   ],
+  "skills.skillHub.keysTitle": [
+    "连同密钥文件一起发布 {name}？",
+    "Publish {name} with files that may hold keys?",
+    "キーを含む可能性のあるファイルごと {name} を公開しますか？",
+    "키가 들어 있을 수 있는 파일까지 {name}을(를) 게시할까요?",
+  ],
+  "skills.skillHub.keysDetail": [
+    "工作空间的所有成员都将能读取：{files}",
+    "Everybody in the workspace will be able to read: {files}",
+    "ワークスペースの全員が読めるようになります：{files}",
+    "워크스페이스의 모든 구성원이 읽을 수 있게 됩니다: {files}",
+  ],
+  "skills.skillHub.publishWithKeys": ["仍然发布", "Publish anyway", "それでも公開", "그래도 게시"],
   "skills.skillHub.replaceTitle": [
     "替换技能市场中的 {name}？",
     "Replace {name} in the SkillHub?",

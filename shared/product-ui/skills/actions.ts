@@ -58,6 +58,8 @@ export interface SkillActions {
   readonly downloadFile: (skill: SkillRow, path: string) => Promise<boolean>;
   readonly loadFilePreview: (skill: SkillRow, path: string) => Promise<DocumentPreview>;
 
+  /** The paths of its files that may hold keys. */
+  readonly keyFilesOf: (skill: SkillRow) => Promise<readonly string[]>;
   /** Fails for a name that the hub has, unless that skill is to be replaced. */
   readonly publishSkill: (skill: SkillRow, replaces: boolean) => Promise<unknown>;
   readonly addMarketSkill: (skill: SkillRow) => Promise<unknown>;

@@ -4,7 +4,7 @@ import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { AVATAR_MEDIA_TYPES } from "../components/identity/avatarFromFile.ts";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useMutation } from "../data/useMutation.ts";
-import { useTranslate } from "../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import type { SkillActions } from "./actions.ts";
 import { skillAvatarDataUrl } from "./avatarFile.ts";
 import { isAlreadyAdded, isNameTakenInHub, skillOperationError } from "./errors.ts";
@@ -20,6 +20,7 @@ interface Command {
 /** What can be done to a skill without a form. A skill takes one command at a time, and each ends in a toast. */
 export function useSkillCommands(actions: SkillActions) {
   const t = useTranslate();
+  const format = useFormat();
   const confirm = useConfirm();
   const { run, pendingInputs } = useMutation(({ perform }: Command) => perform(), {
     concurrent: true,
@@ -81,6 +82,16 @@ export function useSkillCommands(actions: SkillActions) {
     publish: (skill: SkillRow) => {
       const { name } = skill;
       const publish = async () => {
+        const files = await actions.keyFilesOf(skill);
+        const isMeant =
+          files.length === 0 ||
+          (await confirm({
+            title: t("skills.skillHub.keysTitle", { name }),
+            description: t("skills.skillHub.keysDetail", { files: format.list(files) }),
+            confirmLabel: t("skills.skillHub.publishWithKeys"),
+            dangerous: true,
+          }));
+        if (!isMeant) return false;
         try {
           return await actions.publishSkill(skill, false);
         } catch (failure) {

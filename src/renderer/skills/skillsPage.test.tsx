@@ -100,3 +100,31 @@ test("a file that was being edited outlives a crash, and is as saved once the pa
   await show(page, { bridge });
   expect((await screen.findByRole<HTMLTextAreaElement>("textbox")).value).toBe("Be brief. Cite.");
 });
+
+test("a skill with a file of keys is published only if that is meant", async () => {
+  const skill = {
+    id: "s1",
+    layer: "personal",
+    name: "tidy",
+    enabled: true,
+    allowedActions: ["PUBLISH"],
+    updatedAt: "2026-07-01",
+    skillHubCategories: [],
+    revisions: [],
+    files: ["SKILL.md", ".env"].map((path) => ({ path, mediaType: "text/plain", content: "", size: 0 })),
+  };
+  const publishPersonalSkill = vi.fn();
+  const get = () => skill as unknown as SkillDetailModel;
+  const { bridge } = fakeBridge({ skills: { get, publishPersonalSkill } });
+  await show(fakeShell().at("/skills/s1", <DesktopSkillDetailPage />), { bridge });
+  const publish = async (answer: string) => {
+    await user.click(await screen.findByRole("button", { name: "More actions" }));
+    await user.click(await screen.findByRole("menuitem", { name: "Publish to SkillHub" }));
+    await screen.findByText(/will be able to read: \.env$/);
+    await user.click(screen.getByRole("button", { name: answer }));
+  };
+  await publish("Cancel");
+  expect(publishPersonalSkill).not.toHaveBeenCalled();
+  await publish("Publish anyway");
+  await vi.waitFor(() => expect(publishPersonalSkill).toHaveBeenCalledOnce());
+});
