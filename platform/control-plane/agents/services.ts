@@ -53,7 +53,7 @@ export interface SquadAccess {
   find(
     scope: WorkspaceScope,
     squadId: string,
-  ): { readonly name: string; readonly ownerId: string } | undefined;
+  ): { readonly name: string; readonly ownerId: string; readonly version: number } | undefined;
   /** The active squads that the member sees, by name. */
   list(member: Member): (DirectorySquad & { readonly workerIds: readonly string[] })[];
   /** Throws unless the member may use the squad at this version and the worker is active in it. */

@@ -7,6 +7,7 @@ import { startModel, streamHeaders } from "../../agent-runtime/testing/model.ts"
 import { testAgent } from "../agents/testing/workers.ts";
 import { beginMediaCall } from "../models/metering.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
+import { createTestSquad } from "../squads/testing/squads.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 
 const DAY_MS = 86_400_000;
@@ -167,6 +168,18 @@ test("a model has its list price until somebody sets one, and a conversation's r
   const modelPricing = { "deepseek-chat": { ...dear, cacheReadPerMillion: 0, cacheWritePerMillion: 0 } };
   connect({ modelPricing: JSON.stringify(modelPricing) });
   expect([await run("turn-1"), await run("turn-1"), await run("turn-2")]).toEqual([200, 403, 200]);
+
+  // The team that the turn began with has been edited since.
+  const owner = { ...scope, accessToken: token() };
+  const squad = await createTestSquad(client, owner, { name: "Crew", leaderId: agent.id });
+  const inTeams = [
+    { rootWorkerId: agent.id, rootVersion: agent.version },
+    { squadId: squad.id, squadVersion: squad.version - 1 },
+  ];
+  for (const team of inTeams) {
+    const context = { workerId: agent.id, runId: "turn-1", ...team };
+    expect(await call("deepseek-chat", context, undefined, "DEEPSEEK")).toBe(403);
+  }
 });
 
 test("speech and pictures count as calls whose price is unknown", async () => {

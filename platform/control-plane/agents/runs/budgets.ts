@@ -7,7 +7,7 @@ import { ApiError, type ControlPlane } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
 import { callsOf, type WorkerRun } from "../../usage/services.ts";
 import { requireInvokable } from "../access.ts";
-import type { Member } from "../services.ts";
+import { squadAccess, type Member } from "../services.ts";
 import { findWorker, type Worker } from "../store.ts";
 
 /** Its model calls of the calendar month, in UTC. */
@@ -50,15 +50,31 @@ const usageContextSchema = z.lazy(() => {
   ]);
 });
 
-/** Only those who may run a worker can spend its budget. An edit of its team does not end a running turn. */
+type UsageContext = z.infer<typeof usageContextSchema>;
+
+/** As the team is now: its edit neither ends a running turn nor frees it from the budget. */
+function currentTeam(plane: ControlPlane, member: Member, context: UsageContext) {
+  if ("squadId" in context) {
+    const { squadId } = context;
+    const [squads] = plane.services(squadAccess);
+    return { squadId, squadVersion: squads?.find(member, squadId)?.version ?? context.squadVersion };
+  }
+  if (!("rootWorkerId" in context)) return undefined;
+  const { rootWorkerId } = context;
+  return {
+    rootWorkerId,
+    rootVersion: findWorker(plane, member, rootWorkerId)?.version ?? context.rootVersion,
+  };
+}
+
+/** Only those who may run a worker can spend its budget. */
 function runNamedBy(plane: ControlPlane, member: Member, usageContext: unknown) {
   // As for every call of a session's own agent.
   if (usageContext === undefined) return undefined;
   const context = tryParse(usageContextSchema, usageContext);
   if (!context) return undefined;
   try {
-    const invocation = "squadId" in context || "rootWorkerId" in context ? context : undefined;
-    const worker = requireInvokable(plane, member, context.workerId, invocation);
+    const worker = requireInvokable(plane, member, context.workerId, currentTeam(plane, member, context));
     return { worker, runId: context.runId };
   } catch (failure) {
     if (failure instanceof ApiError) return undefined;
