@@ -3,10 +3,18 @@ import path from "node:path";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, test } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
-import { killProcesses } from "./support/application.ts";
+import { killProcesses, nextWindow } from "./support/application.ts";
 import { startConnection } from "./support/connection.ts";
-import { startSignedInApplication } from "./support/signedInApplication.ts";
+import { createSpeakingMicrophone } from "./support/microphone.ts";
+import { startSignedInApplication, type SignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
+
+async function killAll(app: SignedInApplication): Promise<void> {
+  const ended = app.quit("SIGKILL");
+  killProcesses(app.instance.leftovers());
+  await ended;
+  await until("nothing is left", () => app.instance.leftovers().length === 0);
+}
 
 test("a comment with a file that has arrived before a crash is sent again and still there once", async () => {
   using connection = await startConnection();
@@ -90,10 +98,7 @@ test("a message that is being sent when everything is killed is in its task or b
     await field.fill(words);
     await field.press("Enter");
     await until("the message is stored", async () => isStored(words));
-    const ended = app.quit("SIGKILL");
-    killProcesses(app.instance.leftovers());
-    await ended;
-    await until("nothing is left", () => app.instance.leftovers().length === 0);
+    await killAll(app);
     await app.restart();
     await app.open("/work");
     await expect.poll(async () => (await countSent(words)) + (await countWritten(words))).toBe(2);
@@ -121,10 +126,7 @@ test("messages that a room shows arrive once, in their order, though everything 
     await app.page.keyboard.press("Enter");
   }
   await app.page.getByRole("log").getByText("Two", { exact: true }).waitFor();
-  const ended = app.quit("SIGKILL");
-  killProcesses(app.instance.leftovers());
-  await ended;
-  await until("nothing is left", () => app.instance.leftovers().length === 0);
+  await killAll(app);
   connection.restore();
   await app.restart();
 
@@ -136,4 +138,41 @@ test("messages that a room shows arrive once, in their order, though everything 
   await expect.poll(texts).toEqual(["One", "Two"]);
   await app.open(`/group-chat?room=${id}`);
   await expect.poll(() => field().innerText()).toMatch(/^\s*$/);
+});
+
+test("a note of a meeting without a connection arrives once, though everything is killed after it was saved", async () => {
+  using microphone = createSpeakingMicrophone();
+  using connection = await startConnection();
+  await using app = await startSignedInApplication({
+    locale: "en-US",
+    browserSwitches: microphone.browserSwitches,
+    connectThrough(baseUrl) {
+      connection.target = baseUrl;
+      return connection.address;
+    },
+  });
+  await app.open("/meetings");
+  const opened = nextWindow(app.page, "meeting-window");
+  await app.page.getByRole("button", { name: "Record", exact: true }).click();
+  const window = await opened;
+  await window.getByRole("img", { name: "The microphone hears you" }).waitFor();
+  connection.isLost = true;
+  const field = window.getByRole("textbox", { name: /note/ });
+  await field.fill("Ask Legal");
+  await field.press("Enter");
+  const countStored = () =>
+    app.page.evaluate<number>(`new Promise((resolve) => {
+      const opening = indexedDB.open("cvn.unsent-notes");
+      opening.onsuccess = () => {
+        const counting = opening.result.transaction("notes").objectStore("notes").count();
+        counting.onsuccess = () => resolve(counting.result);
+      };
+    })`);
+  await until("the note is stored", async () => (await countStored()) === 1);
+  await killAll(app);
+  connection.restore();
+  await app.restart();
+
+  const notes = () => app.plane.sql.all`SELECT text FROM meeting_notes`;
+  await expect.poll(notes).toEqual([{ text: "Ask Legal" }]);
 });

@@ -8,6 +8,7 @@ import { useCapture, type Meetings } from "@corvane/product-ui/meetings/context.
 import {
   forgetUnsentNote,
   readUnsentNote,
+  restoreUnsentNotes,
   sendNote,
   unsentNotesOf,
 } from "@corvane/product-ui/meetings/recording/unsentNotes.ts";
@@ -82,6 +83,7 @@ export function DesktopMeetingCapture() {
   useEffect(() => {
     provide(meetings);
     capture.load().catch(() => undefined);
+    restoreUnsentNotes(meetings.client).catch(() => undefined);
     const stopListening = meetings.client.subscribeChanges(({ kind, meetingId, stop }) => {
       if (kind === "capture.stop.requested" && meetingId === capture.get().meetingId) capture.request(stop);
     });

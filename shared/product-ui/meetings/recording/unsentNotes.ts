@@ -1,5 +1,7 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import * as z from "zod/mini";
 import { readDraft, useDraft, writeDraft, type DraftSchema } from "../../data/drafts.ts";
+import { createKeyedStore } from "../../data/keyedStore.ts";
 import type { MeetingScreenClient } from "../context.ts";
 import { isPassing } from "../rules/status.ts";
 
@@ -19,17 +21,46 @@ const noteSchema: DraftSchema<UnsentNote> = z.lazy(() =>
   z.object({ meetingId: z.string(), text: z.string(), atMs: z.number(), key: z.string() }),
 );
 
+type Owner = Pick<MeetingScreenClient, "cacheKey">;
+
 /** With which the keys of a member's unsent notes begin. */
-export const unsentNotesOf = ({ cacheKey }: Pick<MeetingScreenClient, "cacheKey">): string =>
-  `meetings.note:${cacheKey}:`;
+export const unsentNotesOf = ({ cacheKey }: Owner): string => `meetings.note:${cacheKey}:`;
+
+const begunNoteOf = ({ cacheKey }: Owner, meetingId: string): string =>
+  `meetings.begunNote:${cacheKey}:${meetingId}`;
 
 export const readUnsentNote = (draftKey: string): UnsentNote | undefined => readDraft(draftKey, noteSchema);
 
-export const forgetUnsentNote = (draftKey: string): void => writeDraft(draftKey, undefined);
+/** All windows see the drafts, but what those got in the last second before a crash is lost. */
+const withNotes = createKeyedStore("cvn.unsent-notes", "notes", "strict");
+
+function keepNote(draftKey: string, note: UnsentNote | undefined): void {
+  writeDraft(draftKey, note);
+  const stored: Promise<unknown> = note
+    ? withNotes("readwrite", (store) => store.put(note, draftKey))
+    : withNotes("readwrite", (store) => store.delete(draftKey));
+  stored.catch(() => undefined);
+}
+
+export const forgetUnsentNote = (draftKey: string): void => keepNote(draftKey, undefined);
+
+/** Brings back what a crash has taken from the drafts. */
+export async function restoreUnsentNotes(client: Owner): Promise<void> {
+  const prefix = unsentNotesOf(client);
+  const notes = await withNotes<UnsentNote[]>("readonly", (store) =>
+    store.getAll(IDBKeyRange.bound(prefix, `${prefix}\uffff`)),
+  );
+  for (const note of notes) {
+    // Its field may still hold its beginning.
+    const begun = begunNoteOf(client, note.meetingId);
+    if (readUnsentNote(begun)?.key === note.key) writeDraft(begun, undefined);
+    writeDraft(prefix + note.key, note);
+  }
+}
 
 /** The note that is being written, which comes back with its meeting. */
-export function useBegunNote({ cacheKey }: MeetingScreenClient, meetingId: string) {
-  const draftKey = `meetings.begunNote:${cacheKey}:${meetingId}`;
+export function useBegunNote(client: Owner, meetingId: string) {
+  const draftKey = begunNoteOf(client, meetingId);
   return [
     useDraft(draftKey, noteSchema),
     (change: (note: UnsentNote | undefined) => UnsentNote | undefined) =>
@@ -39,7 +70,7 @@ export function useBegunNote({ cacheKey }: MeetingScreenClient, meetingId: strin
 
 export function addNote(client: MeetingScreenClient, note: UnsentNote): Promise<void> {
   const draftKey = unsentNotesOf(client) + note.key;
-  writeDraft(draftKey, note);
+  keepNote(draftKey, note);
   return sendNote(client, draftKey);
 }
 
@@ -54,7 +85,8 @@ export const sendNote = (client: MeetingScreenClient, draftKey: string): Promise
         await client.addNote(note.meetingId, note.text, note.atMs, note.key);
         return forgetUnsentNote(draftKey);
       } catch (error) {
-        if (!isPassing(error)) throw error;
+        // An application that has crashed hasn't refused it.
+        if (!isPassing(error) && !failureText(error).includes("HOST_GONE")) throw error;
         await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
       }
     }
