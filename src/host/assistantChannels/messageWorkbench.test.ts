@@ -388,6 +388,24 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
   },
 );
 
+test("a yes to a question that is over never reaches the agent, whatever waits before it", async () => {
+  const { wecom, feishu, prompts, said, settled, workbench } = await start();
+  await wecom.start(message("m1", "What does the letter say?"));
+  const first = await prompts.next();
+  first.agent.emit(card("p1"));
+  await vi.waitFor(() => expect(said).toEqual([`WECOM m1 ${asked()}`]));
+  await asOwner(() => workbench.resolvePermission({ sessionId: SESSION, requestId: "p1", optionId: "no" }));
+  await feishu.start(message("m2", "What is the time?"));
+  await wecom.start(message("m3", "A"));
+  first.agent.emit({ kind: "agent-message", messageId: "a1", text: "It is a letter" });
+  first.end();
+  const next = await prompts.next();
+  next.agent.emit({ kind: "agent-message", messageId: "a2", text: "Noon" });
+  next.end();
+  await settled();
+  expect(said.slice(1)).toEqual(["WECOM m1 It is a letter", "FEISHU m2 Noon"]);
+});
+
 test("what is asked for the desktop, or too long for a phone, waits there", async () => {
   const { wecom, feishu, prompts, said, settled, workbench } = await start();
   await wecom.start(message("m1", "What does the letter say?"));

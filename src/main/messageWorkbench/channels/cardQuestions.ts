@@ -70,6 +70,7 @@ export class CardQuestions {
 
   /** The latest question that the message's sender had in this chat when writing it. */
   latestBefore(answer: ChannelTurn): string | undefined {
+    if (answer.seenCard !== undefined) return answer.seenCard;
     const known = this.#turns().flatMap((turn) =>
       turn.message.roomId === answer.message.roomId && !turn.parts.some((part) => part.startsWith("answer"))
         ? (turn.cards ?? []).filter(

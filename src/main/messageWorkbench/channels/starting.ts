@@ -73,6 +73,8 @@ export class ChannelStarts {
   /** `ready` settles once its files are there; false for a message that is no new one. */
   enqueue(name: string, open: OpenTurn, ready: Promise<boolean>): void {
     const { turn } = open;
+    const seenCard = this.#cards.latestBefore(turn);
+    if (seenCard !== undefined) turn.seenCard = seenCard;
     void this.#turns.inOrder(workbenchOwnerKey(turn.owner), async () => {
       try {
         if (!(await ready)) this.#journal.open.delete(name);

@@ -49,6 +49,8 @@ export interface ChannelTurn {
   askedAt?: number;
   /** The host's own questions that have reached the phone, by their replies' ids. */
   cards?: readonly { readonly id: string; readonly at: number }[];
+  /** The latest of these in its chat when it was written. It may wait until nothing else tells. */
+  seenCard?: string;
   /** Files as the service knows them, by their content and name. */
   readonly uploads: Record<string, string>;
 }
