@@ -161,7 +161,8 @@ test("a model has its list price until somebody sets one, and a conversation's r
   };
   const path = [tenantId, workspaceId, agent.id] as const;
   await client.updateAgentBudgetV1(...path, `"${agent.version}"`, budget, token());
-  const run = (runId: string) => call("deepseek-chat", { workerId: agent.id, runId }, undefined, "DEEPSEEK");
+  const run = (runId: string, team = {}) =>
+    call("deepseek-chat", { workerId: agent.id, runId, ...team }, undefined, "DEEPSEEK");
   expect(await run("turn-1")).toBe(200);
   expect(await run("turn-1")).toBe(200);
   const dear = { mode: "PRICED", inputPerMillion: 5000, outputPerMillion: 0 };
@@ -169,17 +170,16 @@ test("a model has its list price until somebody sets one, and a conversation's r
   connect({ modelPricing: JSON.stringify(modelPricing) });
   expect([await run("turn-1"), await run("turn-1"), await run("turn-2")]).toEqual([200, 403, 200]);
 
-  // The team that the turn began with has been edited since.
   const owner = { ...scope, accessToken: token() };
   const squad = await createTestSquad(client, owner, { name: "Crew", leaderId: agent.id });
-  const inTeams = [
-    { rootWorkerId: agent.id, rootVersion: agent.version },
-    { squadId: squad.id, squadVersion: squad.version - 1 },
-  ];
-  for (const team of inTeams) {
-    const context = { workerId: agent.id, runId: "turn-1", ...team };
-    expect(await call("deepseek-chat", context, undefined, "DEEPSEEK")).toBe(403);
-  }
+  const edited = { squadId: squad.id, squadVersion: squad.version - 1 };
+  expect([await run("turn-3", edited), await run("turn-3", edited)]).toEqual([200, 403]);
+  const supervised = { rootWorkerId: agent.id, rootVersion: agent.version };
+  expect([await run("turn-4", supervised), await run("turn-4", supervised)]).toEqual([200, 403]);
+  // The agent has been taken out of its team during the turn.
+  const other = await client.createDigitalEmployeeV1(tenantId, workspaceId, testAgent("Bo"), token());
+  const left = await createTestSquad(client, owner, { name: "Others", leaderId: other.id });
+  expect(await run("turn-1", { squadId: left.id, squadVersion: left.version })).toBe(403);
 });
 
 test("speech and pictures count as calls whose price is unknown", async () => {

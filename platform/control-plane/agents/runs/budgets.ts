@@ -67,7 +67,16 @@ function currentTeam(plane: ControlPlane, member: Member, context: UsageContext)
   };
 }
 
-/** Only those who may run a worker can spend its budget. */
+/** A conversation's run whose first call was allowed. Only the desktop that began it knows its id. */
+function findBegunRun(plane: ControlPlane, member: Member, { workerId, runId }: UsageContext) {
+  const worker = findWorker(plane, member, workerId);
+  if (!worker || runId === undefined) return undefined;
+  const isBegun = plane.sql.get`SELECT 1 FROM worker_runs
+    WHERE worker_id = ${worker.id} AND run_id = ${runId} AND NOT is_execution`;
+  return isBegun && { worker, runId };
+}
+
+/** Only those who may run a worker can spend its budget, and a run that they have begun goes on within it. */
 function runNamedBy(plane: ControlPlane, member: Member, usageContext: unknown) {
   // As for every call of a session's own agent.
   if (usageContext === undefined) return undefined;
@@ -77,7 +86,7 @@ function runNamedBy(plane: ControlPlane, member: Member, usageContext: unknown) 
     const worker = requireInvokable(plane, member, context.workerId, currentTeam(plane, member, context));
     return { worker, runId: context.runId };
   } catch (failure) {
-    if (failure instanceof ApiError) return undefined;
+    if (failure instanceof ApiError) return findBegunRun(plane, member, context);
     throw failure;
   }
 }
