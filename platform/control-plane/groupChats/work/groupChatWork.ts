@@ -15,7 +15,11 @@ import { executionObservers, modelWaitObservers } from "../../executions/service
 import { isParticipant } from "../access.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
-import { orchestrationRunFollowers, orchestrationRunObservers } from "../../orchestrations/services.ts";
+import {
+  orchestrationLauncher,
+  orchestrationRunFollowers,
+  orchestrationRunObservers,
+} from "../../orchestrations/services.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { provide } from "../../services.ts";
@@ -116,6 +120,7 @@ function endWorkOn(plane: ControlPlane, caller: WorkspaceCaller, room: Room, mes
       snapshot: "{}",
     });
   endGoalOf(plane, caller, room.id, messageId);
+  for (const launcher of plane.services(orchestrationLauncher)) launcher.cancel(caller, messageId);
 }
 
 function update(

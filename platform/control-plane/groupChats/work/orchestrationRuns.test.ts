@@ -25,12 +25,14 @@ test("a room shows how the orchestrations of a message are going, and their resu
     participants: [asking, quick].map((id) => ({ id, type: "ORCHESTRATION" as const })),
   });
   const mentions = [asking, quick].map((id) => mentionToken({ id, name: "Flow", type: "ORCHESTRATION" }));
-  const { message, orchestrationRuns } = await api.sendGroupChatMessageV1(room.id, {
-    clientMessageId: "m1",
-    content: `${mentions.join(" ")} go`,
-    fileIds: [],
-    orchestrationInputs: {},
-  });
+  const send = (content: string) =>
+    api.sendGroupChatMessageV1(room.id, {
+      clientMessageId: crypto.randomUUID(),
+      content,
+      fileIds: [],
+      orchestrationInputs: {},
+    });
+  const { message, orchestrationRuns } = await send(`${mentions.join(" ")} go`);
   const shown = async () => {
     const { messages } = await api.getGroupChatV1(room.id, "", "", "", "");
     return messages.find(({ id }) => id === message.id)?.progress;
@@ -50,4 +52,10 @@ test("a room shows how the orchestrations of a message are going, and their resu
   await api.cancelOrchestrationRunV1(first ?? "", { reason: "" });
   await settled(plane, first ?? "");
   expect(await shown()).toMatchObject({ state: "CANCELLED", others: [{ state: "COMPLETED" }] });
+
+  const mistaken = await send(`${mentions[0]} go`);
+  const third = mistaken.orchestrationRuns[0]?.runId ?? "";
+  await settled(plane, third, "WAITING");
+  await api.recallGroupChatMessageV1(room.id, mistaken.message.id);
+  expect(await settled(plane, third)).toBe("CANCELLED");
 });
