@@ -182,6 +182,41 @@ test("an approval may take longer than a run, also in a called flow", async () =
   expect(await settled(plane, id)).toBe("COMPLETED");
 });
 
+test("a paused run stops the flows that it has called, until it goes on", async () => {
+  const { plane, client, own, scope, draw, start } = await setUp();
+  const task = { member_id: scope.actorId, instructions: "Please check" };
+  const publish = async (...graph: Parameters<typeof graphOf>) => {
+    const id = await draw(graphOf(...graph));
+    await client.publishOrchestrationV1(...own, id, '"2"', scope.accessToken);
+    return id;
+  };
+  const innermost = await publish({ ask: ["user-input"], check: ["member", task], then: ["output"] }, [
+    ["ask", "check"],
+    ["check", "then"],
+  ]);
+  const call = (id: string) => ["orchestration", { orchestration_id: id, input: "Go" }] as const;
+  const inner = await publish({ begin: ["user-input"], call: call(innermost) }, [["begin", "call"]]);
+  const { id } = await start(
+    await draw(graphOf({ first: ["start"], outer: call(inner) }, [["first", "outer"]])),
+  );
+  const called = (runId: string) => selectRuns(plane, fragment`parent_id = ${runId}`)[0]?.id ?? "";
+  await reached(plane, id, "outer", "WAITING");
+  await reached(plane, called(id), "call", "WAITING");
+  const last = called(called(id));
+  await reached(plane, last, "check", "WAITING");
+
+  await client.pauseOrchestrationRunV1(...own, id, scope.accessToken);
+  const [asked] = loadNodes(plane, last, fragment`node_id = ${nodeId("check")}`);
+  const question = String(asked?.outputs["task_id"]);
+  await client.answerOrchestrationTaskV1(...own, question, { response: "Fine" }, scope.accessToken);
+  await reached(plane, last, "check", "COMPLETED");
+  expect([id, called(id), last].map((runId) => findRun(plane, runId)?.status)).toEqual(
+    Array(3).fill("PAUSED"),
+  );
+  await client.resumeOrchestrationRunV1(...own, id, scope.accessToken);
+  expect(await settled(plane, id)).toBe("COMPLETED");
+});
+
 test("whoever relies on an approval hears who hasn't answered, also through a called flow", async () => {
   const { plane, client, own, scope, addMember, wait, draw, start } = await setUp();
   const [bob, eve] = [addMember("MEMBER", "bob@example.com"), addMember("MEMBER", "eve@example.com")];

@@ -57,9 +57,36 @@ const digest = (token: string) => createHash("sha256").update(token).digest("hex
 
 /** What people and outside systems do to runs that are under way. */
 export function createSteering(plane: ControlPlane, engine: RunEngine) {
+  const calledBy = (runId: string) => selectRuns(plane, fragment`parent_id = ${runId} AND is_live = 1`);
+
+  /** With the flows that it has called, which would go on acting. */
+  function halt(live: LiveRun): void {
+    if (isHalted(live)) return;
+    live.setStatus(live.calls.size > 0 ? "PAUSING" : "PAUSED");
+    for (const { id } of calledBy(live.run.id))
+      engine.change(id, (called) => {
+        if (isHalted(called)) return;
+        called.run = { ...called.run, isHaltedWithCaller: true };
+        halt(called);
+      });
+  }
+
+  /** What was paused by itself stays so. */
+  function goOnCalled(runId: string): void {
+    for (const { id, isHaltedWithCaller } of calledBy(runId)) {
+      if (!isHaltedWithCaller) continue;
+      engine.change(id, (called) => called.goOn(undefined));
+      goOnCalled(id);
+    }
+  }
+
   const steer = (caller: WorkspaceCaller, runId: string, change: (live: LiveRun) => void): StoredRun => {
     requireEditor(plane, caller);
-    return engine.change(requireRun(plane, caller, runId).id, change);
+    return engine.change(requireRun(plane, caller, runId).id, (live) => {
+      const wasHalted = isHalted(live);
+      change(live);
+      if (wasHalted && !isHalted(live) && !live.isFinished) goOnCalled(runId);
+    });
   };
 
   /** For what lets the run act: it does so in its starter's name. Anybody may stop it. */
@@ -123,10 +150,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
   }
 
   return {
-    pause: (caller: WorkspaceCaller, runId: string) =>
-      steer(caller, runId, (live) => {
-        if (!isHalted(live)) live.setStatus(live.calls.size > 0 ? "PAUSING" : "PAUSED");
-      }),
+    pause: (caller: WorkspaceCaller, runId: string) => steer(caller, runId, halt),
 
     resume: (caller: WorkspaceCaller, runId: string) =>
       steer(caller, runId, (live) => {

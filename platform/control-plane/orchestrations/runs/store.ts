@@ -54,6 +54,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly depth: number;
   /** Set for debug runs. */
   readonly policyRevision?: number | undefined;
+  /** Whoever has paused the run that called this one lets both go on. */
+  readonly isHaltedWithCaller?: true;
   /** How many nodes may still start before the run pauses; any number when absent. */
   readonly steps?: number | undefined;
   readonly cancelReason?: string | undefined;
