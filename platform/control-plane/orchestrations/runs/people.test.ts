@@ -190,9 +190,9 @@ test("a paused run stops the flows that it has called, until it goes on", async 
     await client.publishOrchestrationV1(...own, id, '"2"', scope.accessToken);
     return id;
   };
-  const innermost = await publish({ ask: ["user-input"], check: ["member", task], then: ["output"] }, [
+  const innermost = await publish({ ask: ["user-input"], check: ["member", task], done: ["output"] }, [
     ["ask", "check"],
-    ["check", "then"],
+    ["check", "done"],
   ]);
   const call = (id: string) => ["orchestration", { orchestration_id: id, input: "Go" }] as const;
   const inner = await publish({ begin: ["user-input"], call: call(innermost) }, [["begin", "call"]]);

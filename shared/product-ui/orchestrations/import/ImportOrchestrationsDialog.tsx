@@ -1,5 +1,4 @@
-import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
+import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import type {
   BundleDependency,
   TransferAnswer,
@@ -8,7 +7,6 @@ import type {
   TransferResult,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { readOrchestrationTransferFile } from "@corvane/client-sdk/orchestrations/transferFile.ts";
-import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import { isMessageKey, type Locale, type Translate } from "@corvane/localization";
 import FileUp from "lucide-react/icons/file-up";
 import { useState } from "react";
@@ -74,12 +72,10 @@ function describe(
 ) {
   const item = bundle.items.find((each) => each.sourceId === sourceId);
   const node = item?.nodes.find(({ id }) => id === nodeId);
-  const component = node && findComponent(node.componentKey);
-  const name = node?.config["label"];
   const key = `orchestration.transfer.type.${type}`;
   const kind = isMessageKey(key, locale) ? t(key) : type;
   return {
-    label: isFilledText(name) ? name : component ? t(componentNameKey(component)) : kind,
+    label: item && node ? nodeName(node, item.nodes, t) : kind,
     description: `${item?.name ?? ""} · ${kind}`,
   };
 }
