@@ -73,10 +73,10 @@ export const settingsWorkspaceMessages = defineMessages({
     "유일한 소유자입니다. 먼저 다른 소유자를 지정하세요.",
   ],
   "settings.general.leaveConfirm": [
-    "你将无法再访问“{name}”中的内容，直到再次受邀。你在“消息”中与智能体的对话、提醒、日记以及数字伙伴在此的记忆会被永久删除。",
-    "You lose access to “{name}” until you are invited again. Your conversations with agents in Messages, your reminders, your diary and what your companion remembers of it are deleted for good.",
-    "再度招待されるまで「{name}」にアクセスできなくなります。「メッセージ」でのエージェントとの会話、リマインダー、日記、そこでのデジタルパートナーの記憶は完全に削除されます。",
-    "다시 초대받을 때까지 “{name}”에 접근할 수 없습니다. “메시지”의 에이전트 대화, 리마인더, 일기, 그곳에서의 디지털 파트너 기억은 영구 삭제됩니다.",
+    "你将无法再访问“{name}”中的内容，直到再次受邀。你的自动化和公开分享的链接会失效，你在“消息”中与智能体的对话、提醒、日记以及数字伙伴在此的记忆会被永久删除。",
+    "You lose access to “{name}” until you are invited again. Your automations and public links stop working. Your conversations with agents in Messages, your reminders, your diary and what your companion remembers of it are deleted for good.",
+    "再度招待されるまで「{name}」にアクセスできなくなります。あなたのオートメーションと公開リンクは停止します。「メッセージ」でのエージェントとの会話、リマインダー、日記、そこでのデジタルパートナーの記憶は完全に削除されます。",
+    "다시 초대받을 때까지 “{name}”에 접근할 수 없습니다. 내 자동화와 공개 링크는 작동을 멈춥니다. “메시지”의 에이전트 대화, 리마인더, 일기, 그곳에서의 디지털 파트너 기억은 영구 삭제됩니다.",
   ],
   "settings.general.delete": [
     "删除工作空间",

@@ -3,6 +3,7 @@ import { useState, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { FormError } from "../components/forms/FormError.tsx";
 import { useMutation } from "../data/useMutation.ts";
+import { useLeaveGuard } from "../shell/tabs/useLeaveGuard.ts";
 import { StartPanel } from "../start/StartPanel.tsx";
 import { AboutYouForm } from "./AboutYouForm.tsx";
 import { AmbientMusic } from "./AmbientMusic.tsx";
@@ -81,6 +82,11 @@ export function ProductPersonalizationOnboardingPage({
     { inlineError: true },
   );
 
+  // A name is soon typed again, and a choice made; a longer text isn't.
+  const isTextEdited =
+    draft.aboutMe !== initialAboutMe || draft.digitalPartnerMission !== initialDigitalPartnerMission;
+  const leave = useLeaveGuard(step !== "ready" && isTextEdited, finishing.isPending);
+
   const stepNumber = { you: 1, partner: 2, ready: 3 }[step];
   return (
     <main className="isolate flex h-full flex-col overflow-y-auto px-[max(2rem,9%)]">
@@ -93,7 +99,12 @@ export function ProductPersonalizationOnboardingPage({
             label={t("personalization.music")}
           />
           {step !== "ready" && (
-            <Button tone="ghost" className="text-muted" disabled={finishing.isPending} onClick={onSkip}>
+            <Button
+              tone="ghost"
+              className="text-muted"
+              disabled={finishing.isPending}
+              onClick={() => void leave(onSkip)}
+            >
               {t(newWorkspace ? "personalization.skip" : "personalization.close")}
             </Button>
           )}

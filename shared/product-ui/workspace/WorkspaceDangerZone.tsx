@@ -76,7 +76,7 @@ export function WorkspaceDangerZone({
         >
           <h4 className="font-semibold">{t(texts[danger].title)}</h4>
           {danger === "leave" ? (
-            <p className="mt-1">{t("desktop.workspace.memberLeaveHint")}</p>
+            <p className="mt-1">{t("settings.general.leaveConfirm", { name: workspaceName })}</p>
           ) : (
             <>
               <p className="mt-1 mb-3">{t("settings.general.deleteDescription")}</p>

@@ -1,3 +1,4 @@
+import { hasUnsaved } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { act } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { PersonalPreferences } from "../../shared/productSettings/personalPreferences.ts";
@@ -132,6 +133,17 @@ test.each([
   expect(states).toEqual(
     written ? [expect.objectContaining({ personalizationOnboardingState: written })] : [],
   );
+});
+
+test("a longer text is asked about before it is skipped, or gone with the window", async () => {
+  await open("PENDING");
+  expect(hasUnsaved()).toBe(false);
+  await type("About you", "I run sales for the north.");
+  expect(hasUnsaved()).toBe(true);
+  await press("Skip for now");
+  expect(onFinished).not.toHaveBeenCalled();
+  await press("Discard");
+  expect(onFinished).toHaveBeenCalledOnce();
 });
 
 test("whoever skipped it before may go through it again and has still skipped it", async () => {

@@ -83,4 +83,6 @@ test("only the exact name deletes a workspace; its only owner can't leave, and o
   expect(button("Only owners can change this")?.disabled).toBe(true);
   expect(button("Leave workspace")?.disabled).toBe(false);
   expect(button("Delete workspace")).toBeUndefined();
+  await press("Leave workspace");
+  expect(document.body.textContent).toContain("deleted for good");
 });
