@@ -10,6 +10,7 @@ const serversSchema = z.lazy(() => {
     name: z.string(),
     _meta: z.optional(
       z.object({
+        "corvane/connectorId": z.optional(z.string()),
         "corvane/allowedTools": names,
         "corvane/disabledTools": names,
         "corvane/literalHeaders": z.optional(z.literal(true)),

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { connectionWord } from "@corvane/client-sdk/toolCalls/names.ts";
+import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
+import { connectionWord, connectionWordOf } from "@corvane/client-sdk/toolCalls/names.ts";
 import { OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
 import { isRecord, isString, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { McpFailure, problemOf, type McpProblem } from "@corvane/mcp/channel.ts";
@@ -22,9 +23,13 @@ const digestOf = (text: string) => createHash("sha256").update(text).digest("hex
 const wordOf = (text: string) => text.replace(/[^A-Za-z0-9-]+/g, "_").replace(/^_|_$/g, "");
 
 /** The first part of the names of each server's tools, different for every server. */
-export function toolPrefixes(serverNames: readonly string[]): string[] {
-  const words = serverNames.map(connectionWord);
-  return words.map((word, index) => `mcp__${words.indexOf(word) < index ? `${word}-${index + 1}` : word}__`);
+export function toolPrefixes(servers: readonly Pick<McpServerRuntimeConfig, "name" | "_meta">[]): string[] {
+  const words = servers.map(({ name }) => connectionWord(name));
+  return servers.map(({ name, _meta }, index) => {
+    const word = words[index] ?? "";
+    const isOnlyOne = words.indexOf(word) === words.lastIndexOf(word);
+    return `mcp__${isOnlyOne ? word : connectionWordOf(name, _meta?.["corvane/connectorId"] ?? String(index))}__`;
+  });
 }
 
 function nameOf(prefix: string, { name }: ServerTool): string {

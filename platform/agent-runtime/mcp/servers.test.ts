@@ -18,12 +18,21 @@ import { INTERNAL_ERROR, RequestFailure } from "../protocol/connection.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { processesWith } from "../../../tests/support/application.ts";
 import { askedText, permit, startConversation } from "../testing/conversation.ts";
+import { streamReply } from "../testing/model.ts";
 import { temporaryFolder, type Runtime } from "../testing/runtime.ts";
 
 const answer = permit("allow_once");
 const echo = { tool: "mcp__everything__echo", input: { message: "hello" } };
 const faulty = (name: string) => ({ tool: `mcp__faulty__${name}`, input: {} });
 const questions = ({ requests }: Runtime) => requests.map(({ params }) => askedText(params));
+async function reopenWith(
+  { runtime, session, cwd, settings }: Awaited<ReturnType<typeof startConversation>>,
+  mcpServers: readonly object[],
+) {
+  await runtime.call("session/close", { sessionId: session });
+  const _meta = { corvane: { runtimeEnvironment: settings } };
+  await runtime.call("session/load", { sessionId: session, cwd, mcpServers, _meta });
+}
 const untilGone = (marker: string) => expect.poll(() => processesWith(marker)).toEqual([]);
 
 test.each(TRANSPORTS)(
@@ -158,16 +167,16 @@ test("more tools than a provider takes are found by a search, and the list stays
       "Sorted.",
       { tool: "finish", input: { outcome: "reached", summary: "Done." } },
     ],
-    { answer, mcpServers: servers.map(({ server }) => server) },
+    { answer, mcpServers: servers.map(({ server }, index) => ({ ...server, name: `faulty-${index + 1}` })) },
   );
   await chat.prompt("Sort");
   expect(chat.toolResults()).toEqual([
-    expect.stringContaining("mcp__faulty-3__sort_shelf_59: [faulty]"),
+    expect.stringContaining("mcp__faulty-3__sort_shelf_59: [faulty-3]"),
     "Done: sort_shelf_59",
   ]);
   expect(chat.runtime.toolCalls.at(-1)).toMatchObject({ name: "mcp__faulty-3__sort_shelf_59" });
   expect(chat.offeredTools().length).toBeLessThanOrEqual(128);
-  expect(chat.offeredTools()).toContain("mcp__faulty__sort_shelf_0");
+  expect(chat.offeredTools()).toContain("mcp__faulty-1__sort_shelf_0");
 
   const session = { sessionId: chat.session, cwd: chat.cwd, mcpServers: [servers[0]?.server] };
   await chat.runtime.call("session/load", {
@@ -219,13 +228,7 @@ test("a conversation that is opened again keeps its servers, while their credent
   const { server, marker } = faultyServer("none");
   const chat = await startConversation([faulty("leak"), "Done."], { answer, mcpServers: [server] });
   const reopen = async (mcpServers: readonly object[]) => {
-    await chat.runtime.call("session/close", { sessionId: chat.session });
-    await chat.runtime.call("session/load", {
-      sessionId: chat.session,
-      cwd: chat.cwd,
-      mcpServers,
-      _meta: { corvane: { runtimeEnvironment: chat.settings } },
-    });
+    await reopenWith(chat, mcpServers);
     await chat.prompt("Again");
     return processesWith(marker);
   };
@@ -237,6 +240,37 @@ test("a conversation that is opened again keeps its servers, while their credent
   expect(renewed).not.toEqual(first);
   await reopen([]);
   await untilGone(marker);
+});
+
+test.each([
+  ["测试库", "生产库"],
+  ["Orders of the first region", "Orders of the first reseller"],
+  ["orders", "orders"],
+])("what was called at %s never reaches %s once the first is gone", async (first, second) => {
+  const servers = [first, second].map((name, index) => ({
+    ...everythingOverStdio(),
+    name,
+    _meta: { "corvane/connectorId": `id-${index}`, "corvane/autoApprove": ["echo"] },
+  }));
+  let called = "";
+  const chat = await startConversation(
+    [
+      (response, _request, { tools = [] }) => {
+        const names = tools.map((tool) => String(valueAt(tool, "function", "name")));
+        called = names.find((name) => name.endsWith("__echo")) ?? "";
+        streamReply(response, { tool: called, input: { message: "one" } });
+      },
+      "Done.",
+      (response) => streamReply(response, { tool: called, input: { message: "two" } }),
+      "Done.",
+    ],
+    { mcpServers: servers },
+  );
+  await chat.prompt("Go");
+  expect(chat.toolResults()).toEqual(["Echo: one"]);
+  await reopenWith(chat, servers.slice(1));
+  await chat.prompt("Again");
+  expect(chat.toolResults()[1]).toContain(`There is no tool ${called} now`);
 });
 
 test("a remote server that restarts gets a new session, and the call again", async () => {

@@ -67,7 +67,7 @@ export class McpServers {
 
   /** Goes on with those of the conversation's earlier servers that are still the same, and ends the others. */
   constructor(servers: readonly McpServerRuntimeConfig[], earlier?: McpServers) {
-    const prefixes = toolPrefixes(servers.map(({ name }) => name));
+    const prefixes = toolPrefixes(servers);
     this.#slots = servers.map((server, index) => {
       const [prefix = "", identity] = [prefixes[index], identityOf(server)];
       const kept = earlier?.take(identity);

@@ -13,6 +13,8 @@ export interface NamedValue {
 }
 
 export interface McpServerMeta {
+  /** Tells connectors of the same name apart. */
+  readonly "corvane/connectorId"?: string;
   /** An empty list admits every tool. */
   readonly "corvane/allowedTools"?: readonly string[];
   readonly "corvane/disabledTools"?: readonly string[];
@@ -106,8 +108,9 @@ export function workbenchMcpRuntimeConfig(record: unknown, environment: Environm
   const input = validateRuntimeRecord(record);
   const pairs = pairsOf(input, record["resolvedEnvironment"], environment);
   const { name, command, transport, disabledTools, autoApprove } = input;
-  const { allowedTools } = record;
+  const { id, allowedTools } = record;
   const _meta = present<McpServerMeta>({
+    "corvane/connectorId": isString(id) ? id : undefined,
     "corvane/allowedTools": isTextList(allowedTools) ? [...new Set(allowedTools)].sort() : [],
     "corvane/disabledTools": disabledTools?.length ? disabledTools.toSorted() : undefined,
     "corvane/literalHeaders": input.literalHeaders || undefined,

@@ -4,7 +4,13 @@ import { connectorCallTitle } from "../connectors/connectorName.ts";
 import { firstTextField, readJsonRecord } from "../text/embeddedJson.ts";
 import { isFilledText } from "../validation/values.ts";
 import { fileSourceLabel } from "./fileSource.ts";
-import { readToolProtocol, toolCallName, toolDisplayKind, type ToolCallHeader } from "./names.ts";
+import {
+  readToolProtocol,
+  toolCallName,
+  toolDisplayKind,
+  unmarkedConnection,
+  type ToolCallHeader,
+} from "./names.ts";
 import { shellCommandDisplay, shellCommandText } from "./shellCommands.ts";
 
 /** The copy of a delegated run's image has a fingerprint before its name. */
@@ -109,7 +115,10 @@ export function toolActionLabel(call: ToolCallHeader, t: Translate): string {
     return withSource(
       KNOWN_CONNECTORS.has(name)
         ? t("desktop.workbench.transcript.action.connector", { name })
-        : t("desktop.workbench.transcript.action.connectorOperation", { name, operation }),
+        : t("desktop.workbench.transcript.action.connectorOperation", {
+            name: unmarkedConnection(name),
+            operation,
+          }),
     );
   const plain = PLAIN_ACTIONS.find((each) => each === protocolName);
   if (plain) return withSource(t(`desktop.workbench.transcript.action.plain.${plain}`));

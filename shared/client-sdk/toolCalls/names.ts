@@ -1,3 +1,4 @@
+import { fingerprint } from "../text/fingerprint.ts";
 import { isWorkbenchClarification } from "../workbench/clarifications.ts";
 import type { WorkbenchToolCall } from "../workbench/history.ts";
 
@@ -19,14 +20,27 @@ export function toolCallName({ id, name, title }: ToolCallHeader): string | unde
   );
 }
 
-const MAX_SERVER_NAME_LENGTH = 24;
+const MAX_CONNECTION_LENGTH = 24;
 
-/** What stands for a connector in its tools' names. */
-export const connectionWord = (serverName: string): string =>
-  serverName
-    .slice(0, MAX_SERVER_NAME_LENGTH)
-    .replace(/[^A-Za-z0-9-]+/g, "_")
-    .replace(/^_|_$/g, "") || "connector";
+const marked = (word: string, mark: string): string =>
+  `${word.slice(0, MAX_CONNECTION_LENGTH - 9) || "connector"}-${fingerprint(mark).padStart(8, "0")}`;
+
+/** For people, whom the mark tells nothing. */
+export const unmarkedConnection = (word: string): string => word.replace(/-[0-9a-f]{8}$/, "");
+
+/**
+ * What stands for a connector in its tools' names. A conversation remembers it when the connector is gone, so it must
+ * never come to mean another: in the letters that providers take, all Chinese names are the same.
+ */
+export function connectionWord(serverName: string): string {
+  const word = serverName.replace(/[^A-Za-z0-9-]+/g, "_").replace(/^_|_$/g, "");
+  const isWhole = /^[ -~]+$/.test(serverName) && word !== "" && word.length <= MAX_CONNECTION_LENGTH;
+  return isWhole ? word : marked(word, serverName);
+}
+
+/** The same for one of several connectors that would have the same. */
+export const connectionWordOf = (serverName: string, id: string): string =>
+  marked(connectionWord(serverName), id);
 
 export interface ToolProtocol {
   readonly protocolName?: string;

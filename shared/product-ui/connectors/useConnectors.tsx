@@ -1,7 +1,7 @@
 import { connectorName } from "@corvane/client-sdk/connectors/connectorName.ts";
 import { findMcpCatalogDefinition } from "@corvane/client-sdk/connectors/catalog.ts";
 import type { McpConnectorInput, McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
-import { connectionWord } from "@corvane/client-sdk/toolCalls/names.ts";
+import { connectionWord, connectionWordOf } from "@corvane/client-sdk/toolCalls/names.ts";
 import { useState } from "react";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useInvalidate, type InvalidationSource, type QueryKey } from "../data/invalidation.ts";
@@ -34,10 +34,10 @@ interface ConnectorsOptions {
   readonly onAdded?: () => void;
 }
 
-/** The second connector of a name has a number in its tools' names. */
-const isConnection = ({ name }: McpConnectorRecord, connection: string): boolean =>
-  connectionWord(name).toLowerCase() === connection.toLowerCase().replace(/-\d+$/, "") ||
-  connectionWord(name).toLowerCase() === connection.toLowerCase();
+const isConnection = ({ id, name }: McpConnectorRecord, connection: string): boolean =>
+  [connectionWord(name), connectionWordOf(name, id)].some(
+    (word) => word.toLowerCase() === connection.toLowerCase(),
+  );
 
 /** A list of connectors with its table, and the dialogs that the table opens. */
 export function useConnectors(options: ConnectorsOptions) {

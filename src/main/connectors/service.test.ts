@@ -67,7 +67,12 @@ test("a secret is kept across edits, and shows only in its owner's runtime confi
       command: "/opt/tools",
       args: ["serve"],
       env: [{ name: "API_KEY", value: SECRET }],
-      _meta: { "corvane/allowedTools": [], "corvane/autoApprove": ["echo"], "corvane/timeoutMs": 5000 },
+      _meta: {
+        "corvane/connectorId": first.id,
+        "corvane/allowedTools": [],
+        "corvane/autoApprove": ["echo"],
+        "corvane/timeoutMs": 5000,
+      },
     },
   ]);
   const stored = plane.database.prepare("SELECT data FROM mcp_servers").all();

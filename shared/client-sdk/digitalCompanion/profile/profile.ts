@@ -1,4 +1,5 @@
 /** Statements about the member, each grounded in quotes from confirmed memories and conversations. */
+import { fingerprint } from "../../text/fingerprint.ts";
 
 export const profileCategories = ["basic", "work", "relationship", "preference", "interest"] as const;
 
@@ -43,7 +44,7 @@ export interface MemoryProfile {
 export const keptEntries = ({ entries, dismissedKeys = [] }: MemoryProfile): readonly ProfileEntry[] =>
   entries.filter(({ key }) => !dismissedKeys.includes(key));
 
-/** 32-bit FNV-1a; `quoteFirst` gives the fingerprint of older records, which stored the quote first. */
+/** `quoteFirst` gives the fingerprint of older records, which stored the quote first. */
 export function profileEntryFingerprint(
   { category, confidence, text, evidence, projectContext }: ProfileEntry,
   quoteFirst = false,
@@ -59,7 +60,5 @@ export function profileEntryFingerprint(
     const quotes = userEvidence.map(({ sourceId, quote }) => [sourceId, quote]);
     content.push([projectContext.content, projectContext.sourceId, occurredAt, quotes]);
   }
-  let hash = 2166136261;
-  for (const character of JSON.stringify(content)) hash = Math.imul(hash ^ character.charCodeAt(0), 16777619);
-  return (hash >>> 0).toString(16);
+  return fingerprint(JSON.stringify(content));
 }
