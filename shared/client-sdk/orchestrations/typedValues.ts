@@ -81,7 +81,7 @@ export function argumentFieldsFromSchema(schema: ValueRecord): ArgumentField[] {
 const CONTENT_TYPES = ["text", "image", "audio", "resource", "resource_link"];
 
 /** What a tool has said, if the value is a tool's list of content. */
-export function toolAnswerText(value: unknown): string | undefined {
+function toolText(value: unknown): string | undefined {
   if (!Array.isArray(value) || !value.every((item) => isOneOf(valueAt(item, "type"), CONTENT_TYPES)))
     return undefined;
   const texts = value
@@ -90,8 +90,20 @@ export function toolAnswerText(value: unknown): string | undefined {
   return texts.length > 0 ? texts.join("\n") : undefined;
 }
 
+/** What a called flow has said, if it has given neither files nor other values. */
+function flowText(value: unknown): string | undefined {
+  if (!isRecord(value) || !isString(value["text"]) || !Array.isArray(value["files"])) return undefined;
+  const { text, is_partial: _isPartial, ...others } = value;
+  const saysNoMore = (other: unknown) =>
+    other === null || other === "" || other === text || (Array.isArray(other) && other.length === 0);
+  return Object.values(others).every(saysNoMore) ? text : undefined;
+}
+
+/** A tool's or a called flow's answer that is nothing but a text. */
+export const answerText = (value: unknown): string | undefined => toolText(value) ?? flowText(value);
+
 /** How a step's result stands in a text. */
-export const resultText = (value: unknown): string => toolAnswerText(value) ?? valueText(value);
+export const resultText = (value: unknown): string => answerText(value) ?? valueText(value);
 
 /** How a stored value stands in a text field. */
 export const valueText = (value: unknown): string =>

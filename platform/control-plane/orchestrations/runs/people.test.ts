@@ -294,7 +294,7 @@ test("an agent works through the queue; a called flow and a local tool give thei
           "orchestration",
           { orchestration_id: inner, input: `${ref("tool")}! ${ref("tool", "out.0.text")}` },
         ],
-        result: ["output", { template: ref("call", "out.text") }],
+        result: ["output", { template: `${ref("call")}, ${ref("call", "out.text")}` }],
       },
       [
         ["begin", "work"],
@@ -325,7 +325,7 @@ test("an agent works through the queue; a called flow and a local tool give thei
   });
   plane.transaction(() => finish(plane, requireExecution(plane, execution?.id ?? ""), "SUCCEEDED"));
   expect(await settled(plane, runId)).toBe("COMPLETED");
-  expect((await view(runId)).run.outputs?.["text"]).toBe("Heard high! high");
+  expect((await view(runId)).run.outputs?.["text"]).toBe("Heard high! high, Heard high! high");
 
   const { id: second } = await start(outer, { topic: "waves" });
   await reached(plane, second, "work", "WAITING");

@@ -3,7 +3,7 @@ import {
   evaluateOrchestrationExpression,
   type ReadReference,
 } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
-import { resultText, toolAnswerText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { resultText, answerText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure } from "./component.ts";
@@ -56,7 +56,7 @@ function resolveText(text: string, read: ReadReference): unknown {
   const [first, ...others] = parts;
   // A reference that is the whole text keeps its value's type.
   if (first?.isFilled && others.every(({ value, isFilled }) => !isFilled && String(value).trim() === ""))
-    return toolAnswerText(first.value) ?? first.value;
+    return answerText(first.value) ?? first.value;
   const filled = parts.map(({ value }) => resultText(value)).join("");
   if (filled.length > MAX_TEXT_LENGTH) throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
   return filled;

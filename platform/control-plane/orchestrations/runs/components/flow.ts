@@ -3,7 +3,7 @@ import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import {
   parseValueInputText,
   resultText,
-  toolAnswerText,
+  answerText,
   valueText,
 } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
@@ -73,7 +73,7 @@ const isEmpty = (value: unknown) =>
   (typeof value === "object" && Object.keys(value).length === 0);
 
 export function compare(operator: unknown, given: unknown, right: unknown): boolean {
-  const left = toolAnswerText(given) ?? given;
+  const left = answerText(given) ?? given;
   const numbers = [numberOf(left), numberOf(right)] as const;
   const areNumbers = numbers.every(Number.isFinite);
   const texts = [valueText(left), valueText(right)] as const;

@@ -1,5 +1,5 @@
 import { buildDatabaseConnectionUrl } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
-import { resultText, toolAnswerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { resultText, answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { DatabaseAddress } from "../../databases/address.ts";
 import { withDatabase } from "../../databases/services.ts";
@@ -68,7 +68,7 @@ export function prepareQuery(
       (kept) => void (text += kept),
       (expression) => {
         const value = evaluate(expression, read);
-        text += sendValue(toolAnswerText(value) ?? value);
+        text += sendValue(answerText(value) ?? value);
       },
     );
   let end = 0;

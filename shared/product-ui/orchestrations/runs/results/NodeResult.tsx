@@ -3,7 +3,7 @@ import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
-import { toolAnswerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import ExternalLink from "lucide-react/icons/external-link";
 import Pin from "lucide-react/icons/pin";
@@ -46,7 +46,7 @@ const isNothing = (value: unknown) =>
 function ValueView({ value }: { readonly value: unknown }) {
   const t = useTranslate();
   if (isNothing(value)) return <p className="text-muted">{t("orchestration.run.noValue")}</p>;
-  const answer = toolAnswerText(value);
+  const answer = answerText(value);
   return typeof value === "object" && answer === undefined ? (
     <ResultValueView mode="json" value={JSON.stringify(value)} />
   ) : (
