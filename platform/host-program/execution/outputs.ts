@@ -39,16 +39,25 @@ const isForbidden = (failure: unknown): boolean =>
   failure instanceof ControlPlaneFailure &&
   /^GOVERNANCE_(?:ACTION_DENIED|APPROVAL_REQUIRED)$/.test(failure.code);
 
+/**
+ * Whoever gets the files sees no folders, and takes namesakes for versions of one file. So "about/index.html" is
+ * "about-index.html" beside an "index.html".
+ */
+export function deliveredName(relative: string, taken: ReadonlySet<string>): string {
+  const parts = relative.split("/");
+  const names = parts.map((_, index) => safeName(parts.slice(-1 - index).join("-")).trim());
+  return names.find((name) => !taken.has(name.toLowerCase())) ?? names[0] ?? "";
+}
+
 /** Returns a link to the delivered file, or nothing if it may not be delivered. */
 async function upload(
   lease: Lease,
   file: string,
-  relative: string,
+  { relative, fileName }: Readonly<Record<"relative" | "fileName", string>>,
   signal: AbortSignal,
 ): Promise<string | undefined> {
   const { runner, attemptId, reference } = lease;
   const { client, identity } = runner;
-  const fileName = safeName(path.basename(file)).trim();
   const mediaType = workbenchAttachmentMediaType(fileName);
   const [body, sha256] = await Promise.all([openAsBlob(file), digestOf(file)]);
   lease.append({
@@ -113,11 +122,14 @@ export async function deliverOutputs(
   const links: string[] = [];
   const forbidden: string[] = [];
   const leftovers: string[] = [];
+  const taken = new Set<string>();
   for await (const file of outputsOf(folder)) {
     const relative = path.relative(workspace, file).replaceAll(path.sep, "/");
     const fits = links.length < MAX_OUTPUT_FILES && (await stat(file)).size <= MAX_OUTPUT_FILE_BYTES;
     if (fits) {
-      const link = await upload(lease, file, relative, signal);
+      const fileName = deliveredName(relative, taken);
+      taken.add(fileName.toLowerCase());
+      const link = await upload(lease, file, { relative, fileName }, signal);
       if (link === undefined) forbidden.push(relative);
       else links.push(`- ${link}`);
     } else if (leftovers.push(relative) > MAX_NAMED_LEFTOVERS) break;

@@ -72,4 +72,8 @@ test("of agents who work at the same time, none replaces what the others or peop
   expect(listVersions(plane, caller, item, ofSecond).map(({ fileId }) => fileId)).toEqual([draft, parts[1]]);
   const whole = await add(OUTPUT_OWNER, begin());
   expect(current().map(({ id }) => id)).toEqual([whole]);
+  // Such as the pages of a website.
+  const third = begin();
+  const pages = [await add(OUTPUT_OWNER, third), await add(OUTPUT_OWNER, third)];
+  expect(current().map(({ id }) => id)).toEqual(pages);
 });

@@ -65,13 +65,13 @@ const isResult = ({ ownerType }: FileRecord) => ownerType === OUTPUT_OWNER;
 
 /**
  * An agent delivers a new version under a file's name, and so does whoever uploads one after that. Only what people
- * uploaded before may be different files of one name, as pasted pictures are, and so may the work of agents who didn't
- * know of each other's: the later one replaces nothing that came while its agent was at it.
+ * uploaded before may be different files of one name, as pasted pictures are, and so may what one run has made, or agents
+ * who didn't know of each other's work: a result replaces nothing that came while its agent was at it.
  */
 function versionsByName(plane: ControlPlane, files: readonly WorkItemFile[]): (readonly WorkItemFile[])[] {
   const queue = plane.service(executionQueue);
   const isKnownTo = (file: WorkItemFile, earlier: WorkItemFile) =>
-    !isResult(file) || file.ownerId === earlier.ownerId || queue.knewFile(file.ownerId, earlier);
+    !isResult(file) || queue.knewFile(file.ownerId, earlier);
   const sorted = files.toSorted((one, other) => one.createdAt.localeCompare(other.createdAt));
   return [...Map.groupBy(sorted, ({ fileName }) => fileName).values()].flatMap((namesakes) => {
     let lines: (readonly WorkItemFile[])[] = [];
