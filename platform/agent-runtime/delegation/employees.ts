@@ -119,6 +119,7 @@ export const startOrchestration = defineTool({
     context.permits.show(async () => ({
       employeeId: employee?.name ?? employeeId,
       orchestrationId: name,
+      ...(request.fields?.length && { fields }),
       contents,
     }));
     await context.permits.require("action");

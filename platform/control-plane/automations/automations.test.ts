@@ -185,8 +185,12 @@ test("who reads what comes of an automation reads it, and administrators only wh
   expect([stopped.enabled, version]).toEqual([false, 2]);
   const audited = plane.sql.all`SELECT data FROM audit_records`;
   expect(JSON.stringify(audited)).not.toContain("Look for jobs");
+  const next = async () => (await client.getAutomationV1(...own, openId, admin.accessToken)).nextRunAt;
+  expect(await next()).toBeDefined();
   plane.sql.run`DELETE FROM memberships WHERE actor_id = ${scope.actorId}`;
   expect(await found(admin)).toContain("owner的私有自动化");
+  // Nothing runs for a former member.
+  expect(await next()).toBeUndefined();
 });
 
 test("in a task, an automation and its orchestration use its creator's own logins only if its form says so", async () => {

@@ -7,7 +7,7 @@ import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { triggers, type WebhookDelivery } from "../triggers/services.ts";
 import { workItemRecords } from "../workItems/services.ts";
-import { findAppearance, hasRole } from "../workspaces/membership.ts";
+import { findAppearance, findMembership, hasRole } from "../workspaces/membership.ts";
 import { triggerOf } from "./edits.ts";
 import { presentExecutor } from "./executors.ts";
 import { withoutSecrets } from "./readers.ts";
@@ -30,7 +30,8 @@ function allowedActions(
 }
 
 export function nextRunAt(plane: ControlPlane, automation: StoredAutomation): string | undefined {
-  if (!automation.enabled) return undefined;
+  const { createdBy: actorId, workspaceId } = automation;
+  if (!automation.enabled || !findMembership(plane, { actorId }, workspaceId, "MEMBER")) return undefined;
   return automation.triggers
     .flatMap(({ kind }, index) =>
       kind === "SCHEDULE" ? (plane.service(triggers).nextDueAt(triggerOf(automation, index)) ?? []) : [],
