@@ -24,11 +24,16 @@ export interface Invitation extends WorkspaceScope {
   readonly profile: ImportedProfile;
 }
 
+/** Administrators are made only by who still is one; otherwise the invited join as members. */
+export const givenRole = fragment`iif(role = 'ADMIN' AND state = 'PENDING' AND NOT EXISTS (
+    SELECT 1 FROM memberships AS inviter WHERE inviter.workspace_id = invitations.workspace_id
+      AND inviter.actor_id = invited_by AND inviter.role IN ('OWNER', 'ADMIN')), 'MEMBER', role)`;
+
 /** `clauses` begins with the condition. */
 export const selectInvitations = (plane: ControlPlane, clauses: Fragment): Invitation[] =>
   allRows(
     plane,
-    fragment`SELECT id, workspace_id AS workspaceId, email, role, state, expires_at AS expiresAt,
+    fragment`SELECT id, workspace_id AS workspaceId, email, ${givenRole} AS role, state, expires_at AS expiresAt,
         created_at AS createdAt, version, profile,
         (SELECT tenant_id FROM workspaces WHERE workspaces.id = workspace_id) AS tenantId
       FROM invitations WHERE ${clauses}`,

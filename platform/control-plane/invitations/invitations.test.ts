@@ -8,6 +8,7 @@ import { startControlPlane } from "../controlPlane.ts";
 import { createAccount } from "../login/accounts.ts";
 import { openLoginSession } from "../login/sessions.ts";
 import { startTestControlPlane } from "../testing/controlPlane.ts";
+import { joinWorkspace } from "../workspaces/membership.ts";
 import { createInvitation } from "./invitations.ts";
 import { invite } from "./inviteCommand.ts";
 
@@ -23,7 +24,7 @@ async function start() {
     const guest = { email: "guest@example.com", role: "VIEWER", expiresAt: plane.now() + DAY_MS } as const;
     return createInvitation(plane, owner.actorId, { workspaceId, ...guest });
   };
-  return { client, direct, signIn, wait, workspaceId, inviteGuest };
+  return { plane, client, direct, signIn, wait, workspaceId, inviteGuest };
 }
 
 test("an invitation's link lets the invited join, once", async () => {
@@ -76,6 +77,23 @@ test("who is invited sees that before making a workspace of their own", async ()
     code: "INVITATION_NOT_OPEN",
   });
   expect(await client.listWorkspacesV1(accessToken)).toHaveProperty("canCreateFirstWorkspace", true);
+});
+
+test("who no longer is an administrator makes nobody one", async () => {
+  const { plane, client, direct, signIn, workspaceId } = await start();
+  const { actorId } = signIn("admin@example.com");
+  joinWorkspace(plane, workspaceId, actorId, "ADMIN");
+  const request = { workspaceId, role: "ADMIN", expiresAt: plane.now() + DAY_MS } as const;
+  const [secret] = ["guest@example.com", "friend@example.com"].map((email) =>
+    createInvitation(plane, actorId, { ...request, email }),
+  );
+  const friend = signIn("friend@example.com").accessToken;
+  const [open] = await direct.listPersonalInvitations(friend);
+  expect(open?.role).toBe("ADMIN");
+  plane.sql.run`DELETE FROM memberships WHERE actor_id = ${actorId}`;
+  expect((await direct.listPersonalInvitations(friend))[0]?.role).toBe("MEMBER");
+  const guest = signIn("guest@example.com").accessToken;
+  expect(await client.acceptInvitationV1({ secret: secret ?? "" }, guest)).toMatchObject({ role: "MEMBER" });
 });
 
 test("a link can be made from the command line while the control plane runs", async () => {

@@ -8,11 +8,13 @@ import { findAccount, setLoginName } from "../login/accounts.ts";
 import { newPasswordHash, setPassword } from "../login/passwords.ts";
 import { settleIn } from "../memberships/invitedProfile.ts";
 import { controlPlaneModule, ApiError, type Caller, type ControlPlane } from "../module.ts";
+import { allRows, fragment } from "../storage/fragments.ts";
 import { joinWorkspace, requireMembership } from "../workspaces/membership.ts";
 import {
   changeInvitation,
   findInvitation,
   findInvitationBySecret,
+  givenRole,
   issueInvitation,
   type Invitation,
   type InvitationRequest,
@@ -104,15 +106,19 @@ function offeredLoginName({ sql }: ControlPlane, { email, profile }: Invitation)
   return hasPassword ? undefined : profile.loginAccount;
 }
 
-const readOpenInvitations = ({ sql, now }: ControlPlane, actorId: string) =>
-  sql.all`SELECT invitations.id, workspace_id AS workspaceId, workspaces.name AS workspaceName, role,
+const readOpenInvitations = (plane: ControlPlane, actorId: string) =>
+  allRows(
+    plane,
+    fragment`SELECT invitations.id, workspace_id AS workspaceId, workspaces.name AS workspaceName,
+      ${givenRole} AS role,
       (SELECT display_name FROM memberships
         WHERE memberships.workspace_id = workspaces.id AND actor_id = invited_by) AS inviterName,
       expires_at AS expiresAt
     FROM accounts JOIN invitations USING (email) JOIN workspaces ON workspaces.id = workspace_id
     WHERE accounts.id = ${actorId} AND managed_by IS NULL
-      AND state = 'PENDING' AND expires_at > ${now()} AND workspaces.disabled = 0
-    ORDER BY invitations.rowid DESC LIMIT ${LISTED}`;
+      AND state = 'PENDING' AND expires_at > ${plane.now()} AND workspaces.disabled = 0
+    ORDER BY invitations.rowid DESC LIMIT ${LISTED}`,
+  );
 
 export const hasOpenInvitation = (plane: ControlPlane, actorId: string): boolean =>
   readOpenInvitations(plane, actorId).length > 0;
