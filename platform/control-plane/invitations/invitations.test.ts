@@ -88,10 +88,9 @@ test("who no longer is an administrator makes nobody one", async () => {
     createInvitation(plane, actorId, { ...request, email }),
   );
   const friend = signIn("friend@example.com").accessToken;
-  const [open] = await direct.listPersonalInvitations(friend);
-  expect(open?.role).toBe("ADMIN");
+  expect(await direct.listPersonalInvitations(friend)).toMatchObject([{ role: "ADMIN" }]);
   plane.sql.run`DELETE FROM memberships WHERE actor_id = ${actorId}`;
-  expect((await direct.listPersonalInvitations(friend))[0]?.role).toBe("MEMBER");
+  expect(await direct.listPersonalInvitations(friend)).toMatchObject([{ role: "MEMBER" }]);
   const guest = signIn("guest@example.com").accessToken;
   expect(await client.acceptInvitationV1({ secret: secret ?? "" }, guest)).toMatchObject({ role: "MEMBER" });
 });
