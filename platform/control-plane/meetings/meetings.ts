@@ -46,6 +46,7 @@ import {
   missingRequirements,
   pageMeetings,
   removeMeeting,
+  selectNotes,
   toMeeting,
   toNote,
   updateMeeting,
@@ -292,8 +293,7 @@ export const meetings = controlPlaneModule({
 
     listMeetingNotesV2(caller, _tenant, _workspace, id, page, pageSize) {
       const { id: meetingId } = getMeeting(plane, caller, id);
-      const notes = fragment`SELECT * FROM meeting_notes WHERE meeting_id = ${meetingId} ORDER BY position`;
-      const found = pageByNumber(plane, notes, { page, pageSize });
+      const found = pageByNumber(plane, selectNotes(meetingId), { page, pageSize });
       return { ...found, items: found.items.map(toNote) };
     },
     addMeetingNoteV2: (caller, _tenant, _workspace, id, _key, { text, atMs }) =>

@@ -18,6 +18,7 @@ import { mayUse } from "../models/offerings.ts";
 import { resolvePurpose } from "../models/purposes.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
+import { allRows, fragment } from "../storage/fragments.ts";
 import {
   recordTable,
   type RecordChange,
@@ -301,6 +302,13 @@ export const toNote = (row: Record<string, unknown>): MeetingNote => ({
   atMs: row["at_ms"] as number,
   createdAt: new Date(row["created_at"] as number).toISOString(),
 });
+
+/** In the order of the recording: those that had waited for a connection arrive in any. */
+export const selectNotes = (meetingId: string) =>
+  fragment`SELECT * FROM meeting_notes WHERE meeting_id = ${meetingId} ORDER BY at_ms, position`;
+
+export const notesOf = (plane: ControlPlane, meetingId: string): MeetingNote[] =>
+  allRows(plane, selectNotes(meetingId)).map(toNote);
 
 /** Checks no access: for addresses that the server itself has signed. */
 export const findMeeting = ({ sql }: ControlPlane, id: string): StoredMeeting | undefined => {

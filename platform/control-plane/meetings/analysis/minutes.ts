@@ -4,7 +4,14 @@ import * as z from "zod/mini";
 import { askModel, MODEL_REQUIRED } from "../../models/askModel.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
-import { getMeeting, toNote, updateMeeting, utterancesOf, type StoredMeeting } from "../store.ts";
+import {
+  announceMeeting,
+  getMeeting,
+  notesOf,
+  updateMeeting,
+  utterancesOf,
+  type StoredMeeting,
+} from "../store.ts";
 import { callerFor } from "./owner.ts";
 import { isPassing, RetryingRun } from "./retries.ts";
 
@@ -103,9 +110,11 @@ export class MinutesWriter {
     const running = this.#running.get(meeting.id);
     if (running) return running.run.retryNow();
     const run = new RetryingRun();
+    // A long meeting may need more than its model allows in a minute: each attempt goes on where the last one ended.
+    const answers = new Map<string, Part>();
     const done = run
       .do({
-        attempt: (isFirst) => this.#write(meeting, run.stop.signal, isFirst),
+        attempt: (isFirst) => this.#write(meeting, run.stop.signal, isFirst, answers),
         mayRetrySoon: isPassing,
         fail: (failure) => this.#fail(meeting, failure),
         keepsRetrying: () => true,
@@ -123,7 +132,12 @@ export class MinutesWriter {
     );
   }
 
-  async #write(meeting: StoredMeeting, signal: AbortSignal, isFirst: boolean): Promise<void> {
+  async #write(
+    meeting: StoredMeeting,
+    signal: AbortSignal,
+    isFirst: boolean,
+    answers: Map<string, Part>,
+  ): Promise<void> {
     const plane = this.#plane;
     const { id } = meeting;
     const caller = callerFor(plane, meeting, signal);
@@ -134,15 +148,15 @@ export class MinutesWriter {
     }
     // Whoever reads why there are none goes on reading it until they are there.
     if (isFirst) updateMeeting(plane, caller, id, { minutesState: "RUNNING", minutesFailure: null });
-    const notes = plane.sql.all`SELECT * FROM meeting_notes WHERE meeting_id = ${id} ORDER BY position`.map(
-      (row) => toNote(row).text,
-    );
+    const notes = notesOf(plane, id).map(({ text }) => text);
     const language = languages[meeting.locale];
     const parts: Part[] = [];
-    for (const part of inParts(utterances))
-      parts.push(
-        await askModel(plane, caller, { prompt: promptFor(language, part, notes), schema: partSchema }),
-      );
+    for (const part of inParts(utterances)) {
+      const prompt = promptFor(language, part, notes);
+      const answer = answers.get(prompt) ?? (await askModel(plane, caller, { prompt, schema: partSchema }));
+      answers.set(prompt, answer);
+      parts.push(answer);
+    }
     const overview = await overviewOf(plane, caller, parts, language);
     signal.throwIfAborted();
     this.#store(caller, id, utterances, parts, overview);
@@ -215,7 +229,7 @@ export class MinutesWriter {
         utterances,
         parts.flatMap(({ speakers = [] }) => speakers),
       );
-      updateMeeting(plane, caller, id, {
+      const written = updateMeeting(plane, caller, id, {
         minutesState: "READY",
         minutesFailure: null,
         resultVersion: minutes.resultVersion,
@@ -223,6 +237,8 @@ export class MinutesWriter {
         previewKind: "SUMMARY",
         ...(!isTitled && title.trim() !== "" && { title: title.trim().slice(0, 200).toWellFormed() }),
       });
+      // Its lines have got their speakers.
+      announceMeeting(plane, written, "transcript.changed");
     });
   }
 }

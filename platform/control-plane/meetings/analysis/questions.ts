@@ -6,7 +6,7 @@ import { filtersOf, retrieveEvidence } from "../../knowledge/services.ts";
 import { askModel } from "../../models/askModel.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
-import { announceMeeting, getMeeting, toNote, utterancesOf, type StoredMeeting } from "../store.ts";
+import { announceMeeting, getMeeting, notesOf, utterancesOf, type StoredMeeting } from "../store.ts";
 import { callerFor } from "./owner.ts";
 
 const answerSchema = z.lazy(() =>
@@ -42,9 +42,6 @@ async function answer(plane: ControlPlane, meeting: StoredMeeting, question: str
   const { id } = meeting;
   const utterances = utterancesOf(plane, id);
   const read = relevantUtterances(utterances, question);
-  const notes = plane.sql.all`SELECT * FROM meeting_notes WHERE meeting_id = ${id} ORDER BY position`.map(
-    toNote,
-  );
   const caller = callerFor(plane, meeting, signal);
   // What the owner may read now, which is also who sees the answer.
   const everything = filtersOf(plane, caller, {});
@@ -58,7 +55,7 @@ Question: ${JSON.stringify(question)}
 
 Minutes: ${JSON.stringify(findMinutes(plane, id) ?? null)}
 
-Notes of a participant: ${JSON.stringify(notes.map(({ text }) => text))}
+Notes of a participant: ${JSON.stringify(notesOf(plane, id).map(({ text }) => text))}
 
 Transcript, as [line number, speaker, text]:
 ${JSON.stringify(read.map(({ seq, speakerLabel = "", text }) => [seq, speakerLabel, text]))}

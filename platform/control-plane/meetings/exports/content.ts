@@ -1,7 +1,7 @@
-import type { MeetingMinutes, MeetingNote, MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
+import type { MeetingMinutes, MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { ControlPlane } from "../../module.ts";
-import { soundOf, toMs, toNote, utterancesOf, type StoredMeeting } from "../store.ts";
+import { notesOf, soundOf, toMs, utterancesOf, type StoredMeeting } from "../store.ts";
 import { findMinutes } from "../analysis/questions.ts";
 
 /** A line of a document, whatever its format. */
@@ -48,9 +48,6 @@ export function documentOf(
   const { id, locale, location, title, createdAt } = meeting;
   const t = createTranslator(locale);
   const minutes = findMinutes(plane, id);
-  const notes = plane.sql.all`SELECT * FROM meeting_notes WHERE meeting_id = ${id} ORDER BY position`.map(
-    toNote,
-  );
   const time = new Intl.DateTimeFormat(locale, { dateStyle: "long", timeStyle: "short" }).format(
     new Date(createdAt),
   );
@@ -65,7 +62,7 @@ export function documentOf(
   if (transcriptOnly) return [...head, ...transcript()];
   const noted = section(
     t("meetingDocument.notes"),
-    notes.map(({ atMs, text }: MeetingNote) => `[${clock(atMs)}] ${text}`),
+    notesOf(plane, id).map(({ atMs, text }) => `[${clock(atMs)}] ${text}`),
   );
   if (!minutes) return [...head, block("text", t("meetingDocument.unfinished")), ...noted, ...transcript()];
   return [

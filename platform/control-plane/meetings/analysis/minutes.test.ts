@@ -1,0 +1,49 @@
+import { expect, onTestFinished, test } from "vitest";
+import { actAs } from "../../executions/queue.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import { startProviderServer, TEST_PROVIDER_KEY } from "../../models/testing/providerServer.ts";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { createMeeting, getMeeting } from "../store.ts";
+import { minutesWriter } from "./minutes.ts";
+
+test("the minutes of a long meeting come though its model allows only a few questions at a time", async () => {
+  const { plane, scope } = await startTestWorkspace();
+  const provider = await startProviderServer();
+  onTestFinished(() => provider[Symbol.dispose]());
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["swift"], apiKey: TEST_PROVIDER_KEY });
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const meeting = createMeeting(plane, caller, {
+    actorId: scope.actorId,
+    captureKeyHash: "",
+    title: "Budget",
+    isTitled: false,
+    locale: "en-US",
+    epoch: 1,
+    captureState: "STOPPED",
+    transcribedSamples: 0,
+    utteranceCount: 3,
+    noteCount: 0,
+    resultVersion: 0,
+  });
+  for (const seq of [1, 2, 3]) {
+    const text = `Part ${seq}. ${"So we said. ".repeat(1800)}`;
+    const utterance = { seq, startMs: seq, endMs: seq, text, jobId: "1" };
+    plane.sql
+      .run`INSERT INTO meeting_utterances VALUES (${meeting.id}, ${seq}, ${text}, ${JSON.stringify(utterance)})`;
+  }
+  let allowed = 2;
+  const asked: string[] = [];
+  provider.answer = (messages) => {
+    if (allowed === 0) {
+      allowed = 2;
+      return { content: "", failure: { status: 429, code: "rate_limit_exceeded" } };
+    }
+    allowed -= 1;
+    asked.push(/Part \d/.exec(JSON.stringify(messages))?.[0] ?? "all");
+    const part = { title: "Budget", summary: "It rises.", topics: [], decisions: [], tasks: [] };
+    return JSON.stringify(part);
+  };
+  plane.service(minutesWriter).wake(meeting);
+  await expect.poll(() => getMeeting(plane, caller, meeting.id).minutesState).toBe("READY");
+  expect(asked).toEqual(["Part 1", "Part 2", "Part 3", "all"]);
+});
