@@ -5,7 +5,7 @@ import {
   type OrchestrationTestSuiteRun,
 } from "@corvane/client-sdk/orchestrations/assistant/testSuites.ts";
 import type { MessageKey } from "@corvane/localization/translator.ts";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useShownText } from "../../i18n/useShownText.ts";
@@ -21,17 +21,20 @@ const evidenceErrors = new Map<string, MessageKey>([
 
 const isUnderWay = ({ status }: OrchestrationTestResult) => status === "RUNNING";
 
+/** By suite. Whoever looks at something else meanwhile finds the rest going on when they are back. */
+const advancing = new Set<string>();
+
 /** One suite with its results. While it runs, each case starts once the one before it has ended. */
 export function useSuiteRun(orchestrationId: string, suiteId: string, definitionVersion: number) {
   const t = useTranslate();
   const locale = useLocale();
   const { api, onRunChanges } = useOrchestrationsScreen();
   const key = [ORCHESTRATIONS, "suites", orchestrationId, suiteId] as const;
-  const isAdvancing = useRef(false);
-  const [isRunning, setRunning] = useState(false);
+  const [isRunning, setRunning] = useState(() => advancing.has(suiteId));
   const [error, setError] = useShownText();
   const advance = (next: boolean) => {
-    isAdvancing.current = next;
+    if (next) advancing.add(suiteId);
+    else advancing.delete(suiteId);
     setRunning(next);
   };
   const operate = async (operation: OrchestrationSuiteOperation): Promise<OrchestrationTestSuiteRun> => {
@@ -61,7 +64,7 @@ export function useSuiteRun(orchestrationId: string, suiteId: string, definition
     key,
     load: async () => {
       const suite = await operate({ type: "GET", suiteId });
-      return isAdvancing.current ? goOn(suite) : suite;
+      return advancing.has(suiteId) ? goOn(suite) : suite;
     },
     invalidateOn: [onRunChanges()],
   });
