@@ -5,6 +5,7 @@ import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts
 import { FILE_DELIVERY } from "@corvane/client-sdk/executions/records.ts";
 import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -12,7 +13,7 @@ import { persist } from "../worker/runner.ts";
 import { safeName, type ExecutionFolder } from "./folder.ts";
 import type { Lease } from "./lease.ts";
 import { noteFolderUse } from "./retention.ts";
-import { PATCH_NAME, writeChanges } from "./repositoryChanges.ts";
+import { writeChanges } from "./repositoryChanges.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
 const MAX_OUTPUT_FILES = 50;
@@ -101,7 +102,7 @@ const listOf = (names: readonly string[]): string =>
 /** The patch comes first, so that the limit on the number of files never drops it. */
 async function* outputsOf({ workspace, inputs, repository }: ExecutionFolder): AsyncGenerator<string> {
   if (repository) {
-    const patch = path.join(path.dirname(workspace), PATCH_NAME);
+    const patch = path.join(path.dirname(workspace), DEVELOPMENT_PATCH_NAME);
     const hasChanges = await writeChanges(repository, patch);
     if (hasChanges && (await digestOf(patch)) !== repository.earlierChanges?.sha256) yield patch;
   }

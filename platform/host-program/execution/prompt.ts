@@ -1,3 +1,4 @@
+import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { pathToFileURL } from "node:url";
 import {
@@ -7,13 +8,12 @@ import {
 import type { EarlierChanges } from "./earlierChanges.ts";
 import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
 import { REPOSITORY_FOLDER, type Repository } from "./repository.ts";
-import { PATCH_NAME } from "./repositoryChanges.ts";
 
 const CONTINUE = "You were interrupted. Go on with the task where you stopped.";
 
 const earlierPatches = ({ unfitting = [] }: EarlierChanges): string =>
   [
-    `The changes of the earlier ${PATCH_NAME} are already in these files, and the new patch will include them.`,
+    `The changes of the earlier ${DEVELOPMENT_PATCH_NAME} are already in these files, and the new patch will include them.`,
     ...(unfitting.length > 0
       ? [
           `Only those of ${unfitting.join(", ")} among the inputs didn't fit beside the others: take them over by hand, or say what is missing.`,
@@ -36,7 +36,7 @@ function instructionsOf(
     listed.length > 0 && `Your skills. Read the one that fits, and follow it:\n${listed.join("\n")}`;
   const repositoryRules =
     repository &&
-    `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there; they are delivered as ${PATCH_NAME}. ${
+    `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there; they are delivered as ${DEVELOPMENT_PATCH_NAME}. ${
       repository.earlierChanges
         ? earlierPatches(repository.earlierChanges)
         : `If an earlier patch of that name is among the inputs, apply the newest one first to go on from it.`

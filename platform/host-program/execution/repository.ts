@@ -1,7 +1,10 @@
 import { existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { DEVELOPMENT_PACKAGE_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
+import {
+  DEVELOPMENT_PACKAGE_NAME,
+  DEVELOPMENT_PATCH_NAME,
+} from "@corvane/client-sdk/quickCreate/development.ts";
 import {
   parseDevelopmentPackage,
   type DevelopmentPackage,
@@ -9,7 +12,6 @@ import {
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { applyEarlierChanges, type EarlierChanges } from "./earlierChanges.ts";
-import { PATCH_NAME } from "./repositoryChanges.ts";
 
 export const REPOSITORY_FOLDER = "repository";
 
@@ -55,7 +57,9 @@ export async function unpackRepository(
         mode: executable ? 0o755 : 0o644,
       });
     }
-    const patches = inputs.slice(inputs.indexOf(input)).filter(({ fileName }) => fileName === PATCH_NAME);
+    const patches = inputs
+      .slice(inputs.indexOf(input))
+      .filter(({ fileName }) => fileName === DEVELOPMENT_PATCH_NAME);
     const changes = await applyEarlierChanges(
       partial,
       patches.map((patch) => patch.path),

@@ -5,8 +5,6 @@ import ignore, { type Ignore } from "ignore";
 import { filePatch } from "./gitPatch.ts";
 import type { Repository } from "./repository.ts";
 
-export const PATCH_NAME = "changes.patch";
-
 const MAX_FILE_BYTES = 64 * 1024 * 1024;
 const SCRATCH_NAME = /^(?:\.tmp|\.?venv|node_modules|__pycache__)$/;
 

@@ -3,6 +3,8 @@ import { hasFields, isString, isUuid } from "../validation/values.ts";
 /** Relative to the folder of the agent runtime's entry script. */
 export const DEVELOPMENT_COMMAND_PATH = "worktree/development-workspace-command.js";
 export const DEVELOPMENT_PACKAGE_NAME = "development-input.json";
+/** What an agent has changed in it, for `git apply`. */
+export const DEVELOPMENT_PATCH_NAME = "changes.patch";
 export const DEVELOPMENT_CONTENT_SCOPE = "BASELINE_AND_WORKSPACE";
 
 /** A snapshot of a local repository, stored as one of the item's files. */

@@ -8,7 +8,7 @@ import { newId } from "../../ids.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { addComment } from "../collaboration/commentStore.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../services.ts";
-import { listCurrentFiles, listVersions } from "./versions.ts";
+import { listCurrentFiles, listInputFiles, listVersions } from "./versions.ts";
 
 test("what agents deliver again is one file with versions, and people's namesakes stay apart", async () => {
   const { plane, scope, wait } = await startTestWorkspace();
@@ -76,4 +76,28 @@ test("of agents who work at the same time, none replaces what the others or peop
   const third = begin();
   const pages = [await add(OUTPUT_OWNER, third), await add(OUTPUT_OWNER, third)];
   expect(current().map(({ id }) => id)).toEqual(pages);
+});
+
+test("an agent keeps the repository and what people have attached, however much another has delivered", async () => {
+  const { plane, scope, wait } = await startTestWorkspace();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const item = plane.service(workItemRecords).create(caller, { title: "Refactor" });
+  const add = (owner: { type: string; id: string }, fileName: string) => {
+    wait(1);
+    const content = Buffer.from(fileName);
+    return storeFile(plane, caller, owner, { fileName, mediaType: "text/plain", content });
+  };
+  const attached = ["development-input.json", "brief.md"];
+  for (const name of attached) await add({ type: WORK_ITEM_FILE_OWNER, id: item.id }, name);
+  const results = ["changes.patch", ...Array.from({ length: 59 }, (_, index) => `${index}.ts`)];
+  const run = { type: OUTPUT_OWNER, id: newId() };
+  const ids: string[] = [];
+  for (const name of results) ids.push((await add(run, name)).id);
+  const author = { type: "MEMBER", id: caller.actorId } as const;
+  addComment(plane, item, { author, blocks: [], mentions: [] }, ids);
+  expect(listInputFiles(plane, caller, item).map(({ fileName }) => fileName)).toEqual([
+    ...attached,
+    "changes.patch",
+    ...results.slice(-47),
+  ]);
 });

@@ -1,4 +1,8 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import {
+  DEVELOPMENT_PACKAGE_NAME,
+  DEVELOPMENT_PATCH_NAME,
+} from "@corvane/client-sdk/quickCreate/development.ts";
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
@@ -98,6 +102,30 @@ export function listCurrentFiles(
   const files = listItemFiles(plane, caller, item);
   const current = new Set(versionsByName(plane, files).map((versions) => versions.at(-1)));
   return files.filter((file) => current.has(file));
+}
+
+const MAX_INPUT_FILES = 50;
+const REPOSITORY_FILES: readonly string[] = [DEVELOPMENT_PACKAGE_NAME, DEVELOPMENT_PATCH_NAME];
+
+/**
+ * What whoever works on the item is given, the oldest first. One run can deliver more than that, which takes the place of
+ * neither the repository that it belongs to nor all that people have attached: the latest of each kind come first.
+ */
+export function listInputFiles(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+): readonly WorkItemFile[] {
+  const files = listCurrentFiles(plane, caller, item).toSorted((one, other) =>
+    one.createdAt.localeCompare(other.createdAt),
+  );
+  const kinds = Map.groupBy(files.toReversed(), (file) =>
+    REPOSITORY_FILES.includes(file.fileName) ? "repository" : isResult(file) ? "result" : "attached",
+  );
+  const ranked = [...kinds.values()].flatMap((kind) => kind.map((file, rank) => ({ file, rank })));
+  const first = ranked.toSorted((one, other) => one.rank - other.rank).slice(0, MAX_INPUT_FILES);
+  const given = new Set(first.map(({ file }) => file));
+  return files.filter((file) => given.has(file));
 }
 
 /** What the file has replaced, and what agents have delivered under its name. */

@@ -11,15 +11,13 @@ import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, startMentioned } from "../../orchestrations/services.ts";
 import { loadComment } from "../collaboration/commentStore.ts";
-import { listCurrentFiles } from "../files/versions.ts";
+import { listInputFiles } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
 import { findItem, requireItem, urgencyOf } from "../store.ts";
 import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
 import { workPrompt } from "./prompt.ts";
-
-const MAX_INPUT_FILES = 50;
 
 export interface WorkerReference {
   readonly id: string;
@@ -48,16 +46,14 @@ function describeTask(
 ) {
   const directory = plane.service(agentDirectory);
   // Earlier results are among them, so that the agent can go on from there.
-  const files = listCurrentFiles(plane, caller, item).toSorted((one, other) =>
-    one.createdAt.localeCompare(other.createdAt),
-  );
+  const files = listInputFiles(plane, caller, item);
   const worker = request.viaSquad
     ? directory.delegatedProfile(caller, workerId)
     : directory.profile(caller, workerId);
   return {
     worker,
     ...workPrompt(plane, caller, item, worker.name, request),
-    inputFileIds: [...files.slice(-MAX_INPUT_FILES).map((file) => file.id), ...(request.inputFileIds ?? [])],
+    inputFileIds: [...files.map((file) => file.id), ...(request.inputFileIds ?? [])],
   };
 }
 
@@ -118,9 +114,7 @@ function startFlows(
     plane
       .service(orchestrationRunsOfSource)(item, item.id)
       .some((run) => run.orchestrationId === id && !isFinishedRunStatus(run.status));
-  const fileIds = listCurrentFiles(plane, caller, item)
-    .slice(-MAX_INPUT_FILES)
-    .map(({ id }) => id);
+  const fileIds = listInputFiles(plane, caller, item).map(({ id }) => id);
   const started = startMentioned(
     plane,
     caller,
