@@ -1,12 +1,21 @@
+/// <reference lib="esnext.temporal" />
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { ModelPricing } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import { USAGE_TIME_ZONE } from "@corvane/client-sdk/runtimes/records.ts";
 import type { UsageSource } from "@corvane/client-sdk/usage/reportQuery.ts";
-import type { WorkspaceCaller } from "../module.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 
 /** Of all prices. */
 export const PRICE_CURRENCY = "USD";
+
+/** Budgets begin anew with the month of the bill. */
+export function billedMonth({ now }: Pick<ControlPlane, "now">) {
+  const today = Temporal.Instant.fromEpochMilliseconds(now()).toZonedDateTimeISO(USAGE_TIME_ZONE);
+  const first = today.with({ day: 1 }).startOfDay();
+  return { name: first.toPlainDate().toString().slice(0, 7), startedAt: first.epochMilliseconds };
+}
 
 export interface CallTokens {
   /** Without those that the provider had cached. */

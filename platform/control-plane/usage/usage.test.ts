@@ -182,6 +182,24 @@ test("a model has its list price until somebody sets one, and a conversation's r
   expect(await run("turn-1", { squadId: left.id, squadVersion: left.version })).toBe(403);
 });
 
+test("an agent's monthly budget begins anew with the month of the bill", async () => {
+  const { plane, client, scope, token, setPrice, call, wait, billing } = await startUsage();
+  const { tenantId, workspaceId } = scope;
+  setPrice(1000);
+  const agent = await client.createDigitalEmployeeV1(tenantId, workspaceId, testAgent("Ada"), token());
+  const limits = { monthlyCostBudget: 1, perRunCostBudget: 0, currency: "USD", latencyBudgetMillis: 60_000 };
+  const path = [tenantId, workspaceId, agent.id] as const;
+  await client.updateAgentBudgetV1(...path, `"${agent.version}"`, limits, token());
+  const run = () => call("swift", { workerId: agent.id, runId: crypto.randomUUID() });
+  expect([await run(), await run(), await run()]).toEqual([200, 200, 403]);
+  // Midnight in Shanghai.
+  wait(Date.parse("2026-05-31T16:00:00Z") - plane.now() - 60_000);
+  expect(await run()).toBe(403);
+  wait(60_000);
+  expect(await run()).toBe(200);
+  expect((await billing()).months.map(({ month }) => month)).toEqual(["2026-06", "2026-05"]);
+});
+
 test("speech and pictures count as calls whose price is unknown", async () => {
   const { plane, scope, wait, report, load } = await startUsage();
   const offering = { configuration: { provider: "OPENAI", settings: {} }, name: "gpt-image" };

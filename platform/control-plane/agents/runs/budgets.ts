@@ -5,16 +5,13 @@ import * as z from "zod/mini";
 import { executionQueue } from "../../executions/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
-import { callsOf, type WorkerRun } from "../../usage/services.ts";
+import { billedMonth, callsOf, type WorkerRun } from "../../usage/services.ts";
 import { requireInvokable } from "../access.ts";
 import { squadAccess, type Member } from "../services.ts";
 import { findWorker, type Worker } from "../store.ts";
 
-/** Its model calls of the calendar month, in UTC. */
-function callsOfMonth(plane: ControlPlane, { id }: Worker): Fragment {
-  const today = new Date(plane.now());
-  return callsOf("worker", id, Date.UTC(today.getUTCFullYear(), today.getUTCMonth()));
-}
+const callsOfMonth = (plane: ControlPlane, { id }: Worker): Fragment =>
+  callsOf("worker", id, billedMonth(plane).startedAt);
 
 const sumOf = (plane: ControlPlane, select: Fragment) => allRows(plane, select)[0]?.["sum"] as number;
 

@@ -6,6 +6,7 @@ import { executionQueue } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
+import { billedMonth } from "../../usage/services.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { runScheduler } from "./scheduling.ts";
@@ -28,8 +29,6 @@ export const CREATE_RUN_COSTS = `
     PRIMARY KEY (workspace_id, month)
   ) STRICT, WITHOUT ROWID`;
 
-const monthOf = ({ now }: ControlPlane) => new Date(now()).toISOString().slice(0, 7);
-
 /** A run pays for those that it calls. */
 function payerOf(plane: ControlPlane, run: StoredRun): StoredRun {
   const parent = run.parentRunId ? findRun(plane, run.parentRunId) : undefined;
@@ -43,7 +42,7 @@ export function isMonthSpent(
 ): boolean {
   if (limit === 0) return false;
   const row = plane.sql.get`SELECT micros FROM orchestration_month_costs
-    WHERE workspace_id = ${workspaceId} AND month = ${monthOf(plane)}`;
+    WHERE workspace_id = ${workspaceId} AND month = ${billedMonth(plane).name}`;
   return Number(row?.["micros"] ?? 0) >= limit;
 }
 
@@ -78,7 +77,8 @@ export function recordRunCost(
   const micros = cost * MICROS_PER_USD;
   plane.sql.run`INSERT INTO orchestration_run_costs VALUES (${payerOf(plane, run).id}, ${micros})
     ON CONFLICT DO UPDATE SET micros = micros + excluded.micros`;
-  plane.sql.run`INSERT INTO orchestration_month_costs VALUES (${workspaceId}, ${monthOf(plane)}, ${micros})
+  plane.sql
+    .run`INSERT INTO orchestration_month_costs VALUES (${workspaceId}, ${billedMonth(plane).name}, ${micros})
     ON CONFLICT DO UPDATE SET micros = micros + excluded.micros`;
   const policy = workspacePolicy(plane, run);
   const stopsAll = policy.costLimitAction === "STOP_ACTIVE" && isMonthSpent(plane, run, policy);
