@@ -54,6 +54,8 @@ export interface NodeContext {
   readonly settings: ValueRecord;
   /** What came in: a value, or one for each source's id when there are several. */
   readonly input: unknown;
+  /** The same for a text: what several steps give stands one below the other. */
+  readonly inputText: string;
   readonly arrivals: readonly Arrival[];
   /** What the run was started with. */
   readonly values: ValueRecord;

@@ -1,9 +1,14 @@
 import { referencedVariable } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
-import { isUuidShaped, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isFilledText,
+  isRecord,
+  isUuidShaped,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { memberTimeZone } from "../../account/services.ts";
 import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane } from "../../module.ts";
@@ -114,6 +119,16 @@ const inputOf = (arrivals: readonly Arrival[]): unknown =>
     ? arrivals[0]?.value
     : Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value]));
 
+function textOf(input: unknown, { byId }: RunPlan): string {
+  const parts = isRecord(input) ? Object.entries(input) : [];
+  return parts.length > 0 && parts.every(([id]) => byId.has(id))
+    ? parts
+        .map(([, value]) => resultText(value))
+        .filter(isFilledText)
+        .join("\n\n")
+    : resultText(input);
+}
+
 /** Made by the editor for itself; a run needs none of them. */
 const EDITOR_FIELDS = ["label", "requestParameters", "responseParameters", "previewInput", "loop_migration"];
 
@@ -149,6 +164,9 @@ export function nodeContext(
     config,
     settings,
     input,
+    get inputText() {
+      return textOf(input, plan);
+    },
     arrivals,
     values: content.values,
     read,

@@ -66,6 +66,30 @@ test("a run takes the branch that holds, waits at a join and gives what its outp
   for (const node of view.nodes) parseDebugNode({ endedAt: view.run.updatedAt, ...node });
 });
 
+test("what several steps give stands one below the other in a text, also after a join", async () => {
+  const { run } = await setUp();
+  const steps = {
+    begin: ["start"],
+    price: ["mock-data", { data: "Cheap" }],
+    quality: ["mock-data", { data: "Good" }],
+    both: ["join"],
+    direct: ["output"],
+    joined: ["output"],
+  } as const;
+  const view = await run(
+    graphOf(steps, [
+      ["begin", "price"],
+      ["begin", "quality"],
+      ["price", "direct"],
+      ["quality", "direct"],
+      ["price", "both"],
+      ["quality", "both"],
+      ["both", "joined"],
+    ]),
+  );
+  for (const name of ["direct", "joined"]) expect(outputsOf(view, name)?.["text"]).toBe("Cheap\n\nGood");
+});
+
 test("the date is that of whoever has started the run", async () => {
   const { run, plane } = await setUp();
   const dateIn = async (zone: string) => {

@@ -165,11 +165,11 @@ export const join: ImmediateComponent = {
 
 export const output: ImmediateComponent = {
   kind: "immediate",
-  run({ config, input }) {
+  run({ config, input, inputText }) {
     const { outputMode: mode, template, output_variables: variables, file_sources: sources } = config;
     const data = namedValues(variables);
     const only = Object.keys(data).length === 1 ? Object.values(data)[0] : undefined;
-    const body = [template, only, input].find((value) => !isEmpty(value));
+    const body = [template, only, isEmpty(input) ? "" : inputText].find((value) => !isEmpty(value));
     const text = resultText(body);
     const files = (Array.isArray(sources) ? sources : []).flat(2).filter((file) => !isEmpty(file));
     const out = mode === "json" ? data : mode === "files" ? files : text;

@@ -1,5 +1,5 @@
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
-import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeContext } from "../component.ts";
 
@@ -7,7 +7,7 @@ const isNothing = (value: unknown) =>
   value === null || value === undefined || (typeof value === "object" && Object.keys(value).length === 0);
 
 /** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
-export function instructionsOf({ config, settings, input }: NodeContext, field: string): string {
-  const given = isExpression(settings[field]) || isNothing(input) ? "" : resultText(input);
+export function instructionsOf({ config, settings, input, inputText }: NodeContext, field: string): string {
+  const given = isExpression(settings[field]) || isNothing(input) ? "" : inputText;
   return [valueText(config[field]), given].filter(isFilledText).join("\n\n");
 }
