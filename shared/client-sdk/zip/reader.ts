@@ -7,6 +7,8 @@
  *     const xml = await sheet?.read(MAX_XML_BYTES);
  */
 
+import { decodeText } from "../text/encoding.ts";
+
 export const END_SIGNATURE = 0x06054b50;
 export const DIRECTORY_SIGNATURE = 0x02014b50;
 export const LOCAL_SIGNATURE = 0x04034b50;
@@ -78,7 +80,8 @@ export class ZipEntry {
     this.rawName = isUtf8
       ? new TextDecoder().decode(name)
       : Array.from(name, (byte) => String.fromCharCode(byte)).join("");
-    this.name = this.rawName.replaceAll("\\", "/");
+    // Finder writes UTF-8 without the flag, and Explorer what the computer's language had before.
+    this.name = (isUtf8 ? this.rawName : decodeText(name)).replaceAll("\\", "/");
   }
 
   get isDirectory(): boolean {

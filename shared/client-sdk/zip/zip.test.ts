@@ -34,9 +34,15 @@ test("finds the end behind the longest comment, and no further", async () => {
   expect(() => [...openZip(padded(65_536))]).toThrow("ZIP_INVALID");
 });
 
-test("a name without the UTF-8 flag is Latin-1", async () => {
-  const [entry] = openZip(await patched((header) => header.fill(0, 8, 10).fill(0xe9, 46, 47)));
-  expect(entry!.name).toBe("é.txt");
+test.each([
+  ["é.txt", "e92e747874"],
+  ["模板.txt", "e6a8a1e69dbf2e747874"],
+  ["模板.txt", "c4a3b0e52e747874"],
+])("a name without the UTF-8 flag is read in the encoding that it has: %s, %s", async (name, bytes) => {
+  const archive = Buffer.from(await writeZip([{ name: "x".repeat(bytes.length / 2), content: "" }]));
+  const header = archive.subarray(archive.readUInt32LE(findZipEnd(archive) + 16));
+  header.fill(0, 8, 10).write(bytes, 46, "hex");
+  expect([...openZip(archive)][0]!.name).toBe(name);
 });
 
 test.each<[string, (header: Buffer) => unknown, string]>([
