@@ -17,6 +17,10 @@ export const mayBePrivateKey = (path: string): boolean => KEY_OR_OTHER.test(path
 export const isKeyFile = (path: string, text: string): boolean =>
   (KEY_FILE.test(path) && !EXAMPLE.test(path)) || (mayBePrivateKey(path) && PRIVATE_KEY.test(text));
 
+/** Those that may hold keys, by their names. */
+export const keyFilesIn = ({ files }: { readonly files: readonly { readonly path: string }[] }): string[] =>
+  files.map(({ path }) => path).filter((path) => mayBePrivateKey(path) || isKeyFile(path, ""));
+
 const textOf = ({ path, content }: SkillFileInput) =>
   mayBePrivateKey(path) ? new TextDecoder("latin1").decode(Uint8Array.fromBase64(content)) : "";
 

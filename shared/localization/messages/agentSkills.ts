@@ -34,6 +34,19 @@ export const agentSkillsMessages = defineMessages({
     "コピーが追加され、元のスキルを編集しても影響しません。",
     "사본이 추가되며 원본을 수정해도 영향을 받지 않습니다.",
   ],
+  "agents.skills.keysTitle": [
+    "连同密钥文件一起添加 {name}？",
+    "Add {name} with files that may hold keys?",
+    "キーを含む可能性のあるファイルごと {name} を追加しますか？",
+    "키가 들어 있을 수 있는 파일까지 {name}을(를) 추가할까요?",
+  ],
+  "agents.skills.keysDetail": [
+    "所有可以使用它的人都将能读取：{files}",
+    "Everybody who may use it will be able to read: {files}",
+    "利用できる全員が読めるようになります：{files}",
+    "사용할 수 있는 모든 사람이 읽을 수 있게 됩니다: {files}",
+  ],
+  "agents.skills.addWithKeys": ["仍然添加", "Add anyway", "それでも追加", "그래도 추가"],
   "agents.skills.libraryEmpty": [
     "没有可添加的技能",
     "No skills to add",

@@ -27,6 +27,8 @@ export interface AgentsScreen {
   readonly onExecutionChanges: (attemptId: string) => InvalidationSource;
   /** Resolves to false when the user cancels the save dialog. */
   readonly downloadSkill: (skill: OwnedSkill) => Promise<boolean>;
+  /** The paths of those files of a library skill that may hold keys. */
+  readonly keyFilesOf: (skillId: string) => Promise<readonly string[]>;
   readonly mcpConnectors: (agentId: string) => ConnectorActions;
   readonly employeeMcp: (employeeId: string) => EmployeeMcpActions;
   /** Those that can be started, as choices. */

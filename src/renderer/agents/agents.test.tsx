@@ -1,6 +1,7 @@
 import type { KnowledgeSource, KnowledgeUploadPolicy } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { AgentsData } from "@corvane/client-sdk/agents/pageData.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
+import type { SkillDetailModel } from "@corvane/client-sdk/skills/pageModels.ts";
 import { runtimeChoices, selectRuntimeChoice } from "@corvane/product-ui/agents/runtime/choices.ts";
 import { lastActiveText } from "@corvane/product-ui/agents/status.tsx";
 import { createTranslator } from "@corvane/localization";
@@ -43,6 +44,8 @@ const employee = (change?: Partial<Agent>) =>
     allowedActions: ["VIEW", "USE", "UPDATE", "MANAGE_PERMISSIONS", "ARCHIVE"],
     ...change,
   }) as Agent;
+
+const skillWith = (path: string) => ({ files: [{ path }] }) as unknown as SkillDetailModel;
 
 const pageOf = (selectedAgent: Agent, more?: object) => ({ ...CHOICES, selectedAgent, skills: [], ...more });
 
@@ -162,12 +165,13 @@ test("what was being written about an employee that somebody else archives can s
 });
 
 test("a taken name keeps the form, and a skill that fails does not undo the new agent", async () => {
-  const navigate = await open("/agents?create=1", {
+  const agents: Fakes = {
     loadDirectoryPage: () => ({ items: [], total: 0 }),
     loadPersonalSkillPage: () => ({ items: [{ id: "sum", name: "Sum", source: "PERSONAL" }], total: 1 }),
     create: (_workspace, { name }) =>
       name === "Taken" ? Promise.reject(new Error("WORKER_NAME_CONFLICT")) : "new",
-  });
+  };
+  const navigate = await open("/agents?create=1", agents, { skills: { get: () => skillWith("SKILL.md") } });
   await type("Name", "Taken");
   await press("More options");
   await press("Add from library");
@@ -180,6 +184,24 @@ test("a taken name keeps the form, and a skill that fails does not undo the new 
   await user.click(await screen.findByRole("button", { name: "Create", busy: false }));
   await screen.findByText(/some skills couldn't be added/);
   expect(navigate).toHaveBeenCalledWith("/agents/new");
+});
+
+test("a personal skill with a file of keys is added to an agent only if that is meant", async () => {
+  const addPersonalSkillToDigitalEmployee = vi.fn();
+  const agents: Fakes = {
+    load: () => pageOf(employee()),
+    loadPersonalSkillPage: () => ({ items: [{ id: "sum", name: "Sum", source: "PERSONAL" }], total: 1 }),
+    addPersonalSkillToDigitalEmployee,
+  };
+  await open("/digital-employees/ming?tab=skills", agents, { skills: { get: () => skillWith(".env") } });
+  await press("Add from library");
+  await press("Add");
+  await screen.findByText(/will be able to read: \.env$/);
+  await press("Cancel");
+  expect(addPersonalSkillToDigitalEmployee).not.toHaveBeenCalled();
+  await press("Add");
+  await press("Add anyway");
+  await waitFor(() => expect(addPersonalSkillToDigitalEmployee).toHaveBeenCalledOnce());
 });
 
 test("a batch goes on after a failure and leaves the failed candidate selected", async () => {

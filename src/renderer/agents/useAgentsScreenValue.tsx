@@ -6,6 +6,7 @@ import {
   storeAttachmentEvidenceTarget,
 } from "@corvane/client-sdk/files/evidence.ts";
 import { withRouteParameters, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
+import { keyFilesIn } from "@corvane/client-sdk/skills/keyFiles.ts";
 import { isRealtimeExecutionLifecycleEvent, payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import type { AgentsScreen } from "@corvane/product-ui/agents/context.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
@@ -56,6 +57,7 @@ export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
       ),
     onExecutionChanges: (attemptId) => onScopeEvents(id, { type: "execution", id: attemptId }),
     downloadSkill: (skill) => skills.downloadDigitalEmployee(skill.agentId, skill.id, skill.version),
+    keyFilesOf: async (skillId) => keyFilesIn(await skills.get(skillId)),
     mcpConnectors: (agentId) => connectorActions(skills, agentId),
     employeeMcp: (employeeId) => employeeMcpActions((request) => skills.employeeMcp(employeeId, request)),
     loadOrchestrations: () => loadPublishedOrchestrations(orchestrations, locale),

@@ -1,4 +1,4 @@
-import { isKeyFile, mayBePrivateKey } from "@corvane/client-sdk/skills/keyFiles.ts";
+import { keyFilesIn } from "@corvane/client-sdk/skills/keyFiles.ts";
 import { useInvalidate, type QueryKey } from "@corvane/product-ui/data/invalidation.ts";
 import type { SkillActions } from "@corvane/product-ui/skills/actions.ts";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
@@ -52,10 +52,7 @@ export function useSkillActions(): SkillActions {
     downloadFile: ({ id }, path) => skills.downloadFile(id, path),
     loadFilePreview: ({ id }, path) => skills.loadFilePreview(id, path),
 
-    keyFilesOf: async ({ id }) =>
-      (await skills.get(id)).files
-        .map(({ path }) => path)
-        .filter((path) => mayBePrivateKey(path) || isKeyFile(path, "")),
+    keyFilesOf: async ({ id }) => keyFilesIn(await skills.get(id)),
     publishSkill: ({ id }, replaces) => write(skills.publishPersonalSkill(id, replaces)),
     addMarketSkill: ({ id }) => write(skills.addSkillHubSkillToPersonal(id)),
     updateFromMarket: ({ id, version }) => write(skills.updatePersonalSkillFromHub(id, version)),

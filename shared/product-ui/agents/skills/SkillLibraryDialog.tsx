@@ -19,8 +19,9 @@ import {
   DialogHeader,
   DialogTitle,
 } from "../../components/overlays/Dialog.tsx";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useQuery } from "../../data/useQuery.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
 import { AGENTS, useAgentsScreen } from "../context.ts";
 import { OWNED_SKILL_ERRORS } from "../errors.ts";
@@ -35,14 +36,29 @@ interface SkillLibraryDialogProps {
 
 export function SkillLibraryDialog({ addedIds, onAdd, onClose }: SkillLibraryDialogProps) {
   const t = useTranslate();
-  const { api } = useAgentsScreen();
+  const format = useFormat();
+  const confirm = useConfirm();
+  const { api, keyFilesOf } = useAgentsScreen();
   const [view, setView] = usePagedView({ source: "PERSONAL" as LibrarySource, query: "" });
   const skills = useQuery({
     key: [AGENTS, "skill-library", view],
     load: () => api.loadPersonalSkillPage(view),
     keepPrevious: true,
   });
-  const add = useWrite(onAdd, { errors: OWNED_SKILL_ERRORS, concurrent: true });
+  async function addIfMeant(skill: SelectableSkill) {
+    // What the hub has, everybody can read already.
+    const files = skill.source === "PERSONAL" ? await keyFilesOf(skill.id) : [];
+    const isMeant =
+      files.length === 0 ||
+      (await confirm({
+        title: t("agents.skills.keysTitle", { name: skill.name }),
+        description: t("agents.skills.keysDetail", { files: format.list(files) }),
+        confirmLabel: t("agents.skills.addWithKeys"),
+        dangerous: true,
+      }));
+    if (isMeant) await onAdd(skill);
+  }
+  const add = useWrite(addIfMeant, { errors: OWNED_SKILL_ERRORS, concurrent: true });
   const columns: Column<SelectableSkill>[] = [
     { id: "name", header: t("common.name"), cell: (skill) => <SkillSummary skill={skill} /> },
     {
