@@ -32,18 +32,22 @@ test("the minutes of a long meeting come though its model allows only a few ques
       .run`INSERT INTO meeting_utterances VALUES (${meeting.id}, ${seq}, ${text}, ${JSON.stringify(utterance)})`;
   }
   let allowed = 2;
-  const asked: string[] = [];
+  /** The line that each question begins with, and the speakers that it knows of. */
+  const asked: (number | string)[][] = [];
   provider.answer = (messages) => {
     if (allowed === 0) {
       allowed = 2;
       return { content: "", failure: { status: 429, code: "rate_limit_exceeded" } };
     }
     allowed -= 1;
-    asked.push(/Part \d/.exec(JSON.stringify(messages))?.[0] ?? "all");
-    const part = { title: "Budget", summary: "It rises.", topics: [], decisions: [], tasks: [] };
+    const question = messages.map(({ content }) => content).join("\n");
+    const line = Number(/\[(\d),"Part/.exec(question)?.[1] ?? 0);
+    asked.push([line, ...(question.match(/Speaker \d(?=","Part \d)/g) ?? [])]);
+    const speakers = [{ line, name: `Speaker ${line}` }];
+    const part = { title: "Budget", summary: "It rises.", topics: [], decisions: [], tasks: [], speakers };
     return JSON.stringify(part);
   };
   plane.service(minutesWriter).wake(meeting);
   await expect.poll(() => getMeeting(plane, caller, meeting.id).minutesState).toBe("READY");
-  expect(asked).toEqual(["Part 1", "Part 2", "Part 3", "all"]);
+  expect(asked).toEqual([[1], [2, "Speaker 1"], [3, "Speaker 1", "Speaker 2"], [0]]);
 });
