@@ -1,3 +1,4 @@
+import { earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
@@ -22,7 +23,6 @@ import {
 export const CONVERSATION_SOURCE = "CONVERSATION";
 
 const MAX_EARLIER_MESSAGES = 30;
-const MAX_EARLIER_LENGTH = 4000;
 const MAX_NOTICE_LENGTH = 1000;
 
 export function announce(
@@ -56,8 +56,8 @@ function promptFor(
   earlier: readonly StoredMessage[],
   asked: readonly StoredMessage[],
 ): string {
-  const history = earlier.map(({ role, text }) =>
-    JSON.stringify({ from: role === "USER" ? "member" : "you", text: text.slice(0, MAX_EARLIER_LENGTH) }),
+  const history = earlierTexts(earlier.map(({ text }) => text)).map((text, index) =>
+    JSON.stringify({ from: earlier[index]?.role === "USER" ? "member" : "you", text }),
   );
   const questions = asked.flatMap((message) => [message.text, describeContext(plane, caller, message)]);
   return [

@@ -1,3 +1,4 @@
+import { earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskRequest } from "../../executions/services.ts";
@@ -8,7 +9,6 @@ import type { WorkItem } from "../services.ts";
 import { parseRecord, projectOf } from "../store.ts";
 
 const RECENT_COMMENTS = 20;
-const COMMENT_LENGTH = 4000;
 
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
@@ -43,6 +43,7 @@ export function workPrompt(
     WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' ORDER BY position DESC LIMIT ${RECENT_COMMENTS}`.map(
     (row) => parseRecord<StoredComment>(row),
   );
+  const discussion = comments.toReversed();
   const prompt = [
     request || description || title,
     ...section(`Work item ${identifier}`, [
@@ -67,9 +68,9 @@ export function workPrompt(
     ),
     ...section(
       "Discussion so far",
-      comments
-        .toReversed()
-        .map(({ author, blocks }) => `${author.name}: ${commentPlainText(blocks).slice(0, COMMENT_LENGTH)}`),
+      earlierTexts(discussion.map(({ blocks }) => commentPlainText(blocks))).map(
+        (text, index) => `${discussion[index]?.author.name}: ${text}`,
+      ),
     ),
   ]
     .join("\n\n")

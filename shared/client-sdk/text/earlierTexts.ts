@@ -1,0 +1,21 @@
+const LENGTH_OF_EACH = 4000;
+const LENGTH_OF_ALL = 80_000;
+
+const cutText = (text: string, maximum: number): string => text.slice(0, maximum).toWellFormed();
+
+/**
+ * What an agent reads of what was said before, the oldest first. The latest is most often what it is to go on with, such
+ * as a report of its own, so that comes whole as long as there is room. A cut is marked, or it would take a part for all.
+ */
+export function earlierTexts(texts: readonly string[], cut = cutText): string[] {
+  let spare = LENGTH_OF_ALL - texts.reduce((sum, { length }) => sum + Math.min(length, LENGTH_OF_EACH), 0);
+  return texts
+    .toReversed()
+    .map((text) => {
+      const more = Math.max(0, Math.min(text.length - LENGTH_OF_EACH, spare));
+      spare -= more;
+      const maximum = LENGTH_OF_EACH + more;
+      return text.length > maximum ? `${cut(text, maximum)} […]` : cut(text, maximum);
+    })
+    .toReversed();
+}
