@@ -91,6 +91,8 @@ interface Common {
   readonly spends?: (context: Pick<NodeContext, "config">) => boolean;
   /** Fields that `config` leaves as they are. */
   readonly rawFields?: readonly string[];
+  /** Fields with a text that people read. */
+  readonly proseFields?: readonly string[];
   /** Fields that later steps can't read. */
   readonly privateFields?: readonly string[];
 }

@@ -148,7 +148,12 @@ export function nodeContext(
   const config = Object.fromEntries(
     Object.entries(settings)
       .filter(([field]) => !EDITOR_FIELDS.includes(field))
-      .map(([field, value]) => [field, rawFields.includes(field) ? value : resolveValue(value, read)]),
+      .map(([field, value]) => [
+        field,
+        rawFields.includes(field)
+          ? value
+          : resolveValue(value, read, component?.proseFields?.includes(field)),
+      ]),
   );
   return {
     plane,

@@ -103,6 +103,24 @@ test("the date is that of whoever has started the run", async () => {
   expect(east).not.toBe(west);
 });
 
+test.each([
+  ["All:\n", "", "All:\nOne\n\nTwo"],
+  ['{"all": ', "}", '{"all": ["One","Two"]}'],
+])("a list's texts stand one below the other in %j", async (before, after, text) => {
+  const { run } = await setUp();
+  const steps = {
+    list: ["mock-data", { data: ["One", "Two"] }],
+    result: ["output", { template: before + ref("list") + after }],
+  } as const;
+  const view = await run(
+    graphOf({ begin: ["start"], ...steps }, [
+      ["begin", "list"],
+      ["list", "result"],
+    ]),
+  );
+  expect(view.run.outputs?.["text"]).toBe(text);
+});
+
 test("a loop gives each turn's result, with its own state", async () => {
   const { run, client, own, scope } = await setUp();
   const view = await run(

@@ -3,7 +3,7 @@ import {
   evaluateOrchestrationExpression,
   type ReadReference,
 } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
-import { resultText, answerText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { answerText, resultText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure } from "./component.ts";
@@ -44,7 +44,16 @@ const SECRET_REFERENCE = /^secret:\/\/([A-Za-z_][A-Za-z0-9_]*)$/;
 export const referencedSecret = (text: unknown): string | undefined =>
   isString(text) ? SECRET_REFERENCE.exec(text)?.[1] : undefined;
 
-function resolveText(text: string, read: ReadReference): unknown {
+const JSON_START = /^\s*(?:\{(?!\{)|\[|```)/;
+
+/** For people, the texts of a list stand one below the other. */
+function proseText(value: unknown): string {
+  if (!Array.isArray(value) || value.length === 0) return resultText(value);
+  const texts = value.map((item) => (isString(item) ? item : answerText(item)));
+  return answerText(value) ?? (texts.every(isString) ? texts.join("\n\n") : resultText(value));
+}
+
+function resolveText(text: string, read: ReadReference, isProse: boolean): unknown {
   const secret = referencedSecret(text);
   if (secret) return read(["workspace", secret]);
   if (!text.includes("{")) return text;
@@ -57,20 +66,21 @@ function resolveText(text: string, read: ReadReference): unknown {
   // A reference that is the whole text keeps its value's type.
   if (first?.isFilled && others.every(({ value, isFilled }) => !isFilled && String(value).trim() === ""))
     return answerText(first.value) ?? first.value;
-  const filled = parts.map(({ value }) => resultText(value)).join("");
+  const textOf = isProse && !JSON_START.test(text) ? proseText : resultText;
+  const filled = parts.map(({ value }) => textOf(value)).join("");
   if (filled.length > MAX_TEXT_LENGTH) throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
   return filled;
 }
 
 /** What is filled in is never looked at again, so a value can't bring references of its own. */
-export function resolveValue(value: unknown, read: ReadReference, depth = 0): unknown {
+export function resolveValue(value: unknown, read: ReadReference, isProse = false, depth = 0): unknown {
   if (depth > MAX_DEPTH) throw new NodeFailure(EXPRESSION_INVALID);
-  if (isString(value)) return resolveText(value, read);
-  if (Array.isArray(value)) return value.map((item) => resolveValue(item, read, depth + 1));
+  if (isString(value)) return resolveText(value, read, isProse);
+  if (Array.isArray(value)) return value.map((item) => resolveValue(item, read, isProse, depth + 1));
   if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value)
       .filter(([key]) => !isUnsafeKey(key))
-      .map(([key, inner]) => [key, resolveValue(inner, read, depth + 1)]),
+      .map(([key, inner]) => [key, resolveValue(inner, read, isProse, depth + 1)]),
   );
 }

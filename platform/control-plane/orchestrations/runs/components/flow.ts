@@ -165,6 +165,7 @@ export const join: ImmediateComponent = {
 
 export const output: ImmediateComponent = {
   kind: "immediate",
+  proseFields: ["template"],
   run({ config, input, inputText }) {
     const { outputMode: mode, template, output_variables: variables, file_sources: sources } = config;
     const data = namedValues(variables);

@@ -338,6 +338,7 @@ const outputsOf = (workItemIds: readonly string[], memberIds: readonly string[])
 /** Each participant gets a work item, which stands in their inbox until they have answered. */
 export const member: WaitingComponent = {
   kind: "wait",
+  proseFields: ["instructions"],
   acts: () => true,
   begin(context) {
     const { config, plane } = context;
