@@ -1,6 +1,6 @@
 import { referencedVariable } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import {
@@ -17,7 +17,7 @@ import { orchestrationVariables } from "../services.ts";
 import { NodeFailure, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
 import type { RunPlan } from "./plan.ts";
 import type { FrameKey, NodeState, RunContent, StoredRun } from "./store.ts";
-import { referencedSecret, resolveValue } from "./values.ts";
+import { proseText, referencedSecret, resolveValue } from "./values.ts";
 
 /** The nodes of one turn of a loop, or those outside all loops. */
 export interface Frame {
@@ -123,10 +123,10 @@ function textOf(input: unknown, { byId }: RunPlan): string {
   const parts = isRecord(input) ? Object.entries(input) : [];
   return parts.length > 0 && parts.every(([id]) => byId.has(id))
     ? parts
-        .map(([, value]) => resultText(value))
+        .map(([, value]) => proseText(value))
         .filter(isFilledText)
         .join("\n\n")
-    : resultText(input);
+    : proseText(input);
 }
 
 /** Made by the editor for itself; a run needs none of them. */

@@ -104,6 +104,7 @@ test("the date is that of whoever has started the run", async () => {
 });
 
 test.each([
+  ["", "", "One\n\nTwo"],
   ["All:\n", "", "All:\nOne\n\nTwo"],
   ['{"all": ', "}", '{"all": ["One","Two"]}'],
 ])("a list's texts stand one below the other in %j", async (before, after, text) => {

@@ -46,8 +46,8 @@ export const referencedSecret = (text: unknown): string | undefined =>
 
 const JSON_START = /^\s*(?:\{(?!\{)|\[|```)/;
 
-/** For people, the texts of a list stand one below the other. */
-function proseText(value: unknown): string {
+/** For people: the texts of a list stand one below the other. */
+export function proseText(value: unknown): string {
   if (!Array.isArray(value) || value.length === 0) return resultText(value);
   const texts = value.map((item) => (isString(item) ? item : answerText(item)));
   return answerText(value) ?? (texts.every(isString) ? texts.join("\n\n") : resultText(value));

@@ -2,7 +2,6 @@ import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/fl
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import {
   parseValueInputText,
-  resultText,
   answerText,
   valueText,
 } from "@corvane/client-sdk/orchestrations/typedValues.ts";
@@ -15,7 +14,7 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
-import { evaluate } from "../values.ts";
+import { evaluate, proseText } from "../values.ts";
 import { memberProfile } from "./members.ts";
 
 /** By the names that somebody has given them. */
@@ -171,7 +170,7 @@ export const output: ImmediateComponent = {
     const data = namedValues(variables);
     const only = Object.keys(data).length === 1 ? Object.values(data)[0] : undefined;
     const body = [template, only, isEmpty(input) ? "" : inputText].find((value) => !isEmpty(value));
-    const text = resultText(body);
+    const text = proseText(body);
     const files = (Array.isArray(sources) ? sources : []).flat(2).filter((file) => !isEmpty(file));
     const out = mode === "json" ? data : mode === "files" ? files : text;
     return { outputs: { out, text, data, files, ...(mode === "json" && { text: JSON.stringify(data) }) } };
