@@ -6,7 +6,8 @@ import { defaultLocale } from "@corvane/localization/locales.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
-import { executionQueue } from "../executions/services.ts";
+import { executionQueue, OUTPUT_OWNER } from "../executions/services.ts";
+import { findFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { findResource } from "../navigation/sources.ts";
 import { fragment } from "../storage/fragments.ts";
@@ -23,6 +24,8 @@ import {
 export const CONVERSATION_SOURCE = "CONVERSATION";
 
 const MAX_EARLIER_MESSAGES = 30;
+const MAX_EARLIER_FILES = 20;
+const MAX_EARLIER_BYTES = 64 * 1024 * 1024;
 const MAX_NOTICE_LENGTH = 1000;
 
 export function announce(
@@ -68,6 +71,23 @@ function promptFor(
   ].join("\n\n");
 }
 
+/** The latest files of the conversation, so that the worker can go on with what it has made. */
+function earlierFileIds(plane: ControlPlane, conversationId: string): string[] {
+  const files = plane.sql.all`SELECT file_id FROM conversation_files WHERE conversation_id = ${conversationId}
+    ORDER BY sequence DESC, position LIMIT ${MAX_EARLIER_FILES}`.flatMap(
+    (row) => findFile(plane, row["file_id"] as string) ?? [],
+  );
+  let bytes = 0;
+  return files
+    .filter(({ ownerType, fileName }, index) => {
+      const isReplaced = files.slice(0, index).some((later) => later.fileName === fileName);
+      return ownerType !== OUTPUT_OWNER || !isReplaced;
+    })
+    .filter(({ length }) => (bytes += length) <= MAX_EARLIER_BYTES)
+    .map(({ id }) => id)
+    .toReversed();
+}
+
 /** Has the worker answer everything that was written since its last answer, unless it is at it already. */
 export function answerNext(
   plane: ControlPlane,
@@ -94,7 +114,12 @@ export function answerNext(
     ),
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
-    inputFileIds: [...new Set(asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)))],
+    inputFileIds: [
+      ...new Set([
+        ...earlierFileIds(plane, id),
+        ...asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)),
+      ]),
+    ],
   });
   plane.sql.run`UPDATE conversations SET attempt_id = ${execution.id}, answered_sequence = ${last.sequence}
     WHERE id = ${id}`;

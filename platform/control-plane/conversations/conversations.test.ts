@@ -2,7 +2,10 @@ import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
 import { expect, test } from "vitest";
 import { testAgent } from "../agents/testing/workers.ts";
+import { actAs } from "../executions/queue.ts";
+import { OUTPUT_OWNER } from "../executions/services.ts";
 import { startTestRunner } from "../executions/testing/runner.ts";
+import { storeFile } from "../files/fileStore.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 
 async function start() {
@@ -33,7 +36,7 @@ async function start() {
 }
 
 test("a worker answers each message once, with those that came while it was busy", async () => {
-  const { api, others, id, send, read, texts, run, report, claim } = await start();
+  const { api, others, id, send, read, texts, run, report, claim, plane, scope } = await start();
   const first = await send("Hello", "first");
   expect(await send("Hello", "first")).toEqual(first);
   const lease = await run();
@@ -41,6 +44,12 @@ test("a worker answers each message once, with those that came while it was busy
   expect((await read()).pending).toMatchObject({ streamId: lease.attemptId });
   expect(await claim([lease.leaseId])).toBeUndefined();
 
+  const made = await storeFile(
+    plane,
+    actAs(plane, { ...scope, locale: "en-US" }),
+    { type: OUTPUT_OWNER, id: lease.attemptId },
+    { fileName: "plan.md", mediaType: "text/markdown", content: Buffer.from("1.") },
+  );
   await report(lease, 1, { outcome: { type: "SUCCEEDED", response: "Hi!" } });
   expect(await texts()).toEqual([
     ["USER", "Hello", "COMMITTED"],
@@ -50,6 +59,7 @@ test("a worker answers each message once, with those that came while it was busy
   const next = await run();
   expect(next.prompt).toContain("Also: why?");
   expect(next.prompt).toContain(JSON.stringify({ from: "you", text: "Hi!" }));
+  expect(next.inputs.map(({ fileId }) => fileId)).toEqual([made.id]);
 
   await api.cancelConversationStreamV1(next.attemptId);
   expect((await texts()).at(-1)).toEqual(["ASSISTANT", "", "CANCELLED"]);
