@@ -1,4 +1,5 @@
 import { createTranslator } from "@corvane/localization";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { act } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
@@ -42,8 +43,14 @@ test("only one sign-out request runs at a time, and a failed one leaves the work
   expect(pageText()).toContain("design");
 
   logout.mockResolvedValueOnce({ authenticated: false });
+  const left: number[] = [];
+  frame.subscribe(() => {
+    if (!frame.state().auth?.authenticated) left.push(productToast.getToasts().length);
+  });
   await leave();
   expect(pageText()).not.toContain("design");
+  // The login would take over what is still there, and might show it for good.
+  expect(left[0]).toBe(0);
 });
 
 test("the menu's commands close the window without tabs, and open the workspaces over the shell", async () => {

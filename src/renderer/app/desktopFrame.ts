@@ -173,11 +173,16 @@ export class DesktopFrame {
   readonly updateProfile = (profile: DesktopAccountProfile): void =>
     this.change(withProfile(this.#state, profile));
 
-  /** For whoever has asked before. Fails when the host could not sign out; the page then stays as it is. */
-  async signOut(): Promise<void> {
+  /**
+   * For whoever has asked before; `onEnd` comes before the next screen. Fails when the host could not sign out; the page
+   * then stays as it is.
+   */
+  async signOut(onEnd?: () => void): Promise<void> {
     this.change({ logoutPending: true });
     try {
-      this.updateAuth(await this.#logout());
+      const next = await this.#logout();
+      onEnd?.();
+      this.updateAuth(next);
     } finally {
       this.change({ logoutPending: false });
     }

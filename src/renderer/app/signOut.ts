@@ -11,9 +11,8 @@ export async function signOut(frame: DesktopFrame, translate: Translate): Promis
   if (!(await mayLeaveWorkspace(true)) || frame.state().logoutPending) return;
   productToast.loading(translate("desktop.shell.signingOut"), { ...TOAST, duration: Infinity });
   try {
-    await frame.signOut();
-    // The others were for the account that has left.
-    productToast.dismiss();
+    // The others are for the account that leaves. A screen that opens shows whatever is still there, at times for good.
+    await frame.signOut(() => productToast.dismiss());
   } catch {
     // What was to be tidied up has failed, but nobody is signed in any more.
     if (!frame.state().auth?.authenticated) return void productToast.dismiss();
