@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import { isTextSkillFile, SKILL_MANIFEST, type SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
+import { keyFilesIn, withoutKeyFiles } from "@corvane/client-sdk/skills/keyFiles.ts";
 import { withUtf8Markdown } from "@corvane/client-sdk/skills/markdownFiles.ts";
 import { withSkillTexts } from "@corvane/client-sdk/skills/manifest.ts";
 import type {
@@ -110,11 +111,20 @@ export function skillStore(plane: ControlPlane, prefix: CodePrefix) {
       VALUES (${workspaceId}, ${id}, ${path}, ${mediaType}, ${size}, ${sha256}, ${bytes})`;
   }
 
+  /** No import brings keys, so none takes away what the owner has added. Those of the hub go with the rest. */
+  function ownKeyFiles(skill: StoredSkill): readonly string[] {
+    if (skill.layer !== "PERSONAL") return [];
+    const files = sql.all`SELECT path FROM skill_files
+      WHERE workspace_id = ${skill.workspaceId} AND skill_id = ${skill.id}` as unknown as { path: string }[];
+    return withoutKeyFiles(keyFilesIn({ files }).map((path) => file(skill, path))).leftOut;
+  }
+
   function setFiles(skill: StoredSkill, source: FileSource): void {
     const { workspaceId, id } = skill;
-    sql.run`DELETE FROM skill_files WHERE workspace_id = ${workspaceId} AND skill_id = ${id}`;
+    sql.run`DELETE FROM skill_files WHERE workspace_id = ${workspaceId} AND skill_id = ${id}
+      AND path NOT IN (SELECT value FROM json_each(${JSON.stringify(ownKeyFiles(skill))}))`;
     if ("id" in source) {
-      sql.run`INSERT INTO skill_files SELECT workspace_id, ${id}, path, media_type, size, sha256, content
+      sql.run`INSERT OR REPLACE INTO skill_files SELECT workspace_id, ${id}, path, media_type, size, sha256, content
         FROM skill_files WHERE workspace_id = ${workspaceId} AND skill_id = ${source.id}`;
       return;
     }
@@ -216,7 +226,7 @@ export function skillStore(plane: ControlPlane, prefix: CodePrefix) {
         return skill;
       }),
 
-    /** With `files`, they replace all that the skill has. */
+    /** With `files`, they replace all that the skill has, but for its own keys. */
     update(
       author: Author,
       id: string,

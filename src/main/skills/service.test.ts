@@ -276,8 +276,16 @@ test("a member copies a hub skill and updates it; nobody sees another's skills",
   await skills.upsertFile(id, hub.id, 1, "terms.md", "30 days", "text/markdown");
   const outdated = await copy();
   expect(outdated).toMatchObject({ marketVersion: 2, installedMarketVersion: 1, updateAvailable: true });
-  await member.updatePersonalSkillFromHub(id, outdated.id, outdated.version);
+  await member.upsertFile(id, outdated.id, outdated.version, ".env", "KEY=1", "text/plain");
+  await member.updatePersonalSkillFromHub(id, outdated.id, outdated.version + 1);
+  const pathsOf = async (skillId: string) => (await member.get(id, skillId)).files.map(({ path }) => path);
   expect((await member.get(id, outdated.id)).files.at(-1)?.content).toBe("30 days");
+  // Neither an update nor an upload brings the member's key, so neither takes it away. Others' go with the rest.
+  await member.replaceUploaded(id, outdated.id, outdated.version + 2, files);
+  expect(await pathsOf(outdated.id)).toEqual(["SKILL.md", ".env"]);
+  await skills.upsertFile(id, hub.id, 2, ".env", "KEY=1", "text/plain");
+  await skills.replaceUploaded(id, hub.id, 3, files);
+  expect(await pathsOf(hub.id)).toEqual(["SKILL.md"]);
   expect(await member.get(id, hub.id)).toMatchObject({
     categoryName: "Legal",
     skillHubCategories: [category],
@@ -288,8 +296,8 @@ test("a member copies a hub skill and updates it; nobody sees another's skills",
 
   await expect(skills.get(id, outdated.id)).rejects.toThrow("KNOWLEDGE_NOT_FOUND");
   await expect(skills.load(randomUUID())).rejects.toThrow("DESKTOP_SKILL_WORKSPACE_SCOPE_DENIED");
-  await skills.delete(id, hub.id, 2);
-  expect((await member.get(id, outdated.id)).files).toHaveLength(2);
+  await skills.delete(id, hub.id, 4);
+  expect(await pathsOf(outdated.id)).toHaveLength(2);
   await skills.deleteSkillHubCategory(id, category.id, 1);
 });
 
