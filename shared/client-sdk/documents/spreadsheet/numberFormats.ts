@@ -32,14 +32,18 @@ export interface ShownValue {
   readonly exact?: string;
 }
 
+/** Most numbers are whole, and have so few digits that rounding, which takes long, leaves them as they are. */
+const rounded = (value: number, digits: number) =>
+  Number.isInteger(value) && Math.abs(value) < 10 ** digits ? value : Number(value.toPrecision(digits));
+
 /** Whether a reader could tell the number from its text. */
 function showsAll(text: string, value: number): boolean {
-  const shown = Number(text.replace(/[^\d.]/g, ""));
-  return [shown, shown / 100].some((each) => Number(each.toPrecision(12)) === Math.abs(value));
+  const [shown, exact] = [Number(text.replace(/[^\d.]/g, "")), Math.abs(rounded(value, 12))];
+  return rounded(shown, 12) === exact || rounded(shown / 100, 12) === exact;
 }
 
 /** Without the rounding errors of binary fractions. */
-const withoutNoise = (value: number) => Number(value.toPrecision(15));
+const withoutNoise = (value: number) => rounded(value, 15);
 
 /**
  * Words a workbook's values as its formats say. With `areDatesFixed`, every date reads as 2026-05-12, whatever order
@@ -103,7 +107,7 @@ export class NumberFormats {
       if (type === "none") {
         if (pattern === GENERAL) return { text: String(value).toUpperCase() };
         const text = format(pattern, value).trim();
-        return showsAll(text, Number(value.toPrecision(12))) ? { text } : { text, exact: String(value) };
+        return showsAll(text, value) ? { text } : { text, exact: String(value) };
       }
       const days = this.#countsFrom1904 && type.startsWith("date") ? value + DAYS_UNTIL_1904 : value;
       if (days < 0 || days >= DAYS_UNTIL_YEAR_10000) return { text: String(value) };
