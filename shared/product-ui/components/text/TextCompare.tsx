@@ -22,6 +22,8 @@ const theme = EditorView.theme({
     background: "var(--color-fill)",
     color: "var(--color-muted)",
     padding: "0.25rem 0.75rem",
+    // Signs that many fonts lack.
+    "&:before, &:after": { content: "none" },
   },
 });
 
