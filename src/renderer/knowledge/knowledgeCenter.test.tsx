@@ -1,6 +1,7 @@
-import { fireEvent } from "@testing-library/react";
+import { act, fireEvent } from "@testing-library/react";
 import type { KnowledgeDocument, KnowledgeSearchHit } from "@corvane/client-sdk/knowledge/records.ts";
 import { writeDraft } from "@corvane/product-ui/data/drafts.ts";
+import { addableFile, requestKnowledgeAddition } from "@corvane/product-ui/knowledge/adding/requests.ts";
 import { textDraftKey } from "@corvane/product-ui/knowledge/document/textDraft.tsx";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
@@ -8,6 +9,7 @@ import { decide, press, screen, show, type, user, waitFor } from "../testing/pag
 import { fakeShell } from "../testing/route.tsx";
 import { seeEverything } from "../testing/view.ts";
 import { DesktopKnowledgeCenterPage } from "./DesktopKnowledgeCenterPage.tsx";
+import { KnowledgeAdditions } from "./KnowledgeAdditions.tsx";
 
 const document = (id: string, title: string): KnowledgeDocument => ({
   id,
@@ -373,4 +375,42 @@ test("a folder's new name and a document's tags replace nothing that somebody el
   await press("Save");
   await screen.findByText(/Tags is now: final/);
   expect(terms.tags).toEqual(["final"]);
+});
+
+test("a file that is chosen while another is being added isn't dropped with the closed dialog", async () => {
+  const library = { id: "rules", name: "Rules", canContribute: true, canManage: false };
+  const { request } = knowledge({
+    bootstrap: () => ({ enabled: true, capabilities: {} }),
+    libraries: () => ({ items: [library], total: 1 }),
+    "libraries/rules": () => library,
+    "libraries/rules/folders": () => ({ items: [] }),
+    "sources/import": (body: { items: readonly { sourceId: string }[] }) => ({
+      saved: body.items.map(({ sourceId }) => ({ sourceId, documentId: sourceId })),
+      failed: [],
+    }),
+  });
+  const first = Promise.withResolvers<void>();
+  const uploaded: string[] = [];
+  const uploadFile = async (_workspace: string, _library: string, _maintenance: unknown, { name }: File) => {
+    uploaded.push(name);
+    if (name === "Film.md") await first.promise;
+    return { sourceId: name };
+  };
+  const { bridge } = fakeBridge({ knowledgeCenter: { request, uploadFile } });
+  await show(fakeShell().at("/inbox", <KnowledgeAdditions />), { bridge, toasts: true });
+  const click = async (name: string) => user.click(await screen.findByRole("button", { name }));
+  const choose = (name: string) =>
+    act(async () =>
+      requestKnowledgeAddition({ libraryId: "rules", files: [addableFile(new File(["text"], name))] }),
+    );
+  await choose("Film.md");
+  await click("Add 1 item");
+  await click("Continue in the background");
+  await choose("Notes.md");
+  await click("Continue in the background");
+  await act(async () => first.resolve());
+  await screen.findByText("1 added, 1 not.");
+  await click("Open");
+  await click("Add 1 item");
+  await waitFor(() => expect(uploaded).toEqual(["Film.md", "Notes.md"]));
 });

@@ -37,6 +37,8 @@ export interface AddingTarget {
 export interface AddingOutcome {
   readonly saved: readonly AddingRow[];
   readonly failed: number;
+  /** How many were put on the list meanwhile, and wait for a run of their own. */
+  readonly waiting: number;
 }
 
 export interface Adding {
@@ -208,11 +210,14 @@ export function createAdding(client: KnowledgeCenterClient): Adding {
         }
       }
       store.set({ isRunning: false });
-      const ended = store.get().rows.filter(({ id }) => chosen.some((row) => row.id === id));
+      const isChosen = ({ id }: AddingRow) => chosen.some((row) => row.id === id);
+      const { rows } = store.get();
+      const ended = rows.filter(isChosen);
       return {
         saved: ended.filter(({ state }) => state === "saved"),
         // What was stopped waits again.
         failed: ended.filter(({ state }) => state === "failed").length,
+        waiting: signal.aborted ? 0 : rows.filter((row) => row.state === "waiting" && !isChosen(row)).length,
       };
     },
     stop: () => abort.abort(new Error("sourceCancelled")),
