@@ -29,6 +29,13 @@ test("an agent takes for its requester's words what they have written, and nothi
   records.update(bob.caller(), item, { description: "Bob's plan" });
   expect(wordsOf(owner)).toEqual(["Go", "Ann's remark"]);
 
+  const part = records.create(owner.caller(), { title: "Its summary", parentId: id });
+  const secret = records.create(owner.caller(), { title: "Secret", isConfidential: true });
+  const promptOf = (about: typeof part) =>
+    workPrompt(plane, owner.caller(), about, "Analyst", { askedBy: owner.caller().actorId }).prompt;
+  expect(promptOf(part)).toContain("Ann's title\nBob's plan");
+  expect(promptOf({ ...part, parentId: secret.id })).not.toContain("Secret");
+
   const quoted = records.create(owner.caller(), { title: "Bob's message", originType: "QUOTATION" });
   const asked = { askedBy: bob.caller().actorId, instruction: "Go" };
   expect(workPrompt(plane, owner.caller(), quoted, "Analyst", asked).userText).toBe("");

@@ -6,9 +6,22 @@ import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
-import { parseRecord, projectOf } from "../store.ts";
+import { readersOfTask } from "../readers.ts";
+import { findItem, isVisibleTo, parseRecord, projectOf } from "../store.ts";
 
 const RECENT_COMMENTS = 20;
+
+/** A subtask is named for whoever knows its parent. All who read the answer have to see that, too. */
+function parentOf(plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): WorkItem | undefined {
+  const parent = item.parentId === undefined ? undefined : findItem(plane, caller, item.parentId);
+  if (!parent) return undefined;
+  const readers = readersOfTask(plane, item.id);
+  const isSeen =
+    readers === "everybody"
+      ? readersOfTask(plane, parent.id) === "everybody"
+      : typeof readers === "object" && readers.every(({ actorId }) => isVisibleTo(plane, actorId, parent.id));
+  return isSeen ? parent : undefined;
+}
 
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
@@ -38,6 +51,7 @@ export function workPrompt(
   const { identifier, title, description, dueDate, acceptanceCriteria } = item;
   const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
   const project = projectOf(plane, item);
+  const parent = parentOf(plane, caller, item);
   const resources = project ? listProjectResources(plane, project) : [];
   const comments = plane.sql.all`SELECT record FROM work_comments
     WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' ORDER BY position DESC LIMIT ${RECENT_COMMENTS}`.map(
@@ -53,6 +67,12 @@ export function workPrompt(
       // One comment may ask something of each of several agents.
       `You are ${workerName} here. What is asked of others by their names, they do themselves.`,
     ]),
+    ...(parent
+      ? section(`It is a part of ${parent.identifier}`, [
+          parent.title,
+          ...earlierTexts([parent.description]).filter(Boolean),
+        ])
+      : []),
     ...section(
       "Acceptance criteria",
       acceptanceCriteria.map((criterion) => `- ${criterion}`),
