@@ -142,13 +142,21 @@ export async function deleteMessages(
     : api.deleteConversationMessagesV1(conversationId, { messageIds });
 }
 
+/** The direct chats with workers among them. */
+async function workerChats(api: WorkspaceApiScope["api"], roomIds: readonly string[]): Promise<string[]> {
+  const rooms = await Promise.all(roomIds.map((id) => api.getGroupChatV1(id, "", 1, 0, "")));
+  return rooms.flatMap(({ group: { id, kind, avatarTargets } }) =>
+    kind === "DIRECT" && avatarTargets.every(({ type }) => type !== "MEMBER") ? id : [],
+  );
+}
+
 /** People and workers get the messages in their direct room, which is opened for them. */
 export async function forwardMessages(
   core: GroupChatContext,
   workspaceId: string,
   input: unknown,
 ): Promise<void> {
-  const { recipients = [], roomIds, ...forward } = parseGroupChatForwardInput(input);
+  const { recipients = [], roomIds, note, ...forward } = parseGroupChatForwardInput(input);
   const { api } = await core.context(workspaceId);
   try {
     const opened = await Promise.all(
@@ -163,8 +171,21 @@ export async function forwardMessages(
         }),
       ),
     );
-    const targets = new Set([...roomIds, ...opened.map(({ id }) => id)]);
-    await api.forwardGroupChatMessagesV1({ ...forward, roomIds: [...targets] });
+    const targets = [...new Set([...roomIds, ...opened.map(({ id }) => id)])];
+    const asked = note === undefined ? [] : await workerChats(api, targets);
+    const others = targets.filter((id) => !asked.includes(id));
+    if (others.length > 0)
+      await api.forwardGroupChatMessagesV1(present({ ...forward, roomIds: others, note }));
+    if (note === undefined || asked.length === 0) return;
+    await api.forwardGroupChatMessagesV1({ ...forward, roomIds: asked });
+    // A worker answers the note like whatever is written in its chat.
+    for (const roomId of asked)
+      await sendMessage(core, workspaceId, roomId, {
+        content: note,
+        attachments: [],
+        clientMessageId: `forward:${forward.requestId}:note`,
+        orchestrationInputs: {},
+      });
   } catch (failure) {
     throw workMessageFailure(failure);
   }

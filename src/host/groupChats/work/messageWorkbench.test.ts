@@ -1,5 +1,6 @@
 import { readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
+import type { GroupChatForwardInput } from "@corvane/client-sdk/groupChats/selections.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -319,6 +320,27 @@ test("only those whom a message asks work on it, with what it refers to, however
   await say("what does it say?", ada, old?.id);
   expect(await answer()).toContain('"text":"The old plan","files":["plan.txt"]');
   expect(asked).toEqual([["figures.txt"], ["figures.txt"], [], ["plan.txt"]]);
+});
+
+test("an agent answers what is asked about a message that is forwarded to it, once", async () => {
+  const { ada, agentId, roomId, workspaceId } = await start();
+  const { message } = await ada.chat.sendMessage(workspaceId, roomId, "Sales grew by 13%");
+  const forward: GroupChatForwardInput = {
+    channel: "GROUP",
+    conversationId: roomId,
+    messageIds: [message?.id ?? ""],
+    requestId: crypto.randomUUID(),
+    mode: "SEPARATE",
+    roomIds: [],
+    recipients: [{ id: agentId, type: "AGENT" }],
+    note: "What does it mean?",
+  };
+  await ada.chat.forwardMessages(workspaceId, forward);
+  await ada.chat.forwardMessages(workspaceId, forward);
+  expect((await ada.prompts.next()).text).toMatch(/Sales grew by 13%[^]*What does it mean\?/);
+  const { id } = (await ada.chat.listRooms(workspaceId)).find(({ kind }) => kind === "DIRECT") ?? {};
+  const { messages } = await ada.chat.getRoom(workspaceId, id ?? "");
+  expect(messages.map(({ content }) => content)).toEqual(["Sales grew by 13%", "What does it mean?"]);
 });
 
 test("an answer waits for no film, and whoever needs one opens it, which fetches it once", async () => {
