@@ -149,12 +149,15 @@ test("films and sound travel by path within their limits, other files as bytes",
   };
   await expect(upload("clip.MP4", 6 * 1024 ** 3, path)).rejects.toThrow("uploadSizeError");
   await expect(upload("data.csv", 3 * 1024 ** 3, path)).rejects.toThrow("uploadSizeError");
-  await expect(upload("talk.mp4", 2 * 1024 ** 3)).rejects.toThrow("sourceUnavailable");
+  await expect(upload("talk.mp4", 2 * 1024 ** 3)).rejects.toThrow("uploadSizeError");
   expect(invoke).not.toHaveBeenCalled();
   await upload("talk.mp4", 2 * 1024 ** 3, path);
   await upload("notes.txt", 4, path);
+  // An attachment is no file of this computer.
+  await upload("attached.mp4", 4);
   expect(invoke.mock.calls.map(([, payload]) => Object.keys(payload as object).at(-1))).toEqual([
     "sourcePath",
+    "bytes",
     "bytes",
   ]);
 });

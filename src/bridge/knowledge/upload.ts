@@ -5,7 +5,10 @@ import { bridgeExtension } from "../extension.ts";
 const MAX_DOCUMENT_BYTES = 200 * 1024 * 1024;
 
 export const knowledgeUploadBridge = bridgeExtension("knowledgeCenter", ({ frame: { invoke }, files }) => ({
-  /** Audio and video travel as a path that the host reads from disk, everything else as bytes. */
+  /**
+   * Audio and video travel as a path that the host reads from disk. Everything else does as bytes, and so do recordings
+   * and films that are no files of this computer, such as attachments.
+   */
   uploadFile: async (
     workspaceId: string,
     libraryId: string,
@@ -16,12 +19,10 @@ export const knowledgeUploadBridge = bridgeExtension("knowledgeCenter", ({ frame
     const maximum = knowledgeMediaMaximumBytes(file.name);
     if (file.size > (maximum ?? MAX_DOCUMENT_BYTES)) throw new Error("uploadSizeError");
     const target = { workspaceId, libraryId, maintenance, filename: file.name };
-    if (maximum === undefined) {
-      const bytes = new Uint8Array(await file.arrayBuffer());
-      return invoke("knowledgeCenter:upload", { ...target, bytes, ...privacy });
-    }
-    const sourcePath = await files.resolveFilePath(file);
-    if (!sourcePath) throw new Error("sourceUnavailable");
-    return invoke("knowledgeCenter:upload", { ...target, sourcePath, ...privacy });
+    const sourcePath = maximum === undefined ? "" : await files.resolveFilePath(file);
+    if (sourcePath) return invoke("knowledgeCenter:upload", { ...target, sourcePath, ...privacy });
+    if (file.size > MAX_DOCUMENT_BYTES) throw new Error("uploadSizeError");
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    return invoke("knowledgeCenter:upload", { ...target, bytes, ...privacy });
   },
 }));
