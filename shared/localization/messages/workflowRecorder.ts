@@ -407,6 +407,12 @@ export const workflowRecorderMessages = defineMessages({
     "このコンピューターでは操作を記録できません。",
     "이 컴퓨터에서는 작업을 녹화할 수 없습니다.",
   ],
+  "workflowRecorder.error.analysisRunning": [
+    "分析过它的对话仍在运行。请先停止那个对话，再删除。",
+    "The conversation that analyzed it is still running. Stop that first, then delete.",
+    "これを分析した会話がまだ実行中です。先に会話を停止してから削除してください。",
+    "이 녹화를 분석한 대화가 아직 실행 중입니다. 먼저 대화를 중지한 뒤 삭제하세요.",
+  ],
   "workflowRecorder.error.generic": OPERATION_FAILED,
 
   // Texts of recorded events, which the agent reads too.

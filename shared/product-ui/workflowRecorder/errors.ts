@@ -3,6 +3,7 @@ import type { MessageKey } from "@corvane/localization";
 
 /** The first rule of which a word is in the failure's message gives the text. */
 const RULES = [
+  ["workflowRecorder.error.analysisRunning", "WORKBENCH_SESSION_RUNNING"],
   [
     "workflowRecorder.error.modelRequired",
     "WORKFLOW_RECORDER_MODEL_CONFIGURATION_REQUIRED",

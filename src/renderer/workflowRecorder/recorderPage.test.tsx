@@ -12,6 +12,7 @@ test.each([
   ["WORKFLOW_RECORDER_DIRECTORY_SELECTION_CANCELLED", "analysis"],
   ["MODEL_PURPOSE_NOT_AVAILABLE", "modelRequired"],
   ["WORKFLOW_RECORDER_SCREEN_CAPTURE_FAILED:NotReadableError", "capture"],
+  ["WORKBENCH_SESSION_RUNNING", "analysisRunning"],
   ["SOMETHING_REQUIRED", "generic"],
 ])("%s is worded as %s", (code, text) => {
   expect(workflowRecorderErrorKey(new Error(code))).toBe(`workflowRecorder.error.${text}`);

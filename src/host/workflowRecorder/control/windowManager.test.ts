@@ -113,6 +113,16 @@ test("a recording ends when its user signs out, and not when they look into anot
   expect(input.abandon).toHaveBeenCalledWith("one");
 });
 
+test("a recording that ends while its user is in another workspace opens no empty list there", async () => {
+  const { manager, main } = await setUp();
+  await manager.open(opening);
+  const workspaces = [{ id: "other" }, { id: "workspace" }];
+  const elsewhere = { authenticated: true, currentWorkspaceId: "other", workspaces };
+  await manager.reconcile(elsewhere as DesktopAuthState);
+  await manager.update({ sessionId: "one", phase: "completed", elapsedMs: 1 });
+  expect(main.sent.map(([channel]) => channel)).not.toContain(DESKTOP_SHELL_COMMAND_CHANNEL);
+});
+
 test("the window comes back where it was left, as long as all of it is seen there", async () => {
   const { manager, opened, positionFile } = await setUp();
   await mkdir(path.dirname(positionFile), { recursive: true });

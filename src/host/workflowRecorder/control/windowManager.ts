@@ -9,7 +9,7 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import type { ShellWindow } from "../../../../platform/desktop-shell/index.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
-import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
+import { currentWorkspace, type DesktopAuthState } from "../../../shared/identity/authState.ts";
 import {
   DESKTOP_SHELL_COMMAND_CHANNEL,
   DESKTOP_WORKFLOW_RECORDER_CONTROL_CHANGED_CHANNEL,
@@ -96,6 +96,8 @@ export class ShellWorkflowRecorderControlWindowManager {
   #state: WorkflowRecorderControlState | undefined;
   #window: ShellWindow | undefined;
   #opening: Promise<void> | undefined;
+  /** Known once it has changed. */
+  #openWorkspaceId: string | undefined;
   /** Counts the changes of phase: the system's input may take seconds to start, and the next is there before. */
   #phases = 0;
 
@@ -167,7 +169,9 @@ export class ShellWorkflowRecorderControlWindowManager {
     this.#close();
     this.#push();
     this.#options.showMainWindow();
-    sendToLiveWindow(this.#options.mainWindow(), DESKTOP_SHELL_COMMAND_CHANNEL, OPEN_RECORDER);
+    // In another workspace, its page would say that there are no recordings.
+    if (before.workspaceId === (this.#openWorkspaceId ?? before.workspaceId))
+      sendToLiveWindow(this.#options.mainWindow(), DESKTOP_SHELL_COMMAND_CHANNEL, OPEN_RECORDER);
     return null;
   }
 
@@ -188,6 +192,7 @@ export class ShellWorkflowRecorderControlWindowManager {
 
   /** Nobody's screen is filmed once they have signed out. Another of their workspaces may be opened. */
   async reconcile(state: DesktopAuthState): Promise<void> {
+    this.#openWorkspaceId = currentWorkspace(state)?.id;
     const recording = this.#state;
     if (!recording) return;
     const { sessionId, workspaceId } = recording;
