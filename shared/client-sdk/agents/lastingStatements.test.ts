@@ -20,6 +20,10 @@ test.each([
   ["仕入先には毎週金曜日に支払います。", true],
   ["공급업체 대금은 매주 금요일에 지급합니다.", true],
   ["구매일을 확인해 주세요.", false],
+  ["每次都要列出来源。", true],
+  ["これからは英語で答えてください。", true],
+  ["目次から始めてください。", false],
+  ["다음부터는 영어로 답변해 주세요.", true],
 ])("how things are done is meant to last: %s", (statement, isLasting) => {
   expect(lastingStatements(statement)).toEqual(isLasting ? [statement] : []);
 });

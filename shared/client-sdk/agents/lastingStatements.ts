@@ -6,14 +6,14 @@ const MAX_STATEMENT_LENGTH = 1000;
 
 /** Words with which people state something that is meant to last. */
 const LASTING =
-  /\b(?:remember|always|never|from now on|prefers?|by default|keep in mind)\b|记住|牢记|以后|今后|总是|一律|永远|偏好|喜欢|默认|覚えて|今後|常に|好み|기억|앞으로|항상|선호/i;
+  /\b(?:remember|always|never|from now on|prefers?|by default|keep in mind)\b|记住|牢记|以后|今后|从现在起|总是|一律|永远|偏好|喜欢|默认|覚えて|今後|これからは|次回から|次からは|常に|好み|기억|앞으로|다음부터|이제부터|항상|선호/i;
 
 /** What happens again and again is how things are done, whether or not somebody asks to remember it. */
 const WEEKDAY = "(?:mon|tues|wednes|thurs|fri|satur|sun)day";
 const CUSTOMARY = new RegExp(
   String.raw`\b(?:${WEEKDAY}s|(?:every|each) (?:${WEEKDAY}|(?:other |second )?(?:day|week|month|quarter|year))|usually|normally|generally|as a rule)\b` +
-    "|(?:每(?:到|逢)?|都(?:是|在)?)(?:周|星期|礼拜)[一二三四五六日天末]|每(?:天|个?(?:月|季度?|年))|通常|平时|惯例" +
-    "|毎(?:週|月|年|日|回)|いつも|普段|(?<![가-힣])(?:매(?:주|월|달|년|일)|보통|평소)|요일마다",
+    "|(?:每(?:到|逢)?|都(?:是|在)?)(?:周|星期|礼拜)[一二三四五六日天末]|每(?:天|次|个?(?:月|季度?|年))|通常|平时|惯例" +
+    "|毎(?:週|月|年|日|回)|いつも|普段|(?<![가-힣])(?:매(?:주|월|달|년|일|번)|보통|평소)|요일마다",
   "i",
 );
 
