@@ -104,12 +104,18 @@ export const startOrchestration = defineTool({
       snapshotId,
       contents,
       requiredFields = [],
+      requiresFiles = false,
     } = await callHost(
       context,
       previewEmployeeOrchestrationMethod,
       { employeeId, orchestrationId },
       employeeOrchestrationPreviewSchema,
     );
+    if (requiresFiles)
+      throw new ToolFailure(
+        "TOOL_INPUT_INVALID",
+        "Its form needs files, which only the user can give: tell them to mention the orchestration itself in a message.",
+      );
     const missing = requiredFields.filter((field) => !isFilledText(ownValue(fields, field.name)));
     if (missing.length > 0)
       throw new ToolFailure(

@@ -17,6 +17,8 @@ export const employeeOrchestrationPreviewSchema = z.lazy(() =>
     contents: z.record(z.string(), z.string()),
     /** What its form asks for besides the input, and has no default value for. */
     requiredFields: z.optional(z.array(z.object({ name: z.string(), label: z.string(), type: z.string() }))),
+    /** Only a person can give it the files that its form asks for. */
+    requiresFiles: z.optional(z.boolean()),
   }),
 );
 export type EmployeeOrchestrationPreview = z.infer<typeof employeeOrchestrationPreviewSchema>;

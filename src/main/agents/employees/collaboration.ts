@@ -162,12 +162,22 @@ export const employeeCollaboration = (
       return [`${index + 1} · ${kind}`, settings.join("\n")];
     });
     const { name, snapshotId, steps } = described;
-    const requiredFields = describeEntryInput(steps).fields.flatMap((field) =>
-      field["required"] === true && field["type"] !== "attachment" && defaultOfField(field) === ""
-        ? { name: valueText(field["name"]), label: valueText(field["label"]), type: valueText(field["type"]) }
-        : [],
-    );
-    return { name, snapshotId, contents: Object.fromEntries(contents), requiredFields };
+    const { fields, filesRequired } = describeEntryInput(steps);
+    const required = fields.filter((field) => field["required"] === true && defaultOfField(field) === "");
+    const isFile = ({ type }: (typeof fields)[number]) => type === "attachment";
+    return {
+      name,
+      snapshotId,
+      contents: Object.fromEntries(contents),
+      requiredFields: required
+        .filter((field) => !isFile(field))
+        .map(({ name: key, label, type }) => ({
+          name: valueText(key),
+          label: valueText(label),
+          type: valueText(type),
+        })),
+      requiresFiles: filesRequired === true || required.some(isFile),
+    };
   },
 
   /**

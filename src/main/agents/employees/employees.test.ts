@@ -247,6 +247,27 @@ test("an update forgets what has come into memories and evaluations without its 
   expect(selectedEvaluations).toEqual([{ employeeId: employee, passed: false, reasons: [] }]);
 });
 
+test("an employee hears what an orchestration's form needs, and that only people can give it files", async () => {
+  const { agents, id, employee, owner, client } = await startEmployee();
+  const flows = createFlows(client, owner.scope);
+  const field = (name: string, type: string) => ({ name, label: name, type, required: true });
+  const needs = async (settings: object) => {
+    const graph = graphOf({ begin: ["user-input", { ...settings }], end: ["output"] }, [["begin", "end"]]);
+    const orchestrationId = await flows.draw(graph);
+    await client.publishOrchestrationV1(...flows.own, orchestrationId, '"2"', owner.scope.accessToken);
+    return agents.previewEmployeeOrchestration(id, { employeeId: employee, orchestrationId }, "en-US");
+  };
+  const region = { name: "region", label: "region", type: "string" };
+  expect(await needs({ fields: [field("region", "string")] })).toMatchObject({
+    requiredFields: [region],
+    requiresFiles: false,
+  });
+  expect(await needs({ fields: [field("contract", "attachment")] })).toMatchObject({
+    requiredFields: [],
+    requiresFiles: true,
+  });
+});
+
 test("an orchestration outlasts a lost connection and whoever waits for it, but not its user's stop", async () => {
   const { agents, id, employee, owner, plane, client, network } = await startEmployee();
   const flows = createFlows(client, owner.scope);
