@@ -194,7 +194,7 @@ test("a meeting's own window leads to the wiki, to new work items and to the doc
       summary: "We reviewed the channels.",
       discussion: { title: { text: "" }, topics: [] },
       decisions: [],
-      tasks: [{ text: "Send the figures", owner: "Ben" }],
+      tasks: [{ text: "Send the figures", owner: "Ben", due: "May 3" }],
     }),
     questions: () => ({
       items: [
@@ -212,8 +212,10 @@ test("a meeting's own window leads to the wiki, to new work items and to the doc
   });
   await show(<DesktopMeetingWindow />, { bridge });
   await user.click(await screen.findByRole("button", { name: "Create a task: Send the figures" }));
-  const target = { meetingTitle: meeting.title, text: "Send the figures", owner: "Ben", due: undefined };
+  const target = { meetingTitle: meeting.title, text: "Send the figures", owner: "Ben", due: "May 3" };
   expect(requests.at(-1)).toEqual({ action: "show", target });
+  // No year was said.
+  screen.getByText("May 3");
 
   await user.click(screen.getByRole("button", { name: "Add to wiki" }));
   const dialog = within(await screen.findByRole("dialog"));

@@ -5,6 +5,7 @@ import type {
   MeetingStatement,
   MeetingTopic,
 } from "@corvane/client-sdk/meetings/records.ts";
+import { isCalendarDate } from "@corvane/client-sdk/usage/reportQuery.ts";
 import ListPlus from "lucide-react/icons/list-plus";
 import type { ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -132,7 +133,8 @@ function WrittenMinutes({ meeting, minutes, onPlay }: WrittenMinutesProps) {
               key={index}
               statement={task}
               label={task.owner}
-              after={task.due && (format.date(task.due) || task.due)}
+              // It is told as it was said: a browser would put "May 3" into the year 2001.
+              after={isCalendarDate(task.due) ? format.date(task.due) : task.due}
               action={
                 onCreateTask && (
                   <IconButton

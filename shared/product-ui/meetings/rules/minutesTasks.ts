@@ -1,4 +1,5 @@
 import type { Meeting, MeetingMinutes } from "@corvane/client-sdk/meetings/records.ts";
+import { isCalendarDate } from "@corvane/client-sdk/usage/reportQuery.ts";
 import type { Translate } from "@corvane/localization";
 import type { MemberProfile } from "../../components/identity/memberDirectory.ts";
 import type { QuickCreatePreset } from "../../quickActions/quickCreateRequests.ts";
@@ -22,7 +23,7 @@ export function workItemOfTask(
   t: Translate,
 ): QuickCreatePreset {
   const memberId = owner === undefined ? undefined : memberCalled(owner, profiles);
-  const dueDate = due !== undefined && /^\d{4}-\d\d-\d\d$/.test(due) ? due : undefined;
+  const dueDate = isCalendarDate(due) ? due : undefined;
   // What has no field of its own must not get lost.
   const rest = [memberId === undefined && owner, dueDate === undefined && due].filter(Boolean).join(" · ");
   return {
