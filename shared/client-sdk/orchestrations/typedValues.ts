@@ -81,7 +81,7 @@ export function argumentFieldsFromSchema(schema: ValueRecord): ArgumentField[] {
 const CONTENT_TYPES = ["text", "image", "audio", "resource", "resource_link"];
 
 /** What a tool has said, if the value is a tool's list of content. */
-function toolText(value: unknown): string | undefined {
+export function toolText(value: unknown): string | undefined {
   if (!Array.isArray(value) || !value.every((item) => isOneOf(valueAt(item, "type"), CONTENT_TYPES)))
     return undefined;
   const texts = value
@@ -102,7 +102,7 @@ function flowText(value: unknown): string | undefined {
 /** A tool's or a called flow's answer that is nothing but a text. */
 export const answerText = (value: unknown): string | undefined => toolText(value) ?? flowText(value);
 
-/** How a step's result stands in a text. */
+/** How a step's result stands in a text for people and models. */
 export const resultText = (value: unknown): string => answerText(value) ?? valueText(value);
 
 /** How a stored value stands in a text field. */

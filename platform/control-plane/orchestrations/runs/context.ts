@@ -119,7 +119,8 @@ const inputOf = (arrivals: readonly Arrival[]): unknown =>
     ? arrivals[0]?.value
     : Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value]));
 
-function textOf(input: unknown, { byId }: RunPlan): string {
+/** What several steps give stands one below the other. */
+export function joinedText(input: unknown, byId: Pick<ReadonlyMap<string, unknown>, "has">): string {
   const parts = isRecord(input) ? Object.entries(input) : [];
   return parts.length > 0 && parts.every(([id]) => byId.has(id))
     ? parts
@@ -170,7 +171,7 @@ export function nodeContext(
     settings,
     input,
     get inputText() {
-      return textOf(input, plan);
+      return joinedText(input, plan.byId);
     },
     arrivals,
     values: content.values,

@@ -122,6 +122,43 @@ test.each([
   expect(view.run.outputs?.["text"]).toBe(text);
 });
 
+test("what a called flow says is a text for people, and stays data for programs and for earlier tests", async () => {
+  const { run, client, own, scope } = await setUp();
+  const said = { text: "One", files: [] };
+  const steps = {
+    call: ["mock-data", { data: said }],
+    kept: ["mock-data", { data: { all: ref("call"), line: `So: ${ref("call")}` } }],
+    json: ["output", { template: `{"call": ${ref("call")}}` }],
+    people: ["output", { template: `[Report] ${ref("call")}` }],
+    list: ["output", { template: `{{${nodeId("pair")}.out}}` }],
+  } as const;
+  const view = await run(
+    graphOf({ begin: ["start"], pair: ["mock-data", { data: [said, "Two"] }], ...steps }, [
+      ["begin", "pair"],
+      ["pair", "call"],
+      ...Object.keys(steps).flatMap((name): [string, string][] => (name === "call" ? [] : [["call", name]])),
+    ]),
+  );
+  const out = (name: string) => outputsOf(view, name)?.["out"];
+  expect(out("kept")).toEqual({ all: said, line: "So: One" });
+  expect(out("json")).toBe(`{"call": ${JSON.stringify(said)}}`);
+  expect([out("people"), out("list")]).toEqual(["[Report] One", "One\n\nTwo"]);
+  const expected: [string, unknown][] = [
+    ["call", said],
+    ["call", "One"],
+    ["list", [said, "Two"]],
+    ["list", JSON.stringify([said, "Two"])],
+    ["list", ["One"]],
+  ];
+  const { results } = await client.evaluateOrchestrationDebugAssertions(
+    ...own,
+    view.runId,
+    { assertions: expected.map(([name, value]) => ({ nodeId: nodeId(name), operator: "eq", value })) },
+    scope.accessToken,
+  );
+  expect(results.map(({ passed }) => passed)).toEqual([true, true, true, true, false]);
+});
+
 test("a loop gives each turn's result, with its own state", async () => {
   const { run, client, own, scope } = await setUp();
   const view = await run(

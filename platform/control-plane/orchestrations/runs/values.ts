@@ -3,9 +3,14 @@ import {
   evaluateOrchestrationExpression,
   type ReadReference,
 } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
-import { answerText, resultText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import {
+  answerText,
+  resultText,
+  toolText,
+  valueText,
+} from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
-import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure } from "./component.ts";
 
 const PLACEHOLDER = /\{\{([^{}]+)\}\}|\$\{([^{}]+)\}/g;
@@ -44,7 +49,12 @@ const SECRET_REFERENCE = /^secret:\/\/([A-Za-z_][A-Za-z0-9_]*)$/;
 export const referencedSecret = (text: unknown): string | undefined =>
   isString(text) ? SECRET_REFERENCE.exec(text)?.[1] : undefined;
 
-const JSON_START = /^\s*(?:\{(?!\{)|\[|```)/;
+/** Whether a text with references is meant for a program. */
+const isData = (text: string): boolean =>
+  /^\s*(?:\{(?!\{)|```)/.test(text) || Array.isArray(parseJson(text.replaceAll(PLACEHOLDER, "0")));
+
+/** For a program: a called flow's result stays as it is. */
+export const dataText = (value: unknown): string => toolText(value) ?? valueText(value);
 
 /** For people: the texts of a list stand one below the other. */
 export function proseText(value: unknown): string {
@@ -65,8 +75,8 @@ function resolveText(text: string, read: ReadReference, isProse: boolean): unkno
   const [first, ...others] = parts;
   // A reference that is the whole text keeps its value's type.
   if (first?.isFilled && others.every(({ value, isFilled }) => !isFilled && String(value).trim() === ""))
-    return answerText(first.value) ?? first.value;
-  const textOf = isProse && !JSON_START.test(text) ? proseText : resultText;
+    return (isProse ? answerText : toolText)(first.value) ?? first.value;
+  const textOf = isData(text) ? dataText : isProse ? proseText : resultText;
   const filled = parts.map(({ value }) => textOf(value)).join("");
   if (filled.length > MAX_TEXT_LENGTH) throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
   return filled;

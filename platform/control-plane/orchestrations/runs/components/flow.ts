@@ -72,7 +72,7 @@ const isEmpty = (value: unknown) =>
   (typeof value === "object" && Object.keys(value).length === 0);
 
 export function compare(operator: unknown, given: unknown, right: unknown): boolean {
-  const left = answerText(given) ?? given;
+  const left = typeof right === "object" && right ? given : (answerText(given) ?? given);
   const numbers = [numberOf(left), numberOf(right)] as const;
   const areNumbers = numbers.every(Number.isFinite);
   const texts = [valueText(left), valueText(right)] as const;

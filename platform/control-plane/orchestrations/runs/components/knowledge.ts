@@ -1,5 +1,5 @@
 import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { resultText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText, isUuid, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { isMessageKey } from "@corvane/localization";
@@ -37,7 +37,7 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
   const wanted = filtersOf(plane, reader, { libraryId, folderId });
   const filter = fragment`${wanted} AND ${knownTo(plane, reader, "", readersOf(context))}`;
   const paging = { page: 1, pageSize: Number(config["topK"]) || DEFAULT_RESULTS };
-  const { items } = await retrieveEvidence(plane, reader, valueText(config["query"]), paging, filter);
+  const { items } = await retrieveEvidence(plane, reader, resultText(config["query"]), paging, filter);
   const threshold = Number(config["threshold"]) || 0;
   const out = items
     .filter(({ score }) => score >= threshold)

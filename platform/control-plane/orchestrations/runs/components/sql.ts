@@ -1,10 +1,10 @@
 import { buildDatabaseConnectionUrl } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
-import { resultText, answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { toolText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { DatabaseAddress } from "../../databases/address.ts";
 import { withDatabase } from "../../databases/services.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
-import { evaluate, splitTemplate } from "../values.ts";
+import { dataText, evaluate, splitTemplate } from "../values.ts";
 import { timeoutOf } from "./web.ts";
 
 const invalid = (field: string) => new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", field);
@@ -56,7 +56,7 @@ export function prepareQuery(
     const filled = splitTemplate(
       literal.slice(1, -1).replaceAll("''", "'"),
       (part) => part,
-      (expression) => resultText(evaluate(expression, read)),
+      (expression) => dataText(evaluate(expression, read)),
     ).join("");
     const type = engine === "postgresql" ? before(BEFORE_TYPED) : null;
     if (type) text = text.slice(0, text.length - type[0].length);
@@ -68,7 +68,7 @@ export function prepareQuery(
       (kept) => void (text += kept),
       (expression) => {
         const value = evaluate(expression, read);
-        text += sendValue(answerText(value) ?? value);
+        text += sendValue(toolText(value) ?? value);
       },
     );
   let end = 0;
