@@ -6,7 +6,7 @@ import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { createMeeting, getMeeting } from "../store.ts";
 import { minutesWriter } from "./minutes.ts";
 
-test("the minutes of a long meeting come though its model allows only a few questions at a time", async () => {
+async function startMeeting(texts: readonly string[]) {
   const { plane, scope } = await startTestWorkspace();
   const provider = await startProviderServer();
   onTestFinished(() => provider[Symbol.dispose]());
@@ -21,16 +21,29 @@ test("the minutes of a long meeting come though its model allows only a few ques
     epoch: 1,
     captureState: "STOPPED",
     transcribedSamples: 0,
-    utteranceCount: 3,
+    utteranceCount: texts.length,
     noteCount: 0,
     resultVersion: 0,
   });
-  for (const seq of [1, 2, 3]) {
-    const text = `Part ${seq}. ${"So we said. ".repeat(1800)}`;
+  for (const [index, text] of texts.entries()) {
+    const seq = index + 1;
     const utterance = { seq, startMs: seq, endMs: seq, text, jobId: "1" };
     plane.sql
       .run`INSERT INTO meeting_utterances VALUES (${meeting.id}, ${seq}, ${text}, ${JSON.stringify(utterance)})`;
   }
+  const untilWritten = async () => {
+    plane.service(minutesWriter).wake(meeting);
+    await expect.poll(() => getMeeting(plane, caller, meeting.id).minutesState).toBe("READY");
+  };
+  return { provider, untilWritten };
+}
+
+const part = { title: "Budget", summary: "It rises.", topics: [], decisions: [], tasks: [] };
+
+test("the minutes of a long meeting come though its model allows only a few questions at a time", async () => {
+  const { provider, untilWritten } = await startMeeting(
+    [1, 2, 3].map((number) => `Part ${number}. ${"So we said. ".repeat(1800)}`),
+  );
   let allowed = 2;
   /** The line that each question begins with, and the speakers that it knows of. */
   const asked: (number | string)[][] = [];
@@ -44,10 +57,24 @@ test("the minutes of a long meeting come though its model allows only a few ques
     const line = Number(/\[(\d),"Part/.exec(question)?.[1] ?? 0);
     asked.push([line, ...(question.match(/Speaker \d(?=","Part \d)/g) ?? [])]);
     const speakers = [{ line, name: `Speaker ${line}` }];
-    const part = { title: "Budget", summary: "It rises.", topics: [], decisions: [], tasks: [], speakers };
-    return JSON.stringify(part);
+    return JSON.stringify({ ...part, speakers });
   };
-  plane.service(minutesWriter).wake(meeting);
-  await expect.poll(() => getMeeting(plane, caller, meeting.id).minutesState).toBe("READY");
+  await untilWritten();
   expect(asked).toEqual([[1], [2, "Speaker 1"], [3, "Speaker 1", "Speaker 2"], [0]]);
+});
+
+test("a model that can't say all about a long passage at once is asked about shorter ones", async () => {
+  const lines = ["One", "Two", "Three", "Four"];
+  const { provider, untilWritten } = await startMeeting(
+    lines.map((line) => `${line}. ${"So. ".repeat(1200)}`),
+  );
+  const asked: string[] = [];
+  provider.answer = (messages) => {
+    const question = messages.map(({ content }) => content).join("\n");
+    const said = lines.filter((line) => question.includes(`"${line}. So.`));
+    asked.push(said.join(" "));
+    return said.length > 2 ? { content: '{"title":', finishReason: "length" } : JSON.stringify(part);
+  };
+  await untilWritten();
+  expect(asked).toEqual(["One Two Three Four", "One Two", "Three Four", ""]);
 });

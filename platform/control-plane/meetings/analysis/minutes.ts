@@ -15,8 +15,9 @@ import {
 import { callerFor } from "./owner.ts";
 import { isPassing, RetryingRun } from "./retries.ts";
 
-/** What a model reads well at once. */
+/** What a model reads well at once. Some have no room for that, or for all there is to say about it. */
 const PART_LENGTH = 24_000;
+const MIN_PART_LENGTH = 3000;
 const PREVIEW_LENGTH = 300;
 const MAX_LAST_WORDS = 200;
 
@@ -75,19 +76,30 @@ This is a later part of the meeting. These people have spoken before, as [name, 
 ${JSON.stringify([...lastWords])}`
 }`;
 
-/** Passages of about the same length, which together are the whole. */
-function inParts(utterances: readonly MeetingUtterance[]): MeetingUtterance[][] {
-  const parts: MeetingUtterance[][] = [[]];
+/** As much as fits, but at least one. */
+function firstPart(utterances: readonly MeetingUtterance[], maxLength: number): readonly MeetingUtterance[] {
   let length = 0;
-  for (const utterance of utterances) {
-    length += utterance.text.length;
-    if (length > PART_LENGTH && parts.at(-1)?.length !== 0) {
-      parts.push([]);
-      length = utterance.text.length;
-    }
-    parts.at(-1)?.push(utterance);
+  const end = utterances.findIndex(({ text }, at) => (length += text.length) > maxLength && at > 0);
+  return end < 0 ? utterances : utterances.slice(0, end);
+}
+
+/** What a model has made of each passage; nothing if it was too long for it. */
+type Answers = Map<string, Part | undefined>;
+
+async function askAbout(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  prompt: string,
+  mayDivide: boolean,
+): Promise<Part | undefined> {
+  try {
+    return await askModel(plane, caller, { prompt, schema: partSchema });
+  } catch (failure) {
+    const code = failure instanceof ApiError ? failure.message : "";
+    const isTooLong = code === "MODEL_PROVIDER_INPUT_TOO_LONG" || code === "MODEL_PROVIDER_OUTPUT_TRUNCATED";
+    if (mayDivide && isTooLong) return undefined;
+    throw failure;
   }
-  return parts;
 }
 
 async function overviewOf(
@@ -120,7 +132,7 @@ export class MinutesWriter {
     if (running) return running.run.retryNow();
     const run = new RetryingRun();
     // A long meeting may need more than its model allows in a minute: each attempt goes on where the last one ended.
-    const answers = new Map<string, Part>();
+    const answers: Answers = new Map();
     const done = run
       .do({
         attempt: (isFirst) => this.#write(meeting, run.stop.signal, isFirst, answers),
@@ -145,7 +157,7 @@ export class MinutesWriter {
     meeting: StoredMeeting,
     signal: AbortSignal,
     isFirst: boolean,
-    answers: Map<string, Part>,
+    answers: Answers,
   ): Promise<void> {
     const plane = this.#plane;
     const { id } = meeting;
@@ -161,10 +173,18 @@ export class MinutesWriter {
     const language = languages[meeting.locale];
     const parts: Part[] = [];
     const lastWords = new Map<string, string>();
-    for (const part of inParts(utterances)) {
+    let left: readonly MeetingUtterance[] = utterances;
+    for (let maxLength = PART_LENGTH; left.length > 0;) {
+      const part = firstPart(left, maxLength);
       const prompt = promptFor(language, part, notes, lastWords);
-      const answer = answers.get(prompt) ?? (await askModel(plane, caller, { prompt, schema: partSchema }));
-      answers.set(prompt, answer);
+      const mayDivide = part.length > 1 && maxLength > MIN_PART_LENGTH;
+      if (!answers.has(prompt)) answers.set(prompt, await askAbout(plane, caller, prompt, mayDivide));
+      const answer = answers.get(prompt);
+      if (!answer) {
+        maxLength /= 2;
+        continue;
+      }
+      left = left.slice(part.length);
       parts.push(answer);
       for (const [name, { text }] of spokenBy(part, answer.speakers))
         lastWords.set(name, text.slice(0, MAX_LAST_WORDS).toWellFormed());
