@@ -3,6 +3,7 @@ import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
@@ -71,19 +72,29 @@ function promptFor(
   ].join("\n\n");
 }
 
-/** The latest files of the conversation, so that the worker can go on with what it has made. */
+/**
+ * The latest files of the conversation, so that the worker can go on with what it has made. Under a known name it has
+ * delivered that file's new version, unless the member has sent several of that name, as pasted pictures are.
+ */
 function earlierFileIds(plane: ControlPlane, conversationId: string): string[] {
   const files = plane.sql.all`SELECT file_id FROM conversation_files WHERE conversation_id = ${conversationId}
     ORDER BY sequence DESC, position LIMIT ${MAX_EARLIER_FILES}`.flatMap(
     (row) => findFile(plane, row["file_id"] as string) ?? [],
   );
-  let bytes = 0;
+  const queue = plane.service(executionQueue);
+  const isMade = ({ ownerType }: FileRecord) => ownerType === OUTPUT_OWNER;
+  const isReplaced = (file: FileRecord, index: number) => {
+    const namesakes = files.filter(({ fileName }) => fileName === file.fileName);
+    const later = namesakes.filter((each) => files.indexOf(each) < index);
+    return isMade(file)
+      ? later.length > 0
+      : later.some((each) => isMade(each) && queue.knewFile(each.ownerId, file)) &&
+          namesakes.filter((each) => !isMade(each)).length === 1;
+  };
+  let spare = MAX_EARLIER_BYTES;
   return files
-    .filter(({ ownerType, fileName }, index) => {
-      const isReplaced = files.slice(0, index).some((later) => later.fileName === fileName);
-      return ownerType !== OUTPUT_OWNER || !isReplaced;
-    })
-    .filter(({ length }) => (bytes += length) <= MAX_EARLIER_BYTES)
+    .filter((file, index) => !isReplaced(file, index))
+    .filter(({ length }) => length <= spare && (spare -= length) >= 0)
     .map(({ id }) => id)
     .toReversed();
 }

@@ -14,8 +14,12 @@ async function start() {
   const api = workspaceApi(client, { ...scope, bearer: scope.accessToken });
   const { id: workerId } = await api.createAgentV1(testAgent("Scout"));
   const { id } = await api.createConversationV1({ workerId, title: "Plans" });
-  const send = (text: string, clientMessageId: string = crypto.randomUUID()) => {
-    const body = { clientMessageId, text, context: [], fileIds: [] };
+  const send = (
+    text: string,
+    clientMessageId: string = crypto.randomUUID(),
+    fileIds: readonly string[] = [],
+  ) => {
+    const body = { clientMessageId, text, context: [], fileIds };
     const intent = conversationMessageIntent(requestIntentDigest, scope.workspaceId, id, body);
     return identity.withOriginAssertion(scope.workspaceId, intent, (originAssertion) =>
       api.sendConversationMessageV1(id, { ...body, ...(originAssertion && { originAssertion }) }),
@@ -70,6 +74,23 @@ test("a worker answers each message once, with those that came while it was busy
   ]);
   const foreign = others.getConversationV1(id, undefined, undefined, undefined, undefined);
   await expect(foreign).rejects.toThrow("CONVERSATION_NOT_FOUND");
+});
+
+test("a worker goes on with the version that it has made of a file, whatever else is sent", async () => {
+  const { send, run, report, plane, scope } = await start();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const store = async (fileName: string, content: Buffer, owner = { type: "ACTOR", id: scope.actorId }) =>
+    (await storeFile(plane, caller, owner, { fileName, mediaType: "text/markdown", content })).id;
+  const own = await store("plan.md", Buffer.from("1"));
+  await send("Correct it", undefined, [own]);
+  const lease = await run();
+  expect(lease.inputs.map(({ fileId }) => fileId)).toEqual([own]);
+  const made = await store("plan.md", Buffer.from("2"), { type: OUTPUT_OWNER, id: lease.attemptId });
+  await report(lease, 1, { outcome: { type: "SUCCEEDED", response: "Corrected." } });
+
+  const film = await store("film.md", Buffer.alloc(65 * 1024 * 1024));
+  await send("Add what is said here", undefined, [film]);
+  expect((await run()).inputs.map(({ fileId }) => fileId)).toEqual([made, film]);
 });
 
 test("writing needs a desktop that vouches for it; deleting ends the answer", async () => {
