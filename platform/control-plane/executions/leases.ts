@@ -21,7 +21,7 @@ import { fragment } from "../storage/fragments.ts";
 import { displayNameOf } from "./access.ts";
 import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
-import { appendMessages, finalResponseOf } from "./messages.ts";
+import { appendMessages, finalResponseOf, placesOfOutputs } from "./messages.ts";
 import { mayUseOwnLogins, usableServers } from "./ownLogins.ts";
 import type { ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources, modelWaitObservers, OUTPUT_OWNER } from "./services.ts";
@@ -92,10 +92,16 @@ export function recoverUnheldLeases(
 function inputsOf(plane: ControlPlane, attemptId: string): ExecutionInput[] {
   const rows = plane.sql
     .all`SELECT file_id FROM execution_inputs WHERE attempt_id = ${attemptId} ORDER BY rowid`;
-  return rows.map((row) => {
+  const files = rows.map((row) => {
     const file = findFile(plane, row["file_id"] as string);
     if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
-    return { fileId: file.id, fileName: file.fileName, mediaType: file.mediaType, sha256: file.sha256 };
+    return file;
+  });
+  const makers = new Set(files.flatMap((file) => (file.ownerType === OUTPUT_OWNER ? file.ownerId : [])));
+  const places = new Map([...makers].map((id) => [id, placesOfOutputs(plane, id)]));
+  return files.map(({ id, ownerId, fileName, mediaType, sha256 }) => {
+    const place = places.get(ownerId)?.get(fileName);
+    return { fileId: id, fileName, mediaType, sha256, place };
   });
 }
 

@@ -1,9 +1,11 @@
 import {
   DISCARDED_TEXT,
+  FILE_DELIVERY,
   type ApprovalRecord,
   type ExecutionMessage,
   type ExecutionMessagePage,
   type ExecutionRecord,
+  type FileDelivery,
 } from "@corvane/client-sdk/executions/records.ts";
 import type { ControlPlane, Principal } from "../module.ts";
 import { mayReadApproval, observedMessage } from "./observers.ts";
@@ -59,6 +61,18 @@ export const finalResponseOf = ({ sql }: ControlPlane, attemptId: string): strin
   (sql.get`SELECT content FROM execution_messages
     WHERE attempt_id = ${attemptId} AND kind = 'FINAL_RESPONSE' ORDER BY seq DESC`?.["content"] ??
     "") as string;
+
+/** Where the execution made each file that it has delivered, or an earlier one did if it only changed it, by their names. */
+export const placesOfOutputs = ({ sql }: ControlPlane, attemptId: string): ReadonlyMap<string, string> =>
+  new Map(
+    sql.all`SELECT content FROM execution_messages
+      WHERE attempt_id = ${attemptId} AND tool = ${FILE_DELIVERY} AND kind = 'TOOL_CALL'`.map(
+      ({ content }) => {
+        const { fileName, path, place = path } = JSON.parse(content as string) as FileDelivery;
+        return [fileName, place];
+      },
+    ),
+  );
 
 export const textSinceLastStep = ({ sql }: ControlPlane, attemptId: string): string =>
   (sql.get`SELECT group_concat(content, '' ORDER BY seq) AS text FROM execution_messages

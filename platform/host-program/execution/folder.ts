@@ -17,7 +17,7 @@ import { unpackRepository, type Repository } from "./repository.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
 export const SKILLS_FOLDER = ".skills";
-const INPUTS_FOLDER = "inputs";
+export const INPUTS_FOLDER = "inputs";
 /** In code points, of up to four bytes each. */
 const MAX_STEM_LENGTH = 55;
 

@@ -2,15 +2,15 @@ import { openAsBlob } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { FILE_DELIVERY } from "@corvane/client-sdk/executions/records.ts";
-import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { FILE_DELIVERY, type FileDelivery } from "@corvane/client-sdk/executions/records.ts";
+import { MAX_OUTPUT_FILE_BYTES, type ExecutionInput } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { persist } from "../worker/runner.ts";
-import { safeName, type ExecutionFolder } from "./folder.ts";
+import { INPUTS_FOLDER, safeName, type ExecutionFolder } from "./folder.ts";
 import type { Lease } from "./lease.ts";
 import { noteFolderUse } from "./retention.ts";
 import { writeChanges } from "./repositoryChanges.ts";
@@ -23,11 +23,17 @@ const IGNORED_NAME = /^(?:\..*|node_modules|__pycache__|venv)$/;
 /** The desktop recognises a delivery by its tool and this confirmation. */
 const UPLOAD_CONFIRMATION = "任务附件已上传：";
 
-/** Regular files, nearest first. Links are not followed: they may lead anywhere on this computer. */
+/**
+ * Regular files, nearest first, and changed inputs before others of their names. Links are not followed: they may lead
+ * anywhere on this computer.
+ */
 async function* filesIn(root: string): AsyncGenerator<string> {
   const folders = [root];
   for (const folder of folders) {
-    const entries = await readdir(folder, { withFileTypes: true });
+    const found = await readdir(folder, { withFileTypes: true });
+    const entries = found.toSorted(
+      (one, other) => Number(other.name === INPUTS_FOLDER) - Number(one.name === INPUTS_FOLDER),
+    );
     for (const entry of entries.filter(({ name }) => !IGNORED_NAME.test(name))) {
       if (entry.isDirectory()) folders.push(path.join(folder, entry.name));
       else if (entry.isFile()) yield path.join(folder, entry.name);
@@ -42,29 +48,39 @@ const isForbidden = (failure: unknown): boolean =>
 
 /**
  * Whoever gets the files sees no folders, and takes namesakes for versions of one file. So "about/index.html" is
- * "about-index.html" beside an "index.html".
+ * "about-index.html" beside an "index.html", and stays so when only one of them is made anew.
  */
-export function deliveredName(relative: string, taken: ReadonlySet<string>): string {
+export function deliveredName(
+  relative: string,
+  taken: ReadonlySet<string>,
+  earlier: readonly Pick<ExecutionInput, "fileName" | "place">[],
+): string {
   const parts = relative.split("/");
   const names = parts.map((_, index) => safeName(parts.slice(-1 - index).join("-")).trim());
-  return names.find((name) => !taken.has(name.toLowerCase())) ?? names[0] ?? "";
+  const isFree = (name: string) => !taken.has(name.toLowerCase());
+  const same = earlier.find(({ place, fileName }) => place === relative && isFree(fileName));
+  if (same) return same.fileName;
+  const others = earlier.filter(({ place }) => place !== undefined && parts.length > 1);
+  const isOther = (name: string) =>
+    others.some(({ fileName }) => fileName.toLowerCase() === name.toLowerCase());
+  return names.find((name) => isFree(name) && !isOther(name)) ?? names.find(isFree) ?? names[0] ?? "";
 }
 
 /** Returns a link to the delivered file, or nothing if it may not be delivered. */
 async function upload(
   lease: Lease,
   file: string,
-  { relative, fileName }: Readonly<Record<"relative" | "fileName", string>>,
+  delivery: FileDelivery,
   signal: AbortSignal,
 ): Promise<string | undefined> {
   const { runner, attemptId, reference } = lease;
   const { client, identity } = runner;
-  const mediaType = workbenchAttachmentMediaType(fileName);
+  const { fileName, mediaType } = delivery;
   const [body, sha256] = await Promise.all([openAsBlob(file), digestOf(file)]);
   lease.append({
     kind: "TOOL_CALL",
     tool: FILE_DELIVERY,
-    content: JSON.stringify({ path: relative, fileName, mediaType }),
+    content: JSON.stringify(delivery),
   });
   const send = async () => {
     const uploadId = await persist(async () => {
@@ -128,9 +144,12 @@ export async function deliverOutputs(
     const relative = path.relative(workspace, file).replaceAll(path.sep, "/");
     const fits = links.length < MAX_OUTPUT_FILES && (await stat(file)).size <= MAX_OUTPUT_FILE_BYTES;
     if (fits) {
-      const fileName = deliveredName(relative, taken);
+      const given = folder.inputs.find((input) => input.path === file);
+      const fileName = deliveredName(relative, taken, given ? [] : folder.inputs);
       taken.add(fileName.toLowerCase());
-      const link = await upload(lease, file, { relative, fileName }, signal);
+      const mediaType = workbenchAttachmentMediaType(fileName);
+      const delivery = { path: relative, fileName, mediaType, place: given?.place };
+      const link = await upload(lease, file, delivery, signal);
       if (link === undefined) forbidden.push(relative);
       else links.push(`- ${link}`);
     } else if (leftovers.push(relative) > MAX_NAMED_LEFTOVERS) break;

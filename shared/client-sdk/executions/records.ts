@@ -51,6 +51,16 @@ export const DISCARDED_TEXT = "discarded_text";
 /** The tool of the steps in which the host program hands over the files that an agent has made. */
 export const FILE_DELIVERY = "attachment_upload";
 
+/** The input of such a step. */
+export interface FileDelivery {
+  /** Relative to the execution's folder. */
+  readonly path: string;
+  readonly fileName: string;
+  readonly mediaType: string;
+  /** Where an earlier execution had made the file that this one has changed among its inputs. */
+  readonly place?: string | undefined;
+}
+
 /**
  * TEXT and THINKING are chunks of a stream. These kinds have JSON as their content:
  *

@@ -46,6 +46,8 @@ export interface ExecutionInput {
   readonly fileName: string;
   readonly mediaType: string;
   readonly sha256: string;
+  /** Where an earlier execution made it, relative to its folder. What people have attached has none. */
+  readonly place?: string | undefined;
 }
 
 export interface ModelSelection {
