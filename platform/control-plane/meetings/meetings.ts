@@ -47,6 +47,7 @@ import {
   pageMeetings,
   removeMeeting,
   selectNotes,
+  timeOf,
   toMeeting,
   toNote,
   updateMeeting,
@@ -217,7 +218,7 @@ export const meetings = controlPlaneModule({
       });
       // A recording may have waited for a connection. None begins after it has arrived, whatever its clock says.
       const begun = new Date(Math.min(plane.now(), Date.parse(startedAt ?? "") || Infinity));
-      const time = new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "short" }).format(begun);
+      const time = timeOf(plane, caller, locale, begun, "medium");
       const fields = {
         actorId: caller.actorId,
         captureKeyHash: hashKey(captureKey),

@@ -11,6 +11,7 @@ import {
   type MeetingUtterance,
 } from "@corvane/client-sdk/meetings/records.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { memberTimeZone } from "../account/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import { listSpeechOfferings } from "../models/speechOfferings.ts";
@@ -221,6 +222,18 @@ export const stopped = (plane: ControlPlane, meeting: StoredMeeting): Partial<Me
   endedAt: new Date(plane.now()).toISOString(),
   sound: soundOf(plane, meeting),
 });
+
+/** When it was, as its owner's clock says: the server's may be elsewhere. */
+export const timeOf = (
+  plane: ControlPlane,
+  owner: Pick<WorkspaceCaller, "workspaceId" | "actorId">,
+  locale: Locale,
+  time: Date,
+  dateStyle: "medium" | "long",
+): string => {
+  const timeZone = plane.service(memberTimeZone)(owner);
+  return new Intl.DateTimeFormat(locale, { dateStyle, timeStyle: "short", timeZone }).format(time);
+};
 
 export const toMs = (samples: number): number => Math.floor((samples * 1000) / MEETING_SAMPLE_RATE);
 

@@ -56,7 +56,7 @@ async function soundOf({ service, login }: Desktop, id: string, range?: string):
 }
 
 test("a recording arrives whole, plays from anywhere, and is its owner's alone", async () => {
-  const { desktopOf, addMember, scope } = await start();
+  const { desktopOf, addMember, scope, client } = await start();
   const desktop = desktopOf();
   const { session, localBuffer } = (await desktop.capture({ action: "start", locale: "en-US" }))!;
   expect(localBuffer).toBe(true);
@@ -93,8 +93,9 @@ test("a recording arrives whole, plays from anywhere, and is its owner's alone",
   expect((await soundOf(other, session.id)).status).toBe(403);
   expect((await desktop.ask<"list">({ action: "list", page: 1, pageSize: 10 })).total).toBe(1);
 
-  // It was recorded before, and had to wait for a connection.
-  const startedAt = "2026-03-02T08:05:00.000Z";
+  // It was recorded before, and had to wait for a connection. Its title tells the time as its owner's clock does.
+  await client.reportTimeZoneV1(scope.workspaceId, { timeZone: "Asia/Tokyo" }, scope.accessToken);
+  const startedAt = "2026-03-01T18:05:00.000Z";
   await desktop.capture({ action: "start", locale: "en-US", startedAt });
   const { items } = await desktop.ask<"list">({ action: "list", page: 1, pageSize: 10 });
   expect(items).toMatchObject([

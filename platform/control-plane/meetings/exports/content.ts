@@ -1,7 +1,7 @@
 import type { MeetingMinutes, MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { ControlPlane } from "../../module.ts";
-import { notesOf, soundOf, toMs, utterancesOf, type StoredMeeting } from "../store.ts";
+import { notesOf, soundOf, timeOf, toMs, utterancesOf, type StoredMeeting } from "../store.ts";
 import { findMinutes } from "../analysis/questions.ts";
 
 /** A line of a document, whatever its format. */
@@ -48,9 +48,7 @@ export function documentOf(
   const { id, locale, location, title, createdAt } = meeting;
   const t = createTranslator(locale);
   const minutes = findMinutes(plane, id);
-  const time = new Intl.DateTimeFormat(locale, { dateStyle: "long", timeStyle: "short" }).format(
-    new Date(createdAt),
-  );
+  const time = timeOf(plane, meeting, locale, new Date(createdAt), "long");
   const minutesLong = Math.ceil(toMs(soundOf(plane, meeting).samples) / 60_000);
   const head = [
     block("title", title),
