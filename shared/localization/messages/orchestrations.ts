@@ -65,10 +65,10 @@ export const orchestrationsMessages = defineMessages({
     "{count, plural, other {오케스트레이션 #개를 삭제할까요?}}",
   ],
   "orchestration.delete.hint": [
-    "之后可以在回收站中恢复。",
-    "It can be restored from the recycle bin.",
-    "ごみ箱から復元できます。",
-    "휴지통에서 복원할 수 있습니다.",
+    "调用它的编排和自动化会运行失败。之后可以在回收站中恢复。",
+    "Orchestrations and automations that run it will fail. It can be restored from the recycle bin.",
+    "これを呼び出すオーケストレーションやオートメーションは失敗するようになります。ごみ箱から復元できます。",
+    "이를 실행하는 오케스트레이션과 자동화는 실패하게 됩니다. 휴지통에서 복원할 수 있습니다.",
   ],
   "orchestration.trash.title": ["回收站", "Recycle bin", "ごみ箱", "휴지통"],
   "orchestration.trash.empty": [

@@ -115,6 +115,15 @@ test("an edit that can't be saved keeps no other from being saved", async () => 
   expect(session.store.get().refused).toMatchObject([{ commands: [update("b", { bad: true })] }]);
 });
 
+test("whoever adds more than a graph can hold reads why it isn't saved", async () => {
+  const plane = graphPlane([node("a")]);
+  const session = new GraphSession(plane.definition, plane.ports);
+  session.edit(...Array.from({ length: 501 }, (_, index) => add(String(index))));
+  await settle(session);
+  expect(session.store.get().refused).toMatchObject([{ failure: { code: "ORCHESTRATION_GRAPH_TOO_LARGE" } }]);
+  expect([plane.batches.length, session.definition.nodes.length]).toEqual([0, 1]);
+});
+
 test("what was written in a node that can't be added waits with it", async () => {
   const plane = graphPlane([node("a")]);
   const session = new GraphSession(plane.definition, plane.ports);

@@ -1,5 +1,11 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import type { OrchestrationDefinition, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { OrchestrationApiError } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
+import {
+  MAX_GRAPH_EDGES,
+  MAX_GRAPH_NODES,
+  type OrchestrationDefinition,
+  type OrchestrationNode,
+} from "@corvane/client-sdk/orchestrations/graph.ts";
 import { withGraphChanges } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
 import {
   MAX_BATCH_COMMANDS,
@@ -33,6 +39,13 @@ export interface ColleagueChange {
   /** They deleted what the user was editing. */
   readonly deletedNodes: readonly OrchestrationNode[];
 }
+
+/** Sent whole, such a graph would be refused as malformed, which tells its user nothing. */
+const isTooLarge = (command: OrchestrationGraphCommand): boolean =>
+  command.type === "REPLACE_GRAPH" &&
+  (command.nodes.length > MAX_GRAPH_NODES || command.edges.length > MAX_GRAPH_EDGES);
+const code = "ORCHESTRATION_GRAPH_TOO_LARGE";
+const tooLarge = new OrchestrationApiError({ code, message: code, status: 422 });
 
 export interface RefusedEdits {
   readonly commands: readonly QueuedCommand[];
@@ -147,7 +160,7 @@ export class GraphSession {
         clear: () => this.#keepDraft(undefined),
         archive: (put) => this.#keep({ archived: [...this.store.get().archived, this.#withBase(put)] }),
       },
-      send: ports.send,
+      send: (batch) => (batch.commands.some(isTooLarge) ? Promise.reject(tooLarge) : ports.send(batch)),
       classify: classifyFailure,
       onAccepted: (result, batch) => this.#accept(result, batch),
       loadPresent: async () => {
