@@ -6,7 +6,7 @@ import type { ControlPlane } from "../../module.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { passageOf, passageTerms, sources, type Source } from "./store.ts";
 
-const MAX_QUERY_TERMS = 256;
+export const MAX_QUERY_TERMS = 256;
 const MAX_CANDIDATES = 100;
 const CONTEXT_HITS = 8;
 

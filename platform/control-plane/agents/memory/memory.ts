@@ -7,12 +7,15 @@ import {
   employeeMemoryOperations,
   type ConversationTurn,
 } from "@corvane/client-sdk/controlPlane/operations/employeeMemory.ts";
+import { shareScores } from "../../documents/text/ranking.ts";
+import { indexTerms, queryTerms } from "../../documents/text/terms.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../../module.ts";
 import { provide } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { field, recordTable, type RecordChange, type WorkspaceScope } from "../../storage/records.ts";
 import { allowedActions, requireActiveWorker, requireEmployee } from "../access.ts";
+import { MAX_QUERY_TERMS } from "../knowledge/retrieval.ts";
 import { employeeContextSections, type Member } from "../services.ts";
 import { deletedWithWorker, findWorker, VERSION_CONFLICT, type Worker } from "../store.ts";
 import { settingsTable } from "../../storage/settings.ts";
@@ -20,8 +23,9 @@ import { extractCandidates } from "./candidates.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
 const MAX_LISTED = 200;
-const MAX_RECALLED = 30;
+/** Of the memories, and again of the snapshot. */
 const MAX_RECALL_LENGTH = 16_000;
+const MEMORY_TITLE = "## Your memory\nWhere entries disagree, the latest one holds.";
 
 type MemoryFields = Omit<EmployeeMemory, "id" | "version" | "updatedAt"> & { readonly turnKey: string };
 
@@ -59,23 +63,56 @@ function retained(
   return memories.list(plane, scope, { where: { employeeId, status }, filter, descending: true }, MAX_LISTED);
 }
 
-function renderMemory(plane: ControlPlane, scope: WorkspaceScope, employeeId: string): string {
+/** With all that its reviewer has written into it. */
+function renderMemoryEntry({ subject, summary, occurredAt, experience }: EmployeeMemory): string {
+  const entry = `- ${subject}, ${occurredAt.slice(0, 10)}: ${summary}`;
+  if (!experience) return entry;
+  const { scenario, methodSteps, result, resultStatus, lessons, reusableWhen } = experience;
+  const parts = {
+    Situation: scenario,
+    Steps: methodSteps.join("; "),
+    Result: `${result} (${resultStatus.toLowerCase()})`,
+    Lessons: lessons.join("; "),
+    "To be used when": reusableWhen,
+  };
+  return [entry, ...Object.entries(parts).map(([name, text]) => `  - ${name}: ${text}`)].join("\n");
+}
+
+/** As many as fit: the most important ones, of these the ones that bear on the task, and of those the newest. */
+function renderMemories(memories: readonly EmployeeMemory[], brief: string, maxLength: number): string {
+  const terms = queryTerms(brief).slice(0, MAX_QUERY_TERMS);
+  const entries = memories.map((memory) => ({ memory, text: renderMemoryEntry(memory) }));
+  const scores = shareScores(
+    terms,
+    entries.map(({ text }) => new Set(indexTerms(text))),
+  );
+  const fitting = entries
+    .map((entry, index) => ({ ...entry, score: scores[index] || 0 }))
+    .toSorted((one, other) => other.memory.importance - one.memory.importance || other.score - one.score);
+  let length = MEMORY_TITLE.length;
+  const rendered = fitting.flatMap(({ text }) => {
+    if (length + text.length + 1 > maxLength) return [];
+    length += text.length + 1;
+    return text;
+  });
+  return rendered.length > 0 ? [MEMORY_TITLE, ...rendered].join("\n") : "";
+}
+
+function renderMemory(plane: ControlPlane, scope: WorkspaceScope, employeeId: string, brief: string): string {
   const { currentJudgment, risks, openQuestions, nextActions } = snapshots.read(plane, scope, employeeId);
-  const recalled = retained(plane, scope, employeeId, "ACTIVE")
-    .toSorted((one, other) => other.importance - one.importance)
-    .slice(0, MAX_RECALLED);
   const sections = {
-    "Your memory": recalled.map(({ subject, summary }) => `${subject}: ${summary}`),
     "Your current judgment": currentJudgment ? [currentJudgment] : [],
     Risks: risks,
     "Open questions": openQuestions,
     "Next actions": nextActions,
   };
-  return Object.entries(sections)
+  const snapshot = Object.entries(sections)
     .filter(([, entries]) => entries.length > 0)
     .map(([title, entries]) => `## ${title}\n${entries.map((entry) => `- ${entry}`).join("\n")}`)
     .join("\n\n")
     .slice(0, MAX_RECALL_LENGTH);
+  const remembered = renderMemories(retained(plane, scope, employeeId, "ACTIVE"), brief, MAX_RECALL_LENGTH);
+  return [remembered, snapshot].filter(Boolean).join("\n\n");
 }
 
 /** What has come without its writer's yes: all that waits for a review, and the whole requests that needed none. */
@@ -127,7 +164,12 @@ export const employeeMemory = controlPlaneModule({
     "own-policies": deletedWithWorker("memory_policies", "id"),
     "forget-unshared": FORGET_UNSHARED,
   },
-  provides: [provide(employeeContextSections, (plane) => (scope, id) => renderMemory(plane, scope, id))],
+  provides: [
+    provide(
+      employeeContextSections,
+      (plane) => (scope, id, _readerIds, brief) => renderMemory(plane, scope, id, brief),
+    ),
+  ],
   handlers: (plane) => {
     function review(
       member: Member,

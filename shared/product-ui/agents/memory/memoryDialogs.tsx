@@ -129,7 +129,11 @@ export function CorrectionDialog({
     required: true,
     maxLength,
     value: content[name],
-    onValueChange: (value: string) => setContent({ ...content, [name]: value }),
+    onValueChange(value: string) {
+      // The employee recalls the summary, which repeats the statement until somebody sums it up.
+      const isRepeated = name === "objectText" && content.summary === content.objectText;
+      setContent({ ...content, [name]: value, ...(isRepeated && { summary: value }) });
+    },
   });
   return (
     <FormDialog

@@ -202,6 +202,49 @@ test("what is shared of a turn yields its candidates once, and only promoted one
   expect(await context()).not.toContain("一律用中文");
 });
 
+test("an employee keeps in mind what bears on its task, however much it has learnt since, and how it was done", async () => {
+  const { agents, id, employee, owner, client } = await startEmployee();
+  const { tenantId, accessToken } = owner.scope;
+  await agents.updateMemoryPolicy(id, employee, 0, { autoPromoteLowRisk: true, retentionDays: 365 });
+  const turn = { employeeIds: [employee], sourceSessionId: "s", occurredAt: "2026-05-04", isShared: true };
+  const learn = async (text: string, sourceSequence: number) => {
+    await client.proposeDigitalEmployeeConversationMemoryV1(
+      tenantId,
+      id,
+      { ...turn, text, sourceSequence },
+      accessToken,
+    );
+  };
+  await learn("Remember that invoices go to Lisbon.", 100);
+  for (let index = 1; index <= 60; index += 1)
+    await learn(`Remember that shelf ${index} holds ${"screws, ".repeat(40)}`, index);
+  const context = (brief: string) =>
+    agents.prepareDigitalEmployeeContext(id, employee, brief, undefined, false);
+  expect(await context("Where do I send this invoice?")).toContain("go to Lisbon");
+
+  await learn("Remember that the salary list was late in May.", 61);
+  const [late] = (await owner.detail(employee)).selectedMemory?.candidates ?? [];
+  if (!late) throw new Error("Nothing waits for a review.");
+  const { subject, predicate, objectText, summary, riskLevel } = late;
+  const experience = {
+    scenario: "The list was late",
+    methodSteps: ["Ask Mia first"],
+    result: "It came",
+    resultStatus: "SUCCEEDED",
+    lessons: ["Ask on Mondays"],
+    reusableWhen: "A list is missing",
+  } as const;
+  const content = { subject, predicate, objectText, summary, riskLevel, memoryType: "EPISODIC" } as const;
+  await agents.correctAndPromoteMemory(id, late.id, late.version, {
+    ...content,
+    importance: 5,
+    experience,
+    reason: "Add how",
+  });
+  const recalled = await context("Hello");
+  for (const text of ["Ask Mia first", "Ask on Mondays"]) expect(recalled).toContain(text);
+});
+
 test("a reply passes its gate only if it is sound, and criteria that no model can judge fail it", async () => {
   const { agents, id, employee, plane, owner } = await startEmployee();
   const gate = await agents.createEmployeeReplyGate(id, { employeeId: employee, query: "Status?" });
