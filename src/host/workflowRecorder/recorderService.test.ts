@@ -281,7 +281,7 @@ test("a deleted member's recordings go, also the one being made, and those of ot
 });
 
 test("what analyses were given goes with the recording or its owner, also when the conversations are gone", async () => {
-  const { root, run } = openRecorder();
+  const { root, disk, run } = openRecorder();
   const owner = { tenantId: "company", workspaceId: WORKSPACE, actorId: "ann" };
   const chosen = path.join(path.dirname(root), "chosen");
   const copies = path.join(chosen, ".corvane-agentic", "attachments");
@@ -309,5 +309,10 @@ test("what analyses were given goes with the recording or its owner, also when t
   await recorder.discard(WORKSPACE, discarded);
   expect(readdirSync(copies)).toHaveLength(2);
   await recorder.forget({ ...owner, isLastHere: true });
+  expect(readdirSync(copies)).toEqual([]);
+
+  await analyse();
+  disk.free = 0n;
+  await recorder.start(WORKSPACE, task);
   expect(readdirSync(copies)).toEqual([]);
 });

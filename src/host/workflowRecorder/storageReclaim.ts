@@ -2,6 +2,7 @@ import { readdir, rm, stat, statfs } from "node:fs/promises";
 import path from "node:path";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { hasCode } from "../files/durable.ts";
+import { removeAnalysisCopies } from "./analysisCopies.ts";
 import { RecordingFiles } from "./recordingFiles.ts";
 
 export const MINIMUM_START_FREE_BYTES = 335_544_320n;
@@ -31,8 +32,8 @@ async function lastChange(directory: string): Promise<number> {
 }
 
 /**
- * Deletes the oldest recordings, whoever made them, until a new one has room. Returns the ids of those that
- * are gone. Not enough room is no failure.
+ * Deletes the oldest recordings, whoever made them, until a new one has room. What their analyses were given goes
+ * with them. Returns the ids of those that are gone. Not enough room is no failure.
  */
 export async function reclaimRecorderStorageCapacity(
   root: string,
@@ -51,8 +52,11 @@ export async function reclaimRecorderStorageCapacity(
   const removed: string[] = [];
   for (const { id } of candidates) {
     if (active.has(id)) continue;
+    const directory = path.join(root, id);
     try {
-      await rm(path.join(root, id), { recursive: true });
+      const recording = await new RecordingFiles(directory).readOwner().catch(() => undefined);
+      await removeAnalysisCopies(recording?.analysisCopies ?? []);
+      await rm(directory, { recursive: true });
       removed.push(id);
     } catch (failure) {
       if (!hasCode(failure, "ENOENT")) continue;
