@@ -154,6 +154,12 @@ test("every kind of number is found in each way of writing it, and nothing else"
       "138\u200b0013\u200b8000",
       "010-62345678",
       "090-1234-5678",
+      "03-1234-5678",
+      "02-345-6789",
+      "0912-345-678",
+      "+33 1 42 68 53 00",
+      "+81-3-1234-5678",
+      "415.555.0132",
     ],
     idCard: [
       "110101199003074514",
@@ -185,10 +191,10 @@ test("every kind of number is found in each way of writing it, and nothing else"
       labels: Object.fromEntries(Object.keys(found).map((type) => [type, type])),
     },
   );
-  const inRow = await redact("d.txt", "2024 110101 19900307 4514 138 0013 8000", {
+  const inRow = await redact("d.txt", "2024 110101 19900307 4514 138 0013 8000, 020 7946 0958.", {
     labels: { phone: "phone", idCard: "idCard" },
   });
-  expect(inRow.text).toBe("2024 [idCard] [phone]");
+  expect(inRow.text).toBe("2024 [idCard] [phone], [phone].");
   const addresses =
     "/api/v1/users/phone/13800138000/cards/6222021234567890/orders\ncallbackphonenumberis13800138000pleaseask";
   const inAddresses = await redact("b.txt", addresses, { labels: { phone: "phone", bankCard: "bankCard" } });

@@ -26,6 +26,7 @@ _FULL_WIDTH = {code: chr(code - 0xFEE0) for code in range(0xFF01, 0xFF5F)} | {0x
 # Between the groups of a number. Characters without a width are used to hide one.
 _ANY_GAP = r"[-\u2010-\u2015 \u00a0\u200b-\u200d\u2060\ufeff]"
 _GAP = f"{_ANY_GAP}?"
+_DASH = r"[-\u2010-\u2015]"
 
 
 _LETTERS = {code: character for code, character in _FULL_WIDTH.items() if character.isalnum()}
@@ -202,12 +203,18 @@ def find_boxed_cards(row):
 
 _PHONE = re.compile(
     rf"(?<!\d)(?<!\d\.)(?:(?:\+|00)?86{_GAP})?1[3-9]\d(?:{_GAP}\d{{4}}{_GAP}|\.\d{{4}}\.)\d{{4}}(?!\d)"
-    rf"|(?<![\d.-])(?:\(0\d{{2,3}}\)|0\d{{2,3}}){_GAP}[2-9]\d{{2,3}}{_GAP}\d{{4}}(?![\d.])"
+    rf"|(?<![\d.-])(?:\(0\d{{2,3}}\)|0\d{{2,3}}){_GAP}[2-9]\d{{2,3}}{_GAP}\d{{4}}(?!\.?\d)"
     rf"|(?<![\d.-])[48]00{_GAP}\d{{3}}{_GAP}\d{{4}}(?!\d)"
     rf"|(?<!\d)\+\d{{1,3}}{_GAP}(?:\(\d{{1,4}}\){_GAP})?\d{{2,4}}(?:{_GAP}\d{{2,4}}){{1,3}}(?!\d)"
+    # Areas such as Tokyo, Seoul and Paris have a code of one digit.
+    rf"|(?<!\d)\+\d{{1,3}}{_ANY_GAP}(?:\(0\){_GAP})?\d{_ANY_GAP}(?:\d{{3,4}}{_ANY_GAP}\d{{4}}|\d\d(?:{_ANY_GAP}\d\d){{3}})(?!\d)"
+    rf"|(?<![\d.-])(?:\(0[2-9]\) ?|0[2-9]{_DASH})[1-9]\d{{2,3}}{_DASH}\d{{4}}(?![-.]?\d)"
     r"|(?<!\d)(?:\(\d{3}\) ?|\d{3}-)\d{3}-\d{4}(?!\d)"
-    # Mobile ones of Japan and Korea.
+    r"|(?<![\d.])(?:\+1\.)?\d{3}\.\d{3}\.\d{4}(?!\.?\d)"
+    # Mobile ones of Japan and Korea, of Taiwan, and of Britain; Japan's free ones and those of its smaller towns.
     r"|(?<![\d.-])0[1789]0([- ])\d{4}\1\d{4}(?![\d-])"
+    rf"|(?<![\d.-])0[1-9]\d\d{_DASH}(?:\d{{3}}{_DASH}\d{{3}}|\d\d{_DASH}\d{{4}})(?![-.]?\d)"
+    r"|(?<![\d.-])07\d{3} \d{3} ?\d{3}(?!\.?\d)"
 )
 # Chinese puts no space around an address or a name in Latin script. With re.ASCII, a word ends where it begins.
 _MAIL_NAME = r"A-Za-z0-9_.+\u00c0-\u052f-"
