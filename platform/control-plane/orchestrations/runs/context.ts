@@ -1,3 +1,4 @@
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { referencedVariable } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
@@ -9,6 +10,7 @@ import {
   isUuidShaped,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization";
 import { memberTimeZone } from "../../account/services.ts";
 import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane } from "../../module.ts";
@@ -48,6 +50,16 @@ function findState(frame: Frame | undefined, id: string): NodeState | undefined 
   }
   return undefined;
 }
+
+/** Of a failure, what later steps write to people is a sentence. */
+const readableOutputs =
+  ({ run }: RunSituation) =>
+  ({ outputs, errorMessage }: NodeState): ValueRecord => {
+    const { error } = outputs;
+    if (!errorMessage || !isRecord(error)) return outputs;
+    const text = runFailureText(errorMessage, createTranslator(run.locale), outputs);
+    return { ...outputs, error: { ...error, text } };
+  };
 
 function systemVariable({ plane, run }: RunSituation, name: string | undefined): unknown {
   if (name === "date" || name === "time") {
@@ -100,8 +112,9 @@ export function referenceReader(
     // A node that runs alone is given what earlier ones would have, by their ids.
     if (!state) return situation.run.onlyNodeId && given(id, [kind, ...path]);
     if (kind === "inputs" || kind === "config") return readOwnPath(state.inputs, path);
-    const isNamed = kind === "outputs" && !Object.hasOwn(state.outputs, "outputs");
-    return readOwnPath(state.outputs, isNamed ? path : [kind, ...path]);
+    const outputs = readableOutputs(situation)(state);
+    const isNamed = kind === "outputs" && !Object.hasOwn(outputs, "outputs");
+    return readOwnPath(outputs, isNamed ? path : [kind, ...path]);
   }
   function read([first = "", ...path]: readonly string[]): unknown {
     if (first === "input" || first === "in") return readOwnPath(input, path);
@@ -142,7 +155,7 @@ export function nodeContext(
   rawFields = component?.rawFields ?? [],
 ): NodeContext {
   const { plane, run, content, plan } = situation;
-  const { arrivals, hasSources } = plan.arrivals(node, frame.states);
+  const { arrivals, hasSources } = plan.arrivals(node, frame.states, readableOutputs(situation));
   const input = hasSources ? inputOf(arrivals) : (frame.turn?.variables["item"] ?? content.values);
   const read = referenceReader(situation, frame, input);
   const settings = plan.settingsOf(node);

@@ -94,7 +94,7 @@ export class RunPlan {
   }
 
   /** What has come to the node so far, and whether something may still come. */
-  arrivals(node: GraphNode, states: ReadonlyMap<string, NodeState>) {
+  arrivals(node: GraphNode, states: ReadonlyMap<string, NodeState>, outputsOf = givenOutputs) {
     const arrivals: Arrival[] = [];
     const edges = this.#incoming.get(node.id) ?? [];
     let isOpen = false;
@@ -113,7 +113,7 @@ export class RunPlan {
         sourceNodeId: edge.sourceNodeId,
         port: edge.sourcePort,
         status: hasFailed ? "FAILED" : "COMPLETED",
-        value: carried(edge, state.outputs),
+        value: carried(edge, outputsOf(state)),
         files: state.outputs["files"],
       });
     }
@@ -142,6 +142,8 @@ export class RunPlan {
     );
   }
 }
+
+const givenOutputs = ({ outputs }: NodeState): ValueRecord => outputs;
 
 function carried({ sourcePort, mapping }: GraphEdge, outputs: ValueRecord): unknown {
   const whole = Object.hasOwn(outputs, sourcePort) ? outputs[sourcePort] : outputs["out"];

@@ -223,18 +223,19 @@ test("of a step in a loop, the run says how each turn has ended", async () => {
   expect(view.nodes.find((node) => node.nodeId === nodeId("begin"))?.rounds).toBeUndefined();
 });
 
-test("a failure goes its own way, or ends the run", async () => {
+test("a failure goes its own way, where it reads as a sentence, or ends the run", async () => {
   const { run } = await setUp();
   const call = { url: "http://127.0.0.1:1/secret" };
   const begin = ["start"] as const;
-  const mended = ["output", { template: ref("call", "error.code") }] as const;
+  const template = `${ref("call", "error.code")}: ${ref("call", "error")}`;
+  const mended = ["output", { template }] as const;
   const branching = graphOf({ begin, call: ["http-request", { ...call, errorMode: "branch" }], mended }, [
     ["begin", "call"],
     ["call.error", "mended"],
   ]);
   expect((await run(branching)).run).toMatchObject({
     status: "COMPLETED",
-    outputs: { text: "ORCHESTRATION_ADDRESS_DENIED" },
+    outputs: { text: expect.stringMatching(/^ORCHESTRATION_ADDRESS_DENIED: [^{]+ 127\.0\.0\.1:1$/) },
   });
   const failing = graphOf({ begin, call: ["http-request", call] }, [["begin", "call"]]);
   expect((await run(failing)).run).toMatchObject({
