@@ -1,7 +1,9 @@
-import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { hash, randomUUID } from "node:crypto";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { DEVELOPMENT_PACKAGE_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
+import { DEVELOPMENT_PACKAGE_FORMAT } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../src/host/testing/temporaryFolder.ts";
 import { prepareFolder } from "./folder.ts";
@@ -29,4 +31,37 @@ test("a skill is installed where the instructions say, and can't write outside i
   for (const file of ["../../escape.md", path.join(root, "escape.md")]) {
     await expect(prepare(withSkill(file))).rejects.toThrow("EXECUTION_SKILL_PATH_INVALID");
   }
+});
+
+test("what an earlier agent has changed in the repository is there once, where the patch is made from", async () => {
+  const root = await temporaryFolder();
+  const assignment = {
+    attemptId: randomUUID(),
+    fencingToken: 1,
+    answers: [],
+    skills: [],
+    inputs: [
+      { fileId: "a", fileName: "main.ts", place: "repository/src/main.ts", sha256: hash("sha256", "2") },
+      { fileId: "b", fileName: DEVELOPMENT_PACKAGE_NAME },
+    ],
+  } as unknown as ExecutionAssignment;
+  const tree = [{ path: "src/main.ts", sha256: hash("sha256", "2"), executable: false }];
+  const source = {
+    format: DEVELOPMENT_PACKAGE_FORMAT,
+    repositoryRef: "shop",
+    baseCommit: "a".repeat(40),
+    baseline: tree,
+    workspace: tree,
+    contents: { [hash("sha256", "2")]: btoa("2") },
+  };
+  const inputs = path.join(root, assignment.attemptId, "1/workspace/inputs");
+  await mkdir(inputs, { recursive: true });
+  await writeFile(path.join(inputs, DEVELOPMENT_PACKAGE_NAME), JSON.stringify(source));
+
+  const lease = { runner: {} } as Lease;
+  const folder = await prepareFolder(root, assignment, lease, new AbortController().signal);
+  const { prompt } = promptFor(assignment, folder, false);
+  expect(prompt.slice(1)).toMatchObject([
+    { uri: expect.stringMatching(/workspace\/repository\/src\/main\.ts$/) },
+  ]);
 });

@@ -13,7 +13,7 @@ import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { persist } from "../worker/runner.ts";
 import type { Lease } from "./lease.ts";
 import { noteFolderUse } from "./retention.ts";
-import { unpackRepository, type Repository } from "./repository.ts";
+import { REPOSITORY_FOLDER, unpackRepository, type Repository } from "./repository.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
 export const SKILLS_FOLDER = ".skills";
@@ -95,7 +95,7 @@ export async function prepareFolder(
 
   const placed: PlacedInput[] = [];
   const taken = new Set<string>();
-  for (const input of inputs) {
+  async function place(input: ExecutionInput): Promise<void> {
     const wanted = safeName(input.fileName);
     let name = wanted;
     for (let copy = 2; taken.has(name.toLowerCase()); copy += 1) name = `${copy}-${wanted}`;
@@ -110,6 +110,14 @@ export async function prepareFolder(
     }
     placed.push({ ...input, path: file, isNew });
   }
+  const isOfRepository = (input: ExecutionInput) => input.place?.startsWith(`${REPOSITORY_FOLDER}/`) === true;
+  for (const input of inputs) if (!isOfRepository(input)) await place(input);
   const repository = await unpackRepository(placed, workspace);
+  for (const input of inputs.filter(isOfRepository)) {
+    // A change to a second copy would be missing from the patch.
+    const file = path.join(workspace, input.place ?? "");
+    if (repository?.digests.get(file) === input.sha256) placed.push({ ...input, path: file, isNew: false });
+    else await place(input);
+  }
   return { workspace, sessionHome: path.join(root, "session"), inputs: placed, repository };
 }

@@ -145,7 +145,8 @@ export async function deliverOutputs(
     const fits = links.length < MAX_OUTPUT_FILES && (await stat(file)).size <= MAX_OUTPUT_FILE_BYTES;
     if (fits) {
       const given = folder.inputs.find((input) => input.path === file);
-      const fileName = deliveredName(relative, taken, given ? [] : folder.inputs);
+      const isInput = relative.startsWith(`${INPUTS_FOLDER}/`);
+      const fileName = deliveredName(relative, taken, isInput ? [] : folder.inputs);
       taken.add(fileName.toLowerCase());
       const mediaType = workbenchAttachmentMediaType(fileName);
       const delivery = { path: relative, fileName, mediaType, place: given?.place };
