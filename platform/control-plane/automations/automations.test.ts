@@ -17,7 +17,7 @@ import { readEvents } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
 import { executionQueue } from "../executions/services.ts";
-import { enterState, requireExecution, write } from "../executions/store.ts";
+import { enterState, requireExecution, taskOf, write } from "../executions/store.ts";
 import { reportModel } from "../executions/testing/modelWait.ts";
 import { fail, finish } from "../executions/transitions.ts";
 import { createAccount } from "../login/accounts.ts";
@@ -247,6 +247,22 @@ test("a due automation has its agent work on a new item, and ends with it", asyn
   });
   const item = await inWorkspace.getWorkItem(run?.workItem?.id ?? "", newToken());
   expect(item).toMatchObject({ originType: "AUTOMATION", originId: run?.id });
+});
+
+test("its work, tried again in its task, follows the corrected agent, and still asks nobody", async () => {
+  const { create, trigger, unfinished, end, plane, client, own, newToken } = await setUp();
+  await trigger(await create());
+  const [first] = unfinished();
+  if (!first) throw new Error("Nothing runs.");
+  end("failed");
+  const { configuration, version } = await client.getAgentV1(...own, first.workerId, newToken());
+  const change = { configuration: { ...configuration, instructions: "Use euros." } };
+  await client.updateAgentV1(...own, first.workerId, `"${version}"`, change, newToken());
+  const requester = { actorId: first.requesterId, workspaceId: own[1], locale: "en-US" } as const;
+  const { id } = plane.service(executionQueue).retry(requester, first.id);
+  const { worker } = taskOf(plane, id);
+  expect(worker).toMatchObject({ approvalPolicy: "never" });
+  expect(worker.instructions).toMatch(/Use euros\.[^]*nobody is there/);
 });
 
 test.each([

@@ -7,7 +7,7 @@ import {
   opensWorkspaceConversation,
   stripAutomationProfile,
 } from "@corvane/client-sdk/automations/profile.ts";
-import { automationPrompt, NOBODY_ANSWERS, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
+import { automationPrompt, NOBODY_ANSWERS } from "@corvane/client-sdk/automations/prompt.ts";
 import {
   AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
   CONVERSATION_INTERRUPTED,
@@ -28,7 +28,7 @@ import { WORK_ITEM_AGGREGATE, WORK_ITEM_CREATED_EVENT } from "@corvane/client-sd
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
-import { executionQueue, OVERNIGHT_MS, type ExecutionTask } from "../executions/services.ts";
+import { executionQueue, OVERNIGHT_MS, unattended, type ExecutionTask } from "../executions/services.ts";
 import { isFrozen, requireAllowed, WORKSPACE_FROZEN } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -75,17 +75,12 @@ const isoTime = (time: number) => new Date(time).toISOString();
 /** The instructions are its creator's. What came with the start is anybody's. */
 const userTextOf = ({ description }: Definition): string => stripAutomationProfile(description).trim();
 
-/** Nobody answers its questions or approves its actions. */
-const unattended =
+const runUnattended =
   (definition: Definition) =>
   (task: ExecutionTask): ExecutionTask => ({
     ...task,
     userText: userTextOf(definition),
-    worker: {
-      ...task.worker,
-      approvalPolicy: "never",
-      instructions: [task.worker.instructions, UNATTENDED_RUN].filter(Boolean).join("\n\n"),
-    },
+    worker: unattended(task.worker),
     isUnwatched: true,
     timeoutMs: policyOf(definition).timeoutSeconds * 1000,
     queueTimeoutMs: OVERNIGHT_MS,
@@ -201,7 +196,7 @@ function startInWorkItem(
   }
   const { executor } = definition;
   const runtimeId = runtimeFor(definition);
-  const adapt = unattended(definition);
+  const adapt = runUnattended(definition);
   if (executor.source === "ORCHESTRATION") {
     const launcher = requireLauncher(plane);
     const earlier = failedFlowId ?? flowRunOf(plane, runId, attempt - 1);
@@ -246,7 +241,7 @@ function startAlone(plane: ControlPlane, caller: WorkspaceCaller, start: Start, 
   const { definition, runId, attempt } = start;
   const executions: ExecutionRecord[] = [];
   for (const { profile, briefing, waits } of assignedWorkers(plane, caller, definition)) {
-    const task = unattended(definition)({
+    const task = runUnattended(definition)({
       worker: profile,
       prompt: [prompt, briefing].filter(Boolean).join("\n\n"),
       userText: userTextOf(definition),

@@ -1,3 +1,4 @@
+import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
@@ -55,6 +56,13 @@ export interface WorkerProfile {
   /** Caps the task's `timeoutMs`. */
   readonly maxDurationMs?: number | undefined;
 }
+
+/** Nobody answers its questions or approves its actions. */
+export const unattended = (worker: WorkerProfile): WorkerProfile => ({
+  ...worker,
+  approvalPolicy: "never",
+  instructions: [worker.instructions, UNATTENDED_RUN].filter(Boolean).join("\n\n"),
+});
 
 /** What somebody has asked of an agent on a work item. */
 export interface TaskRequest {

@@ -6,7 +6,12 @@ import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItem
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { agentDirectory } from "../../agents/services.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
-import { executionQueue, type ExecutionTask, type TaskRequest } from "../../executions/services.ts";
+import {
+  executionQueue,
+  unattended,
+  type ExecutionTask,
+  type TaskRequest,
+} from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, startMentioned } from "../../orchestrations/services.ts";
@@ -96,9 +101,12 @@ export function renewTask(
   const instruction = comment && !comment.deleted ? commentPlainText(comment.blocks) : request.instruction;
   const item = requireItem(plane, caller, workItemId);
   const task = describeTask(plane, caller, item, workerId, { ...request, instruction });
-  const { prompt, inputFileIds } = task;
+  const { prompt, inputFileIds, worker } = task;
   // What starts by itself keeps to what its automation allows.
-  return { ...(isUnwatched ? { prompt, inputFileIds } : task), after: undefined };
+  return {
+    ...(isUnwatched ? { prompt, inputFileIds, worker: unattended(worker) } : task),
+    after: undefined,
+  };
 }
 
 /** The orchestrations that the item is assigned to, unless they are at it already. */
