@@ -5,7 +5,7 @@ import { requireWorker } from "./access.ts";
 import { mayHaveServer } from "../mcpServers/services.ts";
 import { notePlacements, reload, toStored } from "./edits.ts";
 import type { Member } from "./services.ts";
-import { searchFields, workers, type Worker, type WorkerFields } from "./store.ts";
+import { searchFields, workers, type StoredConfiguration, type Worker, type WorkerFields } from "./store.ts";
 import { configurationOf } from "./views.ts";
 import { maySetRuntime } from "./workerHost.ts";
 import { chooseModelProvider } from "./workerModels.ts";
@@ -27,6 +27,25 @@ export const releases = recordTable<Omit<AgentRelease, "id" | "createdAt"> & { r
 export const listReleases = (plane: ControlPlane, worker: Worker): AgentRelease[] =>
   releases.list(plane, worker, { where: { workerId: worker.id }, descending: true }, MAX_LISTED_RELEASES);
 
+/** Without a model that is no longer offered, it keeps the one that it has now. */
+function restoredModel(
+  plane: ControlPlane,
+  member: Member,
+  worker: Worker,
+  released: StoredConfiguration,
+): Pick<WorkerFields, "configuration" | "modelProvider"> {
+  try {
+    return {
+      configuration: released,
+      modelProvider: chooseModelProvider(plane, member, released, worker),
+    };
+  } catch (failure) {
+    if (!(failure instanceof ApiError)) throw failure;
+    const { model, thinkingLevel } = worker.configuration;
+    return { configuration: { ...released, model, thinkingLevel }, modelProvider: worker.modelProvider };
+  }
+}
+
 function restoredFields(
   plane: ControlPlane,
   member: Member,
@@ -34,7 +53,12 @@ function restoredFields(
   release: AgentRelease,
 ): Partial<WorkerFields> {
   // Who may use a worker is no part of a release.
-  const released = toStored(release.configuration);
+  const { configuration: released, modelProvider } = restoredModel(
+    plane,
+    member,
+    worker,
+    toStored(release.configuration),
+  );
   const { runtimeId } = maySetRuntime(plane, member, released.runtimeId) ? released : worker.configuration;
   // What was deleted or taken out stays so.
   const toolServerReferences = released.toolServerReferences.filter((id) =>
@@ -43,7 +67,7 @@ function restoredFields(
   const configuration = { ...released, runtimeId, toolServerReferences };
   return {
     configuration,
-    modelProvider: chooseModelProvider(plane, member, configuration, worker),
+    modelProvider,
     ...searchFields(worker.name, worker.roleTitle, configuration.description),
   };
 }

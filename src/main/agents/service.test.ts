@@ -162,6 +162,12 @@ test("restoring a release brings back its configuration, but not who could use i
   expect(plane.services(modelReferences).flatMap((source) => source.list(owner.scope))).toContainEqual(
     expect.objectContaining({ id: agent, model: "large", actorIds: [owner.scope.actorId] }),
   );
+
+  // Its model is gone by now.
+  await agents.update(id, agent, 4, agentEdit("Writer", { instructions: "Third", model: "small" }));
+  connectTestModel(plane, owner.scope, { baseUrl: "http://127.0.0.1:9/v1", models: ["small"] });
+  await agents.restoreRelease(id, agent, selectedHistory[1]?.id ?? "", 5, "Back again");
+  expect((await owner.detail(agent)).worker).toMatchObject({ instructions: "First", model: "small" });
 });
 
 test("an employee's reports are handed over when it is archived, and never form a cycle", async () => {
