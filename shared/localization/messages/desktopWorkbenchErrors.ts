@@ -213,10 +213,10 @@ export const desktopWorkbenchErrorMessages = defineMessages({
     "위임한 작업이 실패했습니다.",
   ],
   "desktop.workbench.error.delegationLimit": [
-    "一条消息中提及的智能体过多。",
-    "Too many agents are mentioned in one message.",
-    "1 件のメッセージでメンションできるエージェント数を超えています。",
-    "한 메시지에 멘션한 에이전트가 너무 많습니다.",
+    "所提及的数字员工或小队带领超过 20 名成员。请先减少其成员。",
+    "The digital employee or squad that you mention leads more than 20 others. Take some out of its team first.",
+    "メンションしたデジタル社員またはスクワッドのメンバーが 20 を超えています。先にメンバーを減らしてください。",
+    "멘션한 디지털 직원 또는 스쿼드의 구성원이 20명을 넘습니다. 먼저 구성원을 줄이세요.",
   ],
   "desktop.workbench.error.agentSkillUnavailable": [
     "智能体所需的技能不可用。",
