@@ -12,7 +12,9 @@ _H = rf"[{HAN}]"
 _LABEL = (
     rf"(?:{_H}{{0,6}}(?:姓名|联系人|联络人|负责人|经办人|申请人|收件人|收货人|寄件人|发件人|代表人|代理人|监护人|持卡人|借款人|担保人|承租人|出租人"
     r"|投保人|被保险人|受益人|报告人|填表人|审批人|审核人|签收人|委托人|当事人)|名字"
-    r"|(?:(?:Your|Full|First|Last|Family|Given|Contact|Customer|Client|Patient|Employee|Applicant)(?:'s)? )?(?:Name|name|NAME)|Surname|Contact [Pp]erson)"
+    # Databases write "last_name" and "lastName".
+    r"|(?:(?i:your|full|first|last|family|given|contact|customer|client|patient|employee|applicant)(?:'s)?[ _]?)?(?:Name|name|NAME)"
+    r"|(?i:surname)|Contact [Pp]erson)"
 )
 _ACCOUNT_LABEL = (
     rf"(?:{_H}{{0,8}}[账帐](?:号|户)(?:号码)?|{_H}{{0,4}}(?:银行|储蓄|信用|借记|工资)卡号?"
