@@ -18,7 +18,8 @@ import { digestOf, transfer } from "./transfers.ts";
 
 const MAX_OUTPUT_FILES = 50;
 const MAX_NAMED_LEFTOVERS = 10;
-const IGNORED_NAME = /^(?:\..*|node_modules|__pycache__|venv)$/;
+/** Names with ~$ are Word's own, of documents that somebody has open. */
+const IGNORED_NAME = /^(?:\..*|~\$.*|node_modules|__pycache__|venv)$/;
 
 /** The desktop recognises a delivery by its tool and this confirmation. */
 const UPLOAD_CONFIRMATION = "任务附件已上传：";

@@ -346,7 +346,7 @@ test("what the user is to look at runs on until they have it stopped, or the con
 
 test("the files that a command changes become outputs of the session", async () => {
   const command =
-    "mkdir out .cache; echo 1 > out/report.csv; echo 1 > .cache/x; echo more >> changed; rm gone";
+    "mkdir out .cache; echo 1 > out/report.csv; echo 1 > .cache/x; echo 1 > '~$open.docx'; echo more >> changed; rm gone";
   const { cwd, prompt, runtime } = await startConversation(
     [{ tool: "run_command", input: { command } }, "Done."],
     {

@@ -13,7 +13,8 @@ const MAX_WATCHED = 2_000;
 const MAX_REPORTED = 100;
 const PARALLEL_FILES = 500;
 const PARALLEL_FOLDERS = 32;
-const SKIPPED = /^(?:\..*|node_modules|__pycache__|venv)$/;
+/** Names with ~$ are Word's own, of documents that somebody has open. */
+const SKIPPED = /^(?:\..*|~\$.*|node_modules|__pycache__|venv)$/;
 /** Within its clock's step, a folder can change without a new time. The coarsest clock has steps of two seconds. */
 const SETTLED_AFTER_MS = 2_000;
 
