@@ -113,6 +113,8 @@ test("a folder is opened, listed, renamed and removed; its files stay", async ()
   expect(await readdir(root)).toHaveLength(2);
   await rm(chosen.path, { recursive: true });
   await expect(wiki.selectRepository(workspaceId, second)).rejects.toThrow("REPOSITORY_UNAVAILABLE");
+  chosen.path = root;
+  expect(await open()).toBe(id);
   await writeFile(path.join(folder, "registry", actorId, `${workspaceId}.json`), "{");
   await expect(options.store.load(actorId, workspaceId)).rejects.toThrow("STATE_INVALID");
 });

@@ -1,8 +1,9 @@
-import { randomUUID } from "node:crypto";
+import { hash } from "node:crypto";
 import type { PersonalWikiLocalSnapshot } from "../../shared/personalWiki/records.ts";
 import type { PersonalWikiIndexStatus, PersonalWikiQuery } from "../../shared/personalWiki/wikiIndex.ts";
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { withTimeout } from "../../shared/async/withTimeout.ts";
+import { uuidOf } from "@corvane/client-sdk/validation/identifiers.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { localScope, type LocalIdentity, type LocalScope } from "../identity/localScope.ts";
 import type { WorkspaceScopeRules } from "../identity/workspaceScope.ts";
@@ -46,8 +47,14 @@ const publicRecord = ({ createdAt, id, name, path }: PersonalWikiRepositoryRecor
   path,
 });
 
-function newRecord({ bookmark, path }: FolderSelection, name: string): PersonalWikiRepositoryRecord {
-  return { bookmark, createdAt: new Date().toISOString(), id: randomUUID(), name, path };
+/** A folder that is opened again has its old id: text that wasn't in its files when it was removed is kept under it. */
+function newRecord(
+  { actorId, workspaceId }: LocalScope,
+  { bookmark, path }: FolderSelection,
+  name: string,
+): PersonalWikiRepositoryRecord {
+  const id = uuidOf(hash("sha256", `corvane:wiki:${actorId}:${workspaceId}:${path}`, "buffer"));
+  return { bookmark, createdAt: new Date().toISOString(), id, name, path };
 }
 
 function folderName(path: string): string {
@@ -188,7 +195,7 @@ export function personalWikiRepositories(
         await change(scope, ({ repositories }) => {
           const known = repositories.find((each) => each.path === path);
           if (!known) {
-            const added = newRecord(selection, folderName(path));
+            const added = newRecord(scope, selection, folderName(path));
             return { repositories: [...repositories, added], activeRepositoryId: added.id };
           }
           return {
@@ -206,7 +213,7 @@ export function personalWikiRepositories(
         await store.load(scope.actorId, workspaceId);
         const selection = await port.pickAndCreate(checkedName, scope.locale);
         if (selection) {
-          const added = newRecord(requireStorable(selection), checkedName);
+          const added = newRecord(scope, requireStorable(selection), checkedName);
           await change(scope, ({ repositories }) => ({
             repositories: [...repositories.filter(({ path }) => path !== added.path), added],
             activeRepositoryId: added.id,
