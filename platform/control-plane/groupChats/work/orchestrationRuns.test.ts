@@ -11,8 +11,12 @@ test("a room shows how the orchestrations of a message are going, and their resu
   const bob = addMember("MEMBER");
   const task = { member_id: bob.actorId, instructions: "Please check" };
   const asking = await draw(graphOf({ begin: ["start"], ask: ["member", task] }, [["begin", "ask"]]));
+  const found = { columns: ["bill"], rows: [{ bill: 7, note: "a|b\nc" }, { bill: 8 }] };
   const quick = await draw(
-    graphOf({ begin: ["start"], result: ["output", { template: "Done" }] }, [["begin", "result"]]),
+    graphOf({ begin: ["start"], query: ["mock-data", { data: found }], result: ["output"] }, [
+      ["begin", "query"],
+      ["query", "result"],
+    ]),
   );
   for (const id of [asking, quick]) await api.publishOrchestrationV1(id, '"2"');
 
@@ -48,6 +52,11 @@ test("a room shows how the orchestrations of a message are going, and their resu
     workItemId: expect.any(String) as string,
     others: [{ state: "COMPLETED", targetId: quick, attemptId: second }],
   });
+
+  const { messages } = await api.getGroupChatV1(room.id, "", "", "", "");
+  expect(messages.at(-1)?.content).toBe(
+    ["| bill | note |", "| --- | --- |", "| 7 | a\\|b c |", "| 8 |  |"].join("\n"),
+  );
 
   await api.cancelOrchestrationRunV1(first ?? "", { reason: "" });
   await settled(plane, first ?? "");
