@@ -34,7 +34,12 @@ const SILENCE_SAMPLES = 60 * MEETING_SAMPLE_RATE;
 const PAUSE_MS = 15_000;
 /** For what only people can mend, as a refused key: they can ask for another attempt. */
 const LASTING_PAUSE_MS = 60_000;
+/** Noise that a provider refuses must not keep the rest from becoming text; a provider that takes nothing is no use. */
+const MAX_REFUSALS = 5;
 const PREVIEW_LENGTH = 300;
+
+const isRefusal = (failure: unknown) =>
+  failure instanceof ApiError && failure.message === "MODEL_PROVIDER_REQUEST_REJECTED";
 
 const toLine = (text: string) => toPlainText(text).replace(/\s+/g, " ").trim();
 
@@ -147,12 +152,18 @@ export class Transcriber implements Transcriptions {
     let position = meeting.transcribedSamples;
     const segmenter = new SpeechSegmenter(position);
     let passage: Passage | undefined;
+    /** Since the last passage that the provider has taken. */
+    let refusals: unknown[] = [];
+    let hasTaken = meeting.utteranceCount > 0;
 
     const take = async (part: SpeechPart) => {
       if (part.type === "end") {
         const ended = passage;
         passage = undefined;
-        if (ended) await this.#store(run, caller, ended, part.endSample);
+        if (!ended) return;
+        await this.#store(run, caller, ended, part.endSample);
+        refusals = [];
+        hasTaken = true;
         return;
       }
       if (!passage) {
@@ -161,6 +172,18 @@ export class Transcriber implements Transcriptions {
         passage = await this.#open(caller, offering, part.startSample, signal);
       }
       this.#hear(run, passage, passage.recognizer.write(part.audio));
+    };
+    const takeAll = async (parts: readonly SpeechPart[]) => {
+      for (const part of parts) {
+        try {
+          await take(part);
+        } catch (failure) {
+          refusals.push(failure);
+          if (!isRefusal(failure) || refusals.length > MAX_REFUSALS) throw failure;
+          passage?.end.abort();
+          passage = undefined;
+        }
+      }
     };
 
     try {
@@ -171,22 +194,24 @@ export class Transcriber implements Transcriptions {
         if (position < samples) {
           const audio = await sound.read(position, STEP_SAMPLES);
           position += audio.length / 2;
-          for (const part of segmenter.push(audio)) await take(part);
+          await takeAll(segmenter.push(audio));
           if (
             !segmenter.isSpeaking &&
+            (hasTaken || refusals.length === 0) &&
             position - getMeeting(plane, caller, id).transcribedSamples > SILENCE_SAMPLES
           )
             updateMeeting(plane, caller, id, { transcribedSamples: position });
           continue;
         }
         if (meeting.captureState === "STOPPED") {
-          for (const part of segmenter.end()) await take(part);
+          await takeAll(segmenter.end());
+          if (refusals.length > 0 && !hasTaken) throw refusals[0];
           updateMeeting(plane, caller, id, { transcribedSamples: samples, transcriptFailure: null });
           return true;
         }
         const quiet = delay(QUIET_MS, "quiet" as const, { signal, ref: false }).catch(() => undefined);
         const event = await Promise.race([run.more.promise, segmenter.isSpeaking ? quiet : run.more.promise]);
-        if (event === "quiet") for (const part of segmenter.end()) await take(part);
+        if (event === "quiet") await takeAll(segmenter.end());
       }
       throw new Error("MEETING_TRANSCRIPT_STOPPED");
     } finally {

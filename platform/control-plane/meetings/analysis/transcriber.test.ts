@@ -1,0 +1,83 @@
+import { once } from "node:events";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { buffer } from "node:stream/consumers";
+import { expect, onTestFinished, test } from "vitest";
+import { actAs } from "../../executions/queue.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { createMeeting, getMeeting, meetingSounds, utterancesOf } from "../store.ts";
+import { transcriptions } from "./services.ts";
+
+const RATE = 16_000;
+
+/** Each number is a second of speech, which the provider recognises by its loudness, and a second of silence. */
+function speechOf(volumes: readonly number[]): Buffer {
+  const samples = new Int16Array(2 * RATE * volumes.length);
+  for (const [index, volume] of volumes.entries())
+    for (let at = 0; at < RATE; at += 1)
+      samples[2 * RATE * index + at] = Math.round(volume * 1000 * Math.sin(at / 3));
+  return Buffer.from(samples.buffer);
+}
+
+/** Hears how loud it is. */
+async function startSpeechProvider(refused: readonly number[]) {
+  const answer = (body: Buffer, response: ServerResponse) => {
+    const sound = body.subarray(body.indexOf("RIFF") + 44, body.lastIndexOf("\r\n--"));
+    let loudest = 0;
+    for (let at = 0; at + 1 < sound.length; at += 2) loudest = Math.max(loudest, sound.readInt16LE(at));
+    const volume = Math.round(loudest / 1000);
+    const isRefused = refused.includes(volume);
+    response
+      .writeHead(isRefused ? 400 : 200, { "Content-Type": "application/json" })
+      .end(JSON.stringify(isRefused ? { error: { message: "No valid audio." } } : { text: `${volume}` }));
+  };
+  const server = createServer((request, response) => {
+    void buffer(request).then((body) => answer(body, response));
+  });
+  onTestFinished(() => void server.close());
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+}
+
+test.each([
+  ["the first", [3], "4 5", undefined],
+  ["the last", [5], "3 4", undefined],
+  ["all of them", [3, 4, 5], "", "MODEL_PROVIDER_REQUEST_REJECTED"],
+])(
+  "a passage that a provider refuses keeps no other from becoming text: %s",
+  async (_, refused, text, failure) => {
+    const { plane, scope } = await startTestWorkspace();
+    const baseUrl = await startSpeechProvider(refused);
+    const settings = { speechMode: "BATCH" };
+    connectTestModel(plane, scope, { baseUrl, models: ["swift"], capability: "SPEECH", settings });
+    const caller = actAs(plane, { ...scope, locale: "en-US" });
+    const { id } = createMeeting(plane, caller, {
+      actorId: scope.actorId,
+      captureKeyHash: "",
+      title: "Budget",
+      isTitled: false,
+      locale: "en-US",
+      epoch: 1,
+      captureState: "STOPPED",
+      transcribedSamples: 0,
+      utteranceCount: 0,
+      noteCount: 0,
+      resultVersion: 0,
+    });
+    await plane
+      .service(meetingSounds)
+      .of(id)
+      .append([{ seq: 0, content: speechOf([3, 4, 5]) }]);
+    const meeting = () => getMeeting(plane, caller, id);
+    plane.service(transcriptions).wake(meeting());
+    await expect
+      .poll(() => meeting().transcriptFailure ?? meeting().transcribedSamples === 6 * RATE)
+      .toBe(failure ?? true);
+    expect(
+      utterancesOf(plane, id)
+        .map((each) => each.text)
+        .join(" "),
+    ).toBe(text);
+  },
+);
