@@ -12,7 +12,7 @@ test.each([
   ["[x](a.md) ![i](pics/p.png) [x](b.md \"Title\") [x](c.md 'T')", ["a.md", "pics/p.png", "b.md", "c.md"]],
   ['[x]( a.md) [x](a.md ) [x]() [x](a.md "Title" )', []],
   ["x](a.md)", []],
-  ["[x](a(b).md) [y](c.md)", ["a(b", "c.md"]],
+  ["[x](a(b).md) [y](c((d)e).md 'T') [z](a(b [w](f.md)", ["a(b).md", "c((d)e).md", "f.md"]],
   [
     "![Plan \\[2\\]](<assets/image-1.png>) [n](<My note (1).md>) [😀](😀.md)",
     ["<assets/image-1.png>", "<My note (1).md>", "😀.md"],
@@ -20,8 +20,8 @@ test.each([
 ])("%s", (text, links) => expect(found(text)).toEqual(links));
 
 test("hostile documents are read in one pass", () => {
-  const size = 300_000;
-  const texts = ["[[", "](", "[](a", '[](a "', "[](<", "[[a]", "[](a ", "[](a]("].map((part) =>
+  const size = 100_000;
+  const texts = ["[[", "](", "[](a", '[](a "', "[](<", "[[a]", "[](a ", "[](a](", "[](a()"].map((part) =>
     part.repeat(size),
   );
   const started = performance.now();

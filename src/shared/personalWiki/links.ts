@@ -1,6 +1,9 @@
 import { wikiLinks } from "@corvane/client-sdk/personalWiki/links.ts";
 
-/** Finds the next match at or after ever later positions, without searching any stretch twice. */
+/** Parentheses within one another in a link's destination. With more, hostile texts would take long. */
+const MAX_NESTED = 3;
+
+/** Finds the next match at or after a position; for ever later ones, no stretch is searched twice. */
 function finder(content: string, pattern: RegExp): (from: number) => number {
   let [searched, found] = [0, -1];
   return (from) => {
@@ -23,9 +26,20 @@ export function* extractPersonalWikiMarkdownLinks(content: string): Generator<st
 
 function* inlineLinks(content: string): Generator<string> {
   const nextBracket = finder(content, /\[/g);
-  const nextStop = finder(content, /[\s)]/g);
+  const nextStop = finder(content, /[\s()]/g);
   const nextAngle = finder(content, /[<>\r\n]/g);
   let title = { from: -1, end: 0 };
+
+  /** Before white space, or the `)` that none of the destination's own `(` opens, as in `Notes%20(May).md`. */
+  function destinationEnd(start: number): number {
+    let stop = nextStop(start);
+    for (let depth = 0; content[stop] === "(" || (content[stop] === ")" && depth > 0);) {
+      depth += content[stop] === "(" ? 1 : -1;
+      if (depth > MAX_NESTED) return start;
+      stop = nextStop(stop + 1);
+    }
+    return stop;
+  }
 
   /** After a destination: `)`, or white space and a title before it. 0 when neither follows. */
   function linkEnd(from: number): number {
@@ -49,7 +63,7 @@ function* inlineLinks(content: string): Generator<string> {
     const start = close + 2;
     // Only a destination in angle brackets may hold blanks.
     const angle = content[start] === "<" ? nextAngle(start + 1) : -1;
-    const stop = angle !== -1 && content[angle] === ">" ? angle + 1 : nextStop(start);
+    const stop = angle !== -1 && content[angle] === ">" ? angle + 1 : destinationEnd(start);
     const end = stop > start && nextBracket(cursor) < close ? linkEnd(stop) : 0;
     if (end > 0) {
       yield content.slice(start, stop);

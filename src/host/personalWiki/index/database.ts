@@ -4,8 +4,8 @@ import { DatabaseSync } from "node:sqlite";
 import { nameMatchesQuery } from "@corvane/localization/index.ts";
 import { hasCode } from "../../files/durable.ts";
 
-/** A cache of the folder: a file of another layout is made anew. */
-const LAYOUT = 2;
+/** A cache of the folder: a file of another layout, or of links that were read in another way, is made anew. */
+const LAYOUT = 3;
 
 const SCHEMA = `
   CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID, STRICT;
