@@ -25,6 +25,7 @@ const DAY_MS = 24 * 60 * 60_000;
 const MAX_LISTED = 200;
 /** Of the memories, and again of the snapshot. */
 const MAX_RECALL_LENGTH = 16_000;
+const MAX_ENTRY_LENGTH = 8000;
 const MEMORY_TITLE = "## Your memory\nWhere entries disagree, the latest one holds.";
 
 type MemoryFields = Omit<EmployeeMemory, "id" | "version" | "updatedAt"> & { readonly turnKey: string };
@@ -80,12 +81,18 @@ function renderMemoryEntry({ subject, summary, occurredAt, experience }: Employe
 
 /** As many as fit: the most important ones, of these the ones that bear on the task, and of those the newest. */
 function renderMemories(memories: readonly EmployeeMemory[], brief: string, maxLength: number): string {
-  const terms = queryTerms(brief).slice(0, MAX_QUERY_TERMS);
-  const entries = memories.map((memory) => ({ memory, text: renderMemoryEntry(memory) }));
-  const scores = shareScores(
-    terms,
-    entries.map(({ text }) => new Set(indexTerms(text))),
-  );
+  const entries = memories.map((memory) => ({
+    memory,
+    text: renderMemoryEntry(memory).slice(0, MAX_ENTRY_LENGTH).toWellFormed(),
+  }));
+  const whole = entries.reduce((sum, { text }) => sum + text.length + 1, MEMORY_TITLE.length);
+  const scores =
+    whole <= maxLength
+      ? []
+      : shareScores(
+          queryTerms(brief).slice(0, MAX_QUERY_TERMS),
+          entries.map(({ text }) => new Set(indexTerms(text))),
+        );
   const fitting = entries
     .map((entry, index) => ({ ...entry, score: scores[index] || 0 }))
     .toSorted((one, other) => other.memory.importance - one.memory.importance || other.score - one.score);
