@@ -233,6 +233,8 @@ test("replacements stay the same from file to file, and overlapping findings lea
     consistencyState: first.answer["consistencyState"],
   });
   expect([first.text, next.text]).toEqual(["[电话1] [电话2]", "[电话2] [电话3]"]);
+  const again = await redact("e.txt", `[电话1] ${PHONE}`, request);
+  expect(again.text).toBe("[电话1] [电话2]");
   const { text } = await redact("c.txt", "ann.smith@example.com", { rules: [rule("Ann")] });
   expect(text).toBe("[邮箱]");
   const none = await redact("d.txt", "nothing here");

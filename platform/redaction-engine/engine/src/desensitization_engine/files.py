@@ -166,7 +166,7 @@ class Redactor:
 
     def _replace(self, fragments, found, values, report):
         edits, details = {}, []
-
+        self._replacer.leave_numbers_of(fragment.text for fragment in fragments)
         kinds = {"comment": "redactedCommentCount", "hidden": "redactedHiddenCount", "metadata": "redactedMetadataCount"}
         for index, (fragment, findings) in enumerate(zip(fragments, found)):
             if not findings:

@@ -74,6 +74,17 @@ class Replacer:
     def _label(self, kind):
         return self._labels.get(kind) or self._labels.get("custom") or kind
 
+    def leave_numbers_of(self, texts):
+        """What already has a number there, as in a copy that is redacted again, is somebody else."""
+        kinds = {}
+        for kind in (*self._labels, "custom"):
+            kinds.setdefault(self._label(kind), []).append(kind)
+        given = re.compile(rf"\[({'|'.join(map(re.escape, kinds))})([1-9]\d{{0,4}})\]", re.ASCII)
+        for text in texts:
+            for label, number in given.findall(text):
+                for kind in kinds[label]:
+                    self._last[kind] = max(self._last.get(kind, 0), int(number))
+
     def _numbered(self, kind, value):
         entry = (kind, self._digest(kind, value))
         index = self._indexes.get(entry)
