@@ -11,6 +11,7 @@ import { isFileInUse, type FileReferences } from "../../files/owners.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { listItemFiles } from "../collaboration/commentStore.ts";
+import { subtasksOf } from "../relatives.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, type WorkItem } from "../services.ts";
 import { visibleItems } from "../store.ts";
 
@@ -126,6 +127,19 @@ export function listInputFiles(
   const first = ranked.toSorted((one, other) => one.rank - other.rank).slice(0, MAX_INPUT_FILES);
   const given = new Set(first.map(({ file }) => file));
   return files.filter((file) => given.has(file));
+}
+
+/** The same with what its subtasks have brought, as far as there is room. A repository belongs to its own task. */
+export function listWorkerFiles(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+): readonly WorkItemFile[] {
+  const own = listInputFiles(plane, caller, item);
+  const others = subtasksOf(plane, caller, item)
+    .flatMap((subtask) => listInputFiles(plane, caller, subtask))
+    .filter(({ fileName }) => !REPOSITORY_FILES.includes(fileName));
+  return [...others.slice(0, MAX_INPUT_FILES - own.length), ...own];
 }
 
 /** What the file has replaced, and what agents have delivered under its name. */

@@ -35,6 +35,10 @@ test("an agent takes for its requester's words what they have written, and nothi
     workPrompt(plane, owner.caller(), about, "Analyst", { askedBy: owner.caller().actorId }).prompt;
   expect(promptOf(part)).toContain("Ann's title\nBob's plan");
   expect(promptOf({ ...part, parentId: secret.id })).not.toContain("Secret");
+  const hidden = { title: "Hidden part", parentId: id, isConfidential: true };
+  records.create(owner.caller(), hidden);
+  expect(promptOf(records.get(owner.caller(), id))).toContain("Its summary");
+  expect(promptOf(records.get(owner.caller(), id))).not.toContain("Hidden part");
 
   const quoted = records.create(owner.caller(), { title: "Bob's message", originType: "QUOTATION" });
   const asked = { askedBy: bob.caller().actorId, instruction: "Go" };

@@ -6,21 +6,17 @@ import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
-import { readersOfTask } from "../readers.ts";
-import { findItem, isVisibleTo, parseRecord, projectOf } from "../store.ts";
+import { parentOf, subtasksOf } from "../relatives.ts";
+import { parseRecord, projectOf } from "../store.ts";
 
 const RECENT_COMMENTS = 20;
 
-/** A subtask is named for whoever knows its parent. All who read the answer have to see that, too. */
-function parentOf(plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): WorkItem | undefined {
-  const parent = item.parentId === undefined ? undefined : findItem(plane, caller, item.parentId);
-  if (!parent) return undefined;
-  const readers = readersOfTask(plane, item.id);
-  const isSeen =
-    readers === "everybody"
-      ? readersOfTask(plane, parent.id) === "everybody"
-      : typeof readers === "object" && readers.every(({ actorId }) => isVisibleTo(plane, actorId, parent.id));
-  return isSeen ? parent : undefined;
+/** The latest that an agent has said there. */
+function resultOf({ sql }: ControlPlane, { id }: WorkItem): string {
+  const row = sql.get`SELECT record FROM work_comments
+    WHERE work_item_id = ${id} AND NOT record ->> 'deleted' AND record -> '$.author' ->> 'type' <> 'MEMBER'
+    ORDER BY position DESC LIMIT 1`;
+  return row ? commentPlainText(parseRecord<StoredComment>(row).blocks) : "";
 }
 
 const section = (heading: string, lines: readonly string[]) =>
@@ -58,6 +54,11 @@ export function workPrompt(
     (row) => parseRecord<StoredComment>(row),
   );
   const discussion = comments.toReversed();
+  const subtasks = subtasksOf(plane, caller, item);
+  const said = earlierTexts([
+    ...subtasks.map((subtask) => resultOf(plane, subtask)),
+    ...discussion.map(({ blocks }) => commentPlainText(blocks)),
+  ]);
   const prompt = [
     request || description || title,
     ...section(`Work item ${identifier}`, [
@@ -87,10 +88,16 @@ export function workPrompt(
         : [],
     ),
     ...section(
-      "Discussion so far",
-      earlierTexts(discussion.map(({ blocks }) => commentPlainText(blocks))).map(
-        (text, index) => `${discussion[index]?.author.name}: ${text}`,
+      "Subtasks, and what agents have last said there",
+      subtasks.map((subtask, index) =>
+        [`- ${subtask.identifier} (${subtask.status}): ${subtask.title}`, said[index]]
+          .filter(Boolean)
+          .join("\n"),
       ),
+    ),
+    ...section(
+      "Discussion so far",
+      discussion.map(({ author }, index) => `${author.name}: ${said[subtasks.length + index]}`),
     ),
   ]
     .join("\n\n")

@@ -16,7 +16,7 @@ import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, startMentioned } from "../../orchestrations/services.ts";
 import { loadComment } from "../collaboration/commentStore.ts";
-import { listInputFiles } from "../files/versions.ts";
+import { listInputFiles, listWorkerFiles } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
 import { findItem, requireItem, urgencyOf } from "../store.ts";
@@ -51,7 +51,7 @@ function describeTask(
 ) {
   const directory = plane.service(agentDirectory);
   // Earlier results are among them, so that the agent can go on from there.
-  const files = listInputFiles(plane, caller, item);
+  const files = listWorkerFiles(plane, caller, item);
   const worker = request.viaSquad
     ? directory.delegatedProfile(caller, workerId)
     : directory.profile(caller, workerId);
