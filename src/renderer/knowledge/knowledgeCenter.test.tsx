@@ -399,17 +399,19 @@ test("a file that is chosen while another is being added isn't dropped with the 
   const { bridge } = fakeBridge({ knowledgeCenter: { request, uploadFile } });
   await show(fakeShell().at("/inbox", <KnowledgeAdditions />), { bridge, toasts: true });
   const click = async (name: string) => user.click(await screen.findByRole("button", { name }));
-  const choose = (name: string) =>
+  const choose = (name: string, text = "text") =>
     act(async () =>
-      requestKnowledgeAddition({ libraryId: "rules", files: [addableFile(new File(["text"], name))] }),
+      requestKnowledgeAddition({ libraryId: "rules", files: [addableFile(new File([text], name))] }),
     );
   await choose("Film.md");
   await click("Add 1 item");
   await click("Continue in the background");
   await choose("Notes.md");
   await click("Continue in the background");
+  await choose("Empty.md", "");
+  await click("Continue in the background");
   await act(async () => first.resolve());
-  await screen.findByText("1 added, 1 not.");
+  await screen.findByText("1 added, 2 not.");
   await click("Open");
   await click("Add 1 item");
   await waitFor(() => expect(uploaded).toEqual(["Film.md", "Notes.md"]));

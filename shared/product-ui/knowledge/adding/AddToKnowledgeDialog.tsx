@@ -173,11 +173,11 @@ export function AddToKnowledgeDialog({
   async function run(only?: AddingRow) {
     setTargetMissing(!target);
     if (!target || isRunning) return;
-    const { saved, failed, waiting } = await adding.run(target, privacy, only);
+    const { saved, failed, left } = await adding.run(target, privacy, only);
     void invalidate([KNOWLEDGE]);
     const { isShown } = adding.store.get();
-    // Whoever closed the dialog on what was still to be added is told, and finds it there.
-    const [savedCount, failedCount] = [saved.length, failed + (isShown ? 0 : waiting)];
+    // Whoever closed the dialog on what isn't added is told, and finds it there.
+    const [savedCount, failedCount] = [saved.length, failed + (isShown ? 0 : left)];
     if (failedCount > 0) {
       // Beside the rows, which say why, a notice would only repeat it.
       if (isShown && savedCount === 0) return;

@@ -37,8 +37,8 @@ export interface AddingTarget {
 export interface AddingOutcome {
   readonly saved: readonly AddingRow[];
   readonly failed: number;
-  /** How many were put on the list meanwhile, and wait for a run of their own. */
-  readonly waiting: number;
+  /** How many others are left: put on the list meanwhile, or refused when they were chosen. */
+  readonly left: number;
 }
 
 export interface Adding {
@@ -217,7 +217,9 @@ export function createAdding(client: KnowledgeCenterClient): Adding {
         saved: ended.filter(({ state }) => state === "saved"),
         // What was stopped waits again.
         failed: ended.filter(({ state }) => state === "failed").length,
-        waiting: signal.aborted ? 0 : rows.filter((row) => row.state === "waiting" && !isChosen(row)).length,
+        left: signal.aborted
+          ? 0
+          : rows.filter((row) => (row.state === "waiting" || row.isRefused) && !isChosen(row)).length,
       };
     },
     stop: () => abort.abort(new Error("sourceCancelled")),
