@@ -31,6 +31,21 @@ test("a waiting claim gets new work, and claims go by priority until the slots a
   expect(leases.map((each) => each?.attemptId)).toEqual([first, ids[1], ids[0], ids[2], undefined]);
 });
 
+test("a computer without a free slot is busy only while it runs something", async () => {
+  const { plane, scope, client, enqueue, claim } = await startTestRunner();
+  const queued = async () => {
+    plane.sql.run`UPDATE runtime_registrations SET readiness = 'READY', available_slots = 0`;
+    const { tenantId, workspaceId, accessToken } = scope;
+    const page = await client.pageExecutionsV1(tenantId, workspaceId, { states: ["QUEUED"] }, accessToken);
+    return page.items.map(({ queueReason }) => queueReason);
+  };
+  enqueue();
+  expect(await queued()).toEqual(["TARGET_NOT_READY"]);
+  await claim();
+  enqueue();
+  expect(await queued()).toEqual(["RUNNER_CAPACITY_FULL"]);
+});
+
 test("a repeated report is applied once, and a stale lease or token changes nothing", async () => {
   const { enqueue, run, report, pass, queue, plane, scope, keepAlive } = await startTestRunner();
   const id = enqueue();

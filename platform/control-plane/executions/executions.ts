@@ -64,7 +64,13 @@ function queueReasonOf(plane: ControlPlane, record: ExecutionRecord): ExecutionR
   if (record.executionBackend === "CLOUD_SANDBOX") return undefined;
   const { readiness = "OFFLINE", availableSlots } =
     plane.service(runtimeRegistry).latest(record.runtimeId) ?? {};
-  if (readiness === "READY") return availableSlots === 0 ? "RUNNER_CAPACITY_FULL" : undefined;
+  if (readiness === "READY" && availableSlots !== 0) return undefined;
+  if (readiness === "READY") {
+    // Without a run of its own it isn't busy: its host program is off, or can't start.
+    const isAtWork = plane.sql.get`SELECT 1 FROM executions
+      WHERE runtime_id = ${record.runtimeId} AND control ->> 'lease' IS NOT NULL`;
+    return isAtWork ? "RUNNER_CAPACITY_FULL" : "TARGET_NOT_READY";
+  }
   return readiness === "REGISTERING" ? "TARGET_NOT_READY" : "TARGET_OFFLINE";
 }
 
