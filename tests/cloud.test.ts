@@ -111,6 +111,13 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
   await untilCompleted();
   expect(leases()).toHaveLength(1);
 
-  await first.invoke("workbench.deleteSession", id);
+  // What ends with a sign-out isn't at work for other desktops either.
+  replies.push(() => undefined);
+  await send(first, "Think for long");
+  await until("the second desktop sees it run", async () => (await session(second)).state === "running");
+  await first.invoke("identity.logout");
+  await until("it has ended there, too", async () => (await session(second)).state === "failed");
+
+  await second.invoke("workbench.deleteSession", id);
   await until("the lease is released", () => leases().length === 0);
 });

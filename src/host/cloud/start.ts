@@ -7,6 +7,7 @@ import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { trustedDesktopUrls } from "../window/configureWindow.ts";
 import { workbenchPorts, type SessionStoreDecorator } from "../workbench/ports.ts";
+import { agentRuntimeLifecycle } from "../workbench/tokens.ts";
 
 async function loadControlPlane(host: DesktopHost) {
   const { cloudSandboxControlPlane } = await import("../../main/workbench/access/workspacePolicies.ts");
@@ -40,10 +41,16 @@ function provideSessions(host: DesktopHost): void {
         onDeleted: (id) => workbench().deleteSession(id),
       }));
   });
-  const uploadConversations = () => waitForSettlement(store?.uploadAll(), UPLOAD_LIMIT_MS);
-  host.services.uploadConversations = uploadConversations;
+  // A turn ends with its user's login. Another desktop would show one that ends later at work for good.
+  async function endTurns(): Promise<void> {
+    const neverAborted = new AbortController().signal;
+    await host.use(agentRuntimeLifecycle).suspend(neverAborted);
+    await store?.uploadAll();
+  }
+  host.services.endConversations = () =>
+    waitForSettlement(Promise.allSettled([store?.uploadAll(), endTurns()]), UPLOAD_LIMIT_MS);
   // The workbench has saved by then.
-  host.quit.realtime.push(uploadConversations);
+  host.quit.realtime.push(() => waitForSettlement(store?.uploadAll(), UPLOAD_LIMIT_MS));
   host.provide(workbenchPorts.cloudSessionMetadata, sessionClient);
   host.provide(workbenchPorts.cloudSessionStore, decorator);
 }

@@ -19,8 +19,8 @@ interface CloudSandboxGateway {
 declare module "../dependencies.ts" {
   interface DesktopShellDependencies {
     readonly cloudSandbox?: Lazy<CloudSandboxGateway>;
-    /** Sends what the cloud lacks of conversations, before this desktop is left. It takes some seconds at most. */
-    readonly uploadConversations?: () => Promise<unknown>;
+    /** Before a sign-out: ends the turns, and sends what the cloud lacks of them. It takes some seconds at most. */
+    readonly endConversations?: () => Promise<unknown>;
   }
 }
 

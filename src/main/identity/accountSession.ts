@@ -23,7 +23,7 @@ export function signOutDesktop({
     const identity = requireService(dependencies, "identity");
     await Promise.all([
       waitForSettlement(drainForSessionEnd(dependencies), SIGN_OUT_DRAIN_WAIT_MS),
-      dependencies.uploadConversations?.(),
+      dependencies.endConversations?.(),
     ]);
     const state = await identity.logout();
     reconcileDesktopHostInBackground(dependencies, state);
