@@ -34,6 +34,8 @@ export async function showDialog(
   const close = () => page.close();
   signal?.addEventListener("abort", close);
   try {
+    // Withdrawn while its window opened.
+    if (signal?.aborted) return undefined;
     const { promise: result, resolve: finish, reject } = Promise.withResolvers<Result | undefined>();
     void page.closed.then(() => finish(undefined));
     const listening = serveRequests(page, { ...requests, grow: (by) => page.grow(by), finish });
