@@ -412,6 +412,18 @@ test("a conversation is not given up for its summary when the provider refuses t
   expect(userMessages(model.requests.at(-1))).toEqual(["Remember the number 17", "Add 1", "Go on"]);
 });
 
+test("a conversation goes on after a message that the workspace's rules refuse, and without it", async () => {
+  const refused = refusal(403, "GOVERNANCE_ACTION_DENIED");
+  const { prompt, model } = await startConversation(["Noted.", refused, refused, "Done.", "Yes."]);
+  await prompt("Remember the number 17");
+  await expect(prompt("Her ID is 7")).rejects.toThrow("MODEL_CALL_GUARDED");
+  await prompt("Then without it");
+  await prompt("Is it done?");
+  const left = expect.stringContaining("left out");
+  const sent = ["Remember the number 17", left, "Then without it", "Is it done?"];
+  expect(userMessages(model.requests.at(-1))).toEqual(sent);
+});
+
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {
   const long = "word ".repeat(4_000);
   const { cwd, runtime, settings, model, toolResults } = await startConversation([

@@ -175,6 +175,11 @@ export class Work {
       this.#turn.update(agentText(randomUUID(), text, "commentary"));
       return true;
     }
+    if (failure.code === "MODEL_CALL_GUARDED" && conversation.unreadRequests.length > 0) {
+      // Else a message with sensitive data would have all later ones refused, too.
+      session.record("requests.refused", {});
+      return true;
+    }
     const canReduce = this.#model.autoCompact && this.#reductions < MAX_REDUCTIONS;
     if (failure.code !== "MODEL_CONVERSATION_TOO_LONG" || !canReduce) return false;
     this.#reductions += 1;

@@ -50,6 +50,8 @@ const MAX_PICTURES = 20;
 /** In characters of their data URLs, which leaves room for the rest of a request. */
 const MAX_PICTURE_LENGTH = 24 << 20;
 const REMOVED = "[Pictures left out, to make room. Open the file again to see it.]";
+const WITHHELD =
+  "[A message of the user is left out here, because the workspace's rules refused to send it.]";
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 const GO_ON =
   "Your work on the following was interrupted, and is given to you again. What is done stays done: see how far it got, and go on from there.";
@@ -211,6 +213,15 @@ export class Conversation {
     return conversation;
   }
 
+  /** What the user wrote before the latest message, and no model has answered. */
+  get unreadRequests(): readonly Message[] {
+    const answer = this.messages.findLastIndex(({ role }) => role === "assistant");
+    return this.messages
+      .slice(answer + 1)
+      .filter(isRequest)
+      .slice(0, -1);
+  }
+
   apply({ type, data: given }: LogEvent): void {
     const { prompt, recalled } = takeRecalledFacts(textOf(given.task));
     const data = recalled ? { ...given, task: prompt } : given;
@@ -261,6 +272,13 @@ export class Conversation {
       case "tool.finished":
         this.#finishTool(textOf(data.id), textOf(data.output));
         break;
+      case "requests.refused": {
+        const unread = new Set<Message>(this.unreadRequests);
+        this.messages = this.messages.map((message) =>
+          unread.has(message) ? { role: "user", text: WITHHELD, isOwn: true } : message,
+        );
+        break;
+      }
       case "turn.finished":
         if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
         // Only rebuilt logs have the answer here: a running session has recorded it before.
