@@ -6,7 +6,7 @@ import type { Translate } from "../texts/messages.ts";
 import { failureReport } from "../tools/failureReport.ts";
 import { Permits, RefusedTurn } from "../tools/permits.ts";
 import { ToolFailure, toToolFailure, type PreparedTool, type Tool, type ToolResult } from "../tools/tool.ts";
-import { unwrapCall } from "../tools/toolSearch.ts";
+import { FIND_TOOLS, unwrapCall } from "../tools/toolSearch.ts";
 import type { ToolSet } from "../tools/toolTable.ts";
 
 /** Most often the answer had reached its greatest length. */
@@ -20,6 +20,26 @@ const truncate = (text: string): string =>
 
 /** People see what the tool gets, and not what else the model has written. */
 const stepOf = ({ name, kind }: Tool, { title, input }: PreparedTool) => ({ name, title, kind, input });
+
+/**
+ * The tool of that name, or what the conversation's list means by it: a connector's tools have other names once
+ * another connector like it has come or gone, or the application was updated. Nothing if it may be another's.
+ */
+function findTool({ session }: Turn, callable: readonly Tool[], name: string): Tool | undefined {
+  const tool = callable.find((each) => each.name === name);
+  const listed = session.conversation.offeredTools ?? [];
+  const meant = tool ? undefined : listed.find((each) => each.name === name);
+  if (!meant) return tool;
+  const operationOf = (each: string) => /^mcp__.+?__(.+)$/.exec(each)?.[1];
+  const operation = operationOf(name);
+  // It begins with the connector's name.
+  const isMeant = (each: Pick<Tool, "name" | "description">) =>
+    each.description === meant.description && operationOf(each.name) === operation;
+  const found = callable.filter(isMeant);
+  return operation !== undefined && found.length === 1 && listed.filter(isMeant).length === 1
+    ? found[0]
+    : undefined;
+}
 
 /** What people will see of a call before it is carried out; nothing if it can't be. */
 export function describeCall(
@@ -45,16 +65,20 @@ export async function callTool(
 ): Promise<ToolResult> {
   const { signal } = turn;
   const { id, name, input: json } = unwrapCall(request);
-  const tool = callable.find((each) => each.name === name);
+  const tool = findTool(turn, callable, name);
   const input = parseJson(json || "{}");
   let hasStarted = false;
   try {
     if (!tool) {
       const isKnown = all.some((each) => each.name === name);
       const names = callable.flatMap((each) => (each.connector === undefined ? [each.name] : [])).join(", ");
+      const hint =
+        name.startsWith("mcp__") && callable.some((each) => each.name === FIND_TOOLS)
+          ? `. Look with ${FIND_TOOLS} whether its connector still has it.`
+          : "";
       throw new ToolFailure(
         "TOOL_UNKNOWN",
-        isKnown ? `${name} can't be used now.` : `There is no tool ${name} now. There are: ${names}`,
+        isKnown ? `${name} can't be used now.` : `There is no tool ${name} now. There are: ${names}${hint}`,
       );
     }
     if (input === undefined) throw new ToolFailure("TOOL_INPUT_INVALID", INCOMPLETE);

@@ -242,12 +242,16 @@ test("a conversation that is opened again keeps its servers, while their credent
   await untilGone(marker);
 });
 
+const NO_TOOL = "There is no tool";
 test.each([
-  ["测试库", "生产库"],
-  ["Orders of the first region", "Orders of the first reseller"],
-  ["orders", "orders"],
-])("what was called at %s never reaches %s once the first is gone", async (first, second) => {
-  const servers = [first, second].map((name, index) => ({
+  ["测试库", "生产库", 1, NO_TOOL],
+  ["Orders of the first region", "Orders of the first reseller", 1, NO_TOOL],
+  ["orders", "orders", 1, NO_TOOL],
+  // Alone, it has a shorter name than the conversation's list says.
+  ["sales data", "sales_data", 0, "Echo: two"],
+])("what was called at %s, beside %s, never reaches another once one is gone", async (...names) => {
+  const [kept, result] = [names[2], names[3]];
+  const servers = names.slice(0, 2).map((name, index) => ({
     ...everythingOverStdio(),
     name,
     _meta: { "corvane/connectorId": `id-${index}`, "corvane/autoApprove": ["echo"] },
@@ -256,8 +260,8 @@ test.each([
   const chat = await startConversation(
     [
       (response, _request, { tools = [] }) => {
-        const names = tools.map((tool) => String(valueAt(tool, "function", "name")));
-        called = names.find((name) => name.endsWith("__echo")) ?? "";
+        const offered = tools.map((tool) => String(valueAt(tool, "function", "name")));
+        called = offered.find((name) => name.endsWith("__echo")) ?? "";
         streamReply(response, { tool: called, input: { message: "one" } });
       },
       "Done.",
@@ -268,9 +272,9 @@ test.each([
   );
   await chat.prompt("Go");
   expect(chat.toolResults()).toEqual(["Echo: one"]);
-  await reopenWith(chat, servers.slice(1));
+  await reopenWith(chat, servers.slice(kept, kept + 1));
   await chat.prompt("Again");
-  expect(chat.toolResults()[1]).toContain(`There is no tool ${called} now`);
+  expect(chat.toolResults()[1]).toContain(result);
 });
 
 test("a remote server that restarts gets a new session, and the call again", async () => {

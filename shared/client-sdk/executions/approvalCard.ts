@@ -2,7 +2,7 @@ import { connectorCallTitle } from "../connectors/connectorName.ts";
 import type { Locale, Translate } from "@corvane/localization";
 import type { GovernanceApproval } from "../governance/approvals.ts";
 import type { ActionCard, ActionEntry } from "../toolCalls/actionCard.ts";
-import { readToolProtocol, unmarkedConnection, type ToolCallHeader } from "../toolCalls/names.ts";
+import { readableConnection, readToolProtocol, type ToolCallHeader } from "../toolCalls/names.ts";
 import { stepFileEntry, type StepFile } from "../toolCalls/stepFiles.ts";
 import type { StepSetting } from "../toolCalls/stepText.ts";
 import { toolCallCard } from "../toolCalls/toolCallCard.ts";
@@ -104,9 +104,9 @@ export function approvalScopeLabel(action: string, t: Translate, locale: Locale)
   if (action === CONNECTOR_START_ACTION || action === OWN_LOGINS_ACTION) return undefined;
   if (isCommand(action)) return t("work.approval.allCommands");
   const header = toToolCall({ seq: 0, tool: action, content: "" });
-  const { connectionName, operationName } = readToolProtocol(header);
-  const name = connectionName
-    ? connectorCallTitle(`${unmarkedConnection(connectionName)}: ${operationName}`, t)
-    : toolCallCard(header, t, locale).act;
+  const { connectionName, operationName = "" } = readToolProtocol(header);
+  const connector = connectionName && readableConnection(connectionName);
+  const called = connector ? connectorCallTitle(`${connector}: ${operationName}`, t) : operationName;
+  const name = called || toolCallCard(header, t, locale).act;
   return t("work.approval.allOf", { name });
 }

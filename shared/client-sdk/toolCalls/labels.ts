@@ -5,10 +5,10 @@ import { firstTextField, readJsonRecord } from "../text/embeddedJson.ts";
 import { isFilledText } from "../validation/values.ts";
 import { fileSourceLabel } from "./fileSource.ts";
 import {
+  readableConnection,
   readToolProtocol,
   toolCallName,
   toolDisplayKind,
-  unmarkedConnection,
   type ToolCallHeader,
 } from "./names.ts";
 import { shellCommandDisplay, shellCommandText } from "./shellCommands.ts";
@@ -111,15 +111,14 @@ export function toolActionLabel(call: ToolCallHeader, t: Translate): string {
   if (label) return name ? connectorCallTitle(label, t) : label;
   const source = fileSourceLabel(readJsonRecord(call.input) ?? {});
   const withSource = (text: string) => (source === undefined ? text : `${text} · ${visibleFileName(source)}`);
-  if (name && operation)
+  if (name && operation) {
+    const connector = readableConnection(name);
     return withSource(
-      KNOWN_CONNECTORS.has(name)
-        ? t("desktop.workbench.transcript.action.connector", { name })
-        : t("desktop.workbench.transcript.action.connectorOperation", {
-            name: unmarkedConnection(name),
-            operation,
-          }),
+      connector === undefined || KNOWN_CONNECTORS.has(name)
+        ? t("desktop.workbench.transcript.action.connector", { name: connector ?? operation })
+        : t("desktop.workbench.transcript.action.connectorOperation", { name: connector, operation }),
     );
+  }
   const plain = PLAIN_ACTIONS.find((each) => each === protocolName);
   if (plain) return withSource(t(`desktop.workbench.transcript.action.plain.${plain}`));
   return protocolName

@@ -25,8 +25,9 @@ const MAX_CONNECTION_LENGTH = 24;
 const marked = (word: string, mark: string): string =>
   `${word.slice(0, MAX_CONNECTION_LENGTH - 9) || "connector"}-${fingerprint(mark).padStart(8, "0")}`;
 
-/** For people, whom the mark tells nothing. */
-export const unmarkedConnection = (word: string): string => word.replace(/-[0-9a-f]{8}$/, "");
+/** For people, whom the mark tells nothing. Of a Chinese name nothing else is left. */
+export const readableConnection = (word: string): string | undefined =>
+  word.replace(/(?:^connector)?-[0-9a-f]{8}$/, "") || undefined;
 
 /**
  * What stands for a connector in its tools' names. A conversation remembers it when the connector is gone, so it must

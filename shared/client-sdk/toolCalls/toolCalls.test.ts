@@ -28,6 +28,7 @@ test.each<[Partial<WorkbenchToolCall>, string | undefined, string]>([
   [{ title: "Read file" }, undefined, "Read file"],
   [{ id: "turn:skill_read" }, "skill_read", "Read a skill"],
   [{ name: "mcp__crm__find_lead" }, "mcp__crm__find_lead", "Use crm: find_lead"],
+  [{ name: "mcp__connector-6929fc3a__find" }, "mcp__connector-6929fc3a__find", "Use find"],
   [
     { name: "mcp__crm__import", input: { file: "docs/leads.csv" } },
     "mcp__crm__import",
