@@ -109,6 +109,12 @@ export const desensitizationJobMessages = defineMessages({
     "{count} 個のファイルには置換する内容が見つからなかったため、マスキングしたコピーはありません。",
     "파일 {count}개에서 대체할 내용을 찾지 못해 비식별 처리된 사본이 없습니다.",
   ],
+  "desensitization.file.originalsForAll": [
+    "其余未找到内容的文件也一并发送",
+    "Also send the others without findings",
+    "残りの該当なしのファイルも送信",
+    "찾은 내용이 없는 나머지 파일도 보내기",
+  ],
   "desensitization.file.timeLeft": [
     "{time} 后自动取消",
     "Cancels in {time}",

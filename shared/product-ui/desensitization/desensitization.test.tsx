@@ -74,7 +74,14 @@ test("a file without findings is asked about while the user types; closing the p
   expect(confirmOriginalFile).not.toHaveBeenCalled();
   await user.click(screen.getByRole("button", { name: /File redaction/ }));
   await user.click(await screen.findByRole("button", { name: "Don't send" }));
-  expect(confirmOriginalFile.mock.calls).toEqual([["asked", "once", false]]);
+  expect(confirmOriginalFile.mock.calls).toEqual([["asked", "once", false, false]]);
+
+  const originalConfirmation = { token: "next", count: 1 };
+  jobs = [job("many", { stage: "verifying", totalFiles: 9, originalConfirmation })];
+  await changed();
+  await user.click(await screen.findByRole("checkbox", { name: /others without findings/ }));
+  await user.click(screen.getByRole("button", { name: "Send original" }));
+  expect(confirmOriginalFile.mock.lastCall).toEqual(["many", "next", true, true]);
 });
 
 test("a file that was redacted when added and again when sent is listed once, with what was replaced where", async () => {

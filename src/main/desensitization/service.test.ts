@@ -114,6 +114,27 @@ test("originals without findings leave only after a yes, and unchanged", async (
   ]);
 });
 
+test("one answer can do for all files of a batch without findings, and for no other batch", async () => {
+  const { service, workspaceId, answer } = await testRedaction();
+  const begin = () => service.beginFileBatch(workspaceId, "prepare", 3, undefined, undefined, "session:a");
+  const send = (id: string | undefined, text: string) =>
+    service.runInFileBatch(workspaceId, id!, "prepare", () =>
+      prepareDesensitizationFile(workspaceId, textFile(text)),
+    );
+  const id = await begin();
+  const first = send(id, "one");
+  await answer(true);
+  await first;
+  const second = send(id, "two");
+  await answer(true, undefined, true);
+  await second;
+  expect(textOf(await send(id, "three"))).toBe("three");
+
+  const other = send(await begin(), "four");
+  expect(await answer(true)).toBe(1);
+  await other;
+});
+
 test("of files that leave together, one failure keeps all back", async () => {
   const { service, inRequest, workspaceId, workingCopies } = await testRedaction();
   const files = [secret(), textFile("unreadable")];

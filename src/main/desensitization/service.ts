@@ -248,9 +248,10 @@ export class DesktopDesensitizationService implements DesensitizationPreparation
     jobId: string,
     token: string,
     confirmed: boolean,
+    forAll?: boolean,
   ): Promise<void> {
     const scope = await this.#core.scopes.resolve(workspaceId);
-    this.#core.confirmations.confirm(scope, jobId, token, confirmed);
+    this.#core.confirmations.confirm(scope, jobId, token, confirmed, forAll);
   }
 
   // Policies and rules

@@ -153,8 +153,14 @@ export const desensitizationRequests = notDerived(
       resultPreview: request(workspaceId, jobId, text("fileId")).returns<DesensitizationResultPreview>(),
       acknowledgeFileJob: request(workspaceId, jobId),
       cancelFileJob: request(workspaceId, jobId),
-      /** Answers a job's `originalConfirmation`. */
-      confirmOriginalFile: request(workspaceId, jobId, text("token"), first(flag("confirmed"))),
+      /** Answers a job's `originalConfirmation`, and with `forAll` those that its other files would ask for. */
+      confirmOriginalFile: request(
+        workspaceId,
+        jobId,
+        text("token"),
+        first(flag("confirmed")),
+        optional(flag("forAll")),
+      ),
 
       install: request(
         workspaceId,

@@ -4,11 +4,12 @@ import {
 } from "@corvane/client-sdk/desensitization/jobs.ts";
 import CircleQuestion from "lucide-react/icons/circle-question-mark";
 import X from "lucide-react/icons/x";
-import { useId } from "react";
+import { useId, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { ProgressBar } from "../../components/feedback/ProgressBar.tsx";
 import { ProgressLine } from "../../components/feedback/ProgressLine.tsx";
+import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { useNow } from "../../components/text/useNow.ts";
 import { useMutation } from "../../data/useMutation.ts";
@@ -46,9 +47,12 @@ export function OriginalQuestion({ api, job }: JobProps) {
     .map(({ fileName }) => t("desensitization.file.quoted", { name: fileName }));
   const left = Math.max(0, job.updatedAt + ORIGINAL_CONFIRMATION_MS - useNow(1000));
   const seconds = Math.ceil(left / 1000);
-  const answer = useMutation((confirmed: boolean) => api.confirmOriginalFile(job.id, token, confirmed), {
-    invalidates: [["desensitization", "jobs"]],
-  });
+  const [forAll, setForAll] = useState(false);
+  const answer = useMutation(
+    (confirmed: boolean) => api.confirmOriginalFile(job.id, token, confirmed, confirmed && forAll),
+    { invalidates: [["desensitization", "jobs"]] },
+  );
+  const isAskedAgain = job.totalFiles > job.completedFiles + (job.failedFiles ?? 0) + count;
   const isNamed = names.length === count && count <= MAX_NAMES;
   const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
   return (
@@ -67,6 +71,11 @@ export function OriginalQuestion({ api, job }: JobProps) {
               ? t("desensitization.file.questionNamed", { names: format.list(names) })
               : t("desensitization.file.questionCounted", { count })}
           </p>
+          {isAskedAgain && (
+            <Checkbox className="mt-1" checked={forAll} onCheckedChange={setForAll}>
+              {t("desensitization.file.originalsForAll")}
+            </Checkbox>
+          )}
         </div>
       </div>
       <div className="flex flex-wrap items-center gap-2">

@@ -30,6 +30,8 @@ export interface FileJob {
   snapshot: DesensitizationFileJob;
   /** Files are redacted for it, or a batch keeps its place. */
   isAdmitted: boolean;
+  /** The user has agreed for all of its files in which nothing is found. */
+  originalsMayLeave?: boolean;
   /** Whether it was the user who cancelled. */
   retryableCancellation?: boolean;
 }

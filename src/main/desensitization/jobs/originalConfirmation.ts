@@ -4,12 +4,15 @@ import { processCancelled, sameScope, type DesensitizationScope } from "../scope
 import type { DesensitizationFileJobs, FileJob } from "./fileJobs.ts";
 
 interface Question {
-  readonly scope: DesensitizationScope;
+  readonly job: FileJob;
   readonly token: string;
   readonly answer: (confirmed: boolean) => void;
 }
 
-/** Asks, once for each job, whether files in which nothing was found may leave as they are. */
+/**
+ * Asks whether files in which nothing was found may leave as they are: for each request of a batch, unless an
+ * answer was for all of its files.
+ */
 export class DesensitizationOriginalConfirmation {
   readonly #jobs: DesensitizationFileJobs;
   readonly #pending = new Map<string, Question>();
@@ -20,6 +23,7 @@ export class DesensitizationOriginalConfirmation {
 
   async wait(job: FileJob, count: number): Promise<boolean> {
     this.#jobs.assertActive(job);
+    if (job.originalsMayLeave) return true;
     const { id } = job.snapshot;
     if (this.#pending.has(id)) throw new Error("DESENSITIZATION_BUSY");
     const { promise, resolve, reject } = Promise.withResolvers<boolean>();
@@ -27,7 +31,7 @@ export class DesensitizationOriginalConfirmation {
     const onAbort = () => reject(processCancelled());
     const lapse = setTimeout(() => job.abort.abort(processCancelled()), ORIGINAL_CONFIRMATION_MS).unref();
     const token = randomUUID();
-    this.#pending.set(id, { scope: job.scope, token, answer: resolve });
+    this.#pending.set(id, { job, token, answer: resolve });
     signal.addEventListener("abort", onAbort, { once: true });
     this.#jobs.update(job, {
       stage: "verifying",
@@ -44,14 +48,15 @@ export class DesensitizationOriginalConfirmation {
     }
   }
 
-  confirm(scope: DesensitizationScope, id: string, token: string, confirmed: boolean): void {
+  confirm(scope: DesensitizationScope, id: string, token: string, confirmed: boolean, forAll = false): void {
     if (typeof confirmed !== "boolean") throw new Error("DESENSITIZATION_INPUT_INVALID");
     const question = this.#pending.get(id);
-    if (question?.token !== token || !sameScope(question.scope, scope)) {
+    if (question?.token !== token || !sameScope(question.job.scope, scope)) {
       throw new Error("DESENSITIZATION_SCOPE_DENIED");
     }
     // The token is good for one answer.
     this.#pending.delete(id);
+    question.job.originalsMayLeave = confirmed && forAll;
     question.answer(confirmed);
   }
 }

@@ -202,7 +202,11 @@ export async function testRedaction() {
     ) => invokeDesensitizationOperation(channel, operation, { desensitizationContextId }),
     workingCopies: () => readdir(path.join(home, "jobs")).catch(() => []),
     /** Answers the question about files without findings, once it is asked. */
-    answer: async (confirmed: boolean, before: () => void = () => undefined): Promise<number> => {
+    answer: async (
+      confirmed: boolean,
+      before: () => void = () => undefined,
+      forAll?: boolean,
+    ): Promise<number> => {
       const { promise, resolve } = Promise.withResolvers<number>();
       const look = async () => {
         const [job] = (await service.fileJobs(workspaceId)).filter((each) => each.originalConfirmation);
@@ -210,7 +214,7 @@ export async function testRedaction() {
         stop();
         const { token, count } = job.originalConfirmation;
         before();
-        await service.confirmOriginalFile(workspaceId, job.id, token, confirmed);
+        await service.confirmOriginalFile(workspaceId, job.id, token, confirmed, forAll);
         resolve(count);
       };
       const stop = service.onFileJobsChanged(() => void look());
