@@ -182,7 +182,7 @@ test("every kind of number is found in each way of writing it, and nothing else"
     amount: ["¥1,200.50", "35.5万元", "USD 20", "3.950,00 €"],
   };
   const digest = "e3b0c442a4361980916870c13800138000d27ae41e4649b934";
-  const plain = `版本 1.2.3，订单 20240131001234，时间 12:30:45，第 138 页，4111111111111112，119999999999，100234 20241228 0837，${digest}，6921168500123，GB82 WEST 1234 5698 7654 33。`;
+  const plain = `版本 1.2.3，订单 20240131001234，时间 12:30:45，第 138 页，4111111111111112，119999999999，100234 20241228 0837，${digest}，6921168500123，GB82 WEST 1234 5698 7654 33，INV03-1234-5678，03-2024-0012，0123-456-789，100.200.3000。`;
   const values = Object.values(found).flat();
   const { text, receipt } = await redact(
     "a.txt",

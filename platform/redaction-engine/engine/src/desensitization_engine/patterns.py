@@ -201,6 +201,8 @@ def find_boxed_cards(row):
             yield *match.span(), card
 
 
+# Order and part numbers look like these, but letters stand before them, or they count what a year has brought ("03-2024-0012").
+_NO_CODE = r"(?:(?<![A-Za-z\d./-])|(?<=TEL|Tel|FAX|Fax))"
 _PHONE = re.compile(
     rf"(?<!\d)(?<!\d\.)(?:(?:\+|00)?86{_GAP})?1[3-9]\d(?:{_GAP}\d{{4}}{_GAP}|\.\d{{4}}\.)\d{{4}}(?!\d)"
     rf"|(?<![\d.-])(?:\(0\d{{2,3}}\)|0\d{{2,3}}){_GAP}[2-9]\d{{2,3}}{_GAP}\d{{4}}(?!\.?\d)"
@@ -208,12 +210,12 @@ _PHONE = re.compile(
     rf"|(?<!\d)\+\d{{1,3}}{_GAP}(?:\(\d{{1,4}}\){_GAP})?\d{{2,4}}(?:{_GAP}\d{{2,4}}){{1,3}}(?!\d)"
     # Areas such as Tokyo, Seoul and Paris have a code of one digit.
     rf"|(?<!\d)\+\d{{1,3}}{_ANY_GAP}(?:\(0\){_GAP})?\d{_ANY_GAP}(?:\d{{3,4}}{_ANY_GAP}\d{{4}}|\d\d(?:{_ANY_GAP}\d\d){{3}})(?!\d)"
-    rf"|(?<![\d.-])(?:\(0[2-9]\) ?|0[2-9]{_DASH})[1-9]\d{{2,3}}{_DASH}\d{{4}}(?![-.]?\d)"
+    rf"|{_NO_CODE}(?:\(0[2-9]\) ?|0[2-9]{_DASH})(?!20\d\d{_DASH}00)[1-9]\d{{2,3}}{_DASH}\d{{4}}(?![-.]?\d)"
     r"|(?<!\d)(?:\(\d{3}\) ?|\d{3}-)\d{3}-\d{4}(?!\d)"
-    r"|(?<![\d.])(?:\+1\.)?\d{3}\.\d{3}\.\d{4}(?!\.?\d)"
+    r"|(?<![\d.])(?:\+1\.)?[2-9]\d\d\.[2-9]\d\d\.\d{4}(?!\.?\d)"
     # Mobile ones of Japan and Korea, of Taiwan, and of Britain; Japan's free ones and those of its smaller towns.
     r"|(?<![\d.-])0[1789]0([- ])\d{4}\1\d{4}(?![\d-])"
-    rf"|(?<![\d.-])0[1-9]\d\d{_DASH}(?:\d{{3}}{_DASH}\d{{3}}|\d\d{_DASH}\d{{4}})(?![-.]?\d)"
+    rf"|{_NO_CODE}0(?:(?:120|570|9\d\d){_DASH}\d{{3}}{_DASH}\d{{3}}|[1-9]\d\d{_DASH}[1-9]\d{_DASH}(?!00)\d{{4}})(?![-.]?\d)"
     r"|(?<![\d.-])07\d{3} \d{3} ?\d{3}(?!\.?\d)"
 )
 # Chinese puts no space around an address or a name in Latin script. With re.ASCII, a word ends where it begins.
