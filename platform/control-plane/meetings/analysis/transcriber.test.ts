@@ -20,16 +20,25 @@ function speechOf(volumes: readonly number[]): Buffer {
   return Buffer.from(samples.buffer);
 }
 
+interface Refusals {
+  readonly status: number;
+  readonly volumes: readonly number[];
+  /** An outage ends after so many requests. */
+  readonly count?: number;
+}
+
 /** Hears how loud it is. */
-async function startSpeechProvider(refused: readonly number[]) {
+async function startSpeechProvider({ status, volumes, count = Infinity }: Refusals) {
+  let left = count;
   const answer = (body: Buffer, response: ServerResponse) => {
     const sound = body.subarray(body.indexOf("RIFF") + 44, body.lastIndexOf("\r\n--"));
     let loudest = 0;
     for (let at = 0; at + 1 < sound.length; at += 2) loudest = Math.max(loudest, sound.readInt16LE(at));
     const volume = Math.round(loudest / 1000);
-    const isRefused = refused.includes(volume);
+    const isRefused = left > 0 && volumes.includes(volume);
+    if (isRefused) left -= 1;
     response
-      .writeHead(isRefused ? 400 : 200, { "Content-Type": "application/json" })
+      .writeHead(isRefused ? status : 200, { "Content-Type": "application/json" })
       .end(JSON.stringify(isRefused ? { error: { message: "No valid audio." } } : { text: `${volume}` }));
   };
   const server = createServer((request, response) => {
@@ -41,9 +50,12 @@ async function startSpeechProvider(refused: readonly number[]) {
 }
 
 test.each([
-  ["the first", [3], "4 5", undefined],
-  ["the last", [5], "3 4", undefined],
-  ["all of them", [3, 4, 5], "", "MODEL_PROVIDER_REQUEST_REJECTED"],
+  ["the first", { status: 400, volumes: [3] }, "4 5", undefined],
+  ["the last", { status: 400, volumes: [5] }, "3 4", undefined],
+  ["all of them", { status: 400, volumes: [3, 4, 5] }, "", "MODEL_PROVIDER_REQUEST_REJECTED"],
+  ["one that it breaks on", { status: 500, volumes: [4] }, "3 5", undefined],
+  ["the last, that it breaks on", { status: 500, volumes: [5] }, "3 4", undefined],
+  ["none, after an outage", { status: 500, volumes: [3, 4, 5], count: 2 }, "3 4 5", undefined],
 ])(
   "a passage that a provider refuses keeps no other from becoming text: %s",
   async (_, refused, text, failure) => {

@@ -4,6 +4,7 @@ import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { beginMediaCall } from "../../models/metering.ts";
 import { mayUse } from "../../models/offerings.ts";
 import { listSpeechOfferings, speechUpstreamOf, type SpeechOffering } from "../../models/speechOfferings.ts";
+import { ProviderFailure } from "../../models/upstream/http.ts";
 import { openRecognizer, type Recognizer } from "../../models/upstream/speech/recognizer.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import {
@@ -14,6 +15,7 @@ import {
   soundOf,
   toMs,
   updateMeeting,
+  utterancesOf,
   type StoredMeeting,
 } from "../store.ts";
 import { minutesWriter } from "./minutes.ts";
@@ -36,10 +38,21 @@ const PAUSE_MS = 15_000;
 const LASTING_PAUSE_MS = 60_000;
 /** Noise that a provider refuses must not keep the rest from becoming text; a provider that takes nothing is no use. */
 const MAX_REFUSALS = 5;
+/** A break may be five minutes of noise. */
+const MAX_LATER_REFUSALS = 30;
+/** Before the provider is asked once more. */
+const DOUBT_MS = 1000;
 const PREVIEW_LENGTH = 300;
 
 const isRefusal = (failure: unknown) =>
   failure instanceof ApiError && failure.message === "MODEL_PROVIDER_REQUEST_REJECTED";
+
+/** Some servers break on noise: only what they make of other passages tells that from an outage. */
+const isDoubtful = (failure: unknown) =>
+  failure instanceof ProviderFailure &&
+  (failure.providerStatus === 500 || failure.message === "MODEL_PROVIDER_UNEXPECTED_RESPONSE");
+
+const toSamples = (ms: number) => Math.floor((ms * MEETING_SAMPLE_RATE) / 1000);
 
 const toLine = (text: string) => toPlainText(text).replace(/\s+/g, " ").trim();
 
@@ -59,7 +72,10 @@ interface Passage {
   readonly recognizer: Recognizer;
   readonly count: () => void;
   readonly end: AbortController;
+  readonly audio: Buffer[];
 }
+
+type EndedPassage = Pick<Passage, "startSample" | "audio"> & { readonly endSample: number };
 
 /** Turns recordings into text as they arrive, passage by passage, from where it stopped the last time. */
 export class Transcriber implements Transcriptions {
@@ -154,24 +170,59 @@ export class Transcriber implements Transcriptions {
     let passage: Passage | undefined;
     /** Since the last passage that the provider has taken. */
     let refusals: unknown[] = [];
+    let doubted: EndedPassage[] = [];
     let hasTaken = meeting.utteranceCount > 0;
 
+    const open = (startSample: number) => {
+      const offering = offeringFor(soundOf(plane, meeting).samples - position);
+      if (!offering) throw new ApiError(409, "MODEL_PROVIDER_NOT_CONFIGURED");
+      return this.#open(caller, offering, startSample, signal);
+    };
+    const askAgain = async ({ startSample, audio }: EndedPassage) => {
+      const again = await open(startSample);
+      try {
+        for (const each of audio) again.recognizer.write(each);
+        return await this.#finish(again);
+      } finally {
+        again.end.abort();
+      }
+    };
+    /** The provider works: what it still can't take is no speech. */
+    const settleDoubts = async () => {
+      if (doubted.length > 0) await delay(DOUBT_MS, undefined, { signal });
+      for (const each of doubted) {
+        try {
+          this.#store(run, caller, each, await askAgain(each));
+        } catch (failure) {
+          if (!isRefusal(failure) && !isDoubtful(failure)) throw failure;
+        }
+      }
+      doubted = [];
+    };
     const take = async (part: SpeechPart) => {
-      if (part.type === "end") {
-        const ended = passage;
-        passage = undefined;
-        if (!ended) return;
-        await this.#store(run, caller, ended, part.endSample);
-        refusals = [];
-        hasTaken = true;
+      if (part.type === "speech") {
+        passage ??= await open(part.startSample);
+        passage.audio.push(part.audio);
+        this.#hear(run, passage, passage.recognizer.write(part.audio));
         return;
       }
-      if (!passage) {
-        const offering = offeringFor(soundOf(plane, meeting).samples - position);
-        if (!offering) throw new ApiError(409, "MODEL_PROVIDER_NOT_CONFIGURED");
-        passage = await this.#open(caller, offering, part.startSample, signal);
+      const ended = passage;
+      passage = undefined;
+      if (!ended) return;
+      const { endSample } = part;
+      const { startSample, audio } = ended;
+      const heard = { startSample, endSample, audio };
+      let text: string;
+      try {
+        text = await this.#finish(ended);
+      } catch (failure) {
+        if (isDoubtful(failure)) doubted.push(heard);
+        throw failure;
       }
-      this.#hear(run, passage, passage.recognizer.write(part.audio));
+      await settleDoubts();
+      this.#store(run, caller, heard, text);
+      refusals = [];
+      hasTaken = true;
     };
     const takeAll = async (parts: readonly SpeechPart[]) => {
       for (const part of parts) {
@@ -179,7 +230,8 @@ export class Transcriber implements Transcriptions {
           await take(part);
         } catch (failure) {
           refusals.push(failure);
-          if (!isRefusal(failure) || refusals.length > MAX_REFUSALS) throw failure;
+          const mayGoOn = isRefusal(failure) || (part.type === "end" && isDoubtful(failure));
+          if (!mayGoOn || refusals.length > (hasTaken ? MAX_LATER_REFUSALS : MAX_REFUSALS)) throw failure;
           passage?.end.abort();
           passage = undefined;
         }
@@ -197,7 +249,7 @@ export class Transcriber implements Transcriptions {
           await takeAll(segmenter.push(audio));
           if (
             !segmenter.isSpeaking &&
-            (hasTaken || refusals.length === 0) &&
+            (refusals.length === 0 || (hasTaken && doubted.length === 0)) &&
             position - getMeeting(plane, caller, id).transcribedSamples > SILENCE_SAMPLES
           )
             updateMeeting(plane, caller, id, { transcribedSamples: position });
@@ -206,6 +258,14 @@ export class Transcriber implements Transcriptions {
         if (meeting.captureState === "STOPPED") {
           await takeAll(segmenter.end());
           if (refusals.length > 0 && !hasTaken) throw refusals[0];
+          if (doubted.length > 0) {
+            const taken = utterancesOf(plane, id).at(-1);
+            if (!taken) throw refusals.find(isDoubtful);
+            const [startSample, endSample] = [toSamples(taken.startMs), toSamples(taken.endMs)];
+            const audio = [await sound.read(startSample, endSample - startSample)];
+            await askAgain({ startSample, endSample, audio });
+            await settleDoubts();
+          }
           updateMeeting(plane, caller, id, { transcribedSamples: samples, transcriptFailure: null });
           return true;
         }
@@ -234,7 +294,7 @@ export class Transcriber implements Transcriptions {
       MEETING_SAMPLE_RATE,
       AbortSignal.any([signal, end.signal]),
     );
-    return { startSample, recognizer, count, end };
+    return { startSample, recognizer, count, end, audio: [] };
   }
 
   #lastPartialAt = new WeakMap<Run, number>();
@@ -249,18 +309,17 @@ export class Transcriber implements Transcriptions {
     announceMeeting(this.#plane, run.meeting, "transcript.changed");
   }
 
-  /** Text and position are stored together, so that nothing is written twice after a crash. */
-  async #store(
-    run: Run,
-    caller: WorkspaceCaller,
-    { startSample, recognizer, count, end }: Passage,
-    endSample: number,
-  ): Promise<void> {
-    const plane = this.#plane;
-    const { id } = run.meeting;
+  async #finish({ recognizer, count, end }: Passage): Promise<string> {
     const text = toLine(await recognizer.finish());
     end.abort();
     count();
+    return text;
+  }
+
+  /** Text and position are stored together, so that nothing is written twice after a crash. */
+  #store(run: Run, caller: WorkspaceCaller, { startSample, endSample }: EndedPassage, text: string): void {
+    const plane = this.#plane;
+    const { id } = run.meeting;
     delete run.partial;
     plane.transaction(() => {
       const { utteranceCount, epoch } = getMeeting(plane, caller, id);
