@@ -424,6 +424,15 @@ test("a conversation goes on after a message that the workspace's rules refuse, 
   expect(userMessages(model.requests.at(-1))).toEqual(sent);
 });
 
+test("what is refused whatever it says, as by a rule about the model, is there when the rule is gone", async () => {
+  const refused = refusal(403, "GOVERNANCE_ACTION_DENIED");
+  const { prompt, model } = await startConversation([refused, refused, refused, "Done."]);
+  for (const text of ["Write the plan", "Try again"])
+    await expect(prompt(text)).rejects.toThrow("MODEL_CALL_GUARDED");
+  await prompt("Now?");
+  expect(userMessages(model.requests.at(-1))).toEqual(["Write the plan", "Try again", "Now?"]);
+});
+
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {
   const long = "word ".repeat(4_000);
   const { cwd, runtime, settings, model, toolResults } = await startConversation([

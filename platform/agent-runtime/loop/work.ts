@@ -175,10 +175,13 @@ export class Work {
       this.#turn.update(agentText(randomUUID(), text, "commentary"));
       return true;
     }
-    if (failure.code === "MODEL_CALL_GUARDED" && conversation.unreadRequests.length > 0) {
+    if (
+      failure.code === "MODEL_CALL_GUARDED" &&
+      (conversation.unreadRequests.length > 0 || conversation.isWithholding)
+    ) {
       // Else a message with sensitive data would have all later ones refused, too.
       session.record("requests.refused", {});
-      return true;
+      return conversation.isWithholding;
     }
     const canReduce = this.#model.autoCompact && this.#reductions < MAX_REDUCTIONS;
     if (failure.code !== "MODEL_CONVERSATION_TOO_LONG" || !canReduce) return false;

@@ -194,6 +194,8 @@ export class Conversation {
   earlierWords: readonly string[] = [];
   /** Whether a model has ever answered here. */
   hasAnswer = false;
+  /** The messages before some were withheld, until that has proved right. */
+  #complete: Message[] | undefined;
   /** What the latest message came with. */
   #recalled: RecalledFacts | undefined;
   /** States of the memory in which there still was what has been forgotten since. */
@@ -222,7 +224,14 @@ export class Conversation {
       .slice(0, -1);
   }
 
+  /** Whether the next call is the first without the messages for which the latest one may have been refused. */
+  get isWithholding(): boolean {
+    return this.#complete !== undefined;
+  }
+
   apply({ type, data: given }: LogEvent): void {
+    const complete = this.#complete;
+    this.#complete = undefined;
     const { prompt, recalled } = takeRecalledFacts(textOf(given.task));
     const data = recalled ? { ...given, task: prompt } : given;
     switch (type) {
@@ -272,13 +281,11 @@ export class Conversation {
       case "tool.finished":
         this.#finishTool(textOf(data.id), textOf(data.output));
         break;
-      case "requests.refused": {
-        const unread = new Set<Message>(this.unreadRequests);
-        this.messages = this.messages.map((message) =>
-          unread.has(message) ? { role: "user", text: WITHHELD, isOwn: true } : message,
-        );
+      case "requests.refused":
+        // Refused without them, too, a call isn't refused for them, and the next model may read them.
+        if (complete) this.messages = complete;
+        else this.#withholdUnread();
         break;
-      }
       case "turn.finished":
         if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
         // Only rebuilt logs have the answer here: a running session has recorded it before.
@@ -372,6 +379,14 @@ export class Conversation {
     const request = this.messages.findLast(isRequest);
     const place = request && request === this.messages.at(-1) ? -1 : this.messages.length;
     this.messages.splice(place, 0, note);
+  }
+
+  #withholdUnread(): void {
+    const unread = new Set<Message>(this.unreadRequests);
+    this.#complete = this.messages;
+    this.messages = this.messages.map((message) =>
+      unread.has(message) ? { role: "user", text: WITHHELD, isOwn: true } : message,
+    );
   }
 
   /** Providers limit a request's size and its pictures. Many go at once, since each change has all read anew. */
