@@ -64,14 +64,12 @@ function queueReasonOf(plane: ControlPlane, record: ExecutionRecord): ExecutionR
   if (record.executionBackend === "CLOUD_SANDBOX") return undefined;
   const { readiness = "OFFLINE", availableSlots } =
     plane.service(runtimeRegistry).latest(record.runtimeId) ?? {};
-  if (readiness === "READY" && availableSlots !== 0) return undefined;
-  if (readiness === "READY") {
-    // Without a run of its own it isn't busy: its host program is off, or can't start.
-    const isAtWork = plane.sql.get`SELECT 1 FROM executions
-      WHERE runtime_id = ${record.runtimeId} AND control ->> 'lease' IS NOT NULL`;
-    return isAtWork ? "RUNNER_CAPACITY_FULL" : "TARGET_NOT_READY";
-  }
-  return readiness === "REGISTERING" ? "TARGET_NOT_READY" : "TARGET_OFFLINE";
+  if (readiness !== "READY") return readiness === "REGISTERING" ? "TARGET_NOT_READY" : "TARGET_OFFLINE";
+  if (availableSlots !== 0) return undefined;
+  // Without a run of its own it isn't busy: its host program is off, or can't start.
+  const isAtWork = plane.sql.get`SELECT 1 FROM executions INDEXED BY executions_of_lease
+    WHERE lease_id IS NOT NULL AND runtime_id = ${record.runtimeId}`;
+  return isAtWork ? "RUNNER_CAPACITY_FULL" : "TARGET_NOT_READY";
 }
 
 function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
