@@ -18,6 +18,7 @@ import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { createTranslator, type Locale, type Translate } from "@corvane/localization";
@@ -289,9 +290,7 @@ export class CloudMessageWorkbench {
       .join("\n");
     const userText = stored.message.text;
     const history = earlierMessages(plane, owner);
-    const earlier = history.map((each) =>
-      JSON.stringify({ from: each.role === "USER" ? "member" : "you", text: each.text.slice(0, 4000) }),
-    );
+    const earlier = earlierMessageLines(history);
     const prompt = [
       ...(earlier.length > 0
         ? [`Earlier in this conversation, one message a line:\n${earlier.join("\n")}`, USER_MESSAGE_MARKER]

@@ -1,4 +1,4 @@
-import { earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
@@ -60,9 +60,7 @@ function promptFor(
   earlier: readonly StoredMessage[],
   asked: readonly StoredMessage[],
 ): string {
-  const history = earlierTexts(earlier.map(({ text }) => text)).map((text, index) =>
-    JSON.stringify({ from: earlier[index]?.role === "USER" ? "member" : "you", text }),
-  );
+  const history = earlierMessageLines(earlier);
   const questions = asked.flatMap((message) => [message.text, describeContext(plane, caller, message)]);
   return [
     ...(history.length > 0

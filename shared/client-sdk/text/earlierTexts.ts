@@ -19,3 +19,13 @@ export function earlierTexts(texts: readonly string[], cut = cutText): string[] 
     })
     .toReversed();
 }
+
+/** The same of a conversation between a member and the agent that reads it, one message a line. */
+export function earlierMessageLines(
+  messages: readonly { readonly role: string; readonly text: string }[],
+): string[] {
+  const texts = earlierTexts(messages.map(({ text }) => text));
+  return messages.map(({ role }, index) =>
+    JSON.stringify({ from: role === "USER" ? "member" : "you", text: texts[index] }),
+  );
+}
