@@ -9,6 +9,7 @@ import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/developm
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { isScratch } from "@corvane/node/scratchFiles.ts";
 import { persist } from "../worker/runner.ts";
 import { INPUTS_FOLDER, safeName, type ExecutionFolder } from "./folder.ts";
 import type { Lease } from "./lease.ts";
@@ -18,8 +19,6 @@ import { digestOf, transfer } from "./transfers.ts";
 
 const MAX_OUTPUT_FILES = 50;
 const MAX_NAMED_LEFTOVERS = 10;
-/** Names with ~$ are Word's own, of documents that somebody has open. */
-const IGNORED_NAME = /^(?:\..*|~\$.*|node_modules|__pycache__|venv)$/;
 
 /** The desktop recognises a delivery by its tool and this confirmation. */
 const UPLOAD_CONFIRMATION = "任务附件已上传：";
@@ -35,7 +34,7 @@ async function* filesIn(root: string): AsyncGenerator<string> {
     const entries = found.toSorted(
       (one, other) => Number(other.name === INPUTS_FOLDER) - Number(one.name === INPUTS_FOLDER),
     );
-    for (const entry of entries.filter(({ name }) => !IGNORED_NAME.test(name))) {
+    for (const entry of entries.filter(({ name }) => !isScratch(name))) {
       if (entry.isDirectory()) folders.push(path.join(folder, entry.name));
       else if (entry.isFile()) yield path.join(folder, entry.name);
     }

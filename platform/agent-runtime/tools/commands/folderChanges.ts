@@ -1,6 +1,7 @@
 import type { Dirent, Stats } from "node:fs";
 import { lstat, readdir, realpath } from "node:fs/promises";
 import path from "node:path";
+import { isScratch } from "@corvane/node/scratchFiles.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { fileEntry, homeFolder, removedFile, type FileChange } from "../files/places.ts";
 import { isPrivate } from "../files/privateFiles.ts";
@@ -13,8 +14,6 @@ const MAX_WATCHED = 2_000;
 const MAX_REPORTED = 100;
 const PARALLEL_FILES = 500;
 const PARALLEL_FOLDERS = 32;
-/** Names with ~$ are Word's own, of documents that somebody has open. */
-const SKIPPED = /^(?:\..*|~\$.*|node_modules|__pycache__|venv)$/;
 /** Within its clock's step, a folder can change without a new time. The coarsest clock has steps of two seconds. */
 const SETTLED_AFTER_MS = 2_000;
 
@@ -58,7 +57,7 @@ async function list(root: string, folder: string, time: number): Promise<Listing
   const isSettled = Date.now() - time > SETTLED_AFTER_MS;
   const entries = await readdir(path.join(root, folder), { withFileTypes: true }).catch(() => undefined);
   if (!entries) return undefined;
-  const shown = entries.filter(({ name }) => !SKIPPED.test(name));
+  const shown = entries.filter(({ name }) => !isScratch(name));
   const nameOf = ({ name }: Dirent) => path.posix.join(folder, name);
   const stats = await statAll(root, shown.filter((entry) => entry.isFile()).map(nameOf));
   return {
