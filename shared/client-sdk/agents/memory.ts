@@ -72,7 +72,7 @@ export interface MemoryPolicyInput {
   readonly retentionDays: number;
 }
 
-/** Snapshot and policy have version 0 until they are first saved. The lists hold the newest 200. */
+/** Snapshot and policy have version 0 until they are first saved. The lists hold the newest 1,000. */
 export interface EmployeeMemoryOverview {
   readonly candidates: readonly EmployeeMemory[];
   readonly memories: readonly EmployeeMemory[];

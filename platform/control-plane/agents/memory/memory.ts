@@ -22,7 +22,7 @@ import { settingsTable } from "../../storage/settings.ts";
 import { extractCandidates } from "./candidates.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
-const MAX_LISTED = 200;
+const MAX_LISTED = 1000;
 /** Of the memories, and again of the snapshot. */
 const MAX_RECALL_LENGTH = 16_000;
 const MAX_ENTRY_LENGTH = 8000;

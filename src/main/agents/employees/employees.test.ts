@@ -216,13 +216,13 @@ test("an employee keeps in mind what bears on its task, however much it has lear
     );
   };
   await learn("Remember that invoices go to Lisbon.", 100);
-  for (let index = 1; index <= 60; index += 1)
-    await learn(`Remember that shelf ${index} holds ${"screws, ".repeat(40)}`, index);
+  for (let index = 1; index <= 210; index += 1)
+    await learn(`Remember that shelf ${index} holds ${"screws, ".repeat(12)}`, index);
   const context = (brief: string) =>
     agents.prepareDigitalEmployeeContext(id, employee, brief, undefined, false);
   expect(await context("Where do I send this invoice?")).toContain("go to Lisbon");
 
-  await learn("Remember that the salary list was late in May.", 61);
+  await learn("Remember that the salary list was late in May.", 211);
   const [late] = (await owner.detail(employee)).selectedMemory?.candidates ?? [];
   if (!late) throw new Error("Nothing waits for a review.");
   const { subject, predicate, objectText, summary, riskLevel } = late;
