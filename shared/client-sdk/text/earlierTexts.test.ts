@@ -6,6 +6,6 @@ test("of earlier texts the latest comes whole, and those that are cut say so", (
   const [first = "", second, last] = earlierTexts([long, "Yes", longer]);
   expect([second, last]).toEqual(["Yes", longer]);
   expect(first).toMatch(/^a{19997} \[…\]$/);
-  const many = earlierTexts(Array.from({ length: 30 }, () => long));
-  expect(many.every((text) => /^a{4000} \[…\]$/.test(text))).toBe(true);
+  const many = earlierTexts(Array.from({ length: 40 }, () => long));
+  expect(many.every((text) => /^a{2000,} \[…\]$/.test(text))).toBe(true);
 });

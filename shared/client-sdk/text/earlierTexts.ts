@@ -1,4 +1,4 @@
-const LENGTH_OF_EACH = 4000;
+const LENGTH_OF_EACH = 2000;
 const LENGTH_OF_ALL = 80_000;
 
 const cutText = (text: string, maximum: number): string => text.slice(0, maximum).toWellFormed();
