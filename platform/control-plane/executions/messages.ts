@@ -5,8 +5,8 @@ import {
   type ExecutionMessage,
   type ExecutionMessagePage,
   type ExecutionRecord,
-  type FileDelivery,
 } from "@corvane/client-sdk/executions/records.ts";
+import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, Principal } from "../module.ts";
 import { mayReadApproval, observedMessage } from "./observers.ts";
 import { isoTime, save, type Execution } from "./store.ts";
@@ -66,10 +66,13 @@ export const finalResponseOf = ({ sql }: ControlPlane, attemptId: string): strin
 export const placesOfOutputs = ({ sql }: ControlPlane, attemptId: string): ReadonlyMap<string, string> =>
   new Map(
     sql.all`SELECT content FROM execution_messages
-      WHERE attempt_id = ${attemptId} AND tool = ${FILE_DELIVERY} AND kind = 'TOOL_CALL'`.map(
-      ({ content }) => {
-        const { fileName, path, place = path } = JSON.parse(content as string) as FileDelivery;
-        return [fileName, place];
+      WHERE attempt_id = ${attemptId} AND tool = ${FILE_DELIVERY} AND kind = 'TOOL_CALL'`.flatMap(
+      ({ content }): [string, string][] => {
+        // Whoever ran it wrote this, and those who go on with its files must not fail over it.
+        const delivery = parseJson(content as string);
+        if (!isRecord(delivery)) return [];
+        const { fileName, path, place = path } = delivery;
+        return isString(fileName) && isString(place) ? [[fileName, place]] : [];
       },
     ),
   );
