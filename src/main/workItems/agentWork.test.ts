@@ -227,8 +227,8 @@ test.each([
   ["Translate the contracts", "Translator"],
   ["核对报表数据", "Analyst"],
   ["Plan the offsite", "Lead"],
-])("a squad that matches capabilities gives %j to %s", async (title, name) => {
-  const { plane, owner, items, workspaceId, agent, start, runs } = await setUp();
+])("a squad that matches capabilities gives %j to %s, with its rules each time", async (title, name) => {
+  const { plane, owner, items, workspaceId, agent, start, comment, succeed, runs } = await setUp();
   const create = (each: string) => createWorkAgent(owner.client, owner, owner.accessToken, each);
   const settings = {
     name: "Crew",
@@ -246,7 +246,17 @@ test.each([
   const item = owner.create(title, { assignees: [{ type: "SQUAD", id }] });
   start(item);
   expect(runs(item.id).map(({ workerName }) => workerName)).toEqual([name]);
-  expect(taskOf(plane, runs(item.id)[0]?.id ?? "").prompt).toContain("Cite sources.");
+  const latestPrompt = (itemId: string) => taskOf(plane, runs(itemId)[0]?.id ?? "").prompt;
+  expect(latestPrompt(item.id)).toContain("Cite sources.");
+  succeed(item.id, "Done");
+  const [delegation = expect.unreachable()] = await items.listDelegations(workspaceId, item.id);
+  await items.reworkDelegation(workspaceId, delegation.id, delegation.version, "Shorter");
+  expect(latestPrompt(item.id)).toMatch(/^Shorter\n\n.*\nCite sources\./);
+
+  const other = owner.create("Monday");
+  await comment(other.id, `${mentionToken({ id, name: "Crew", type: "SQUAD" })} ${title}`);
+  expect(runs(other.id).map(({ workerName }) => workerName)).toEqual([name]);
+  expect(latestPrompt(other.id)).toContain("Cite sources.");
 });
 
 test("a squad gets a plan with one delegation for each member", async () => {

@@ -104,7 +104,7 @@ export function previewComment(
   const item = requireWritable(plane, caller, workItemId);
   const mentions = extractCommentMentions(blocks);
   const directory = plane.service(agentDirectory);
-  const workers = addressedWorkers(plane, caller, item, mentions, undefined, executionIntent);
+  const workers = addressedWorkers(plane, caller, item, { blocks, mentions }, undefined, executionIntent);
   const authorized = workers.filter(({ id, viaSquad }) => viaSquad || directory.mayRun(caller, id));
   return {
     blocks,
@@ -126,7 +126,7 @@ function create(
   const parent = loadComment(plane, parentId);
   if (parentId !== undefined && parent?.workItemId !== item.id) throw commentNotFound();
   const content = readContent(plane, caller, item, body);
-  const workers = addressedWorkers(plane, caller, item, content.mentions, parent, body.executionIntent);
+  const workers = addressedWorkers(plane, caller, item, content, parent, body.executionIntent);
   const sandbox = sandboxRuntimeFor(item, body.executionLocationOverride);
   const desktop =
     (workers.length > 0 && !sandbox) || body.originAssertion

@@ -11,7 +11,7 @@ import type { WorkItem } from "../services.ts";
 import { requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
-import { enqueueWork, sandboxRuntimeFor } from "./start.ts";
+import { enqueueWork, sandboxRuntimeFor, squadBriefing } from "./start.ts";
 
 type Action = WorkDelegation["allowedActions"][number];
 
@@ -186,8 +186,9 @@ export const workDelegations = controlPlaneModule({
               id,
               expectedVersion,
               "REWORK",
-              ({ delegateId, squadId, reworkCount }, item) => {
-                if (squadId) requireSquad(plane, caller, squadId);
+              ({ delegateId, squadId, task, reworkCount }, item) => {
+                const squad = squadId ? requireSquad(plane, caller, squadId) : undefined;
+                const briefing = squad && squadBriefing(squad, task);
                 const worker = { id: delegateId, viaSquad: squadId !== undefined };
                 const execution = enqueueWork(
                   plane,
@@ -195,7 +196,7 @@ export const workDelegations = controlPlaneModule({
                   item,
                   worker,
                   { type: "WORK_DELEGATION", id },
-                  { instruction, runtimeId: sandboxRuntimeFor(item) },
+                  { instruction, briefing, runtimeId: sandboxRuntimeFor(item) },
                 );
                 return {
                   status: "RUNNING",

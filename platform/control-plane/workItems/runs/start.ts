@@ -38,6 +38,18 @@ export const sandboxRuntimeFor = (item: WorkItem, override: WorkExecutionLocatio
     ? SANDBOX_RUNTIME_ID
     : undefined;
 
+/** What a member of a squad is told beside the request, also when its work is sent back. */
+export const squadBriefing = (
+  { name, instructions }: Pick<ReturnType<typeof requireSquad>, "name" | "instructions">,
+  part: string,
+): string =>
+  [
+    instructions && `The instructions of the squad ${name}:\n${instructions}`,
+    part && `Your part in the squad ${name}: ${part}`,
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+
 export const isAtWork = (plane: ControlPlane, item: WorkItem, workerId: string): boolean =>
   unfinishedExecutions(plane, item, workerId).length > 0;
 
@@ -192,23 +204,15 @@ export function startItem(
   startFlows(plane, caller, item, options);
   for (const { id } of assignees.filter(({ type }) => type === "SQUAD")) {
     const request = options.instruction ?? item.title;
-    const { name, instructions, members, inSequence } = requireSquad(
-      plane,
-      caller,
-      id,
-      `${request}\n${item.description}`,
-    );
-    const plan = { workItemId: item.id, planId: newId(), squadId: id, squadName: name };
+    const squad = requireSquad(plane, caller, id, `${request}\n${item.description}`);
+    const { members, inSequence } = squad;
+    const plan = { workItemId: item.id, planId: newId(), squadId: id, squadName: squad.name };
     const first = started.length;
     for (const { workerId, role } of members) {
-      const briefing = [
-        instructions && `The instructions of the squad ${name}:\n${instructions}`,
-        role && `Your part in the squad ${name}: ${role}`,
-      ].filter(Boolean);
       start(
         { id: workerId, viaSquad: true, after: inSequence ? started.slice(first).at(-1)?.id : undefined },
         { ...plan, task: role || item.title },
-        briefing.join("\n\n"),
+        squadBriefing(squad, role),
       );
     }
   }

@@ -1,5 +1,6 @@
 import type { AgentTrigger } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { commentPlainText, type CommentMention } from "@corvane/client-sdk/workItems/comments.ts";
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskExecutionIntent } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
 import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { actAs } from "../../executions/queue.ts";
@@ -12,9 +13,10 @@ import { isWorker } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord } from "../store.ts";
 import { requireSquad, unfinishedExecutions } from "../writes.ts";
-import { enqueueWork, isAtWork, type WorkerReference } from "./start.ts";
+import { enqueueWork, isAtWork, squadBriefing, type WorkerReference } from "./start.ts";
 
 interface AddressedWorker extends WorkerReference {
+  readonly briefing?: string | undefined;
   /** The member before it in a squad that works in sequence. */
   readonly afterWorkerId?: string | undefined;
 }
@@ -32,7 +34,7 @@ export function addressedWorkers(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-  mentions: readonly CommentMention[],
+  { blocks, mentions }: Pick<StoredComment, "blocks" | "mentions">,
   parent: StoredComment | undefined,
   intent: TaskExecutionIntent | undefined,
 ): AddressedWorker[] {
@@ -49,11 +51,13 @@ export function addressedWorkers(
   const mentioned = mentions.flatMap(({ type, targetId }): AddressedWorker[] => {
     if (type === "MEMBER" || type === "ORCHESTRATION") return [];
     if (type !== "SQUAD") return [{ id: targetId }];
-    const { members, inSequence } = requireSquad(plane, caller, targetId, item.title);
-    return members.map(({ workerId }, index) => ({
+    const request = blocks.map(({ text }) => text.replace(MENTION_TOKEN, ""));
+    const squad = requireSquad(plane, caller, targetId, [...request, item.title].join("\n"));
+    return squad.members.map(({ workerId, role }, index) => ({
       id: workerId,
       viaSquad: true,
-      afterWorkerId: inSequence ? members[index - 1]?.workerId : undefined,
+      briefing: squadBriefing(squad, role),
+      afterWorkerId: squad.inSequence ? squad.members[index - 1]?.workerId : undefined,
     }));
   });
   const workers = mentions.length > 0 ? mentioned : implied().flatMap((id) => (id ? [{ id }] : []));
@@ -91,7 +95,7 @@ function dispatch(plane: ControlPlane, item: WorkItem, trigger: Trigger): "DISPA
     item,
     { ...worker, after },
     { type: "WORK_ITEM_COMMENT", id: commentId },
-    { runtimeId, instruction },
+    { runtimeId, instruction, briefing: worker.briefing },
   );
   return "DISPATCHED";
 }
