@@ -56,6 +56,7 @@ test.each([
   ["one that it breaks on", { status: 500, volumes: [4] }, "3 5", undefined],
   ["the last, that it breaks on", { status: 500, volumes: [5] }, "3 4", undefined],
   ["none, after an outage", { status: 500, volumes: [3, 4, 5], count: 2 }, "3 4 5", undefined],
+  ["none, by a busy one", { status: 500, volumes: [4], count: 3 }, "3 4 5", undefined],
 ])(
   "a passage that a provider refuses keeps no other from becoming text: %s",
   async (_, refused, text, failure) => {

@@ -40,8 +40,9 @@ const LASTING_PAUSE_MS = 60_000;
 const MAX_REFUSALS = 5;
 /** A break may be five minutes of noise. */
 const MAX_LATER_REFUSALS = 30;
-/** Before the provider is asked once more. */
+/** Before the provider is asked once more. A busy one fails now and then on speech, too. */
 const DOUBT_MS = 1000;
+const MAX_DOUBTS = 3;
 const PREVIEW_LENGTH = 300;
 
 const isRefusal = (failure: unknown) =>
@@ -189,12 +190,16 @@ export class Transcriber implements Transcriptions {
     };
     /** The provider works: what it still can't take is no speech. */
     const settleDoubts = async () => {
-      if (doubted.length > 0) await delay(DOUBT_MS, undefined, { signal });
       for (const each of doubted) {
-        try {
-          this.#store(run, caller, each, await askAgain(each));
-        } catch (failure) {
-          if (!isRefusal(failure) && !isDoubtful(failure)) throw failure;
+        for (let left = MAX_DOUBTS; left > 0; left -= 1) {
+          await delay(DOUBT_MS, undefined, { signal });
+          try {
+            this.#store(run, caller, each, await askAgain(each));
+            break;
+          } catch (failure) {
+            if (isRefusal(failure)) break;
+            if (!isDoubtful(failure)) throw failure;
+          }
         }
       }
       doubted = [];
