@@ -414,7 +414,7 @@ test("a conversation is not given up for its summary when the provider refuses t
 
 test("a conversation goes on after a message that the workspace's rules refuse, and without it", async () => {
   const refused = refusal(403, "GOVERNANCE_ACTION_DENIED");
-  const { prompt, model } = await startConversation(["Noted.", refused, refused, "Done.", "Yes."]);
+  const { prompt, model } = await startConversation(["Noted.", refused, refused, refused, "Done.", "Yes."]);
   await prompt("Remember the number 17");
   await expect(prompt("Her ID is 7")).rejects.toThrow("MODEL_CALL_GUARDED");
   await prompt("Then without it");
@@ -431,6 +431,21 @@ test("what is refused whatever it says, as by a rule about the model, is there w
     await expect(prompt(text)).rejects.toThrow("MODEL_CALL_GUARDED");
   await prompt("Now?");
   expect(userMessages(model.requests.at(-1))).toEqual(["Write the plan", "Try again", "Now?"]);
+});
+
+test("nor do a tool's result or an answer that the rules refuse end a conversation", async () => {
+  const refused = refusal(403, "GOVERNANCE_ACTION_DENIED");
+  const read = { tool: "read_file", input: { path: "a" } };
+  const answers = [read, refused, refused, "Ask ann@example.com.", refused, "Done."];
+  const { cwd, prompt, model } = await startConversation(answers);
+  await writeFile(path.join(cwd, "a"), "Her ID is 7");
+  const sent = () => JSON.stringify(model.requests.at(-1)?.messages);
+  await expect(prompt("Read a")).rejects.toThrow("MODEL_CALL_GUARDED");
+  await prompt("Whom can I ask?");
+  expect(sent()).toMatch(/What this tool gave is left out/);
+  await prompt("And then?");
+  expect(sent()).toMatch(/Your latest answer is left out/);
+  expect(sent()).not.toMatch(/Her ID|ann@/);
 });
 
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {

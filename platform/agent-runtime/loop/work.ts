@@ -8,7 +8,7 @@ import { isPassing, ModelFailure } from "../model/failure.ts";
 import type { ModelRequest } from "../model/request.ts";
 import { agentText, modelCallUpdate, usageUpdate } from "../protocol/updates.ts";
 import { isGoalBudgetSpent } from "../sessions/goal.ts";
-import type { Message } from "../sessions/conversation.ts";
+import { withoutUnread, type Message, type Withholding } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -52,6 +52,7 @@ export class Work {
   #tools: ToolSet = { all: [], groups: [], callable: [] };
   /** What the provider has counted, and how many messages that was. */
   #counted: { tokens: number; messages: number } | undefined;
+  #withheld: Withholding | undefined;
   #compactedLength = 0;
   #reductions = 0;
   #autoContinues = 0;
@@ -145,6 +146,7 @@ export class Work {
       }
       try {
         const response = await this.#streamer.stream(request);
+        this.#keepWithheld();
         if ("isPartial" in response) return response;
         const { text, opening, thought, tools, extraContent } = response;
         const { model, profile } = this.#model;
@@ -175,14 +177,8 @@ export class Work {
       this.#turn.update(agentText(randomUUID(), text, "commentary"));
       return true;
     }
-    if (
-      failure.code === "MODEL_CALL_GUARDED" &&
-      (conversation.unreadRequests.length > 0 || conversation.isWithholding)
-    ) {
-      // Else a message with sensitive data would have all later ones refused, too.
-      session.record("requests.refused", {});
-      return conversation.isWithholding;
-    }
+    if (failure.code === "MODEL_CALL_GUARDED") return this.#withhold();
+    this.#keepWithheld();
     const canReduce = this.#model.autoCompact && this.#reductions < MAX_REDUCTIONS;
     if (failure.code !== "MODEL_CONVERSATION_TOO_LONG" || !canReduce) return false;
     this.#reductions += 1;
@@ -194,13 +190,30 @@ export class Work {
     return this.#compact(true);
   }
 
+  /** First what people and tools have said, then also the latest answer. */
+  #withhold(): boolean {
+    const { messages } = this.#turn.session.conversation;
+    const ways = [false, true].map((withAnswer) => ({ length: messages.length, withAnswer }));
+    const untried = this.#withheld ? ways.slice(this.#withheld.withAnswer ? 2 : 1) : ways;
+    this.#withheld = untried.find((way) => withoutUnread(messages, way));
+    return this.#withheld !== undefined;
+  }
+
+  /** Only once the rules let the rest pass: they may refuse the model itself, and another one can have it all. */
+  #keepWithheld(): void {
+    if (this.#withheld) this.#turn.session.record("requests.refused", { ...this.#withheld });
+    this.#withheld = undefined;
+  }
+
   #request(): ModelRequest {
     const { conversation, modelLimits } = this.#turn.session;
     const isBlind = modelLimits.isBlind || !this.#model.vision;
+    const rest = this.#withheld && withoutUnread(conversation.messages, this.#withheld);
+    const messages = rest ?? conversation.messages;
     const system = currentInstructions(this.#turn);
     return {
       system,
-      messages: isBlind ? conversation.messages.map(withoutPictures) : conversation.messages,
+      messages: isBlind ? messages.map(withoutPictures) : messages,
       tools: offeredTools(this.#turn, this.#tools, system, this.#model.contextTokens),
     };
   }

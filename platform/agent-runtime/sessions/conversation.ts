@@ -50,8 +50,10 @@ const MAX_PICTURES = 20;
 /** In characters of their data URLs, which leaves room for the rest of a request. */
 const MAX_PICTURE_LENGTH = 24 << 20;
 const REMOVED = "[Pictures left out, to make room. Open the file again to see it.]";
-const WITHHELD =
-  "[A message of the user is left out here, because the workspace's rules refused to send it.]";
+const WITHHELD = "is left out here, because the workspace's rules refused to send it.]";
+const WITHHELD_REQUEST = `[A message of the user ${WITHHELD}`;
+const WITHHELD_RESULT = `[What this tool gave ${WITHHELD}`;
+const WITHHELD_ANSWER = `[Your latest answer ${WITHHELD}`;
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 const GO_ON =
   "Your work on the following was interrupted, and is given to you again. What is done stays done: see how far it got, and go on from there.";
@@ -118,6 +120,37 @@ export function withoutMemory(messages: readonly Message[], factIds: readonly st
     if (message.role !== "user" || !message.recalled?.length) return message;
     return recalledMessage(message.recalled.filter(isOther));
   });
+}
+
+/** How a conversation is sent whose latest part the workspace's rules may refuse. */
+export interface Withholding {
+  /** How many messages there were. */
+  readonly length: number;
+  readonly withAnswer: boolean;
+}
+
+/**
+ * The messages without what came before the latest request and no model has read: else a text that the rules refuse
+ * would have all later requests refused, too. Nothing if that changes nothing.
+ */
+export function withoutUnread(
+  messages: readonly Message[],
+  { length, withAnswer }: Withholding,
+): Message[] | undefined {
+  const sent = messages.slice(0, length);
+  const latest = sent.findLastIndex(isRequest);
+  const answer = sent.findLastIndex(({ role }) => role === "assistant");
+  if (withAnswer && answer < 0) return undefined;
+  const unread = answer < latest ? sent.slice(Math.max(answer, 0), latest) : [];
+  const changed = unread.flatMap((message): Message[] => {
+    if (isRequest(message)) return [{ role: "user", text: WITHHELD_REQUEST, isOwn: true }];
+    if (message.role === "tool") return withAnswer ? [] : [{ ...message, text: WITHHELD_RESULT }];
+    if (message.role === "user" || !withAnswer) return [message];
+    return [{ role: "assistant", text: WITHHELD_ANSWER, thought: "", model: "", tools: [] }];
+  });
+  const textsOf = (all: readonly Message[]) => all.map(({ text }) => text).join("\n");
+  if (textsOf(changed) === textsOf(unread)) return undefined;
+  return [...sent.slice(0, latest - unread.length), ...changed, ...messages.slice(latest)];
 }
 
 const recalledMessage = (recalled: readonly string[]): Message => ({
@@ -194,8 +227,6 @@ export class Conversation {
   earlierWords: readonly string[] = [];
   /** Whether a model has ever answered here. */
   hasAnswer = false;
-  /** The messages before some were withheld, until that has proved right. */
-  #complete: Message[] | undefined;
   /** What the latest message came with. */
   #recalled: RecalledFacts | undefined;
   /** States of the memory in which there still was what has been forgotten since. */
@@ -215,23 +246,7 @@ export class Conversation {
     return conversation;
   }
 
-  /** What the user wrote before the latest message, and no model has answered. */
-  get unreadRequests(): readonly Message[] {
-    const answer = this.messages.findLastIndex(({ role }) => role === "assistant");
-    return this.messages
-      .slice(answer + 1)
-      .filter(isRequest)
-      .slice(0, -1);
-  }
-
-  /** Whether the next call is the first without the messages for which the latest one may have been refused. */
-  get isWithholding(): boolean {
-    return this.#complete !== undefined;
-  }
-
   apply({ type, data: given }: LogEvent): void {
-    const complete = this.#complete;
-    this.#complete = undefined;
     const { prompt, recalled } = takeRecalledFacts(textOf(given.task));
     const data = recalled ? { ...given, task: prompt } : given;
     switch (type) {
@@ -282,9 +297,7 @@ export class Conversation {
         this.#finishTool(textOf(data.id), textOf(data.output));
         break;
       case "requests.refused":
-        // Refused without them, too, a call isn't refused for them, and the next model may read them.
-        if (complete) this.messages = complete;
-        else this.#withholdUnread();
+        this.messages = withoutUnread(this.messages, data as unknown as Withholding) ?? this.messages;
         break;
       case "turn.finished":
         if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
@@ -379,14 +392,6 @@ export class Conversation {
     const request = this.messages.findLast(isRequest);
     const place = request && request === this.messages.at(-1) ? -1 : this.messages.length;
     this.messages.splice(place, 0, note);
-  }
-
-  #withholdUnread(): void {
-    const unread = new Set<Message>(this.unreadRequests);
-    this.#complete = this.messages;
-    this.messages = this.messages.map((message) =>
-      unread.has(message) ? { role: "user", text: WITHHELD, isOwn: true } : message,
-    );
   }
 
   /** Providers limit a request's size and its pictures. Many go at once, since each change has all read anew. */
