@@ -11,6 +11,7 @@ source, folder = sys.argv[1:]
 sys.path.insert(0, source)
 from desensitization_engine.labels import LabelledNames, find_accounts, find_parted_names
 from desensitization_engine.latin import COMMON, FAMILY, GIVEN, ORDINARY, LatinNames, write_names
+from desensitization_engine.lines import Joined
 from desensitization_engine.markup import MarkupDocument
 from desensitization_engine.ruled_tables import DrawnTable
 from desensitization_engine.text_files import TextDocument
@@ -43,7 +44,7 @@ def cut(text, places):
 request = json.load(sys.stdin)
 print(json.dumps({
     "latin": [cut(text, latin.find(text)) for text in request["latin"]],
-    "labels": [cut(text, labels.find(text)) for text in request["labels"]],
+    "labels": [cut(text.original, (text.place(*place) for place in labels.find(text.plain))) for text in map(Joined, request["labels"])],
     "tables": [read(MarkupDocument(text, True)) for text in request["tables"]],
     "parted": [read_parted(MarkupDocument(text, True) if text[0] == "<" else TextDocument(text, ".csv")) for text in request["parted"]],
     "accounts": [read_accounts(MarkupDocument(text, True) if text[0] == "<" else TextDocument(text, ".csv")) for text in request["accounts"]],
@@ -69,6 +70,9 @@ test("names stand out by lists of them, and by what they stand beside or under",
       "Name: Xhelal Qorri Phone: 123, File name: Xhelal Qorri": ["Xhelal Qorri"],
       "id,first_name,lastName,file_name\n1,Anna,Müller,John\n": ["Anna", "Müller"],
       '序号,姓名,金额\n1,阿依古丽,2\n2,"热依扎",3\n': ["阿依古丽", "热依扎"],
+      // Its lines are as wide as those of a text that goes on in the next one.
+      "名单\n编号,姓名,部门,电话\n1,阿依古丽,财务部,13800138000\n2,热依扎,市场部,13900139000\n3,买买提,市场部,13900139001":
+        ["阿依古丽", "热依扎", "买买提"],
       "姓名\n阿依古丽\n热依扎\n电话\n热依扎": ["阿依古丽", "热依扎"],
       "姓名:欧阳𬭎,联系人:刘〇,经办人:𫍯䶮": ["欧阳𬭎", "刘〇", "𫍯䶮"],
       如需联系人工客服: [],

@@ -214,6 +214,10 @@ await workbook.xlsx.writeFile(inFolder("a.xlsx"));
 
 writeFileSync(inFolder("a.txt"), SENTENCE);
 writeFileSync(
+  inFolder("japanese.txt"),
+  "ご連絡いただいた株式会社山田商事の件、東京電機株式会社と高橋様の都合を確認しました。",
+);
+writeFileSync(
   inFolder("a.csv"),
   `姓名,电话\n张伟,13800138000\n欧阳𬭎,13800138000\n阿依古丽,发给José García。\n甲,请苟建国明天签字。\n乙,成都鼎盛食品有限责任公司\n丁,达驰腾医疗器械有限责任公司\n丙,組織の承認を計画する\n`,
 );
@@ -221,7 +225,7 @@ const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base6
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
 const names = [
-  ..."a.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf pages.pdf scanned.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png open.png text.png".split(
+  ..."a.txt japanese.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf pages.pdf scanned.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png open.png text.png".split(
     " ",
   ),
   ...[0, 90, 180, 270].map((turn) => `scan${turn}.pdf`),
@@ -289,6 +293,11 @@ for name in files:
     ...copies.filter((file) => !file.endsWith(".webp")),
   );
   assert(seen.includes("Everybody may read this.") && seen.includes("組織の承認を計画する"));
+  const japanese = readFileSync(inFolder("copy-japanese.txt"), "utf8");
+  assert.match(
+    japanese,
+    /^ご連絡いただいた\[organization\d+\]の件、\[organization\d+\]と\[person\d+\]様の都合を確認しました。$/,
+  );
   for (const secret of SECRETS) {
     const at = seen.indexOf(secret);
     assert(at < 0, `${secret} is still there: ${seen.slice(Math.max(0, at - 300), at + 50)}`);

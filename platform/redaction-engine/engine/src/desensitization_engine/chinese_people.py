@@ -18,6 +18,19 @@ _SURNAMES = frozenset(
     "集雒霜青革鞠韶颛风飞饮首香马驷骞骑高鱼鲍鲜鹿麴黎黑齐龙龚仡仰占卿单揭撒朴玄练鄞闾逢"
     "趙錢孫吳鄭馮陳褚衛蔣韓楊許呂張嚴華魏謝鄒竇蘇魯韋馬鳳倉葉龍萬劉羅畢鄔賀湯樂時齊黃蕭姚湛汪談龐項祝閔藍賈婁顏郭鍾駱盧繆應鄧單龔程陸榮麥賴鄺溫莊閻連習聞譚勞蘭關簡饒"
 )
+# In Japanese, most of what looks like a Chinese name is a word, but for those that begin like these.
+_JAPANESE_SURNAMES = tuple(
+    "佐藤 鈴木 高橋 田中 伊藤 渡辺 渡邊 渡邉 山本 中村 小林 加藤 吉田 山田 佐々木 山口 松本 井上 木村 斎藤 斉藤 齋藤 清水 山崎 森 池田 橋本 阿部 石川 "
+    "山下 中島 石井 小川 前田 岡田 長谷川 藤田 後藤 近藤 村上 遠藤 青木 坂本 福田 太田 西村 藤井 岡本 藤原 金子 三浦 中野 中川 原田 松田 竹内 小野 "
+    "田村 中山 和田 石田 森田 上田 内田 柴田 酒井 宮崎 横山 高木 安藤 宮本 大野 小島 工藤 谷口 今井 高田 増田 丸山 杉山 村田 大塚 新井 小山 平野 "
+    "藤本 河野 上野 野口 武田 松井 千葉 菅原 岩崎 久保 木下 佐野 野村 松尾 菊地 菊池 杉本 市川 古川 大西 島田 水野 桜井 高野 渡部 吉川 山内 西田 "
+    "飯田 西川 小松 北村 安田 五十嵐 川口 平田 関 中田 久保田 服部 東 岩田 土屋 川崎 福島 本田 辻 樋口 秋山 田口 永井 山中 中西 吉村 川上 石原 大橋 松岡 馬場 浜田 "
+    "王 李 張 劉 陳 楊 趙 呉 徐 孫 郭".split()
+)
+_JAPANESE_TITLE = re.compile("様|さま|さん|氏|殿|くん|君|先生|[部課係社会]長")
+_KANA = re.compile("[\u3041-\u3096\u30a1-\u30fa]")
+# A Chinese text may hold a word or a sign of them.
+_HAN_PER_KANA = 4
 _TITLES = re.compile("先生|女士|小姐|太太|老师|医生|律师|教授|经理|总|主任")
 _NEVER_IN_NAMES = re.compile("[的了是不在谁这那我你他]")
 # Words that look like names and that jieba doesn't know, such as what is done every week.
@@ -48,6 +61,19 @@ def _is_simplified(text):
     return japanese <= chinese
 
 
+def is_japanese(character):
+    """Whether Japanese has it, too."""
+    return character.encode("shift_jis", "ignore") != b""
+
+
+def _are_japanese(texts):
+    kana = sum(len(_KANA.findall(text)) for text in texts)
+    if not kana:
+        return False
+    han = [character for text in texts for character in _HAN.findall(text)]
+    return kana * _HAN_PER_KANA >= len(han) or all(map(is_japanese, {*han}))
+
+
 class ChinesePeople:
     """`tags` are the kinds of words in the dictionary, and `cut` divides a text into such words. `surnames` are rarer ones."""
 
@@ -62,7 +88,15 @@ class ChinesePeople:
         """Gives the places of names by text."""
         found = [[match for match in _SENTENCE.finditer(text) if _HAN.search(match[0])] for text in texts]
         self._read({match[0] for matches in found for match in matches})
-        return [[(match.start() + start, match.start() + end) for match in matches for start, end in self._known[match[0]]] for matches in found]
+        people = [[(match.start() + start, match.start() + end) for match in matches for start, end in self._known[match[0]]] for matches in found]
+        if not _are_japanese(texts):
+            return people
+        return [[place for place in places if self._is_in_japanese(text, *place)] for text, places in zip(texts, people)]
+
+    @staticmethod
+    def _is_in_japanese(text, start, end):
+        name = text[start:end]
+        return name.startswith(_JAPANESE_SURNAMES) or _JAPANESE_TITLE.match(text, end) is not None or not all(map(is_japanese, name))
 
     def _read(self, sentences):
         """Looks into all that are new at once, and again into what stands alone in them, as in lists."""

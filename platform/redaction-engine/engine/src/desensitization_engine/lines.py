@@ -4,6 +4,7 @@ what stands alone in a cell has nothing to do with its neighbours.
 """
 
 import bisect
+import collections
 import re
 
 from .latin import CAPITALISED_WORD
@@ -47,6 +48,10 @@ _CHARACTER_ELEMENTS = re.compile(r"(?<!\d)\d(?:\x1f[\d/])+(?![\d/])")
 _CHARACTER_CELLS = re.compile(r"(?<![^\t\n])[^\s\x1f]\t[^\s\x1f](?:\t[^\s\x1f])*(?![^\t\n])")
 # So many rows of numbers have nearly all digits, while those of answers from 1 to 5, say, have few.
 _FEWEST_ANSWERS, _FEWEST_DIGITS = 5, 8
+
+
+_FEWEST_SEPARATORS = 2
+_QUOTED = re.compile(r'"[^"\n]*"')
 
 
 def are_numbers(rows):
@@ -127,6 +132,17 @@ def _between(text, start, end):
     return ""
 
 
+def _is_table(text):
+    """Whether nearly all lines have the same number of separators and the others none, as in a table that is saved as text."""
+    lines = [_QUOTED.sub("", line) for line in text.splitlines() if line.strip()]
+    for separator in ",;|":
+        counts = collections.Counter(line.count(separator) for line in lines)
+        titles = counts.pop(0, 0)
+        if len(counts) == 1 and min(counts) >= _FEWEST_SEPARATORS and titles <= len(lines) // 3:
+            return True
+    return False
+
+
 class Joined:
     """A text as it is read, which knows where each part of it stands in the original."""
 
@@ -139,7 +155,7 @@ class Joined:
         self._boxes = [*boxes]
         cuts = [*(ends or ())]
         if ends is None and "\n" in text:
-            ends = _NEXT_LINE.finditer(text.rstrip()) if _is_wrapped(text) else (match for match in _LINE_END.finditer(text) if _goes_on(text, match))
+            ends = _NEXT_LINE.finditer(text.rstrip()) if _is_wrapped(text) else (match for match in _LINE_END.finditer("" if _is_table(text) else text) if _goes_on(text, match))
             cuts += [(*match.span(), _between(text, *match.span())) for match in ends]
         if MAY_END in text:
             cuts += [(match.start(), match.end(), "") for match in re.finditer(MAY_END, text)]

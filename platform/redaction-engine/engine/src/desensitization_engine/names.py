@@ -5,13 +5,14 @@ import os
 import re
 
 from .errors import EngineError
+from .chinese_people import is_japanese
 from .labels import LabelledNames, find_parted_names
 from .latin import LatinNames
 from .rules import any_of
 
 _LINE = re.compile(r"[^\n]+")
 
-_STRONG_ENDINGS = ("有限公司", "有限责任公司", "股份公司", "合伙企业", "事务所", "研究院", "研究所")
+_STRONG_ENDINGS = ("株式会社", "有限公司", "有限责任公司", "股份公司", "合伙企业", "事务所", "研究院", "研究所")
 _ENDINGS = (*_STRONG_ENDINGS, *"公司 集团 银行 大学 学院 医院 中学 小学 委员会 基金会 协会 出版社 法院 检察院".split())
 _NAME_TAGS = ("n", "j", "b", "eng", "a", "l", "i", "vn", "m", "g")
 # They stand before a name and never in it.
@@ -20,6 +21,13 @@ _NO_NAME = frozenset(
     "成立 设立 新设 组建 注册 登记 转让 变更 收购 投资 合作 乙方 甲方 客户 供应商 名称 公司 单位 这家 一家 该 本 贵 我 你 他 她 我们 他们 其 某 各 每 的 了 工作 "
     "先生 女士 同事 员工 地址 开户行".split()
 )
+
+# Japanese companies have their form in front of their name or behind it.
+_COMPANY_FORMS = ("株式会社", "有限会社", "合同会社", "(株)", "(有)", "㈱", "㈲")
+_KANA = re.compile("[\u3041-\u3096]")
+_IN_COMPANY = f"[{''.join(filter(is_japanese, map(chr, range(0x4E00, 0xA000))))}々\u30a1-\u30fa\u30fc・&A-Za-z0-9]{{2,20}}"
+_COMPANY_AFTER = re.compile(f"{any_of(_COMPANY_FORMS)}{_IN_COMPANY}")
+_COMPANY_BEFORE = re.compile(f"{_IN_COMPANY}?{any_of(_COMPANY_FORMS)}")
 
 _H = r"[\u4e00-\u9fff]"
 _ONLY_NAME = re.compile(rf"(?:{_H}|[()（）]){{1,30}}")
@@ -106,7 +114,7 @@ class NameRecognizer:
         self._words = tagger
         known = [word for word, tag in tags.items() if tag == "nt" and len(word) > 3]
         # Cutting a text into words is slow, and few lines hold an address or an organisation.
-        self._needs_words = re.compile(f"{any_of([*known, *_ENDINGS])}|{_ADDRESS}")
+        self._needs_words = re.compile(f"{any_of([*known, *_ENDINGS, *_COMPANY_FORMS])}|{_ADDRESS}")
         self._latin = LatinNames(folder)
         self._labels = LabelledNames(self._people.is_name, self._latin.is_name, self._people.is_certain)
 
@@ -140,6 +148,9 @@ class NameRecognizer:
         return True
 
     def _find_in_line(self, line, offset):
+        has_kana = _KANA.search(line) is not None
+        for form in (_COMPANY_AFTER, _COMPANY_BEFORE) if has_kana else (_COMPANY_AFTER,):
+            yield from ((offset + match.start(), offset + match.end(), "organization") for match in form.finditer(line))
         words, starts, tags, position = [], [], [], 0
         for pair in self._words.cut(line):
             words.append(pair.word)
@@ -159,7 +170,9 @@ class NameRecognizer:
                 end = _address_end(line, starts[index], cities)
                 if end:
                     yield offset + starts[index], offset + end, "address"
-            if tag == "nt" and len(word) > 3:
+            if word in _COMPANY_FORMS and has_kana:
+                continue
+            if tag == "nt" and len(word) > 3 and word not in _COMPANY_FORMS:
                 yield offset + starts[index], offset + starts[index + 1], "organization"
             elif word.endswith(_ENDINGS):
                 begin = self._organization_start(words, tags, index)
