@@ -102,15 +102,8 @@ function flowText(value: unknown): string | undefined {
 /** A tool's or a called flow's answer that is nothing but a text. */
 export const answerText = (value: unknown): string | undefined => toolText(value) ?? flowText(value);
 
-/** Why a step has failed. */
-const failureSentence = (value: unknown): string | undefined =>
-  isRecord(value) && Object.keys(value).join() === "code,message,text" && isString(value["text"])
-    ? value["text"]
-    : undefined;
-
-/** How a step's result stands in a text for people and models. */
-export const resultText = (value: unknown): string =>
-  answerText(value) ?? failureSentence(value) ?? valueText(value);
+/** How a step's result stands in a text for programs, which rely on a called flow's being data. */
+export const dataText = (value: unknown): string => toolText(value) ?? valueText(value);
 
 /** How a stored value stands in a text field. */
 export const valueText = (value: unknown): string =>

@@ -1,11 +1,10 @@
 import type { OrchestrationAssertionReport } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
-import { isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { recordTable } from "../../storage/records.ts";
 import { requireEditor, requirePresent } from "../access.ts";
 import { compare } from "./components/flow.ts";
-import { joinedText } from "./context.ts";
 import { createPresenter } from "./presentation.ts";
 import { loadNodes, runGraph, type StoredRun } from "./store.ts";
 
@@ -34,14 +33,6 @@ export function saveTestCase(
   testCaseTable.create(plane, caller, "OrchestrationTestCaseSaved", { ...draft, orchestrationId });
 }
 
-/** Texts of several results once were JSON, which earlier tests expect. */
-function isFormerText(actual: unknown, expected: unknown, nodeIds: ReadonlySet<string>): boolean {
-  const value = isString(expected) ? parseJson(expected) : expected;
-  return (
-    isString(actual) && typeof value === "object" && value !== null && joinedText(value, nodeIds) === actual
-  );
-}
-
 /** Compares with the real outputs, and shows them without their secrets. */
 export function evaluateAssertions(
   plane: ControlPlane,
@@ -50,15 +41,13 @@ export function evaluateAssertions(
 ): OrchestrationAssertionReport {
   const states = loadNodes(plane, run.id).toSorted((one, other) => one.attempt - other.attempt);
   const latest = new Map(states.map((state) => [state.nodeId, state]));
-  const graph = runGraph(plane, run);
-  const nodeIds = new Set(graph.nodes.map(({ id }) => id));
-  const show = createPresenter(plane, run, graph);
+  const show = createPresenter(plane, run, runGraph(plane, run));
   const results = assertions.map(({ nodeId, field, operator = "eq", value }) => {
     const outputs = isString(nodeId) ? latest.get(nodeId)?.outputs : undefined;
     const path = isString(field) && field ? field.split(".") : ["out"];
     const actual = readOwnPath(outputs, path);
     return {
-      passed: compare(operator, actual, value) || (operator === "eq" && isFormerText(actual, value, nodeIds)),
+      passed: compare(operator, actual, value),
       actual: show({ [path.at(-1) ?? ""]: actual })[path.at(-1) ?? ""] ?? null,
     };
   });

@@ -1,5 +1,6 @@
 import { isRunFailureCode, type RunFailureCode } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { audienceOf, type Readers } from "../../audiences/services.ts";
@@ -54,12 +55,12 @@ export interface NodeContext {
   readonly settings: ValueRecord;
   /** What came in: a value, or one for each source's id when there are several. */
   readonly input: unknown;
-  /** The same for a text: what several steps give stands one below the other. */
-  readonly inputText: string;
   readonly arrivals: readonly Arrival[];
   /** What the run was started with. */
   readonly values: ValueRecord;
   readonly read: ReadReference;
+  /** How a value stands in a text that no program reads. */
+  readonly textFor: (audience: Audience, value: unknown) => string;
   /** Fills in the references of a value. */
   readonly resolve: (value: unknown) => unknown;
   /** Of a step that has one: its `connection_uri`, which may name a saved connection. */
@@ -91,8 +92,8 @@ interface Common {
   readonly spends?: (context: Pick<NodeContext, "config">) => boolean;
   /** Fields that `config` leaves as they are. */
   readonly rawFields?: readonly string[];
-  /** Fields with a text that people read. */
-  readonly proseFields?: readonly string[];
+  /** Fields with a text that people or models read. All others are for programs. */
+  readonly readableFields?: Readonly<Record<string, Audience>>;
   /** Fields that later steps can't read. */
   readonly privateFields?: readonly string[];
 }

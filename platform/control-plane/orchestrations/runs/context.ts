@@ -1,15 +1,10 @@
-import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { referencedVariable } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { readableText, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
-import {
-  isFilledText,
-  isRecord,
-  isUuidShaped,
-  type ValueRecord,
-} from "@corvane/client-sdk/validation/values.ts";
+import { isUuidShaped, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { memberTimeZone } from "../../account/services.ts";
 import { actAs } from "../../executions/queue.ts";
@@ -19,7 +14,7 @@ import { orchestrationVariables } from "../services.ts";
 import { NodeFailure, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
 import type { RunPlan } from "./plan.ts";
 import type { FrameKey, NodeState, RunContent, StoredRun } from "./store.ts";
-import { proseText, referencedSecret, resolveValue } from "./values.ts";
+import { referencedSecret, resolveValue } from "./values.ts";
 
 /** The nodes of one turn of a loop, or those outside all loops. */
 export interface Frame {
@@ -50,16 +45,6 @@ function findState(frame: Frame | undefined, id: string): NodeState | undefined 
   }
   return undefined;
 }
-
-/** Of a failure, what later steps write to people is a sentence. */
-const readableOutputs =
-  ({ run }: RunSituation) =>
-  ({ outputs, errorMessage }: NodeState): ValueRecord => {
-    const { error } = outputs;
-    if (!errorMessage || !isRecord(error)) return outputs;
-    const text = runFailureText(errorMessage, createTranslator(run.locale), outputs);
-    return { ...outputs, error: { ...error, text } };
-  };
 
 function systemVariable({ plane, run }: RunSituation, name: string | undefined): unknown {
   if (name === "date" || name === "time") {
@@ -112,9 +97,8 @@ export function referenceReader(
     // A node that runs alone is given what earlier ones would have, by their ids.
     if (!state) return situation.run.onlyNodeId && given(id, [kind, ...path]);
     if (kind === "inputs" || kind === "config") return readOwnPath(state.inputs, path);
-    const outputs = readableOutputs(situation)(state);
-    const isNamed = kind === "outputs" && !Object.hasOwn(outputs, "outputs");
-    return readOwnPath(outputs, isNamed ? path : [kind, ...path]);
+    const isNamed = kind === "outputs" && !Object.hasOwn(state.outputs, "outputs");
+    return readOwnPath(state.outputs, isNamed ? path : [kind, ...path]);
   }
   function read([first = "", ...path]: readonly string[]): unknown {
     if (first === "input" || first === "in") return readOwnPath(input, path);
@@ -132,17 +116,6 @@ const inputOf = (arrivals: readonly Arrival[]): unknown =>
     ? arrivals[0]?.value
     : Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value]));
 
-/** What several steps give stands one below the other. */
-export function joinedText(input: unknown, byId: Pick<ReadonlyMap<string, unknown>, "has">): string {
-  const parts = isRecord(input) ? Object.entries(input) : [];
-  return parts.length > 0 && parts.every(([id]) => byId.has(id))
-    ? parts
-        .map(([, value]) => proseText(value))
-        .filter(isFilledText)
-        .join("\n\n")
-    : proseText(input);
-}
-
 /** Made by the editor for itself; a run needs none of them. */
 const EDITOR_FIELDS = ["label", "requestParameters", "responseParameters", "previewInput", "loop_migration"];
 
@@ -155,19 +128,20 @@ export function nodeContext(
   rawFields = component?.rawFields ?? [],
 ): NodeContext {
   const { plane, run, content, plan } = situation;
-  const { arrivals, hasSources } = plan.arrivals(node, frame.states, readableOutputs(situation));
+  const { arrivals, hasSources } = plan.arrivals(node, frame.states);
   const input = hasSources ? inputOf(arrivals) : (frame.turn?.variables["item"] ?? content.values);
   const read = referenceReader(situation, frame, input);
   const settings = plan.settingsOf(node);
+  const textFor = (audience: Audience, value: unknown) =>
+    readableText(value, { audience, t: createTranslator(run.locale), isStep: (id) => plan.byId.has(id) });
+  function resolveField(field: string, value: unknown): unknown {
+    const audience = component?.readableFields?.[field];
+    return resolveValue(value, read, audience && ((each) => textFor(audience, each)));
+  }
   const config = Object.fromEntries(
     Object.entries(settings)
       .filter(([field]) => !EDITOR_FIELDS.includes(field))
-      .map(([field, value]) => [
-        field,
-        rawFields.includes(field)
-          ? value
-          : resolveValue(value, read, component?.proseFields?.includes(field)),
-      ]),
+      .map(([field, value]) => [field, rawFields.includes(field) ? value : resolveField(field, value)]),
   );
   return {
     plane,
@@ -183,12 +157,10 @@ export function nodeContext(
     config,
     settings,
     input,
-    get inputText() {
-      return joinedText(input, plan.byId);
-    },
     arrivals,
     values: content.values,
     read,
+    textFor,
     resolve: (value) => resolveValue(value, read),
     databaseAddress: () => databaseAddress(situation, settings["connection_uri"], read),
     providers: plan.providersOf(node),

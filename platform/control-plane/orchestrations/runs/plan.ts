@@ -8,7 +8,7 @@ import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructur
 import { edgeOutcome, nodePorts, type NodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isFilledText, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { resultText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import type { Arrival } from "./component.ts";
 import type { NodeState } from "./store.ts";
 
@@ -94,7 +94,7 @@ export class RunPlan {
   }
 
   /** What has come to the node so far, and whether something may still come. */
-  arrivals(node: GraphNode, states: ReadonlyMap<string, NodeState>, outputsOf = givenOutputs) {
+  arrivals(node: GraphNode, states: ReadonlyMap<string, NodeState>) {
     const arrivals: Arrival[] = [];
     const edges = this.#incoming.get(node.id) ?? [];
     let isOpen = false;
@@ -113,7 +113,7 @@ export class RunPlan {
         sourceNodeId: edge.sourceNodeId,
         port: edge.sourcePort,
         status: hasFailed ? "FAILED" : "COMPLETED",
-        value: carried(edge, outputsOf(state)),
+        value: carried(edge, state.outputs),
         files: state.outputs["files"],
       });
     }
@@ -143,11 +143,9 @@ export class RunPlan {
   }
 }
 
-const givenOutputs = ({ outputs }: NodeState): ValueRecord => outputs;
-
 function carried({ sourcePort, mapping }: GraphEdge, outputs: ValueRecord): unknown {
   const whole = Object.hasOwn(outputs, sourcePort) ? outputs[sourcePort] : outputs["out"];
   const path = mapping?.["sourcePath"];
   const value = isFilledText(path) ? readOwnPath(whole, path.split(".")) : whole;
-  return mapping?.["transform"] === "STRING" ? resultText(value) : value;
+  return mapping?.["transform"] === "STRING" ? (answerText(value) ?? valueText(value)) : value;
 }

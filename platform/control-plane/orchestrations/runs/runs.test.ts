@@ -66,30 +66,6 @@ test("a run takes the branch that holds, waits at a join and gives what its outp
   for (const node of view.nodes) parseDebugNode({ endedAt: view.run.updatedAt, ...node });
 });
 
-test("what several steps give stands one below the other in a text, also after a join", async () => {
-  const { run } = await setUp();
-  const steps = {
-    begin: ["start"],
-    price: ["mock-data", { data: "Cheap" }],
-    quality: ["mock-data", { data: "Good" }],
-    both: ["join"],
-    direct: ["output"],
-    joined: ["output"],
-  } as const;
-  const view = await run(
-    graphOf(steps, [
-      ["begin", "price"],
-      ["begin", "quality"],
-      ["price", "direct"],
-      ["quality", "direct"],
-      ["price", "both"],
-      ["quality", "both"],
-      ["both", "joined"],
-    ]),
-  );
-  for (const name of ["direct", "joined"]) expect(outputsOf(view, name)?.["text"]).toBe("Cheap\n\nGood");
-});
-
 test("the date is that of whoever has started the run", async () => {
   const { run, plane } = await setUp();
   const dateIn = async (zone: string) => {
@@ -103,60 +79,42 @@ test("the date is that of whoever has started the run", async () => {
   expect(east).not.toBe(west);
 });
 
-test.each([
-  ["", "", "One\n\nTwo"],
-  ["All:\n", "", "All:\nOne\n\nTwo"],
-  ['{"all": ', "}", '{"all": ["One","Two"]}'],
-])("a list's texts stand one below the other in %j", async (before, after, text) => {
+test("people read what steps give as texts, and programs as the data that it is", async () => {
   const { run } = await setUp();
-  const steps = {
-    list: ["mock-data", { data: ["One", "Two"] }],
-    result: ["output", { template: before + ref("list") + after }],
-  } as const;
-  const view = await run(
-    graphOf({ begin: ["start"], ...steps }, [
-      ["begin", "list"],
-      ["list", "result"],
-    ]),
-  );
-  expect(view.run.outputs?.["text"]).toBe(text);
-});
-
-test("what a called flow says is a text for people, and stays data for programs and for earlier tests", async () => {
-  const { run, client, own, scope } = await setUp();
   const said = { text: "One", files: [] };
-  const steps = {
-    call: ["mock-data", { data: said }],
-    kept: ["mock-data", { data: { all: ref("call"), line: `So: ${ref("call")}` } }],
-    json: ["output", { template: `{"call": ${ref("call")}}` }],
-    people: ["output", { template: `[Report] ${ref("call")}` }],
-    list: ["output", { template: `{{${nodeId("pair")}.out}}` }],
-  } as const;
+  const failure = { code: "ORCHESTRATION_ADDRESS_DENIED", message: "127.0.0.1" };
+  const joined = { [nodeId("said")]: said, [nodeId("list")]: ["Two"] };
+  const given = { said, list: ["One", "Two"], failure, joined, rows: [{ n: 1 }] };
+  const steps = Object.keys(given).flatMap((name) => {
+    const value = ref(name);
+    return [
+      [`${name} whole`, ["output", { template: value }]],
+      [`${name} read`, ["output", { template: `So: ${value}` }]],
+      [`${name} json`, ["output", { template: `{"all": ${value}}` }]],
+      [`${name} kept`, ["mock-data", { data: { value, line: `So: ${value}` } }]],
+    ] as const;
+  });
+  const sources = Object.entries(given).map(([name, data]) => [name, ["mock-data", { data }]] as const);
   const view = await run(
-    graphOf({ begin: ["start"], pair: ["mock-data", { data: [said, "Two"] }], ...steps }, [
-      ["begin", "pair"],
-      ["pair", "call"],
-      ...Object.keys(steps).flatMap((name): [string, string][] => (name === "call" ? [] : [["call", name]])),
+    graphOf({ begin: ["start"], ...Object.fromEntries([...sources, ...steps]) }, [
+      ...sources.map(([name]) => ["begin", name] as const),
+      ...steps.map(([name]) => [name.split(" ")[0] ?? "", name] as const),
     ]),
   );
   const out = (name: string) => outputsOf(view, name)?.["out"];
-  expect(out("kept")).toEqual({ all: said, line: "So: One" });
-  expect(out("json")).toBe(`{"call": ${JSON.stringify(said)}}`);
-  expect([out("people"), out("list")]).toEqual(["[Report] One", "One\n\nTwo"]);
-  const expected: [string, unknown][] = [
-    ["call", said],
-    ["call", "One"],
-    ["list", [said, "Two"]],
-    ["list", JSON.stringify([said, "Two"])],
-    ["list", ["One"]],
-  ];
-  const { results } = await client.evaluateOrchestrationDebugAssertions(
-    ...own,
-    view.runId,
-    { assertions: expected.map(([name, value]) => ({ nodeId: nodeId(name), operator: "eq", value })) },
-    scope.accessToken,
-  );
-  expect(results.map(({ passed }) => passed)).toEqual([true, true, true, true, false]);
+  for (const [name, value] of Object.entries(given)) {
+    const json = JSON.stringify(value);
+    expect(out(`${name} whole`)).toBe(json);
+    expect(out(`${name} json`)).toBe(`{"all": ${json}}`);
+    expect(out(`${name} kept`)).toEqual({ value, line: `So: ${json}` });
+  }
+  expect(Object.keys(given).map((name) => out(`${name} read`))).toEqual([
+    "So: One",
+    "So: One\n\nTwo",
+    expect.stringMatching(/^So: [^{]+ 127\.0\.0\.1$/),
+    "So: One\n\nTwo",
+    'So: [{"n":1}]',
+  ]);
 });
 
 test("a loop gives each turn's result, with its own state", async () => {

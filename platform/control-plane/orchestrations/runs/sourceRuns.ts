@@ -1,6 +1,7 @@
 import { WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { isFilledText, isString, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { createTranslator } from "@corvane/localization";
@@ -65,7 +66,7 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
         : undefined,
     errorMessage,
     outputPayload: isFinishedRunStatus(status)
-      ? textIn(show(runOutputs(plane, run))) || undefined
+      ? readableResult(textIn(show(runOutputs(plane, run))), translate) || undefined
       : undefined,
     pendingWorkItemId: isString(task) ? task : undefined,
     nodeCount,

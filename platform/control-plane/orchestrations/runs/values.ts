@@ -3,12 +3,7 @@ import {
   evaluateOrchestrationExpression,
   type ReadReference,
 } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
-import {
-  answerText,
-  resultText,
-  toolText,
-  valueText,
-} from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { dataText, toolText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure } from "./component.ts";
@@ -53,17 +48,7 @@ export const referencedSecret = (text: unknown): string | undefined =>
 const isData = (text: string): boolean =>
   /^\s*(?:\{(?!\{)|```)/.test(text) || Array.isArray(parseJson(text.replaceAll(PLACEHOLDER, "0")));
 
-/** For a program: a called flow's result stays as it is. */
-export const dataText = (value: unknown): string => toolText(value) ?? valueText(value);
-
-/** For people: the texts of a list stand one below the other. */
-export function proseText(value: unknown): string {
-  if (!Array.isArray(value) || value.length === 0) return resultText(value);
-  const texts = value.map((item) => (isString(item) ? item : answerText(item)));
-  return answerText(value) ?? (texts.every(isString) ? texts.join("\n\n") : resultText(value));
-}
-
-function resolveText(text: string, read: ReadReference, isProse: boolean): unknown {
+function resolveText(text: string, read: ReadReference, textOf: typeof dataText): unknown {
   const secret = referencedSecret(text);
   if (secret) return read(["workspace", secret]);
   if (!text.includes("{")) return text;
@@ -75,22 +60,21 @@ function resolveText(text: string, read: ReadReference, isProse: boolean): unkno
   const [first, ...others] = parts;
   // A reference that is the whole text keeps its value's type.
   if (first?.isFilled && others.every(({ value, isFilled }) => !isFilled && String(value).trim() === ""))
-    return (isProse ? answerText : toolText)(first.value) ?? first.value;
-  const textOf = isData(text) ? dataText : isProse ? proseText : resultText;
-  const filled = parts.map(({ value }) => textOf(value)).join("");
+    return toolText(first.value) ?? first.value;
+  const filled = parts.map(({ value }) => (isData(text) ? dataText : textOf)(value)).join("");
   if (filled.length > MAX_TEXT_LENGTH) throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
   return filled;
 }
 
 /** What is filled in is never looked at again, so a value can't bring references of its own. */
-export function resolveValue(value: unknown, read: ReadReference, isProse = false, depth = 0): unknown {
+export function resolveValue(value: unknown, read: ReadReference, textOf = dataText, depth = 0): unknown {
   if (depth > MAX_DEPTH) throw new NodeFailure(EXPRESSION_INVALID);
-  if (isString(value)) return resolveText(value, read, isProse);
-  if (Array.isArray(value)) return value.map((item) => resolveValue(item, read, isProse, depth + 1));
+  if (isString(value)) return resolveText(value, read, textOf);
+  if (Array.isArray(value)) return value.map((item) => resolveValue(item, read, textOf, depth + 1));
   if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value)
       .filter(([key]) => !isUnsafeKey(key))
-      .map(([key, inner]) => [key, resolveValue(inner, read, isProse, depth + 1)]),
+      .map(([key, inner]) => [key, resolveValue(inner, read, textOf, depth + 1)]),
   );
 }

@@ -5,6 +5,7 @@ import type {
   OrchestrationRunDebugView,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { Translate } from "@corvane/localization";
 import type { ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -164,7 +165,7 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
       )}
       {summary && (
         <div className="mt-3 border-t border-line pt-3">
-          <ResultValueView value={summary} />
+          <ResultValueView value={readableResult(summary, t)} />
         </div>
       )}
     </>

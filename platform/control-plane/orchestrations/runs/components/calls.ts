@@ -1,5 +1,5 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { dataText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { CODE_PATTERN, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { OVERNIGHT_MS } from "../../../executions/services.ts";
 import { NodeFailure, relayedFailure, WAITS_FOR_MODEL, type WaitingComponent } from "../component.ts";
@@ -57,9 +57,9 @@ export const subflow: WaitingComponent = {
   kind: "wait",
   acts: () => true,
   begin(context) {
-    const { config, run, plane, inputText } = context;
+    const { config, run, plane, input } = context;
     const fields = isRecord(config["fields"]) ? config["fields"] : {};
-    const values = { input: resultText(config["input"]) || inputText, ...fields };
+    const values = { input: valueText(config["input"]) || dataText(input), ...fields };
     const child = startCalledRun(plane, context.caller(), run, valueText(config["orchestration_id"]), values);
     // Its owner has been asked, which a failure at this point would undo.
     if (!child) return { outputs: {}, wait: { isUnconfirmed: true }, dueAt: plane.now() };

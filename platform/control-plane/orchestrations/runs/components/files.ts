@@ -8,7 +8,6 @@ import {
   isUuid,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
-import { resultText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { extractDocument } from "../../../documents/text/extraction.ts";
 import { contentPath } from "../../../files/contentStore.ts";
 import { findFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
@@ -135,7 +134,7 @@ export const file: CallComponent = {
     const { sourceType, source, mode } = context.config;
     const files =
       sourceType === "remote"
-        ? [await fetchFile(context, resultText(source), signal)]
+        ? [await fetchFile(context, context.textFor("models", source), signal)]
         : await Promise.all(fileIdsIn(source).map((id) => chosenFile(context, id)));
     if (files.length === 0) throw new NodeFailure("ORCHESTRATION_FILE_MISSING");
     const presented = files.map(presentFile);

@@ -1,8 +1,10 @@
 import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/flow/condition.ts";
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import {
-  parseValueInputText,
   answerText,
+  dataText,
+  parseValueInputText,
+  toolText,
   valueText,
 } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
@@ -10,11 +12,12 @@ import {
   isFilledText,
   isRecord,
   isString,
+  parseJson,
   recordsIn,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
-import { evaluate, proseText } from "../values.ts";
+import { evaluate } from "../values.ts";
 import { memberProfile } from "./members.ts";
 
 /** By the names that somebody has given them. */
@@ -71,8 +74,14 @@ const isEmpty = (value: unknown) =>
   value === "" ||
   (typeof value === "object" && Object.keys(value).length === 0);
 
+/** What a called flow has said is compared with texts; all else reads its result as data. */
+function comparedValue(given: unknown, right: unknown): unknown {
+  const isPlain = !isEmpty(right) && typeof (isString(right) ? parseJson(right) : right) !== "object";
+  return (isPlain ? answerText(given) : toolText(given)) ?? given;
+}
+
 export function compare(operator: unknown, given: unknown, right: unknown): boolean {
-  const left = typeof right === "object" && right ? given : (answerText(given) ?? given);
+  const left = comparedValue(given, right);
   const numbers = [numberOf(left), numberOf(right)] as const;
   const areNumbers = numbers.every(Number.isFinite);
   const texts = [valueText(left), valueText(right)] as const;
@@ -103,9 +112,9 @@ export function compare(operator: unknown, given: unknown, right: unknown): bool
     case "ends_with":
       return texts[0].endsWith(texts[1]);
     case "is_empty":
-      return isEmpty(left);
+      return isEmpty(toolText(given) ?? given);
     case "is_not_empty":
-      return !isEmpty(left);
+      return !isEmpty(toolText(given) ?? given);
     default:
       throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "operator");
   }
@@ -164,13 +173,13 @@ export const join: ImmediateComponent = {
 
 export const output: ImmediateComponent = {
   kind: "immediate",
-  proseFields: ["template"],
-  run({ config, input, inputText }) {
+  readableFields: { template: "people" },
+  run({ config, input }) {
     const { outputMode: mode, template, output_variables: variables, file_sources: sources } = config;
     const data = namedValues(variables);
     const only = Object.keys(data).length === 1 ? Object.values(data)[0] : undefined;
-    const body = [template, only, isEmpty(input) ? "" : inputText].find((value) => !isEmpty(value));
-    const text = proseText(body);
+    const body = [template, only, input].find((value) => !isEmpty(value));
+    const text = dataText(body);
     const files = (Array.isArray(sources) ? sources : []).flat(2).filter((file) => !isEmpty(file));
     const out = mode === "json" ? data : mode === "files" ? files : text;
     return { outputs: { out, text, data, files, ...(mode === "json" && { text: JSON.stringify(data) }) } };

@@ -1,5 +1,4 @@
 import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts";
-import { resultText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText, isUuid, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { isMessageKey } from "@corvane/localization";
@@ -37,7 +36,13 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
   const wanted = filtersOf(plane, reader, { libraryId, folderId });
   const filter = fragment`${wanted} AND ${knownTo(plane, reader, "", readersOf(context))}`;
   const paging = { page: 1, pageSize: Number(config["topK"]) || DEFAULT_RESULTS };
-  const { items } = await retrieveEvidence(plane, reader, resultText(config["query"]), paging, filter);
+  const { items } = await retrieveEvidence(
+    plane,
+    reader,
+    context.textFor("models", config["query"]),
+    paging,
+    filter,
+  );
   const threshold = Number(config["threshold"]) || 0;
   const out = items
     .filter(({ score }) => score >= threshold)
@@ -97,6 +102,7 @@ function libraryOf({ plane, caller }: NodeContext, id: string) {
 
 export const knowledge: CallComponent = {
   kind: "call",
+  readableFields: { query: "models" },
   acts: isWrite,
   async run(context) {
     const { knowledgeBaseId } = context.config;

@@ -338,11 +338,11 @@ const outputsOf = (workItemIds: readonly string[], memberIds: readonly string[])
 /** Each participant gets a work item, which stands in their inbox until they have answered. */
 export const member: WaitingComponent = {
   kind: "wait",
-  proseFields: ["instructions"],
+  readableFields: { instructions: "people" },
   acts: () => true,
   begin(context) {
     const { config, plane } = context;
-    const instructions = instructionsOf(context, "instructions");
+    const instructions = instructionsOf(context, "instructions", "people");
     const participants = participantsOf(context);
     const isAwaited = config["pauseForResult"] !== false || isApproval(context);
     const items = participants.map((each) => createTask(context, each, instructions, isAwaited));

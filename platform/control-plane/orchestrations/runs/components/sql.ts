@@ -1,10 +1,10 @@
 import { buildDatabaseConnectionUrl } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
-import { toolText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { dataText, toolText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { DatabaseAddress } from "../../databases/address.ts";
 import { withDatabase } from "../../databases/services.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
-import { dataText, evaluate, splitTemplate } from "../values.ts";
+import { evaluate, splitTemplate } from "../values.ts";
 import { timeoutOf } from "./web.ts";
 
 const invalid = (field: string) => new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", field);

@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import { httpAuthSettings } from "@corvane/client-sdk/orchestrations/http/settings.ts";
-import { resultText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import {
   parseWebSearchResults,
@@ -111,7 +111,7 @@ export const httpRequest: CallComponent = {
   acts: (context) => !isRead(context),
   async run(context, signal) {
     const { config } = context;
-    const address = resultText(config["url"]).trim();
+    const address = context.textFor("models", config["url"]).trim();
     const url = URL.parse(/^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`);
     if (!url) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
     for (const [name, value] of textsOf(config["query"])) if (name) url.searchParams.append(name, value);
@@ -212,7 +212,7 @@ export const webCrawler: CallComponent = {
   kind: "call",
   async run(context, signal) {
     const { config } = context;
-    const start = URL.parse(resultText(config["url"]).trim());
+    const start = URL.parse(context.textFor("models", config["url"]).trim());
     if (!start) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
     const deadline = AbortSignal.timeout(timeoutOf(config));
     const either = AbortSignal.any([signal, deadline]);
@@ -301,12 +301,13 @@ const periods = new Map<string, string>([
 /** By the search services of the workspace, in their order. */
 export const webSearch: CallComponent = {
   kind: "call",
+  readableFields: { query: "models" },
   async run(context, signal) {
     const { plane, run, config } = context;
     const domains = isTextList(config["domains"]) ? config["domains"].filter(isFilledText) : [];
     const period = periods.get(valueText(config["timeRange"]));
     const query = [
-      resultText(config["query"]),
+      context.textFor("models", config["query"]),
       period ?? "",
       domains.map((domain) => `site:${domain}`).join(" OR "),
     ]

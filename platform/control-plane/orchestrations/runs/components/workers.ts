@@ -40,7 +40,7 @@ interface Assignment {
 }
 
 function taskOf(context: NodeContext, field: string): string {
-  const task = instructionsOf(context, field);
+  const task = instructionsOf(context, field, "models");
   if (!task) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", field);
   return [task, resultInstruction(context.config["result_schema"])].filter(Boolean).join("\n\n");
 }
@@ -154,6 +154,7 @@ const needsPeople = ({ outputs: { status } }: Pick<NodeState, "outputs">): boole
 
 const worker = (idField: string, taskField: string): WaitingComponent => ({
   kind: "wait",
+  readableFields: { [taskField]: "models" },
   acts: () => true,
   spends: () => true,
   begin(context) {
@@ -173,6 +174,7 @@ export const digitalEmployee = worker("employee_id", "instructions");
 
 export const squad: WaitingComponent = {
   kind: "wait",
+  readableFields: { instructions: "models" },
   acts: () => true,
   spends: () => true,
   begin(context) {

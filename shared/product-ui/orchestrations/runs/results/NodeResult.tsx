@@ -2,6 +2,7 @@ import { checkOrchestrationExpressionSyntax } from "@corvane/client-sdk/orchestr
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
@@ -50,7 +51,7 @@ function ValueView({ value }: { readonly value: unknown }) {
   return typeof value === "object" && answer === undefined ? (
     <ResultValueView mode="json" value={JSON.stringify(value)} />
   ) : (
-    <ResultValueView value={answer ?? valueText(value)} />
+    <ResultValueView value={readableResult(answer ?? valueText(value), t)} />
   );
 }
 

@@ -1,0 +1,15 @@
+import { createTranslator } from "@corvane/localization/translator.ts";
+import { expect, test } from "vitest";
+import { readableResult } from "./resultTexts.ts";
+
+const [one, other] = [crypto.randomUUID(), crypto.randomUUID()];
+
+test.each([
+  ["Plain [text]", "Plain [text]"],
+  ['["One", "Two"]', "One\n\nTwo"],
+  [JSON.stringify({ [one]: "Cheap", [other]: "Good" }), "Cheap\n\nGood"],
+  ['{"text": "Said", "files": [], "body": ""}', "Said"],
+  ['[{"id": 12345678901234567890}]', '[{"id": 12345678901234567890}]'],
+])("people read %j", (result, text) => {
+  expect(readableResult(result, createTranslator("en-US"))).toBe(text);
+});

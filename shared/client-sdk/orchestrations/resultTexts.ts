@@ -1,0 +1,43 @@
+import type { Translate } from "@corvane/localization";
+import { looksLikeJson } from "../text/embeddedJson.ts";
+import { isFilledText, isRecord, isString, isUuidShaped, parseJson } from "../validation/values.ts";
+import { isRunFailureCode, runFailureText } from "./failureTexts.ts";
+import { answerText, valueText } from "./typedValues.ts";
+
+/** Models are told where each of a list's texts ends, people read them one below the other. */
+export type Audience = "models" | "people";
+
+interface Reading {
+  readonly audience: Audience;
+  readonly t: Translate;
+  readonly isStep: (id: string) => boolean;
+}
+
+/** How a step's result stands in a text that no program reads. */
+export function readableText(value: unknown, reading: Reading): string {
+  const { audience, t, isStep } = reading;
+  const join = (parts: readonly unknown[]) =>
+    parts
+      .map((part) => readableText(part, reading))
+      .filter(isFilledText)
+      .join("\n\n");
+  const answer = answerText(value);
+  if (answer !== undefined) return answer;
+  if (isRecord(value)) {
+    const { code } = value;
+    if (Object.keys(value).join() === "code,message" && isString(code) && isRunFailureCode(code))
+      return runFailureText(code, t, { error: value });
+    const ids = Object.keys(value);
+    if (ids.length > 0 && ids.every(isStep)) return join(Object.values(value));
+  }
+  const isTexts = (list: unknown[]) =>
+    list.length > 0 && list.every((item) => isString(item) || answerText(item) !== undefined);
+  return audience === "people" && Array.isArray(value) && isTexts(value) ? join(value) : valueText(value);
+}
+
+/** For people: a flow's result that isn't a text is JSON, which programs read. */
+export function readableResult(result: string, t: Translate): string {
+  const value = looksLikeJson(result) ? parseJson(result) : undefined;
+  const text = readableText(value, { audience: "people", t, isStep: isUuidShaped });
+  return text === valueText(value) ? result : text;
+}
