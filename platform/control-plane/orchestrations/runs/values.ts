@@ -46,7 +46,7 @@ export const referencedSecret = (text: unknown): string | undefined =>
 
 /** Whether a text with references is meant for a program. */
 const isData = (text: string): boolean =>
-  /^\s*(?:\{(?!\{)|```)/.test(text) || Array.isArray(parseJson(text.replaceAll(PLACEHOLDER, "0")));
+  /^\s*(?:\{(?!\{)|```)|```json/i.test(text) || Array.isArray(parseJson(text.replaceAll(PLACEHOLDER, "0")));
 
 function resolveText(text: string, read: ReadReference, textOf: typeof dataText): unknown {
   const secret = referencedSecret(text);
@@ -61,7 +61,8 @@ function resolveText(text: string, read: ReadReference, textOf: typeof dataText)
   // A reference that is the whole text keeps its value's type.
   if (first?.isFilled && others.every(({ value, isFilled }) => !isFilled && String(value).trim() === ""))
     return toolText(first.value) ?? first.value;
-  const filled = parts.map(({ value }) => (isData(text) ? dataText : textOf)(value)).join("");
+  const write = isData(text) ? dataText : textOf;
+  const filled = parts.map(({ value }) => write(value)).join("");
   if (filled.length > MAX_TEXT_LENGTH) throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
   return filled;
 }
