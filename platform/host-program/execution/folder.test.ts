@@ -65,3 +65,20 @@ test("what an earlier agent has changed in the repository is there once, where t
     { uri: expect.stringMatching(/workspace\/repository\/src\/main\.ts$/) },
   ]);
 });
+
+test("a changed namesake, which has its own name since, stays under that", async () => {
+  const root = await temporaryFolder();
+  const attemptId = randomUUID();
+  const inputs = path.join(root, attemptId, "1/workspace/inputs");
+  await mkdir(inputs, { recursive: true });
+  for (const name of ["a.png", "2-a.png", "3-a.png"]) await writeFile(path.join(inputs, name), "");
+  const assignment = {
+    attemptId,
+    fencingToken: 1,
+    skills: [],
+    inputs: ["a.png", "a.png", "2-a.png"].map((fileName) => ({ fileName })),
+  } as unknown as ExecutionAssignment;
+  const lease = { runner: {} } as Lease;
+  const folder = await prepareFolder(root, assignment, lease, new AbortController().signal);
+  expect(folder.inputs.map((each) => path.basename(each.path))).toEqual(["a.png", "3-a.png", "2-a.png"]);
+});

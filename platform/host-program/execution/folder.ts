@@ -95,10 +95,14 @@ export async function prepareFolder(
 
   const placed: PlacedInput[] = [];
   const taken = new Set<string>();
+  // A changed "2-image.png" is delivered under that name, and has to find it again.
+  const reserved = new Set(inputs.map(({ fileName }) => safeName(fileName).toLowerCase()));
   async function place(input: ExecutionInput): Promise<void> {
     const wanted = safeName(input.fileName);
     let name = wanted;
-    for (let copy = 2; taken.has(name.toLowerCase()); copy += 1) name = `${copy}-${wanted}`;
+    const isFree = () =>
+      !taken.has(name.toLowerCase()) && (name === wanted || !reserved.has(name.toLowerCase()));
+    for (let copy = 2; !isFree(); copy += 1) name = `${copy}-${wanted}`;
     taken.add(name.toLowerCase());
     const file = path.join(workspace, INPUTS_FOLDER, name);
     const isNew = !existsSync(file);

@@ -8,7 +8,7 @@ import { newId } from "../../ids.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { addComment } from "../collaboration/commentStore.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../services.ts";
-import { listCurrentFiles, listInputFiles, listVersions } from "./versions.ts";
+import { listCurrentFiles, listInputFiles, listVersions, listWorkerFiles } from "./versions.ts";
 
 test("what agents deliver again is one file with versions, and people's namesakes stay apart", async () => {
   const { plane, scope, wait } = await startTestWorkspace();
@@ -100,4 +100,37 @@ test("an agent keeps the repository and what people have attached, however much 
     "changes.patch",
     ...results.slice(-47),
   ]);
+});
+
+test("what an agent has made of a subtask's file takes its place, until there is a newer one", async () => {
+  const { plane, scope, wait } = await startTestWorkspace();
+  await registerTestDesktop(plane, scope);
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const records = plane.service(workItemRecords);
+  const item = records.create(caller, { title: "Report" });
+  const subtask = records.create(caller, { title: "Draft", parentId: item.id });
+  const given = () => listWorkerFiles(plane, caller, item).map(({ id }) => id);
+  const add = async ({ id }: typeof item) => {
+    wait(1000);
+    const attemptId = plane
+      .service(executionQueue)
+      .enqueue({ ...scope, locale: "en-US" }, testTask("Write", { inputFileIds: given() })).id;
+    wait(1000);
+    const file = await storeFile(
+      plane,
+      caller,
+      { type: OUTPUT_OWNER, id: attemptId },
+      { fileName: "report.md", mediaType: "text/markdown", content: Buffer.from(attemptId) },
+    );
+    const author = { type: "MEMBER", id: caller.actorId } as const;
+    addComment(plane, records.get(caller, id), { author, blocks: [], mentions: [] }, [file.id]);
+    return file.id;
+  };
+  const draft = await add(subtask);
+  expect(given()).toEqual([draft]);
+  await add(item);
+  const report = await add(item);
+  expect(given()).toEqual([report]);
+  const newer = await add(subtask);
+  expect(given()).toEqual([report, newer]);
 });

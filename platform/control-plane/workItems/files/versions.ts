@@ -129,17 +129,25 @@ export function listInputFiles(
   return files.filter((file) => given.has(file));
 }
 
-/** The same with what its subtasks have brought, as far as there is room. A repository belongs to its own task. */
+/**
+ * The same with what its subtasks have brought, as far as there is room, unless an agent has gone on with that here. Its
+ * own files come first, since the first of a name keeps that. A repository belongs to its own task.
+ */
 export function listWorkerFiles(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
 ): readonly WorkItemFile[] {
   const own = listInputFiles(plane, caller, item);
+  const queue = plane.service(executionQueue);
+  const isReplaced = (file: WorkItemFile) =>
+    own.some(
+      (each) => each.fileName === file.fileName && isResult(each) && queue.knewFile(each.ownerId, file),
+    );
   const others = subtasksOf(plane, caller, item)
     .flatMap((subtask) => listInputFiles(plane, caller, subtask))
-    .filter(({ fileName }) => !REPOSITORY_FILES.includes(fileName));
-  return [...others.slice(0, MAX_INPUT_FILES - own.length), ...own];
+    .filter((file) => !REPOSITORY_FILES.includes(file.fileName) && !isReplaced(file));
+  return [...own, ...others.slice(0, MAX_INPUT_FILES - own.length)];
 }
 
 /** What the file has replaced, and what agents have delivered under its name. */
