@@ -133,4 +133,7 @@ test("what an agent has made of a subtask's file takes its place, until there is
   expect(given()).toEqual([report]);
   const newer = await add(subtask);
   expect(given()).toEqual([report, newer]);
+  const other = await add(records.create(caller, { title: "Figures", parentId: item.id }));
+  const summary = await add(item);
+  expect(given()).toEqual([summary, newer, other]);
 });

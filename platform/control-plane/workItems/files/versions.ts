@@ -139,14 +139,16 @@ export function listWorkerFiles(
   item: WorkItem,
 ): readonly WorkItemFile[] {
   const own = listInputFiles(plane, caller, item);
+  const brought = subtasksOf(plane, caller, item)
+    .flatMap((subtask) => listInputFiles(plane, caller, subtask))
+    .filter(({ fileName }) => !REPOSITORY_FILES.includes(fileName));
   const queue = plane.service(executionQueue);
   const isReplaced = (file: WorkItemFile) =>
+    brought.filter(({ fileName }) => fileName === file.fileName).length === 1 &&
     own.some(
       (each) => each.fileName === file.fileName && isResult(each) && queue.knewFile(each.ownerId, file),
     );
-  const others = subtasksOf(plane, caller, item)
-    .flatMap((subtask) => listInputFiles(plane, caller, subtask))
-    .filter((file) => !REPOSITORY_FILES.includes(file.fileName) && !isReplaced(file));
+  const others = brought.filter((file) => !isReplaced(file));
   return [...own, ...others.slice(0, MAX_INPUT_FILES - own.length)];
 }
 
