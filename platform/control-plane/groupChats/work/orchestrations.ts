@@ -92,7 +92,7 @@ const isRow = (value: unknown) =>
   isRecord(value) && Object.values(value).every((each) => typeof each !== "object" || each === null);
 
 /** The rows of a database or a search are a table for people. */
-function readableResult(result: string): string {
+function rowsAsTable(result: string): string {
   const value = looksLikeJson(result) ? parseJson(result) : undefined;
   const rows = Array.isArray(value) ? value : valueAt(value, "rows");
   if (!Array.isArray(rows) || rows.length === 0 || !rows.every(isRow)) return result;
@@ -113,7 +113,7 @@ export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
   postAsWorker(plane, actAs(plane, { actorId, workspaceId, locale }), room.id, {
     type: "ORCHESTRATION",
     id: orchestrationId,
-    content: readableResult(result).slice(0, MAX_ANSWER_LENGTH).toWellFormed(),
+    content: rowsAsTable(result).slice(0, MAX_ANSWER_LENGTH).toWellFormed(),
     replyTo: sourceId,
     key: `orchestration-run:${id}`,
   });
