@@ -61,6 +61,8 @@ test("of a long meeting an agent reads what has to do with the question, in orde
   expect(read).toEqual(read.toSorted((one, other) => one - other));
   expect(read.length).toBeLessThan(30);
   expect(
-    ["刚才会议定了什么？", "What did Ada say?", "写一个排序函数"].map(isWorkbenchMeetingQuestion),
-  ).toEqual([true, true, false]);
+    ["刚才会议定了什么？", "支付回调谁改", "What did Ada say?", "写一个排序函数"].map(
+      isWorkbenchMeetingQuestion,
+    ),
+  ).toEqual([true, true, true, false]);
 });
