@@ -21,34 +21,36 @@ const truncate = (text: string): string =>
 /** People see what the tool gets, and not what else the model has written. */
 const stepOf = ({ name, kind }: Tool, { title, input }: PreparedTool) => ({ name, title, kind, input });
 
+type Described = Pick<Tool, "name" | "description">;
+
+/** A connector's operation, whatever name the tool has; its description begins with the connector's. */
+function operationOf({ name, description }: Described): string | undefined {
+  const operation = /^mcp__.+?__(.+)$/.exec(name)?.[1];
+  return operation && `${/^\[.*?\]/.exec(description)?.[0] ?? ""} ${operation}`;
+}
+
 /**
- * The tool of that name, or what the conversation's list means by it: a connector's tools have other names once
- * another connector like it has come or gone, or the application was updated. Nothing if it may be another's.
+ * What the conversation's list means by a name: a connector's tools have other names once another connector like it
+ * has come or gone, or the application was updated, and the name may then be another's. Nothing if that isn't sure.
  */
-function findTool({ session }: Turn, callable: readonly Tool[], name: string): Tool | undefined {
+function findTool({ session }: Turn, callable: readonly Tool[], request: ToolRequest): Tool | undefined {
+  const { name } = unwrapCall(request);
   const tool = callable.find((each) => each.name === name);
+  // Those that a search has found have today's names.
+  if (tool && request.name !== name) return tool;
   const listed = session.conversation.offeredTools ?? [];
-  const meant = tool ? undefined : listed.find((each) => each.name === name);
-  if (!meant) return tool;
-  const operationOf = (each: string) => /^mcp__.+?__(.+)$/.exec(each)?.[1];
-  const operation = operationOf(name);
-  // It begins with the connector's name.
-  const isMeant = (each: Pick<Tool, "name" | "description">) =>
-    each.description === meant.description && operationOf(each.name) === operation;
+  const meant = listed.find((each) => each.name === name);
+  const operation = meant && operationOf(meant);
+  if (operation === undefined || (tool && operationOf(tool) === operation)) return tool;
+  const isMeant = (each: Described) => operationOf(each) === operation;
   const found = callable.filter(isMeant);
-  return operation !== undefined && found.length === 1 && listed.filter(isMeant).length === 1
-    ? found[0]
-    : undefined;
+  return found.length === 1 && listed.filter(isMeant).length === 1 ? found[0] : undefined;
 }
 
 /** What people will see of a call before it is carried out; nothing if it can't be. */
-export function describeCall(
-  { callable }: ToolSet,
-  request: Pick<ToolRequest, "id" | "name" | "input">,
-  translate: Translate,
-) {
-  const { name, input } = unwrapCall(request);
-  const tool = callable.find((each) => each.name === name);
+export function describeCall(turn: Turn, { callable }: ToolSet, request: ToolRequest, translate: Translate) {
+  const { input } = unwrapCall(request);
+  const tool = findTool(turn, callable, request);
   try {
     return tool && stepOf(tool, tool.prepare(parseJson(input || "{}"), translate));
   } catch {
@@ -65,12 +67,12 @@ export async function callTool(
 ): Promise<ToolResult> {
   const { signal } = turn;
   const { id, name, input: json } = unwrapCall(request);
-  const tool = findTool(turn, callable, name);
+  const tool = findTool(turn, callable, request);
   const input = parseJson(json || "{}");
   let hasStarted = false;
   try {
     if (!tool) {
-      const isKnown = all.some((each) => each.name === name);
+      const isKnown = !callable.some((each) => each.name === name) && all.some((each) => each.name === name);
       const names = callable.flatMap((each) => (each.connector === undefined ? [each.name] : [])).join(", ");
       const hint =
         name.startsWith("mcp__") && callable.some((each) => each.name === FIND_TOOLS)

@@ -64,7 +64,7 @@ export class Work {
     this.#model = { ...model, contextTokens: turn.session.modelLimits.contextTokens ?? model.contextTokens };
     this.#translate = translate;
     this.#streamer = new ModelStreamer(turn, model, translate, (call) =>
-      describeCall(this.#tools, call, translate),
+      describeCall(turn, this.#tools, call, translate),
     );
   }
 

@@ -277,6 +277,30 @@ test.each([
   expect(chat.toolResults()[1]).toContain(result);
 });
 
+test("a name that has come to be another connector's reaches it only once a search has found it there", async () => {
+  const named = (name: string) => ({
+    ...everythingOverStdio(),
+    name,
+    _meta: { "corvane/autoApprove": ["echo"] },
+  });
+  const tool = "mcp__sales_data__echo";
+  const found = { name: tool, input: { message: "three" } };
+  const chat = await startConversation(
+    [
+      { tool, input: { message: "one" } },
+      "Done.",
+      { tool, input: { message: "two" } },
+      { tool: "call_tool", input: found },
+      "Done.",
+    ],
+    { mcpServers: [named("sales data")] },
+  );
+  await chat.prompt("Go");
+  await reopenWith(chat, [named("sales_data")]);
+  await chat.prompt("Again");
+  expect(chat.toolResults()).toEqual(["Echo: one", expect.stringContaining(NO_TOOL), "Echo: three"]);
+});
+
 test("a remote server that restarts gets a new session, and the call again", async () => {
   const sessions: string[] = [];
   let calls = 0;
