@@ -16,7 +16,7 @@ from desensitization_engine.markup import MarkupDocument
 from desensitization_engine.ruled_tables import DrawnTable
 from desensitization_engine.text_files import TextDocument
 
-words = dict.fromkeys("José John Anna".split(), GIVEN | COMMON) | dict.fromkeys("García Müller".split(), FAMILY)
+words = dict.fromkeys("José John Anna".split(), GIVEN | COMMON) | dict.fromkeys("García Müller Hong Kong".split(), FAMILY)
 words |= dict.fromkeys("Cage Dear Public License Price".split(), ORDINARY) | {"Street": 0}
 write_names(words, folder)
 latin = LatinNames(folder)
@@ -62,7 +62,7 @@ test("names stand out by lists of them, and by what they stand beside or under",
       ],
       "John Cage's music, by John van der Berg": ["John Cage", "John van der Berg"],
       "VALUES ('Anna Müller','x'), d'Anna Müller": ["Anna Müller"],
-      "The GNU General Public License, John Street, JavaScript Müller, anna@John Cage": [],
+      "Hong Kong and the GNU General Public License, John Street, JavaScript Müller, anna@John Cage": [],
     },
     labels: {
       "姓名:阿依古丽,性别:女": ["阿依古丽"],

@@ -30,6 +30,12 @@ _FORMED = re.compile(
     r"|.{3,}(?:sson|ssen|d[oó]ttir|poulos|idis|enko|[oe]vi[cć]h?|shvili|[ks]ov|[ktlrsn]ova|ski|sky|ska|mann|stein|yama|moto|mura|shita|walla)"
 )
 _MAX_WORDS = 5
+# Their words are names of people as well.
+_PLACES = frozenset(
+    "North America|Latin America|Hong Kong|Hong Kong SAR|Puerto Rico|Costa Rica|Asia Pacific|Rio Grande|West Virginia|North Carolina|North Dakota"
+    "|Nova Scotia|Sierra Leone|Solomon Islands|Viet Nam|Abu Dhabi|Addis Ababa|Rio de Janeiro|Sao Paulo|São Paulo|Santo Domingo|Monte Carlo"
+    "|Tsim Sha Tsui|Chiang Mai|Virginia Beach|Marshall Islands|Tierra del Fuego|Belo Horizonte|Porto Alegre|Victoria Falls".split("|")
+)
 
 
 def write_names(words, folder):
@@ -77,7 +83,8 @@ class LatinNames:
                     yield match.span()
                 continue
             for start, end in self._names_in([(token.start(), token[0]) for token in _TOKEN.finditer(match[0])]):
-                yield match.start() + start, match.start() + end
+                if match[0][start:end] not in _PLACES:
+                    yield match.start() + start, match.start() + end
 
     def _is_name_in_capitals(self, text):
         first, *others = [self._words.get(word.title(), 0) for word in text.split()]
