@@ -51,6 +51,8 @@ _FEWEST_ANSWERS, _FEWEST_DIGITS = 5, 8
 
 
 _FEWEST_SEPARATORS = 2
+# Enough to tell a table, however long the text is.
+_BEGINNING = 20_000
 _QUOTED = re.compile(r'"[^"\n]*"')
 
 
@@ -134,7 +136,10 @@ def _between(text, start, end):
 
 def _is_table(text):
     """Whether nearly all lines have the same number of separators and the others none, as in a table that is saved as text."""
-    lines = [_QUOTED.sub("", line) for line in text.splitlines() if line.strip()]
+    beginning = text[:_BEGINNING]
+    if len(text) > _BEGINNING:
+        beginning = beginning[: beginning.rfind("\n") + 1]
+    lines = [_QUOTED.sub("", line) for line in beginning.splitlines() if line.strip()]
     for separator in ",;|":
         counts = collections.Counter(line.count(separator) for line in lines)
         titles = counts.pop(0, 0)
