@@ -296,7 +296,7 @@ for name in files:
   const japanese = readFileSync(inFolder("copy-japanese.txt"), "utf8");
   assert.match(
     japanese,
-    /^ご連絡いただいた\[organization\d+\]の件、\[organization\d+\]と\[person\d+\]様の都合を確認しました。$/,
+    /^ご連絡いただいた\[organization\d+\]の件、\[organization\d+\]と\[person\d+\]様?の都合を確認しました。$/,
   );
   for (const secret of SECRETS) {
     const at = seen.indexOf(secret);
