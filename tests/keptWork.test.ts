@@ -149,5 +149,11 @@ journey("files stay where they are being read during a look at another tab", asy
   await staysInPlace(shown.locator("div:has(> button > img)"));
   await app.open("/wiki");
   await shown.getByText("trip.html", { exact: true }).first().click();
-  await staysInPlace(shown.frameLocator("iframe").locator("html"));
+  const text = shown.frameLocator("iframe").locator("html");
+  await staysInPlace(text);
+  const read = await shown.locator("iframe").elementHandle();
+  await writeFile(path.join(root, "packing.html"), "<p>Tent</p>");
+  await shown.getByText("packing.html", { exact: true }).waitFor();
+  expect(await read?.evaluate(({ isConnected }) => isConnected)).toBe(true);
+  expect(await text.evaluate(({ scrollTop }) => scrollTop)).toBe(100);
 });

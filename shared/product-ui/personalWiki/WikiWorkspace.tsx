@@ -96,6 +96,10 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
     enabled: isUnknown,
     load: async () => (await wiki.query({ kind: "entry", path: path ?? "" })).entries[0],
   });
+  // Whatever else changes in the wiki, a film that is shown plays on.
+  const [lastFound, setLastFound] = useState(found.data);
+  if (found.data && found.data !== lastFound) setLastFound(found.data);
+  const entry = found.data ?? (found.isPending && lastFound?.path === path ? lastFound : undefined);
   const isGone = isUnknown && !found.isPending && found.error === undefined && !found.data;
   const session = known ?? (isGone ? sessions.openDraft(wiki.repositoryId, path) : undefined);
   const shown = useShownSession(session, isReading, sessions.find);
@@ -178,7 +182,6 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
           <Button onClick={() => actions.createNote()}>{t("personalWiki.newNote")}</Button>
         </PersonalWikiEmptyState>
       );
-    const entry = found.data;
     if (entry?.kind === "FILE")
       return (
         <>
@@ -190,7 +193,7 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
           />
         </>
       );
-    if (loadingDocument || found.isPending || path !== selectedPath)
+    if (loadingDocument || (found.isPending && !entry) || path !== selectedPath)
       return (
         <div className="mx-auto w-full max-w-180 px-6 pt-12">
           <LoadingState />
