@@ -4,7 +4,14 @@ import { requestCompletion } from "../model/completion.ts";
 import { ModelFailure } from "../model/failure.ts";
 import { chatRequest } from "../model/request.ts";
 import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
-import { isRecalled, isRequest, withoutMemory, type Message } from "../sessions/conversation.ts";
+import {
+  isRecalled,
+  isRequest,
+  plainAnswer,
+  SUMMARY_REQUEST,
+  withoutMemory,
+  type Message,
+} from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -75,13 +82,18 @@ const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
 ];
 
 /** An empty text when the model gives none. */
-async function summarize(turn: Turn, settings: ModelSettings, messages: readonly Message[]): Promise<string> {
+async function summarize(
+  turn: Turn,
+  settings: ModelSettings,
+  old: readonly Message[],
+  isAnswer: boolean,
+): Promise<string> {
   // As one text: whatever tools and pictures stood there, any model can read it.
-  const request = {
-    system: SUMMARY_PROMPT,
-    messages: [{ role: "user" as const, text: messages.map(plainText).join("\n\n") }],
-    tools: [],
-  };
+  const text = old.map(plainText).join("\n\n");
+  const messages: Message[] = isAnswer
+    ? [SUMMARY_REQUEST, plainAnswer(text), { role: "user", text: "Summarise this." }]
+    : [{ role: "user", text }];
+  const request = { system: SUMMARY_PROMPT, messages, tools: [] };
   const body = chatRequest(settings, request);
   try {
     const response = await waitOut(turn, (onAnswer) =>
@@ -134,15 +146,20 @@ export async function compact(
   const old = withoutMemory(summarized).map(withCalls);
   let summary = "";
   let attempts = 0;
+  // Rules for what people write would also refuse what the agent and its tools have said, if it came as a message.
+  let isAnswer = false;
   try {
     while (!summary && attempts < ATTEMPTS) {
       // The window may be smaller than the settings say.
-      summary = await summarize(
-        turn,
-        settings,
-        fitted(old, (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts),
-      );
-      attempts += 1;
+      const source = fitted(old, (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts);
+      try {
+        summary = await summarize(turn, settings, source, isAnswer);
+        attempts += 1;
+      } catch (failure) {
+        if (isAnswer || !(failure instanceof ModelFailure) || failure.code !== "MODEL_CALL_GUARDED")
+          throw failure;
+        isAnswer = true;
+      }
     }
   } catch (failure) {
     const errorCode = signal.aborted ? "TOOL_CANCELLED" : "TOOL_FAILED";
@@ -159,6 +176,7 @@ export async function compact(
       .join("\n\n");
   session.record("conversation.compacted", {
     summary: `${HEADING}\n${summary}`,
+    isAnswer,
     retainedHistory: await retainWords(session, summarized, kept, settings.contextTokens),
     retainedObservations: [],
     retainedObservationSteps: [],

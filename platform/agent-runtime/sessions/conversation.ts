@@ -89,8 +89,21 @@ export type Message =
     }
   | { readonly role: "tool"; readonly id: string; readonly text: string };
 
+/** Before a summary that the agent gives as its own answer. */
+export const SUMMARY_REQUEST: Message = { role: "user", text: "What has happened so far?", isOwn: true };
+const GO_ON_FROM_SUMMARY = "Go on from there.";
+
 /** Whether the user wrote this. */
 export const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
+
+/** An answer of which nothing but its text is known. */
+export const plainAnswer = (text: string): Extract<Message, { role: "assistant" }> => ({
+  role: "assistant",
+  text,
+  thought: "",
+  model: "",
+  tools: [],
+});
 
 const LEFT_OUT = "[What was remembered of the user is left out here.]";
 
@@ -146,7 +159,7 @@ export function withoutUnread(
     if (isRequest(message)) return [{ role: "user", text: WITHHELD_REQUEST, isOwn: true }];
     if (message.role === "tool") return withAnswer ? [] : [{ ...message, text: WITHHELD_RESULT }];
     if (message.role === "user" || !withAnswer) return [message];
-    return [{ role: "assistant", text: WITHHELD_ANSWER, thought: "", model: "", tools: [] }];
+    return [plainAnswer(WITHHELD_ANSWER)];
   });
   const textsOf = (all: readonly Message[]) => all.map(({ text }) => text).join("\n");
   if (textsOf(changed) === textsOf(unread)) return undefined;
@@ -426,7 +439,7 @@ export class Conversation {
   #answer(text: string, more: Partial<Extract<Message, { role: "assistant" }>> = {}): void {
     // The runtime's own answers name no model.
     this.hasAnswer ||= more.model !== "";
-    const answer = { role: "assistant" as const, text, thought: "", model: "", tools: [], ...more };
+    const answer = { ...plainAnswer(text), ...more };
     if (answer.tools.length === 0) this.#exchange("Answer", text);
     for (const { id } of answer.tools) this.#openCalls.add(id);
     this.messages.push(answer);
@@ -446,7 +459,7 @@ export class Conversation {
     this.unfinished = words;
   }
 
-  #compact({ summary, retainedHistory, keptMessages }: ValueRecord): void {
+  #compact({ summary, isAnswer, retainedHistory, keptMessages }: ValueRecord): void {
     const messages = this.messages.filter((message) => !isRecalled(message));
     const kept = typeof keptMessages === "number" && keptMessages > 0 ? messages.slice(-keptMessages) : [];
     const retained = isTextList(retainedHistory) ? retainedHistory : [];
@@ -455,8 +468,15 @@ export class Conversation {
     this.instructions = undefined;
     // It goes into no summary, and the turn that is running still needs it.
     const recalled = this.#recalled?.facts ?? [];
+    const beginning = (...texts: string[]): Message => ({
+      role: "user",
+      text: [...texts, ...retained].join("\n\n"),
+      isOwn: true,
+    });
     this.messages = [
-      { role: "user", text: [textOf(summary), ...retained].join("\n\n"), isOwn: true },
+      ...(isAnswer === true
+        ? [SUMMARY_REQUEST, plainAnswer(textOf(summary)), beginning(GO_ON_FROM_SUMMARY)]
+        : [beginning(textOf(summary))]),
       ...(recalled.length > 0 ? [recalledMessage(recalled)] : []),
       ...kept.filter((message) => !("isInstruction" in message)),
     ];
