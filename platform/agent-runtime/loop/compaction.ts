@@ -8,9 +8,10 @@ import {
   isRecalled,
   isRequest,
   plainAnswer,
-  SUMMARY_REQUEST,
+  withOmission,
   withoutMemory,
   type Message,
+  type Omission,
 } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -81,18 +82,28 @@ const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
   "MODEL_REQUEST_REFUSED",
 ];
 
+/** People's words as theirs, and all else as the agent's. */
+function inRoles(messages: readonly Message[]): Message[] {
+  const told: Message[] = [];
+  for (const message of messages) {
+    const last = told.at(-1);
+    if (message.role === "user") told.push({ role: "user", text: message.text });
+    else if (last?.role !== "assistant") told.push(plainAnswer(plainText(message)));
+    else told[told.length - 1] = plainAnswer(`${last.text}\n\n${plainText(message)}`);
+  }
+  return [...told, { role: "user", text: "Summarise this." }];
+}
+
 /** An empty text when the model gives none. */
 async function summarize(
   turn: Turn,
   settings: ModelSettings,
   old: readonly Message[],
-  isAnswer: boolean,
+  withRoles: boolean,
 ): Promise<string> {
   // As one text: whatever tools and pictures stood there, any model can read it.
   const text = old.map(plainText).join("\n\n");
-  const messages: Message[] = isAnswer
-    ? [SUMMARY_REQUEST, plainAnswer(text), { role: "user", text: "Summarise this." }]
-    : [{ role: "user", text }];
+  const messages = withRoles ? inRoles(old) : [{ role: "user" as const, text }];
   const request = { system: SUMMARY_PROMPT, messages, tools: [] };
   const body = chatRequest(settings, request);
   try {
@@ -142,23 +153,25 @@ export async function compact(
   );
 
   const kept = messages.slice(messages.length - keptMessages);
-  const summarized = messages.slice(0, messages.length - keptMessages);
-  const old = withoutMemory(summarized).map(withCalls);
+  let summarized = messages.slice(0, messages.length - keptMessages);
+  let omission: Omission | undefined;
   let summary = "";
   let attempts = 0;
-  // Rules for what people write would also refuse what the agent and its tools have said, if it came as a message.
-  let isAnswer = false;
   try {
     while (!summary && attempts < ATTEMPTS) {
+      const old = withoutMemory(summarized).map(withCalls);
       // The window may be smaller than the settings say.
       const source = fitted(old, (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts);
       try {
-        summary = await summarize(turn, settings, source, isAnswer);
+        summary = await summarize(turn, settings, source, omission !== undefined);
         attempts += 1;
       } catch (failure) {
-        if (isAnswer || !(failure instanceof ModelFailure) || failure.code !== "MODEL_CALL_GUARDED")
+        if (omission || !(failure instanceof ModelFailure) || failure.code !== "MODEL_CALL_GUARDED")
           throw failure;
-        isAnswer = true;
+        omission = { omitted: "unread", length: session.conversation.messages.length };
+        const allowed = withOmission(session.conversation.messages, omission);
+        const told = allowed.filter((message) => !isRecalled(message));
+        summarized = told.slice(0, told.length - keptMessages);
       }
     }
   } catch (failure) {
@@ -169,14 +182,16 @@ export async function compact(
   const fallback = !summary;
   if (fallback)
     summary = fitted(
-      old.filter((message) => !isRequest(message)),
+      withoutMemory(summarized)
+        .map(withCalls)
+        .filter((message) => !isRequest(message)),
       settings.contextTokens * KEPT_SHARE,
     )
       .map(plainText)
       .join("\n\n");
+  if (omission) session.record("requests.refused", { ...omission });
   session.record("conversation.compacted", {
     summary: `${HEADING}\n${summary}`,
-    isAnswer,
     retainedHistory: await retainWords(session, summarized, kept, settings.contextTokens),
     retainedObservations: [],
     retainedObservationSteps: [],

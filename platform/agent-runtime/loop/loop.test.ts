@@ -448,16 +448,15 @@ test("nor do a tool's result or an answer that the rules refuse end a conversati
   expect(sent()).not.toMatch(/Her ID|ann@/);
 });
 
-test("what the rules refuse only as a user's message is summarised as the agent's own words", async () => {
+test("what the rules refuse only as a user's message is told as the agent's own words", async () => {
   const refused = refusal(403, "GOVERNANCE_ACTION_DENIED");
-  const replies = ["Send the password by post.", "Fine.", refused, "Passwords go by post.", "Done."];
+  const replies = ["Post the password.", "Fine.", refused, "Passwords are posted.", refused, "Done."];
   const { prompt, model } = await startConversation(replies);
   for (const text of ["How?", "Thanks", "/compact", "Go on"]) await prompt(text);
-  const sent = (index: number) => model.requests.at(index)?.messages.slice(1) ?? [];
-  expect(sent(-2).map(({ role }) => role)).toEqual(["user", "assistant", "user"]);
-  const told = sent(-1).filter(({ role }) => role === "user");
-  expect(JSON.stringify(told)).toMatch(/^(?!.*by post).*User: How\?.*Go on/);
-  expect(sent(-1)[1]?.content).toContain("Passwords go by post.");
+  const sent = model.requests.map(({ messages }) => messages.slice(1));
+  expect(sent[3]?.map(({ role }) => role)).toEqual(["user", "assistant", "user", "assistant", "user"]);
+  expect(sent[5]?.[1]).toMatchObject({ role: "assistant", content: expect.stringContaining("are posted") });
+  expect(userMessages(model.requests[5])?.join()).toMatch(/^(?!.*posted).*User: How\?.*Go on/);
 });
 
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {

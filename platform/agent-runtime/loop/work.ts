@@ -8,7 +8,7 @@ import { isPassing, ModelFailure } from "../model/failure.ts";
 import type { ModelRequest } from "../model/request.ts";
 import { agentText, modelCallUpdate, usageUpdate } from "../protocol/updates.ts";
 import { isGoalBudgetSpent } from "../sessions/goal.ts";
-import { withoutUnread, type Message, type Withholding } from "../sessions/conversation.ts";
+import { OMISSIONS, withOmission, type Message, type Omission } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -52,7 +52,8 @@ export class Work {
   #tools: ToolSet = { all: [], groups: [], callable: [] };
   /** What the provider has counted, and how many messages that was. */
   #counted: { tokens: number; messages: number } | undefined;
-  #withheld: Withholding | undefined;
+  /** Since the rules have refused the conversation as it is. */
+  #omission: Omission | undefined;
   #compactedLength = 0;
   #reductions = 0;
   #autoContinues = 0;
@@ -146,7 +147,7 @@ export class Work {
       }
       try {
         const response = await this.#streamer.stream(request);
-        this.#keepWithheld();
+        this.#keepOmission();
         if ("isPartial" in response) return response;
         const { text, opening, thought, tools, extraContent } = response;
         const { model, profile } = this.#model;
@@ -177,8 +178,8 @@ export class Work {
       this.#turn.update(agentText(randomUUID(), text, "commentary"));
       return true;
     }
-    if (failure.code === "MODEL_CALL_GUARDED") return this.#withhold();
-    this.#keepWithheld();
+    if (failure.code === "MODEL_CALL_GUARDED") return this.#omit();
+    this.#keepOmission();
     const canReduce = this.#model.autoCompact && this.#reductions < MAX_REDUCTIONS;
     if (failure.code !== "MODEL_CONVERSATION_TOO_LONG" || !canReduce) return false;
     this.#reductions += 1;
@@ -190,26 +191,29 @@ export class Work {
     return this.#compact(true);
   }
 
-  /** First what people and tools have said, then also the latest answer. */
-  #withhold(): boolean {
+  #omit(): boolean {
     const { messages } = this.#turn.session.conversation;
-    const ways = [false, true].map((withAnswer) => ({ length: messages.length, withAnswer }));
-    const untried = this.#withheld ? ways.slice(this.#withheld.withAnswer ? 2 : 1) : ways;
-    this.#withheld = untried.find((way) => withoutUnread(messages, way));
-    return this.#withheld !== undefined;
+    const refused = textsOf(this.#messages());
+    const tried = this.#omission ? OMISSIONS.indexOf(this.#omission.omitted) : -1;
+    const untried = OMISSIONS.slice(tried + 1).map((omitted) => ({ omitted, length: messages.length }));
+    this.#omission = untried.find((omission) => textsOf(withOmission(messages, omission)) !== refused);
+    return this.#omission !== undefined;
   }
 
   /** Only once the rules let the rest pass: they may refuse the model itself, and another one can have it all. */
-  #keepWithheld(): void {
-    if (this.#withheld) this.#turn.session.record("requests.refused", { ...this.#withheld });
-    this.#withheld = undefined;
+  #keepOmission(): void {
+    if (this.#omission) this.#turn.session.record("requests.refused", { ...this.#omission });
+    this.#omission = undefined;
+  }
+
+  #messages(): readonly Message[] {
+    const { messages } = this.#turn.session.conversation;
+    return this.#omission ? withOmission(messages, this.#omission) : messages;
   }
 
   #request(): ModelRequest {
-    const { conversation, modelLimits } = this.#turn.session;
-    const isBlind = modelLimits.isBlind || !this.#model.vision;
-    const rest = this.#withheld && withoutUnread(conversation.messages, this.#withheld);
-    const messages = rest ?? conversation.messages;
+    const isBlind = this.#turn.session.modelLimits.isBlind || !this.#model.vision;
+    const messages = this.#messages();
     const system = currentInstructions(this.#turn);
     return {
       system,
@@ -285,6 +289,8 @@ export class Work {
 }
 
 const hasPictures = (message: Message): boolean => message.role === "user" && Boolean(message.images?.length);
+
+const textsOf = (messages: readonly Message[]): string => messages.map(({ text }) => text).join("\n");
 
 const withoutPictures = (message: Message): Message =>
   message.role === "user" && message.images?.length

@@ -85,6 +85,24 @@ test("a summary stands beside what is remembered, and a conversation from before
   expect(told(old, asked("1", []))).not.toContain("tea");
 });
 
+test("what a conversation's beginning holds of a refused message is left out once the rules refuse it", () => {
+  const retainedHistory = [
+    "User: Hello",
+    "Assistant: Hi",
+    "User: Her ID is 7",
+    "User: Go on",
+    "Assistant: Done",
+  ];
+  const { messages } = conversationOf([
+    ["conversation.compacted", { summary: "Recovered.", retainedHistory }],
+    ["turn.started", { task: "And now?" }],
+    ["requests.refused", { omitted: "nothing", length: 2 }],
+  ]);
+  const roles = messages.map(({ role, text }) => `${role}: ${text}`);
+  expect(roles).toContain("assistant: Assistant: Hi");
+  expect(roles.filter((text) => /Her ID|left out/.test(text))).toEqual([expect.stringMatching(/left out/)]);
+});
+
 test.each([
   [20, 10, 20],
   // Half of them go at once, and not one with each new picture.

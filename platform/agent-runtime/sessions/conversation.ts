@@ -68,6 +68,8 @@ export type Message =
       readonly isOwn?: true;
       /** Holds until the next summary, which begins with new instructions. */
       readonly isInstruction?: true;
+      /** Of a conversation's beginning: what came of it, and what was said. */
+      readonly summary?: readonly string[];
       /** What the user's companion remembers of them. */
       readonly recalled?: readonly string[];
       /** The user's own words with the attached files, where the client has added to them. */
@@ -89,9 +91,13 @@ export type Message =
     }
   | { readonly role: "tool"; readonly id: string; readonly text: string };
 
-/** Before a summary that the agent gives as its own answer. */
-export const SUMMARY_REQUEST: Message = { role: "user", text: "What has happened so far?", isOwn: true };
-const GO_ON_FROM_SUMMARY = "Go on from there.";
+/** Stand around a summary that the agent gives as its own answer. */
+const SUMMARY_REQUEST: Message = { role: "user", text: "What has happened so far?", isOwn: true };
+const GO_ON_FROM_SUMMARY: Message = {
+  role: "user",
+  text: "Go on from there, with what I have asked for last.",
+  isOwn: true,
+};
 
 /** Whether the user wrote this. */
 export const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
@@ -135,35 +141,47 @@ export function withoutMemory(messages: readonly Message[], factIds: readonly st
   });
 }
 
-/** How a conversation is sent whose latest part the workspace's rules may refuse. */
-export interface Withholding {
+/** What is left out of a conversation that the workspace's rules refuse, each with all before it. */
+export const OMISSIONS = ["nothing", "unread", "answer"] as const;
+
+export interface Omission {
+  readonly omitted: (typeof OMISSIONS)[number];
   /** How many messages there were. */
   readonly length: number;
-  readonly withAnswer: boolean;
+}
+
+/** Rules for what people write would also refuse what the agent has said, if it came as a message of theirs. */
+function toldSummary(message: Message): Message[] {
+  if (message.role !== "user" || !message.summary) return [message];
+  const [summary = "", ...said] = message.summary;
+  // Where answers stand beside them, a request without one may have been refused.
+  const hasAnswers = said.some((text) => !text.startsWith(USER));
+  const messages = said.map((text, index): Message => {
+    if (!text.startsWith(USER)) return plainAnswer(text);
+    const isAnswered = !hasAnswers || said[index + 1]?.startsWith(USER) === false;
+    return { role: "user", text: isAnswered ? text : WITHHELD_REQUEST, isOwn: true };
+  });
+  return [SUMMARY_REQUEST, plainAnswer(summary), ...messages, GO_ON_FROM_SUMMARY];
 }
 
 /**
- * The messages without what came before the latest request and no model has read: else a text that the rules refuse
- * would have all later requests refused, too. Nothing if that changes nothing.
+ * What came before the latest request and no model has read can be left out: else a text that the rules refuse would
+ * have all later requests refused, too.
  */
-export function withoutUnread(
-  messages: readonly Message[],
-  { length, withAnswer }: Withholding,
-): Message[] | undefined {
-  const sent = messages.slice(0, length);
+export function withOmission(messages: readonly Message[], { omitted, length }: Omission): Message[] {
+  const later = messages.slice(length);
+  const sent = messages.slice(0, length).flatMap(toldSummary);
   const latest = sent.findLastIndex(isRequest);
   const answer = sent.findLastIndex(({ role }) => role === "assistant");
-  if (withAnswer && answer < 0) return undefined;
-  const unread = answer < latest ? sent.slice(Math.max(answer, 0), latest) : [];
+  if (omitted === "nothing" || answer >= latest) return [...sent, ...later];
+  const withAnswer = omitted === "answer";
+  const unread = sent.slice(Math.max(answer, 0), latest);
   const changed = unread.flatMap((message): Message[] => {
     if (isRequest(message)) return [{ role: "user", text: WITHHELD_REQUEST, isOwn: true }];
     if (message.role === "tool") return withAnswer ? [] : [{ ...message, text: WITHHELD_RESULT }];
-    if (message.role === "user" || !withAnswer) return [message];
-    return [plainAnswer(WITHHELD_ANSWER)];
+    return message.role === "user" || !withAnswer ? [message] : [plainAnswer(WITHHELD_ANSWER)];
   });
-  const textsOf = (all: readonly Message[]) => all.map(({ text }) => text).join("\n");
-  if (textsOf(changed) === textsOf(unread)) return undefined;
-  return [...sent.slice(0, latest - unread.length), ...changed, ...messages.slice(latest)];
+  return [...sent.slice(0, latest - unread.length), ...changed, ...sent.slice(latest), ...later];
 }
 
 const recalledMessage = (recalled: readonly string[]): Message => ({
@@ -310,7 +328,7 @@ export class Conversation {
         this.#finishTool(textOf(data.id), textOf(data.output));
         break;
       case "requests.refused":
-        this.messages = withoutUnread(this.messages, data as unknown as Withholding) ?? this.messages;
+        this.messages = withOmission(this.messages, data as unknown as Omission);
         break;
       case "turn.finished":
         if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
@@ -459,7 +477,7 @@ export class Conversation {
     this.unfinished = words;
   }
 
-  #compact({ summary, isAnswer, retainedHistory, keptMessages }: ValueRecord): void {
+  #compact({ summary, retainedHistory, keptMessages }: ValueRecord): void {
     const messages = this.messages.filter((message) => !isRecalled(message));
     const kept = typeof keptMessages === "number" && keptMessages > 0 ? messages.slice(-keptMessages) : [];
     const retained = isTextList(retainedHistory) ? retainedHistory : [];
@@ -468,15 +486,9 @@ export class Conversation {
     this.instructions = undefined;
     // It goes into no summary, and the turn that is running still needs it.
     const recalled = this.#recalled?.facts ?? [];
-    const beginning = (...texts: string[]): Message => ({
-      role: "user",
-      text: [...texts, ...retained].join("\n\n"),
-      isOwn: true,
-    });
+    const beginning = [textOf(summary), ...retained];
     this.messages = [
-      ...(isAnswer === true
-        ? [SUMMARY_REQUEST, plainAnswer(textOf(summary)), beginning(GO_ON_FROM_SUMMARY)]
-        : [beginning(textOf(summary))]),
+      { role: "user", text: beginning.join("\n\n"), summary: beginning, isOwn: true },
       ...(recalled.length > 0 ? [recalledMessage(recalled)] : []),
       ...kept.filter((message) => !("isInstruction" in message)),
     ];
