@@ -1,10 +1,8 @@
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { RUN_EXECUTION_SOURCE } from "./component.ts";
-import { fileIdsIn } from "./components/files.ts";
+import { fileIdsIn, isMadeByAgent, linkedFileIds } from "./components/files.ts";
 import { loadNodes, RUN_FILE_OWNER, runGraph, type StoredRun } from "./store.ts";
 
 /** What the run gives to whoever has asked for it: `text`, the named variables and `files` of its output nodes. */
@@ -29,19 +27,15 @@ export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
   ) as ValueRecord;
 }
 
-const FILE_LINK = /attachment:\/\/([\da-f-]{36})/gi;
-
-/** Whoever started the run may read what its steps have made; a text may name the files of others, too. */
 function isMadeBy(plane: ControlPlane, run: StoredRun, fileId: string): boolean {
-  const { ownerType, ownerId = "" } = findFile(plane, fileId) ?? {};
-  if (ownerType !== OUTPUT_OWNER) return ownerType === RUN_FILE_OWNER && ownerId === run.orchestrationId;
-  const execution = plane.service(executionQueue).find(ownerId);
-  return execution?.source.type === RUN_EXECUTION_SOURCE && execution.requesterId === run.startedBy;
+  const file = findFile(plane, fileId);
+  const isFetched = file?.ownerType === RUN_FILE_OWNER && file.ownerId === run.orchestrationId;
+  return isFetched || isMadeByAgent(plane, run, file);
 }
 
 /** The files that the results name, as files or in a text. */
 export function filesOfResult(plane: ControlPlane, run: StoredRun): string[] {
   const outputs = runOutputs(plane, run);
-  const linked = [...JSON.stringify(outputs).matchAll(FILE_LINK)].map(([, id = ""]) => id.toLowerCase());
-  return [...new Set([...fileIdsIn(outputs["files"]), ...linked])].filter((id) => isMadeBy(plane, run, id));
+  const named = [...fileIdsIn(outputs["files"]), ...linkedFileIds(JSON.stringify(outputs))];
+  return [...new Set(named)].filter((id) => isMadeBy(plane, run, id));
 }

@@ -9,15 +9,22 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { extractDocument } from "../../../documents/text/extraction.ts";
+import { executionQueue, OUTPUT_OWNER } from "../../../executions/services.ts";
 import { contentPath } from "../../../files/contentStore.ts";
 import { findFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
 import { requireDocumentFile } from "../../../knowledge/services.ts";
 import { askModel } from "../../../models/askModel.ts";
 import { noteRunFiles } from "../runFiles.ts";
-import { RUN_FILE_OWNER } from "../store.ts";
+import { RUN_FILE_OWNER, type StoredRun } from "../store.ts";
 import { jsonObject, offeringOf } from "./models.ts";
-import { ApiError } from "../../../module.ts";
-import { NodeFailure, readersOf, type CallComponent, type NodeContext } from "../component.ts";
+import { ApiError, type ControlPlane } from "../../../module.ts";
+import {
+  NodeFailure,
+  readersOf,
+  RUN_EXECUTION_SOURCE,
+  type CallComponent,
+  type NodeContext,
+} from "../component.ts";
 import { requestAddress } from "./web.ts";
 
 export const MAX_RUN_FILE_BYTES = 25 * 1024 * 1024;
@@ -42,10 +49,29 @@ export function fileIdsIn(value: unknown, depth = 0): string[] {
   return fileIdsIn(value["files"], depth + 1);
 }
 
+const FILE_LINK = /attachment:\/\/([\da-f-]{36})/gi;
+
+/** The files that a text links to. */
+export const linkedFileIds = (text: string): string[] => [
+  ...new Set(Array.from(text.matchAll(FILE_LINK), ([, id = ""]) => id.toLowerCase())),
+];
+
+/** Whoever started the run may read what its agents have made; a text may name the files of others, too. */
+export function isMadeByAgent(plane: ControlPlane, run: StoredRun, file: FileRecord | undefined): boolean {
+  if (file?.ownerType !== OUTPUT_OWNER) return false;
+  const execution = plane.service(executionQueue).find(file.ownerId);
+  return execution?.source.type === RUN_EXECUTION_SOURCE && execution.requesterId === run.startedBy;
+}
+
+/** Conditions, joins, loops and answers pass on no more of an agent's files than the links in its text. */
+export const filesLinkedIn = ({ plane, run }: NodeContext, text: string): string[] =>
+  linkedFileIds(text).filter((id) => isMadeByAgent(plane, run, findFile(plane, id)));
+
 /** Of what comes in, or of what the run was started with. */
-export function incomingFileIds({ input, arrivals, values }: NodeContext): string[] {
+export function incomingFileIds({ plane, input, arrivals, values }: NodeContext): string[] {
   const found = [
-    ...fileIdsIn(isString(input) ? undefined : input),
+    // The rows of other systems have such ids, too.
+    ...fileIdsIn(isString(input) ? undefined : input).filter((id) => findFile(plane, id)),
     ...arrivals.flatMap(({ files }) => fileIdsIn(files)),
   ];
   const ids = [...new Set(found.length > 0 ? found : fileIdsIn(values["files"]))];

@@ -28,7 +28,7 @@ import {
   type WaitingComponent,
 } from "../component.ts";
 import { loadNodes, type NodeState } from "../store.ts";
-import { fileIdsIn } from "./files.ts";
+import { fileIdsIn, filesLinkedIn } from "./files.ts";
 import { instructionsOf } from "./instructions.ts";
 
 export function memberProfile(
@@ -118,11 +118,8 @@ function createTask(
     ...(isAwaited && { awaitedActorIds: [id] }),
     ...(isApproval(context) && { humanDecision }),
   });
-  records.deliver(
-    caller,
-    item,
-    context.arrivals.flatMap(({ files }) => fileIdsIn(files)),
-  );
+  const files = context.arrivals.flatMap((arrival) => fileIdsIn(arrival.files));
+  records.deliver(caller, item, [...new Set([...files, ...filesLinkedIn(context, description)])]);
   // Assigning work to others notifies them by itself.
   if (id === run.startedBy && config["notify"] !== false)
     plane.service(notifier).notify({

@@ -30,7 +30,7 @@ import {
 import type { NodeState } from "../store.ts";
 import { stepServersOf } from "./connectors.ts";
 import { instructionsOf } from "./instructions.ts";
-import { incomingFileIds, presentFile } from "./files.ts";
+import { filesLinkedIn, incomingFileIds, presentFile } from "./files.ts";
 import { resultIn, resultInstruction } from "./models.ts";
 
 interface Assignment {
@@ -57,6 +57,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
   const task = taskOf(context, field);
   const caller = context.caller();
   const stepServers = stepServersOf(context);
+  const inputFileIds = [...new Set([...incomingFileIds(context), ...filesLinkedIn(context, task)])];
   const executions: ExecutionRecord[] = [];
   for (const { profile, briefing, waits } of assignments) {
     const work: ExecutionTask = {
@@ -69,7 +70,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       asksForLogins: !run.isUnattended,
       queueTimeoutMs: OVERNIGHT_MS,
       runtimeId: run.runtimeId,
-      inputFileIds: incomingFileIds(context),
+      inputFileIds,
       after: waits ? executions.at(-1)?.id : undefined,
     };
     executions.push(plane.service(executionQueue).enqueue(caller, work));
