@@ -13,7 +13,9 @@ import { testAgent } from "../agents/testing/workers.ts";
 import { pendingApprovalText, requireApproval } from "./approvals.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import { workItemRecords } from "../workItems/services.ts";
+import { storeFile } from "../files/fileStore.ts";
 import { actAs } from "./queue.ts";
+import { OUTPUT_OWNER } from "./services.ts";
 import { startTestRunner } from "./testing/runner.ts";
 
 const MINUTE = 60_000;
@@ -270,6 +272,31 @@ test("a failed execution that is tried again twice, as after a lost response, ru
   expect(others).toMatchObject({ requesterId: member.actorId, retryOf: id });
   await fail();
   expect(retry(id)).not.toBe(second);
+});
+
+test("whoever takes a turn gets what all before them have made, and goes on with the latest file of a name", async () => {
+  const { plane, scope, enqueue, run, report } = await startTestRunner();
+  const add = async (attemptId: string, fileName: string) => {
+    const names = { fileName, mediaType: "text/plain" };
+    const owner = { type: OUTPUT_OWNER, id: attemptId };
+    return (await storeFile(plane, scope, owner, { ...names, content: Buffer.from(randomUUID()) })).id;
+  };
+  const earlier = enqueue();
+  await report(await run(), 1, succeeded);
+  const namesakes = [await add(earlier, "report.md"), await add(earlier, "report.md")];
+  const first = enqueue({ inputFileIds: namesakes });
+  const second = enqueue({ inputFileIds: namesakes, after: first });
+  const third = enqueue({ inputFileIds: namesakes, after: second });
+  enqueue({ after: third });
+  const made: string[] = [];
+  for (const fileName of ["figures.csv", "report.md", "report.md"]) {
+    const lease = await run();
+    expect(lease.inputs.map(({ fileId }) => fileId)).toEqual([...made, ...namesakes]);
+    expect(lease.prompt.split("worked before you\nThree")).toHaveLength(made.length + 1);
+    made.push(await add(lease.attemptId, fileName));
+    await report(lease, 1, succeeded);
+  }
+  expect((await run()).inputs.map(({ fileId }) => fileId)).toEqual([made[0], made[2]]);
 });
 
 test("every wait has a limit", async () => {

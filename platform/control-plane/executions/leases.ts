@@ -1,5 +1,6 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import { DISCARDED_TEXT } from "@corvane/client-sdk/executions/records.ts";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { DISCARDED_TEXT, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import {
   LEASE_DURATION_MS,
   LEASE_LOST,
@@ -11,6 +12,7 @@ import {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { addUsage } from "@corvane/client-sdk/executions/usage.ts";
 import { MODEL_WAIT_TOOLS } from "@corvane/client-sdk/toolCalls/names.ts";
+import { earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { findFile, listFiles } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -89,7 +91,12 @@ export function recoverUnheldLeases(
   for (let lost; (lost = selectExecutions(plane, unheld)[0]);) recoverLostLease(plane, lost);
 }
 
-function inputsOf(plane: ControlPlane, attemptId: string): ExecutionInput[] {
+/** The first of a name keeps that, so what those before it have made comes first, to be gone on with. */
+function inputsOf(
+  plane: ControlPlane,
+  attemptId: string,
+  before: readonly ExecutionRecord[] = [],
+): ExecutionInput[] {
   const rows = plane.sql
     .all`SELECT file_id FROM execution_inputs WHERE attempt_id = ${attemptId} ORDER BY rowid`;
   const files = rows.map((row) => {
@@ -97,6 +104,8 @@ function inputsOf(plane: ControlPlane, attemptId: string): ExecutionInput[] {
     if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
     return file;
   });
+  const isTakenOver = ({ ownerId }: FileRecord) => before.some(({ id }) => id === ownerId);
+  files.sort((one, other) => Number(isTakenOver(other)) - Number(isTakenOver(one)));
   const makers = new Set(files.flatMap((file) => (file.ownerType === OUTPUT_OWNER ? file.ownerId : [])));
   const places = new Map([...makers].map((id) => [id, placesOfOutputs(plane, id)]));
   return files.map(({ id, ownerId, fileName, mediaType, sha256 }) => {
@@ -105,12 +114,21 @@ function inputsOf(plane: ControlPlane, attemptId: string): ExecutionInput[] {
   });
 }
 
-/** Makes the files of the execution before it its inputs, and returns that one's result for its prompt. */
-function takeOver(plane: ControlPlane, attemptId: string, after: string | undefined): string {
+/** All who have worked one after the other before it, the first one first. */
+function executionsBefore(plane: ControlPlane, after: string | undefined): ExecutionRecord[] {
   const earlier = after === undefined ? undefined : findExecution(plane, after)?.record;
-  if (earlier?.state !== "SUCCEEDED") return "";
+  if (earlier?.state !== "SUCCEEDED") return [];
+  return [...executionsBefore(plane, taskOf(plane, earlier.id).after), earlier];
+}
+
+/** Makes the files of those before it its inputs, and returns their results for its prompt. */
+function takeOver(plane: ControlPlane, attemptId: string, before: readonly ExecutionRecord[]): string {
+  const made = before.reduce<FileRecord[]>((files, earlier) => {
+    const newer = listFiles(plane, earlier, { type: OUTPUT_OWNER, id: earlier.id });
+    return [...files.filter((file) => !newer.some(({ fileName }) => fileName === file.fileName)), ...newer];
+  }, []);
   const inputs = inputsOf(plane, attemptId);
-  for (const { id, fileName } of listFiles(plane, earlier, { type: OUTPUT_OWNER, id: earlier.id })) {
+  for (const { id, fileName } of made) {
     const namesakes = inputs.filter((input) => input.fileName === fileName);
     if (namesakes.some(({ fileId }) => fileId === id)) continue;
     // It is a new version of the file that both were given.
@@ -119,25 +137,33 @@ function takeOver(plane: ControlPlane, attemptId: string, after: string | undefi
         .run`DELETE FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${namesakes[0]?.fileId ?? ""}`;
     plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${id})`;
   }
-  const response = finalResponseOf(plane, earlier.id).slice(0, EARLIER_RESULT_LENGTH).toWellFormed();
-  return `\n\n## The result of ${earlier.workerName}, who worked before you\n${response}`;
+  const results = earlierTexts(
+    before.map(({ id }) => finalResponseOf(plane, id).slice(0, EARLIER_RESULT_LENGTH)),
+  );
+  return before
+    .map(
+      ({ workerName }, index) =>
+        `\n\n## The result of ${workerName}, who worked before you\n${results[index]}`,
+    )
+    .join("");
 }
 
 function describeWork(plane: ControlPlane, { record, control }: Execution, asksForLogins: boolean) {
   const { worker, prompt, userText, after, isUnwatched } = taskOf(plane, record.id);
   const mayUse = mayUseOwnLogins(plane, record.id);
-  const earlierResult = takeOver(plane, record.id, after);
+  const before = executionsBefore(plane, after);
+  const earlierResults = takeOver(plane, record.id, before);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {
     locale: control.locale,
     requesterName: displayNameOf(plane, record.workspaceId, record.requesterId),
-    prompt: prompt + earlierResult,
+    prompt: prompt + earlierResults,
     userText,
     instructions: [worker, ...resources].flatMap(({ instructions }) => instructions || []).join("\n\n"),
     model: worker.model,
     reasoningEffort: worker.reasoningEffort,
     approvalPolicy: worker.approvalPolicy ?? "on-request",
-    inputs: inputsOf(plane, record.id),
+    inputs: inputsOf(plane, record.id, before),
     skills: resources.flatMap(({ skills = [] }) => skills),
     mcpServers: usableServers(
       resources.flatMap(({ mcpServers = [] }) => mcpServers),

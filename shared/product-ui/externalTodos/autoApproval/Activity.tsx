@@ -28,13 +28,16 @@ function Run({ run, onOpenTodo }: { readonly run: AutoApprovalRun } & Pick<Activ
   const { tone, message } = judgmentView(run);
   const { stage, action } = autoApprovalStage(run.status);
   const needsPerson = stage === "person" && action;
+  const isAnswered = stage === "ended" && (run.judgment ?? run.action) === "HUMAN";
   return (
     <li className="border-b border-line py-2.5 last:border-0">
       <div className="flex items-baseline gap-2">
         <span className="min-w-0 grow truncate font-medium">{run.title}</span>
-        <Badge tone={needsPerson ? "warning" : tone}>
-          {needsPerson ? t(`autoApproval.needs.${action}`) : t(message)}
-        </Badge>
+        {!isAnswered && (
+          <Badge tone={needsPerson ? "warning" : tone}>
+            {needsPerson ? t(`autoApproval.needs.${action}`) : t(message)}
+          </Badge>
+        )}
         <span className="shrink-0 text-sm text-muted">
           {run.status === "SUCCEEDED" &&
             `${t(`autoApproval.filter.${run.action === "REJECT" ? "REJECTED" : "APPROVED"}`)} · `}
