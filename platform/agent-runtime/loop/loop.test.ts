@@ -436,7 +436,7 @@ test("what is refused whatever it says, as by a rule about the model, is there w
 test("nor do a tool's result or an answer that the rules refuse end a conversation", async () => {
   const refused = refusal(403, "GOVERNANCE_ACTION_DENIED");
   const read = { tool: "read_file", input: { path: "a" } };
-  const answers = [read, refused, refused, "Ask ann@example.com.", refused, "Done."];
+  const answers = [read, refused, refused, "Ask Ann.", refused, "Done."];
   const { cwd, prompt, model } = await startConversation(answers);
   await writeFile(path.join(cwd, "a"), "Her ID is 7");
   const sent = () => JSON.stringify(model.requests.at(-1)?.messages);
@@ -445,7 +445,30 @@ test("nor do a tool's result or an answer that the rules refuse end a conversati
   expect(sent()).toMatch(/What this tool gave is left out/);
   await prompt("And then?");
   expect(sent()).toMatch(/Your latest answer is left out/);
-  expect(sent()).not.toMatch(/Her ID|ann@/);
+  expect(sent()).not.toMatch(/Her ID|Ask Ann/);
+});
+
+test("nor does a rule that is newer than the conversation, or one against what is remembered of the user", async () => {
+  const refused = refusal(403, "GOVERNANCE_ACTION_DENIED");
+  const call = { tool: "read_file", input: { path: "13912345678" } };
+  const { prompt, model } = await startConversation([
+    call,
+    "Noted.",
+    refused,
+    "Done.",
+    "Yes.",
+    refused,
+    refused,
+  ]);
+  await prompt("Call 139 1234 5678");
+  const facts = ['{"id":"a","fact":"Reads ann@example.com"}'];
+  const persona = withRecalledFacts("You are Aurora.", { state: "1", facts });
+  for (const text of ["Write a plan", "Is it done?"])
+    await prompt(`${persona}\n\n${USER_MESSAGE_MARKER}\n${text}`);
+  const sent = JSON.stringify(model.requests.at(-1)?.messages);
+  expect(sent).toMatch(/Call \[left out.*Noted.*Reads \[left out.*Write a plan.*Is it done/);
+  expect(sent).not.toMatch(/139|ann@/);
+  await expect(prompt("Mail bob@example.com")).rejects.toThrow("MODEL_CALL_GUARDED");
 });
 
 test("what the rules refuse only as a user's message is told as the agent's own words", async () => {

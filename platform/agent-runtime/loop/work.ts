@@ -290,7 +290,13 @@ export class Work {
 
 const hasPictures = (message: Message): boolean => message.role === "user" && Boolean(message.images?.length);
 
-const textsOf = (messages: readonly Message[]): string => messages.map(({ text }) => text).join("\n");
+const textsOf = (messages: readonly Message[]): string =>
+  messages
+    .flatMap((message) => [
+      message.text,
+      ...(message.role === "assistant" ? message.tools.map(({ input }) => input) : []),
+    ])
+    .join("\n");
 
 const withoutPictures = (message: Message): Message =>
   message.role === "user" && message.images?.length

@@ -3,6 +3,8 @@ import {
   takeRecalledFacts,
   type RecalledFacts,
 } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { INJECTIONS } from "@corvane/client-sdk/text/injection.ts";
+import { withoutSensitiveData } from "@corvane/client-sdk/text/sensitiveData.ts";
 import {
   isOneOf,
   isRecord,
@@ -54,6 +56,8 @@ const WITHHELD = "is left out here, because the workspace's rules refused to sen
 const WITHHELD_REQUEST = `[A message of the user ${WITHHELD}`;
 const WITHHELD_RESULT = `[What this tool gave ${WITHHELD}`;
 const WITHHELD_ANSWER = `[Your latest answer ${WITHHELD}`;
+/** No rule looks for any of its words. */
+const SUSPECT = "[left out: the workspace doesn't allow it]";
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 const GO_ON =
   "Your work on the following was interrupted, and is given to you again. What is done stays done: see how far it got, and go on from there.";
@@ -117,16 +121,19 @@ const LEFT_OUT = "[What was remembered of the user is left out here.]";
 export const MEMORY_SEARCH = "memory_search";
 export const isMemorySearch = (call: ToolRequest): boolean => unwrapCall(call).name === MEMORY_SEARCH;
 
+const memorySearchesIn = (messages: readonly Message[]): ReadonlySet<string> =>
+  new Set(
+    messages.flatMap((message) =>
+      message.role === "assistant" ? message.tools.filter(isMemorySearch).map(({ id }) => id) : [],
+    ),
+  );
+
 /**
  * The same messages without what the companion remembers of the user. Where some facts are named, all that surely is
  * about others stays.
  */
 export function withoutMemory(messages: readonly Message[], factIds: readonly string[] = []): Message[] {
-  const searches = new Set(
-    messages.flatMap((message) =>
-      message.role === "assistant" ? message.tools.filter(isMemorySearch).map(({ id }) => id) : [],
-    ),
-  );
+  const searches = memorySearchesIn(messages);
   const isOther = (line: string) => {
     const id = factIds.length > 0 ? valueAt(parseJson(line), "id") : undefined;
     return typeof id === "string" && !factIds.includes(id);
@@ -141,8 +148,41 @@ export function withoutMemory(messages: readonly Message[], factIds: readonly st
   });
 }
 
+/** Without what the workspace's rules look for in texts. */
+const withoutSuspects = (text: string): string =>
+  [...INJECTIONS.values()].reduce(
+    (rest, injection) => rest.replaceAll(new RegExp(injection, "gi"), SUSPECT),
+    withoutSensitiveData(text, SUSPECT),
+  );
+
+/** A rule may be newer than what was said before or is remembered. What the user asks now stays whole, with its results. */
+function withoutEarlierSuspects(messages: readonly Message[]): Message[] {
+  const latest = messages.findLastIndex(isRequest);
+  const searches = memorySearchesIn(messages);
+  return messages.map((message, index): Message => {
+    const isRemembered = message.role === "tool" && searches.has(message.id);
+    if (index >= latest && !isRemembered) return message;
+    const text = withoutSuspects(message.text);
+    if (message.role === "assistant") {
+      const tools = message.tools.map((tool) =>
+        withoutSuspects(tool.input) === tool.input ? tool : { ...tool, input: "{}" },
+      );
+      const { opening = "" } = message;
+      const isSame =
+        text === message.text &&
+        withoutSuspects(opening) === opening &&
+        tools.every((tool, place) => tool === message.tools[place]);
+      // The provider's own items may hold it as well: as another model's, the answer goes without them.
+      return isSame ? message : { ...message, text, tools, model: "" };
+    }
+    if (text === message.text) return message;
+    // The model might write gaps into a file.
+    return { ...message, text: message.role === "user" || isRemembered ? text : WITHHELD_RESULT };
+  });
+}
+
 /** What is left out of a conversation that the workspace's rules refuse, each with all before it. */
-export const OMISSIONS = ["nothing", "unread", "answer"] as const;
+export const OMISSIONS = ["nothing", "suspects", "unread", "answer"] as const;
 
 export interface Omission {
   readonly omitted: (typeof OMISSIONS)[number];
@@ -170,10 +210,11 @@ function toldSummary(message: Message): Message[] {
  */
 export function withOmission(messages: readonly Message[], { omitted, length }: Omission): Message[] {
   const later = messages.slice(length);
-  const sent = messages.slice(0, length).flatMap(toldSummary);
+  const told = messages.slice(0, length).flatMap(toldSummary);
+  const sent = omitted === "nothing" ? told : withoutEarlierSuspects(told);
   const latest = sent.findLastIndex(isRequest);
   const answer = sent.findLastIndex(({ role }) => role === "assistant");
-  if (omitted === "nothing" || answer >= latest) return [...sent, ...later];
+  if (omitted === "nothing" || omitted === "suspects" || answer >= latest) return [...sent, ...later];
   const withAnswer = omitted === "answer";
   const unread = sent.slice(Math.max(answer, 0), latest);
   const changed = unread.flatMap((message): Message[] => {

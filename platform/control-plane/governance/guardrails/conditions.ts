@@ -1,7 +1,7 @@
 import { fileScopeOf } from "@corvane/client-sdk/governance/fileScopes.ts";
 import { ALL_RESOURCES, type GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
 import { INJECTIONS } from "@corvane/client-sdk/text/injection.ts";
-import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
+import { holdsSensitiveData } from "@corvane/client-sdk/text/sensitiveData.ts";
 import type { GuardedAction, ModelReading } from "../services.ts";
 
 /** Whether a rule applies to an action. `GUARDRAIL_OPTIONS` has the words that its settings may hold. */
@@ -12,51 +12,6 @@ const PROTECTED = new Map<string, RegExp>([
     /^(?:\.env(?:\..+)?|\.netrc|\.npmrc|\.pypirc|\.pgpass|credentials(?:\..+)?|secrets?(?:\..+)?|.*\.kdbx?)$/i,
   ],
   ["keys", /^(?:id_(?:rsa|dsa|ecdsa|ed25519)|.*\.(?:pem|key|p12|pfx|jks|keystore|ppk|asc|gpg))$/i],
-]);
-
-function isCardNumber(text: string): boolean {
-  const sum = (text.match(/\d/g) ?? []).toReversed().reduce((total, digit, index) => {
-    const value = Number(digit) * (index % 2 === 1 ? 2 : 1);
-    return total + (value > 9 ? value - 9 : value);
-  }, 0);
-  return sum % 10 === 0;
-}
-
-const WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2];
-
-/** Six digits for the place, eight for the date of birth, three more and a check digit. */
-function isIdentityNumber(text: string): boolean {
-  const digits = text.replaceAll(/[ -]/g, "");
-  const sum = WEIGHTS.reduce((total, weight, index) => total + weight * Number(digits[index]), 0);
-  return (
-    /^.{6}(?:18|19|20)\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])/.test(digits) &&
-    "10X98765432"[sum % 11] === digits[17]?.toUpperCase()
-  );
-}
-
-const some = (text: string, pattern: RegExp, isValid: (match: string) => boolean) => {
-  // A pattern that captures may match again within what it has found.
-  for (const [match, captured = match] of text.matchAll(pattern)) if (isValid(captured)) return true;
-  return false;
-};
-
-/** Each is asked with a text whose characters have their ordinary width. */
-const SENSITIVE = new Map<string, (text: string) => boolean>([
-  [
-    "identityCard",
-    (text) => some(text, /(?<!\d)(?=([1-9](?:[ -]?\d){16}[ -]?[\dXx])(?![\dA-Za-z]))/g, isIdentityNumber),
-  ],
-  ["phone", (text) => /(?<!\d)(?:\+?86[ -]?)?1[3-9]\d[ -]?\d{4}[ -]?\d{4}(?!\d)/.test(text)],
-  [
-    "bankCard",
-    (text) => some(text, /(?<!\d)[2-6]\d{3}(?:[ -]?\d{4}){3}(?:[ -]?\d{1,3})?(?!\d)/g, isCardNumber),
-  ],
-  [
-    "email",
-    (text) =>
-      text.includes("@") && /(?<![\w.+-])[\w.+-]{1,64}@[a-z\d-]{1,63}(?:\.[a-z\d-]{1,63}){1,8}/i.test(text),
-  ],
-  ["secret", containsCredentialLikeText],
 ]);
 
 /** Matches `*` in the pattern with any text, without going back. */
@@ -76,11 +31,10 @@ function matchesPattern(pattern: string, value: string): boolean {
 }
 
 const namesHost = (text: string, host: string) =>
-  some(
-    text.toLowerCase(),
-    /(?<![\w.-])(?:[a-z\d-]{1,63}\.){0,10}[a-z\d-]{1,63}(?![\w-])/g,
-    (name) => name === host || name.endsWith(`.${host}`),
-  );
+  text
+    .toLowerCase()
+    .matchAll(/(?<![\w.-])(?:[a-z\d-]{1,63}\.){0,10}[a-z\d-]{1,63}(?![\w-])/g)
+    .some(([name]) => name === host || name.endsWith(`.${host}`));
 
 const listOf = ({ settings }: GuardrailRule, name: string): readonly string[] => {
   const value = settings?.[name];
@@ -128,7 +82,7 @@ export function createFinder({ reads }: GuardedAction): Finder {
       const isFound =
         findings.get(key) ??
         (kind === "sensitive"
-          ? SENSITIVE.get(type)?.(plainTextOf(text)) === true
+          ? holdsSensitiveData(type, plainTextOf(text))
           : INJECTIONS.get(type)?.test(text) === true);
       findings.set(key, isFound);
       return isFound;
