@@ -24,6 +24,7 @@ _AROUND_HAN = re.compile(rf"(?<=[{HAN}]) | (?=[{HAN}])")
 _COLUMNS = re.compile(r"\S(?:  +|[ \u3000]*[\t|][ \u3000]*)\S")
 _PART_OF_MAIL = re.compile(r"[\w.+-]@[A-Za-z0-9-]+\Z")
 _LONGEST_PART_OF_MAIL = 64
+_WORD = re.compile(r"[A-Z][a-z]{2}")
 _GROUP, _NEXT_GROUP = re.compile(r"(?<!\d)\d{4}\Z"), re.compile(r"\d{1,4}(?!\d)")
 # As logs and lists have.
 _ENTRY = re.compile(r"[\[(]?\d+[-:./)]|[-*•] ")
@@ -128,6 +129,8 @@ def _between(text, start, end):
     if before.isascii() and after.isascii():
         if before.isalpha() and after.isalpha():
             return "" if _PART_OF_MAIL.search(text, max(0, start - _LONGEST_PART_OF_MAIL), start) else " "
+        if before.isdigit() and _WORD.match(text, end):
+            return " "
         # In groups of four, as cards are written, whose last one may be shorter.
         if _GROUP.search(text, max(0, start - 5), start) and _NEXT_GROUP.match(text, end):
             return " "

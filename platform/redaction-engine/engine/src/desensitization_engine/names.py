@@ -1,5 +1,6 @@
 """Recognises names of people, places and organisations."""
 
+import bisect
 import marshal
 import os
 import re
@@ -33,11 +34,11 @@ _H = r"[\u4e00-\u9fff]"
 _ONLY_NAME = re.compile(rf"(?:{_H}|[()（）]){{1,30}}")
 _ADDRESS_PARTS = re.compile(
     rf"{_H}{{1,7}}?(?:自治区|特别行政区|自治州|自治县|开发区|街道|新区|地区|省|市|区|县|旗|镇|乡)"
-    rf"|{_H}{{1,8}}?(?:大道|大街|胡同|小区|花园|公寓|大厦|广场|大楼|中心|园区|科技园|路|街|道|巷|弄|村|屯|里|苑)"
+    rf"|{_H}{{1,8}}?(?:大道|大街|胡同|小区|花园|公寓|大厦|广场|大楼|中心|园区|科技园|路|街|道|巷|弄|村|屯|里|苑)(?!路|大?街)"
     rf"| {_H}{{1,6}}?(?:大道|大街|胡同|路|街|巷)"
     # Many write a space around what isn't Chinese.
-    r"| ?[甲乙丙丁]?[0-9A-Za-z一二三四五六七八九十百-]{1,8} ?(?:号院|号楼|号|弄|栋|幢|座|单元|楼|层|室|房)"
-    r"|(?<=[栋幢座楼元]) ?\d{3,4}(?!\d)|(?<=路)[一二三四五六七八九十东南西北中]段"
+    r"| ?[甲乙丙丁]?[0-9A-Za-z一二三四五六七八九十百-]{1,8} ?(?:号院|号楼|号|弄|栋|幢|座|塔|单元|楼|层|室|房)"
+    r"|(?<=[栋幢座塔楼元]) ?\d{3,4}(?!\d)|(?<=[路道街])[一二三四五六七八九十东南西北中]段"
 )
 
 # Behind a street and its number, whatever it is called.
@@ -164,20 +165,24 @@ class NameRecognizer:
             # Not those behind their province.
             if tags[at] == "ns" and re.search("[省市]", word[2:]) and ("ns" not in tags[at - 1 : at] or words[at - 1].endswith(("路", "街", "道")))
         ]
+        # No company's name holds the number of a house.
+        first = 0
         for index, tag in enumerate(tags):
             word = words[index]
             if tag == "ns" and len(word) > 1:
                 end = _address_end(line, starts[index], cities)
                 if end:
+                    if re.search(r"\d", line[starts[index] : end]):
+                        first = bisect.bisect_left(starts, end)
                     yield offset + starts[index], offset + end, "address"
             if word in _COMPANY_FORMS and has_kana:
                 continue
             if tag == "nt" and len(word) > 3 and word not in _COMPANY_FORMS:
                 yield offset + starts[index], offset + starts[index + 1], "organization"
             elif word.endswith(_ENDINGS):
-                begin = self._organization_start(words, tags, index)
+                begin = self._organization_start(words[first:], tags[first:], index - first) if first <= index else None
                 if begin is not None:
-                    yield offset + starts[begin], offset + starts[index + 1], "organization"
+                    yield offset + starts[first + begin], offset + starts[index + 1], "organization"
 
     @staticmethod
     def _organization_start(words, tags, index):

@@ -207,7 +207,8 @@ _PHONE = re.compile(
     rf"(?<!\d)(?<!\d\.)(?:(?:\+|00)?86{_GAP})?1[3-9]\d(?:{_GAP}\d{{4}}{_GAP}|\.\d{{4}}\.)\d{{4}}(?!\d)"
     rf"|(?<![\d.-])(?:\(0\d{{2,3}}\)|0\d{{2,3}}){_GAP}[2-9]\d{{2,3}}{_GAP}\d{{4}}(?!\.?\d)"
     rf"|(?<![\d.-])[48]00{_GAP}\d{{3}}{_GAP}\d{{4}}(?!\d)"
-    rf"|(?<!\d)\+\d{{1,3}}{_GAP}(?:\(\d{{1,4}}\){_GAP})?\d{{2,4}}(?:{_GAP}\d{{2,4}}){{1,3}}(?!\d)"
+    # In America, ten digits follow the country's, and "+12 345 678" is a growth.
+    rf"|(?<!\d)(?!\+1(?!(?:[^\d\n]{{0,2}}\d){{10}}))\+\d{{1,3}}{_GAP}(?:\(\d{{1,4}}\){_GAP})?\d{{2,4}}(?:{_GAP}\d{{2,4}}){{1,3}}(?!\d)"
     # Areas such as Tokyo, Seoul and Paris have a code of one digit.
     rf"|(?<!\d)\+\d{{1,3}}{_ANY_GAP}(?:\(0\){_GAP})?\d{_ANY_GAP}(?:\d{{3,4}}{_ANY_GAP}\d{{4}}|\d\d(?:{_ANY_GAP}\d\d){{3}})(?!\d)"
     rf"|{_NO_CODE}(?:\(0[2-9]\) ?|0[2-9]{_DASH})(?!20\d\d{_DASH}00)[1-9]\d{{2,3}}{_DASH}\d{{4}}(?![-.]?\d)"
@@ -246,8 +247,8 @@ _AMOUNT = re.compile(
 _WORD = r"[A-Z][A-Za-z&'’-]*"
 _LATIN_ADDRESS = re.compile(
     rf"(?<![\w-])\d{{1,6}}[A-Z]? (?:{_WORD} ){{1,4}}"
-    r"(?:Street|St|Road|Rd|Avenue|Ave|Boulevard|Blvd|Lane|Ln|Drive|Dr|Court|Ct|Square|Sq|Highway|Hwy|Way)\b\.?"
-    rf"(?:,? (?:Suite|Apt|Unit|Floor|Room|#) ?\w{{1,6}})?(?:, {_WORD}(?: {_WORD}){{0,2}})?(?:, [A-Z]{{2}} \d{{5}})?",
+    r"(?:Street|St|Road|Rd|Avenue|Ave|Boulevard|Blvd|Lane|Ln|Drive|Dr|Court|Ct|Square|Sq|Highway|Hwy|Parkway|Pkwy|Terrace|Way)\b\.?"
+    rf"(?:,? (?:Suite|Apt|Unit|Floor|Room|#) ?\w{{1,6}})?(?:, {_WORD}(?: {_WORD}){{0,2}}(?!\w))?(?:, [A-Z]{{2}} \d{{5}}|,? [A-Z]{{1,2}}\d[A-Z\d]? \d[A-Z]{{2}}\b)?",
     re.ASCII,
 )
 _LATIN_ORGANIZATION = re.compile(
