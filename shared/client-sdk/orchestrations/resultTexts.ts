@@ -4,18 +4,22 @@ import { isFilledText, isRecord, isString, isUuidShaped, parseJson } from "../va
 import { isRunFailureCode, runFailureText } from "./failureTexts.ts";
 import { answerText, valueText } from "./typedValues.ts";
 
-/** Models are told where each of a list's texts ends, people read them one below the other. */
-export type Audience = "models" | "people";
+/**
+ * Models are told where each of a list's texts ends, people read them one below the other. Who is asked reads rows as a
+ * table, too; what a flow gives to people may also go on to programs.
+ */
+export type Audience = "models" | "people" | "asked";
 
 interface Reading {
   readonly audience: Audience;
   readonly t: Translate;
   readonly isStep: (id: string) => boolean;
+  readonly tableOf?: ((value: unknown) => string | undefined) | undefined;
 }
 
 /** How a step's result stands in a text that no program reads. */
 export function readableText(value: unknown, reading: Reading): string {
-  const { audience, t, isStep } = reading;
+  const { audience, t, isStep, tableOf } = reading;
   const join = (parts: readonly unknown[]) =>
     parts
       .map((part) => readableText(part, reading))
@@ -32,7 +36,9 @@ export function readableText(value: unknown, reading: Reading): string {
   }
   const isTexts = (list: unknown[]) =>
     list.length > 0 && list.every((item) => isString(item) || answerText(item) !== undefined);
-  return audience === "people" && Array.isArray(value) && isTexts(value) ? join(value) : valueText(value);
+  if (audience !== "models" && Array.isArray(value) && isTexts(value)) return join(value);
+  const table = tableOf?.(value);
+  return table === undefined ? valueText(value) : `\n\n${table}\n\n`;
 }
 
 /** For people: a flow's result that isn't a text is JSON, which programs read. */

@@ -6,11 +6,10 @@ import type {
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { isFinishedRunStatus, runExecutionState } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
-import { isRecord, parseJson, present, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { markdownTable } from "@corvane/office/text/blocks.ts";
+import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import {
@@ -88,20 +87,6 @@ export function followRun(plane: ControlPlane, run: FinishedRun): void {
   if (room && run.sourceId) showRuns(plane, run, room, run.sourceId);
 }
 
-const isRow = (value: unknown) =>
-  isRecord(value) && Object.values(value).every((each) => typeof each !== "object" || each === null);
-
-/** The rows of a database or a search are a table for people. */
-function rowsAsTable(result: string): string {
-  const value = looksLikeJson(result) ? parseJson(result) : undefined;
-  const rows = Array.isArray(value) ? value : valueAt(value, "rows");
-  if (!Array.isArray(rows) || rows.length === 0 || !rows.every(isRow)) return result;
-  const columns = [...new Set(rows.flatMap((row: object) => Object.keys(row)))];
-  const cellsOf = (row: unknown) =>
-    columns.map((column) => valueText(valueAt(row, column)).replace(/\s*\n\s*/g, " "));
-  return markdownTable([columns, ...rows.map(cellsOf)]);
-}
-
 /** What came of a run stands below the message that asked for it. */
 export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
   const { sourceId, id, orchestrationId, workspaceId, startedBy: actorId, locale } = run;
@@ -110,10 +95,11 @@ export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
   const runs = showRuns(plane, run, room, sourceId);
   const result = runs.find(({ runId }) => runId === id)?.outputPayload;
   if (!result || !isParticipant(plane, room.id, actorId)) return;
+  const table = looksLikeJson(result) ? rowsTable(parseJson(result)) : undefined;
   postAsWorker(plane, actAs(plane, { actorId, workspaceId, locale }), room.id, {
     type: "ORCHESTRATION",
     id: orchestrationId,
-    content: rowsAsTable(result).slice(0, MAX_ANSWER_LENGTH).toWellFormed(),
+    content: (table ?? result).slice(0, MAX_ANSWER_LENGTH).toWellFormed(),
     replyTo: sourceId,
     key: `orchestration-run:${id}`,
   });

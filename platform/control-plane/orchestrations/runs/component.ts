@@ -39,6 +39,8 @@ export interface Arrival {
   readonly value: unknown;
   /** Those that the source gives beside it. */
   readonly files: unknown;
+  /** Somebody has attached the files to their answer. */
+  readonly isAnswer: boolean;
 }
 
 export interface NodeContext {

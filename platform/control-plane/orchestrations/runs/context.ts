@@ -6,6 +6,7 @@ import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressio
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isUuidShaped, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
+import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { memberTimeZone } from "../../account/services.ts";
 import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane } from "../../module.ts";
@@ -133,7 +134,12 @@ export function nodeContext(
   const read = referenceReader(situation, frame, input);
   const settings = plan.settingsOf(node);
   const textFor = (audience: Audience, value: unknown) =>
-    readableText(value, { audience, t: createTranslator(run.locale), isStep: (id) => plan.byId.has(id) });
+    readableText(value, {
+      audience,
+      t: createTranslator(run.locale),
+      isStep: (id) => plan.byId.has(id),
+      tableOf: audience === "asked" ? rowsTable : undefined,
+    });
   function resolveField(field: string, value: unknown): unknown {
     const audience = component?.readableFields?.[field];
     return resolveValue(value, read, audience && ((each) => textFor(audience, each)));

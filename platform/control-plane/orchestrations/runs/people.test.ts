@@ -339,8 +339,8 @@ test("an agent works through the queue; a called flow and a local tool give thei
   expect(states.map(({ state }) => state)).toEqual(["CANCELLED", "CANCELLED", "SUCCEEDED"]);
 });
 
-test("an agent's file reaches who is asked and the next agent through steps that only pass its text on", async () => {
-  const { plane, client, scope, addMember, draw, start } = await setUp();
+test("an agent's file reaches who is asked and the next agent, who also gets what comes with the answer", async () => {
+  const { plane, client, own, scope, addMember, draw, start } = await setUp();
   await registerTestDesktop(plane, scope);
   const bob = addMember("MEMBER");
   const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
@@ -361,20 +361,51 @@ test("an agent's file reaches who is asked and the next agent through steps that
     rows: ["mock-data", { data: rows }],
     ask: ["member", { member_id: bob.actorId, instructions: said }],
     work: work(said),
+    after: work("Go on"),
   } as const;
   const links = [
     ["begin", "rows"],
     ["rows", "ask"],
     ["rows", "work"],
+    ["ask", "after"],
   ] as const;
   const { id } = await start(await draw(graphOf(steps, links)));
   await reached(plane, id, "ask", "WAITING");
   await reached(plane, id, "work", "WAITING");
-  expect(plane.sql.all`SELECT file_id AS id FROM execution_inputs`).toEqual([{ id: file.id }]);
+  const given = () =>
+    plane.sql.all`SELECT file_name AS name FROM execution_inputs JOIN files ON id = file_id`;
+  expect(given()).toEqual([{ name: "plan.md" }]);
   const caller = actAs(plane, { ...bob, locale: "en-US" });
   const records = plane.service(workItemRecords);
   const [item] = records.choices(caller, "flow", { page: 1, pageSize: 5 }).items;
-  expect(item && records.files(caller, item)).toMatchObject([{ fileName: "plan.md" }]);
+  if (!item) throw new Error("Nobody is asked.");
+  expect(records.files(caller, item)).toMatchObject([{ fileName: "plan.md" }]);
+  const signed = { ...made, fileName: "signed.md" };
+  await storeFile(plane, bob, { type: WORK_ITEM_FILE_OWNER, id: item.id }, signed);
+  await client.answerOrchestrationTaskV1(...own, item.id, { response: "Here" }, bob.accessToken);
+  await reached(plane, id, "after", "WAITING");
+  expect(given()).toEqual([{ name: "plan.md" }, { name: "signed.md" }]);
+});
+
+test("whoever is asked reads rows as a table", async () => {
+  const { plane, scope, draw, start } = await setUp();
+  const rows = [
+    { name: "A|B", due: null },
+    { name: "C", due: 5 },
+  ];
+  const steps = {
+    begin: ["start"],
+    rows: ["mock-data", { data: { columns: ["name", "due"], rows } }],
+    ask: ["member", { member_id: scope.actorId, instructions: `Pay ${ref("rows")}?` }],
+  } as const;
+  const links = [
+    ["begin", "rows"],
+    ["rows", "ask"],
+  ] as const;
+  const { id } = await start(await draw(graphOf(steps, links)));
+  await reached(plane, id, "ask", "WAITING");
+  const item = plane.sql.get`SELECT record ->> 'description' AS text FROM work_items`;
+  expect(item).toEqual({ text: "Pay \n\n| name | due |\n| --- | --- |\n| A\\|B |  |\n| C | 5 |\n\n?" });
 });
 
 /** The step says so, and the run in every list. */

@@ -115,6 +115,7 @@ export class RunPlan {
         status: hasFailed ? "FAILED" : "COMPLETED",
         value: carried(edge, state.outputs),
         files: state.outputs["files"],
+        isAnswer: source.componentKey === "native.member",
       });
     }
     return { arrivals, isOpen, hasSources: edges.length > 0 };

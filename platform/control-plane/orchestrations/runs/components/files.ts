@@ -67,14 +67,15 @@ export function isMadeByAgent(plane: ControlPlane, run: StoredRun, file: FileRec
 export const filesLinkedIn = ({ plane, run }: NodeContext, text: string): string[] =>
   linkedFileIds(text).filter((id) => isMadeByAgent(plane, run, findFile(plane, id)));
 
-/** Of what comes in, or of what the run was started with. */
+/** Of what comes in, or of what the run was started with; people's answers take nothing from that. */
 export function incomingFileIds({ plane, input, arrivals, values }: NodeContext): string[] {
   const found = [
     // The rows of other systems have such ids, too.
     ...fileIdsIn(isString(input) ? undefined : input).filter((id) => findFile(plane, id)),
-    ...arrivals.flatMap(({ files }) => fileIdsIn(files)),
+    ...arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? [] : fileIdsIn(files))),
   ];
-  const ids = [...new Set(found.length > 0 ? found : fileIdsIn(values["files"]))];
+  const answered = arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? fileIdsIn(files) : []));
+  const ids = [...new Set([...(found.length > 0 ? found : fileIdsIn(values["files"])), ...answered])];
   if (ids.length > MAX_FILES) throw new NodeFailure("ORCHESTRATION_TOO_MANY_FILES");
   return ids;
 }

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
 import { MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import {
@@ -28,7 +29,7 @@ import {
   type WaitingComponent,
 } from "../component.ts";
 import { loadNodes, type NodeState } from "../store.ts";
-import { fileIdsIn, filesLinkedIn } from "./files.ts";
+import { fileIdsIn, filesLinkedIn, presentFile } from "./files.ts";
 import { instructionsOf } from "./instructions.ts";
 
 export function memberProfile(
@@ -229,6 +230,8 @@ interface TaskAnswer {
   readonly status: "PENDING" | "DONE" | "CANCELLED";
   readonly decision?: string | undefined;
   readonly comment: string;
+  /** Those that they have attached to their task. */
+  readonly files: readonly FileRecord[];
 }
 
 function answersOf(context: NodeContext, { workItemIds, memberIds, responses }: ValueRecord): TaskAnswer[] {
@@ -250,6 +253,12 @@ function answersOf(context: NodeContext, { workItemIds, memberIds, responses }: 
         : item && answeredBy
           ? records.latestComment(item, answeredBy)
           : "",
+      files:
+        item && answeredBy
+          ? records
+              .files(context.caller(), item)
+              .filter(({ ownerId, ownerAccountId }) => ownerId === id && ownerAccountId === answeredBy)
+          : [],
     };
   });
 }
@@ -265,7 +274,7 @@ function resultOf(
   const common = {
     task_id: taskId ?? "",
     status: "DONE",
-    files: [],
+    files: done.flatMap(({ files }) => files.map(presentFile)),
     member_id: done[0]?.memberId ?? "",
     participants: answers.map(({ memberId }) => ({ type: "MEMBER", id: memberId })),
   };
@@ -335,11 +344,11 @@ const outputsOf = (workItemIds: readonly string[], memberIds: readonly string[])
 /** Each participant gets a work item, which stands in their inbox until they have answered. */
 export const member: WaitingComponent = {
   kind: "wait",
-  readableFields: { instructions: "people" },
+  readableFields: { instructions: "asked" },
   acts: () => true,
   begin(context) {
     const { config, plane } = context;
-    const instructions = instructionsOf(context, "instructions", "people");
+    const instructions = instructionsOf(context, "instructions", "asked").trim();
     const participants = participantsOf(context);
     const isAwaited = config["pauseForResult"] !== false || isApproval(context);
     const items = participants.map((each) => createTask(context, each, instructions, isAwaited));
