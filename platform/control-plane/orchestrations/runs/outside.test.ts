@@ -214,7 +214,7 @@ test("a loop that failed goes on with the turn and the step that failed, and nam
   expect((await actingAgain(id, "pay")).toSorted()).toEqual(["pay", "book", "after"].map(nodeId).toSorted());
 });
 
-test("an uploaded file is read by the run that names it and by those who read its steps, and goes with its flow", async () => {
+test("an uploaded file is read by the run that names it, called ones and those who read its steps, and goes with its flow", async () => {
   const { plane, client, own, scope, start, debug, view, addMember } = await setUp(() => undefined);
   const { accessToken } = scope;
   const colleague = addMember("MEMBER");
@@ -236,8 +236,15 @@ test("an uploaded file is read by the run that names it and by those who read it
   await expect(readByColleague()).rejects.toThrow("FILE_NOT_FOUND");
   await debug(flow, {}, { files: [{ id }] });
   await readByColleague();
-  await client.deleteOrchestration(...own, flow, '"2"', accessToken);
-  await client.purgeOrchestration(...own, flow, '"3"', accessToken);
+  await client.publishOrchestrationV1(...own, flow, '"2"', accessToken);
+  const call = ["orchestration", { orchestration_id: flow, input: "Sum up" }] as const;
+  const caller = await createFlows(client, scope).draw(
+    graphOf({ begin: ["start"], call }, [["begin", "call"]]),
+  );
+  const { id: calling } = await start(caller, { files: [{ id }] });
+  expect(await settled(plane, calling)).toBe("COMPLETED");
+  await client.deleteOrchestration(...own, flow, '"3"', accessToken);
+  await client.purgeOrchestration(...own, flow, '"4"', accessToken);
   expect(plane.sql.all`SELECT id FROM files`).toEqual([]);
 });
 

@@ -417,13 +417,17 @@ export function recordMissed(
   saveRun(plane, addRunEvent(plane, run, { type: "RUN_STATUS_CHANGED", status: run.status }));
 }
 
-/** For a node that calls another orchestration. Undefined when its owner has yet to confirm what would run. */
+/**
+ * For a node that calls another orchestration. Undefined when its owner has yet to confirm what would run. Only a form
+ * that takes files gets those that `filesOf` gives.
+ */
 export function startCalledRun(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   parent: StoredRun,
   orchestrationId: string,
-  values: ValueRecord,
+  given: ValueRecord,
+  filesOf: () => readonly unknown[],
 ): StoredRun | undefined {
   if (parent.depth >= MAX_DEPTH) throw new ApiError(409, "ORCHESTRATION_CALL_TOO_DEEP");
   const { orchestration, active } = requireStartable(plane, caller, orchestrationId);
@@ -432,6 +436,8 @@ export function startCalledRun(
     askToConfirm(plane, caller, orchestration);
     return undefined;
   }
+  const { acceptFiles } = entryForm(plane, caller, orchestrationId, snapshotId);
+  const values = { ...(acceptFiles && { files: filesOf() }), ...given };
   const { runtimeId, id: sourceId } = parent;
   const start = { values, source: "API", sourceId, runtimeId, parent } as const;
   return startPublished(plane, caller, orchestrationId, start, snapshotId);

@@ -9,6 +9,7 @@ import { startCalledRun } from "../start.ts";
 import { failedStep, findRun } from "../store.ts";
 import { announceCall, askForTools, mayCallTools } from "../toolCalls.ts";
 import { requireOwnServer } from "./connectors.ts";
+import { incomingFileIds, presentFile, readableFiles } from "./files.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
 export const mcpCall: WaitingComponent = {
@@ -60,7 +61,14 @@ export const subflow: WaitingComponent = {
     const { config, run, plane, input } = context;
     const fields = isRecord(config["fields"]) ? config["fields"] : {};
     const values = { input: valueText(config["input"]) || dataText(input), ...fields };
-    const child = startCalledRun(plane, context.caller(), run, valueText(config["orchestration_id"]), values);
+    const child = startCalledRun(
+      plane,
+      context.caller(),
+      run,
+      valueText(config["orchestration_id"]),
+      values,
+      () => readableFiles(context, incomingFileIds(context)).map(presentFile),
+    );
     // Its owner has been asked, which a failure at this point would undo.
     if (!child) return { outputs: {}, wait: { isUnconfirmed: true }, dueAt: plane.now() };
     return { outputs: { run_id: child.id, status: child.status }, wait: { childRunId: child.id } };
