@@ -6,7 +6,7 @@ import { findItem, isVisibleTo, visibleItems } from "./store.ts";
 
 /** What whoever works on an item learns of others: all who read the answer have to see those, too. */
 
-const MAX_SUBTASKS = 20;
+export const MAX_SUBTASKS = 100;
 
 function isSeenByReadersOf(plane: ControlPlane, item: WorkItem, other: WorkItem): boolean {
   const readers = readersOfTask(plane, item.id);
@@ -20,9 +20,13 @@ export function parentOf(plane: ControlPlane, caller: WorkspaceCaller, item: Wor
   return parent && isSeenByReadersOf(plane, item, parent) ? parent : undefined;
 }
 
-export const subtasksOf = (plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): WorkItem[] =>
-  visibleItems(
-    plane,
-    caller,
-    fragment`parent_id = ${item.id} ORDER BY position LIMIT ${MAX_SUBTASKS}`,
-  ).filter((subtask) => isSeenByReadersOf(plane, item, subtask));
+/** The latest, the oldest first. */
+export const subtasksOf = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  maximum = MAX_SUBTASKS,
+): WorkItem[] =>
+  visibleItems(plane, caller, fragment`parent_id = ${item.id} ORDER BY position DESC LIMIT ${maximum}`)
+    .toReversed()
+    .filter((subtask) => isSeenByReadersOf(plane, item, subtask));

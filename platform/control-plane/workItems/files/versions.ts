@@ -106,6 +106,7 @@ export function listCurrentFiles(
 }
 
 const MAX_INPUT_FILES = 50;
+const SUBTASKS_WITH_FILES = 20;
 const REPOSITORY_FILES: readonly string[] = [DEVELOPMENT_PACKAGE_NAME, DEVELOPMENT_PATCH_NAME];
 
 /**
@@ -130,8 +131,8 @@ export function listInputFiles(
 }
 
 /**
- * The same with what its subtasks have brought, as far as there is room, unless an agent has gone on with that here. Its
- * own files come first, since the first of a name keeps that. A repository belongs to its own task.
+ * The same with what its latest subtasks have brought, as far as there is room, unless an agent has gone on with that
+ * here. Its own files come first, since the first of a name keeps that. A repository belongs to its own task.
  */
 export function listWorkerFiles(
   plane: ControlPlane,
@@ -139,7 +140,7 @@ export function listWorkerFiles(
   item: WorkItem,
 ): readonly WorkItemFile[] {
   const own = listInputFiles(plane, caller, item);
-  const brought = subtasksOf(plane, caller, item)
+  const brought = subtasksOf(plane, caller, item, SUBTASKS_WITH_FILES)
     .flatMap((subtask) => listInputFiles(plane, caller, subtask))
     .filter(({ fileName }) => !REPOSITORY_FILES.includes(fileName));
   const queue = plane.service(executionQueue);
@@ -149,7 +150,7 @@ export function listWorkerFiles(
       (each) => each.fileName === file.fileName && isResult(each) && queue.knewFile(each.ownerId, file),
     );
   const others = brought.filter((file) => !isReplaced(file));
-  return [...own, ...others.slice(0, MAX_INPUT_FILES - own.length)];
+  return [...own, ...others.slice(Math.max(0, others.length + own.length - MAX_INPUT_FILES))];
 }
 
 /** What the file has replaced, and what agents have delivered under its name. */

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { startTeam } from "../../../../src/main/workItems/testing/team.ts";
+import { newId } from "../../ids.ts";
+import { addComment } from "../collaboration/commentStore.ts";
 import { workItemRecords } from "../services.ts";
 import { workPrompt } from "./prompt.ts";
 
@@ -43,4 +45,20 @@ test("an agent takes for its requester's words what they have written, and nothi
   const quoted = records.create(owner.caller(), { title: "Bob's message", originType: "QUOTATION" });
   const asked = { askedBy: bob.caller().actorId, instruction: "Go" };
   expect(workPrompt(plane, owner.caller(), quoted, "Analyst", asked).userText).toBe("");
+});
+
+test("an agent knows of all subtasks, and reads what the latest have brought", async () => {
+  const { plane, owner } = await startTeam();
+  const records = plane.service(workItemRecords);
+  const caller = owner.caller();
+  const item = owner.create("Visits");
+  for (let week = 1; week <= 25; week += 1) {
+    const visit = records.create(caller, { title: `Week ${week}.`, parentId: item.id });
+    const blocks = [{ kind: "PARAGRAPH" as const, text: `${"Well. ".repeat(60)}End of ${week}.` }];
+    addComment(plane, visit, { author: { type: "AGENT", id: newId() }, blocks, mentions: [] }, []);
+  }
+  const { prompt } = workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId });
+  expect(prompt.match(/Week \d+/g)).toHaveLength(25);
+  expect(prompt.match(/End of \d+/g)).toHaveLength(20);
+  expect(prompt).toContain("End of 25");
 });

@@ -6,10 +6,12 @@ import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
-import { parentOf, subtasksOf } from "../relatives.ts";
+import { MAX_SUBTASKS, parentOf, subtasksOf } from "../relatives.ts";
 import { parseRecord, projectOf } from "../store.ts";
 
 const RECENT_COMMENTS = 20;
+const RECENT_RESULTS = 20;
+const LENGTH_OF_OLDER_RESULT = 300;
 
 /** The latest that an agent has said there. */
 function resultOf({ sql }: ControlPlane, { id }: WorkItem): string {
@@ -18,6 +20,14 @@ function resultOf({ sql }: ControlPlane, { id }: WorkItem): string {
     ORDER BY position DESC LIMIT 1`;
   return row ? commentPlainText(parseRecord<StoredComment>(row).blocks) : "";
 }
+
+/** Of many subtasks, only the latest results come whole, but an agent has to know of all. */
+const resultsOf = (plane: ControlPlane, subtasks: readonly WorkItem[]): string[] =>
+  subtasks.map((subtask, index) => {
+    const result = resultOf(plane, subtask);
+    const isWhole = index >= subtasks.length - RECENT_RESULTS || result.length <= LENGTH_OF_OLDER_RESULT;
+    return isWhole ? result : `${result.slice(0, LENGTH_OF_OLDER_RESULT).toWellFormed()} […]`;
+  });
 
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
@@ -56,7 +66,7 @@ export function workPrompt(
   const discussion = comments.toReversed();
   const subtasks = subtasksOf(plane, caller, item);
   const said = earlierTexts([
-    ...subtasks.map((subtask) => resultOf(plane, subtask)),
+    ...resultsOf(plane, subtasks),
     ...discussion.map(({ blocks }) => commentPlainText(blocks)),
   ]);
   const prompt = [
@@ -87,14 +97,14 @@ export function workPrompt(
           ]
         : [],
     ),
-    ...section(
-      "Subtasks, and what agents have last said there",
-      subtasks.map((subtask, index) =>
+    ...section("Subtasks, and what agents have last said there", [
+      ...(subtasks.length === MAX_SUBTASKS ? ["There may be older ones than these."] : []),
+      ...subtasks.map((subtask, index) =>
         [`- ${subtask.identifier} (${subtask.status}): ${subtask.title}`, said[index]]
           .filter(Boolean)
           .join("\n"),
       ),
-    ),
+    ]),
     ...section(
       "Discussion so far",
       discussion.map(({ author }, index) => `${author.name}: ${said[subtasks.length + index]}`),
