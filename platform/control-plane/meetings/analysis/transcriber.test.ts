@@ -25,17 +25,20 @@ interface Refusals {
   readonly volumes: readonly number[];
   /** An outage ends after so many requests. */
   readonly count?: number;
+  /** It works for so many before. */
+  readonly taken?: number;
 }
 
 /** Hears how loud it is. */
-async function startSpeechProvider({ status, volumes, count = Infinity }: Refusals) {
-  let left = count;
+async function startSpeechProvider({ status, volumes, count = Infinity, taken = 0 }: Refusals) {
+  let [left, requests] = [count, 0];
   const answer = (body: Buffer, response: ServerResponse) => {
     const sound = body.subarray(body.indexOf("RIFF") + 44, body.lastIndexOf("\r\n--"));
     let loudest = 0;
     for (let at = 0; at + 1 < sound.length; at += 2) loudest = Math.max(loudest, sound.readInt16LE(at));
     const volume = Math.round(loudest / 1000);
-    const isRefused = left > 0 && volumes.includes(volume);
+    requests += 1;
+    const isRefused = requests > taken && left > 0 && volumes.includes(volume);
     if (isRefused) left -= 1;
     response
       .writeHead(isRefused ? status : 200, { "Content-Type": "application/json" })
@@ -53,6 +56,13 @@ test.each([
   ["the first", { status: 400, volumes: [3] }, "4 5", undefined],
   ["the last", { status: 400, volumes: [5] }, "3 4", undefined],
   ["all of them", { status: 400, volumes: [3, 4, 5] }, "", "MODEL_PROVIDER_REQUEST_REJECTED"],
+  ["none, by one that works again", { status: 400, volumes: [4], count: 1 }, "3 4 5", undefined],
+  [
+    "all of them from then on",
+    { status: 400, volumes: [3, 4, 5], taken: 1 },
+    "3",
+    "MODEL_PROVIDER_REQUEST_REJECTED",
+  ],
   ["one that it breaks on", { status: 500, volumes: [4] }, "3 5", undefined],
   ["the last, that it breaks on", { status: 500, volumes: [5] }, "3 4", undefined],
   ["none, after an outage", { status: 500, volumes: [3, 4, 5], count: 2 }, "3 4 5", undefined],

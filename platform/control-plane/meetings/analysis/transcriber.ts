@@ -36,11 +36,9 @@ const SILENCE_SAMPLES = 60 * MEETING_SAMPLE_RATE;
 const PAUSE_MS = 15_000;
 /** For what only people can mend, as a refused key: they can ask for another attempt. */
 const LASTING_PAUSE_MS = 60_000;
-/** Noise that a provider refuses must not keep the rest from becoming text; a provider that takes nothing is no use. */
+/** Noise that a provider refuses must not keep the rest from becoming text. After so many it is asked whether it works. */
 const MAX_REFUSALS = 5;
-/** A break may be five minutes of noise. */
-const MAX_LATER_REFUSALS = 30;
-/** Before the provider is asked once more. A busy one fails now and then on speech, too. */
+/** Between two more attempts. A busy provider fails now and then on speech, too. */
 const DOUBT_MS = 1000;
 const MAX_DOUBTS = 3;
 const PREVIEW_LENGTH = 300;
@@ -76,7 +74,12 @@ interface Passage {
   readonly audio: Buffer[];
 }
 
-type EndedPassage = Pick<Passage, "startSample" | "audio"> & { readonly endSample: number };
+interface Stretch {
+  readonly startSample: number;
+  readonly endSample: number;
+}
+
+type EndedPassage = Stretch & Pick<Passage, "audio">;
 
 /** Turns recordings into text as they arrive, passage by passage, from where it stopped the last time. */
 export class Transcriber implements Transcriptions {
@@ -172,14 +175,14 @@ export class Transcriber implements Transcriptions {
     /** Since the last passage that the provider has taken. */
     let refusals: unknown[] = [];
     let doubted: EndedPassage[] = [];
-    let hasTaken = meeting.utteranceCount > 0;
+    let taken: Stretch | undefined;
 
     const open = (startSample: number) => {
       const offering = offeringFor(soundOf(plane, meeting).samples - position);
       if (!offering) throw new ApiError(409, "MODEL_PROVIDER_NOT_CONFIGURED");
       return this.#open(caller, offering, startSample, signal);
     };
-    const askAgain = async ({ startSample, audio }: EndedPassage) => {
+    const askAgain = async ({ startSample, audio }: Pick<EndedPassage, "startSample" | "audio">) => {
       const again = await open(startSample);
       try {
         for (const each of audio) again.recognizer.write(each);
@@ -192,7 +195,7 @@ export class Transcriber implements Transcriptions {
     const settleDoubts = async () => {
       for (const each of doubted) {
         for (let left = MAX_DOUBTS; left > 0; left -= 1) {
-          await delay(DOUBT_MS, undefined, { signal });
+          if (left < MAX_DOUBTS) await delay(DOUBT_MS, undefined, { signal });
           try {
             this.#store(run, caller, each, await askAgain(each));
             break;
@@ -203,6 +206,15 @@ export class Transcriber implements Transcriptions {
         }
       }
       doubted = [];
+    };
+    /** What was refused is noise only if the provider still takes what it has taken before. */
+    const dismissRefusals = async () => {
+      const known = taken ?? lastHeard(plane, id);
+      if (!known) throw refusals[0];
+      const { startSample, endSample } = known;
+      await askAgain({ startSample, audio: [await sound.read(startSample, endSample - startSample)] });
+      await settleDoubts();
+      refusals = [];
     };
     const take = async (part: SpeechPart) => {
       if (part.type === "speech") {
@@ -221,13 +233,13 @@ export class Transcriber implements Transcriptions {
       try {
         text = await this.#finish(ended);
       } catch (failure) {
-        if (isDoubtful(failure)) doubted.push(heard);
+        if (isRefusal(failure) || isDoubtful(failure)) doubted.push(heard);
         throw failure;
       }
       await settleDoubts();
       this.#store(run, caller, heard, text);
       refusals = [];
-      hasTaken = true;
+      taken = { startSample, endSample };
     };
     const takeAll = async (parts: readonly SpeechPart[]) => {
       for (const part of parts) {
@@ -236,9 +248,10 @@ export class Transcriber implements Transcriptions {
         } catch (failure) {
           refusals.push(failure);
           const mayGoOn = isRefusal(failure) || (part.type === "end" && isDoubtful(failure));
-          if (!mayGoOn || refusals.length > (hasTaken ? MAX_LATER_REFUSALS : MAX_REFUSALS)) throw failure;
+          if (!mayGoOn) throw failure;
           passage?.end.abort();
           passage = undefined;
+          if (refusals.length > MAX_REFUSALS) await dismissRefusals();
         }
       }
     };
@@ -254,7 +267,7 @@ export class Transcriber implements Transcriptions {
           await takeAll(segmenter.push(audio));
           if (
             !segmenter.isSpeaking &&
-            (refusals.length === 0 || (hasTaken && doubted.length === 0)) &&
+            refusals.length === 0 &&
             position - getMeeting(plane, caller, id).transcribedSamples > SILENCE_SAMPLES
           )
             updateMeeting(plane, caller, id, { transcribedSamples: position });
@@ -262,15 +275,7 @@ export class Transcriber implements Transcriptions {
         }
         if (meeting.captureState === "STOPPED") {
           await takeAll(segmenter.end());
-          if (refusals.length > 0 && !hasTaken) throw refusals[0];
-          if (doubted.length > 0) {
-            const taken = utterancesOf(plane, id).at(-1);
-            if (!taken) throw refusals.find(isDoubtful);
-            const [startSample, endSample] = [toSamples(taken.startMs), toSamples(taken.endMs)];
-            const audio = [await sound.read(startSample, endSample - startSample)];
-            await askAgain({ startSample, endSample, audio });
-            await settleDoubts();
-          }
+          if (refusals.length > 0) await dismissRefusals();
           updateMeeting(plane, caller, id, { transcribedSamples: samples, transcriptFailure: null });
           return true;
         }
@@ -348,6 +353,11 @@ export class Transcriber implements Transcriptions {
       updateMeeting(plane, caller, id, change, { kind: "transcript.changed" });
     });
   }
+}
+
+function lastHeard(plane: ControlPlane, meetingId: string): Stretch | undefined {
+  const last = utterancesOf(plane, meetingId).at(-1);
+  return last && { startSample: toSamples(last.startMs), endSample: toSamples(last.endMs) };
 }
 
 function chooseOffering(
