@@ -39,7 +39,7 @@ export async function wikiOwnerData(userData: string, owner: Member): Promise<re
   return [...(await indexFiles(userData, owner)), vault(owner), record];
 }
 
-/** Opening a folder gives it a new id, so that nothing uses the index of one that was taken off the list. */
+/** Nothing uses the index of a folder that was taken off the list; when it is opened again, it gets a new one. */
 export async function removeUnusedIndexes(userData: string, now = Date.now()): Promise<void> {
   const { repositories, indexes } = wikiPlaces(userData);
   const used = new Set<string>();
