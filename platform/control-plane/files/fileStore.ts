@@ -71,6 +71,11 @@ function canRead(plane: ControlPlane, caller: WorkspaceCaller, file: FileRecord)
   );
 }
 
+export function mayReadFile(plane: ControlPlane, caller: WorkspaceCaller, fileId: string): boolean {
+  const file = findFile(plane, fileId);
+  return file !== undefined && canRead(plane, caller, file);
+}
+
 /** Call it for every file id that a request names, before storing a reference to it. */
 export function requireReadableFile(
   plane: ControlPlane,

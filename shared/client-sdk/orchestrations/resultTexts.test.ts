@@ -9,6 +9,7 @@ test.each([
   ['["One", "Two"]', "One\n\nTwo"],
   [JSON.stringify({ [one]: "Cheap", [other]: "Good" }), "Cheap\n\nGood"],
   ['{"text": "Said", "files": [], "body": ""}', "Said"],
+  ['{"text": "Said", "files": [{"id": "1", "name": "a.md"}]}', "Said\n\n- [a.md](attachment://1)"],
   ['[{"id": 12345678901234567890}]', '[{"id": 12345678901234567890}]'],
 ])("people read %j", (result, text) => {
   expect(readableResult(result, createTranslator("en-US"))).toBe(text);

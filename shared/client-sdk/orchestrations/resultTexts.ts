@@ -1,6 +1,13 @@
 import type { Translate } from "@corvane/localization";
 import { looksLikeJson } from "../text/embeddedJson.ts";
-import { isFilledText, isRecord, isString, isUuidShaped, parseJson } from "../validation/values.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  isUuidShaped,
+  parseJson,
+  recordsIn,
+} from "../validation/values.ts";
 import { isRunFailureCode, runFailureText } from "./failureTexts.ts";
 import { answerText, valueText } from "./typedValues.ts";
 
@@ -17,6 +24,18 @@ interface Reading {
   readonly tableOf?: ((value: unknown) => string | undefined) | undefined;
 }
 
+/** What a tool or a called flow has said, with links to the files that the flow gives beside it. */
+function saidIn(value: unknown): string | undefined {
+  const given = isRecord(value) && Array.isArray(value["files"]) ? value["files"] : [];
+  const files = recordsIn(given).filter(({ id, name }) => isString(id) && isString(name));
+  if (!isRecord(value) || files.length === 0 || files.length < given.length) return answerText(value);
+  const text = answerText({ ...value, files: [] });
+  const links = files
+    .filter(({ id }) => !text?.includes(String(id)))
+    .map(({ id, name }) => `- [${String(name).replace(/[[\]]/g, "\\$&")}](attachment://${String(id)})`);
+  return text && [text, links.join("\n")].filter(isFilledText).join("\n\n");
+}
+
 /** How a step's result stands in a text that no program reads. */
 export function readableText(value: unknown, reading: Reading): string {
   const { audience, t, isStep, tableOf } = reading;
@@ -25,7 +44,7 @@ export function readableText(value: unknown, reading: Reading): string {
       .map((part) => readableText(part, reading))
       .filter(isFilledText)
       .join("\n\n");
-  const answer = answerText(value);
+  const answer = saidIn(value);
   if (answer !== undefined) return answer;
   if (isRecord(value)) {
     const { code } = value;
@@ -35,7 +54,7 @@ export function readableText(value: unknown, reading: Reading): string {
     if (ids.length > 0 && ids.every(isStep)) return join(Object.values(value));
   }
   const isTexts = (list: unknown[]) =>
-    list.length > 0 && list.every((item) => isString(item) || answerText(item) !== undefined);
+    list.length > 0 && list.every((item) => isString(item) || saidIn(item) !== undefined);
   if (audience !== "models" && Array.isArray(value) && isTexts(value)) return join(value);
   const table = tableOf?.(value);
   return table === undefined ? valueText(value) : `\n\n${table}\n\n`;

@@ -1,6 +1,8 @@
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { expect, test } from "vitest";
+import { storeFile } from "../../files/fileStore.ts";
+import { RUN_FILE_OWNER } from "../../orchestrations/runs/store.ts";
 import { createFlows, graphOf, settled } from "../../orchestrations/runs/testing/flows.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 
@@ -18,7 +20,8 @@ test("a room shows how the orchestrations of a message are going, and their resu
       ["query", "result"],
     ]),
   );
-  for (const id of [asking, quick]) await api.publishOrchestrationV1(id, '"2"');
+  const echo = await draw(graphOf({ ask: ["user-input"], result: ["output"] }, [["ask", "result"]]));
+  for (const id of [asking, quick, echo]) await api.publishOrchestrationV1(id, '"2"');
 
   const room = await api.createGroupChatV1({
     title: "Release",
@@ -26,7 +29,7 @@ test("a room shows how the orchestrations of a message are going, and their resu
     visibility: "PRIVATE",
     invocationPolicy: "EXPLICIT_MENTION",
     kind: "GROUP",
-    participants: [asking, quick].map((id) => ({ id, type: "ORCHESTRATION" as const })),
+    participants: [asking, quick, echo].map((id) => ({ id, type: "ORCHESTRATION" as const })),
   });
   const mentions = [asking, quick].map((id) => mentionToken({ id, name: "Flow", type: "ORCHESTRATION" }));
   const send = (content: string) =>
@@ -57,6 +60,14 @@ test("a room shows how the orchestrations of a message are going, and their resu
   expect(messages.at(-1)?.content).toBe(
     ["| bill | note |", "| --- | --- |", "| 7 | a\\|b c |", "| 8 |  |"].join("\n"),
   );
+
+  const made = { fileName: "plan.md", mediaType: "text/markdown", content: Buffer.from("1") };
+  const file = await storeFile(plane, scope, { type: RUN_FILE_OWNER, id: echo }, made);
+  const token = mentionToken({ id: echo, name: "Flow", type: "ORCHESTRATION" });
+  const answered = await send(`${token} attachment://${file.id}`);
+  await settled(plane, answered.orchestrationRuns[0]?.runId ?? "");
+  const answer = (await api.getGroupChatV1(room.id, "", "", "", "")).messages.at(-1);
+  expect(answer).toMatchObject({ senderId: echo, attachments: [{ id: file.id }] });
 
   await api.cancelOrchestrationRunV1(first ?? "", { reason: "" });
   await settled(plane, first ?? "");

@@ -11,8 +11,10 @@ import { parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { actAs } from "../../executions/queue.ts";
+import { mayReadFile } from "../../files/fileStore.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import {
+  orchestrationRunFiles,
   orchestrationRunsOfSource,
   startMentioned,
   type FinishedRun,
@@ -96,10 +98,15 @@ export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
   const result = runs.find(({ runId }) => runId === id)?.outputPayload;
   if (!result || !isParticipant(plane, room.id, actorId)) return;
   const table = looksLikeJson(result) ? rowsTable(parseJson(result)) : undefined;
-  postAsWorker(plane, actAs(plane, { actorId, workspaceId, locale }), room.id, {
+  const caller = actAs(plane, { actorId, workspaceId, locale });
+  const fileIds = plane
+    .service(orchestrationRunFiles)(run)
+    .filter((id) => mayReadFile(plane, caller, id));
+  postAsWorker(plane, caller, room.id, {
     type: "ORCHESTRATION",
     id: orchestrationId,
     content: (table ?? result).slice(0, MAX_ANSWER_LENGTH).toWellFormed(),
+    fileIds,
     replyTo: sourceId,
     key: `orchestration-run:${id}`,
   });
