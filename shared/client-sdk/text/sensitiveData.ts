@@ -37,13 +37,24 @@ const FORMS = new Map<string, { readonly pattern: RegExp; readonly isValid?: (fo
     "bankCard",
     { pattern: /(?<!\d)[2-6]\d{3}(?:[ -]?\d{4}){3}(?:[ -]?\d{1,3})?(?!\d)/g, isValid: isCardNumber },
   ],
-  ["email", { pattern: /(?<![\w.+-])[\w.+-]{1,64}@[a-z\d-]{1,63}(?:\.[a-z\d-]{1,63}){1,8}/gi }],
+  [
+    "email",
+    {
+      // Not "react@18.2.0" or "logo@2x.png".
+      pattern: /(?<![\w.+-])[\w.+-]{1,64}@(?!\dx\.)(?:[a-z\d-]{1,63}\.){1,8}[a-z]{2,24}(?![a-z\d-])/gi,
+    },
+  ],
 ]);
 
+/** Digests and UUIDs, such as in the paths of attached files, hold digits that only look like a number. */
+const CODE = /(?<![\da-z])(?:(?=\d*[a-f])[\da-f]{32,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})(?![\da-z])/gi;
+
 function* placesOf(type: string, text: string): Generator<readonly [start: number, end: number]> {
-  const form = type === "email" && !text.includes("@") ? undefined : FORMS.get(type);
-  for (const { index, 0: match, 1: found = match } of form ? text.matchAll(form.pattern) : [])
-    if (form?.isValid?.(found) !== false) yield [index, index + found.length];
+  const form = FORMS.get(type);
+  if (!form || (type === "email" && !text.includes("@"))) return;
+  const outside = text.replace(CODE, (code) => "x".repeat(code.length));
+  for (const { index, 0: match, 1: found = match } of outside.matchAll(form.pattern))
+    if (form.isValid?.(found) !== false) yield [index, index + found.length];
 }
 
 export const holdsSensitiveData = (type: string, text: string): boolean =>
