@@ -89,7 +89,7 @@ test("a sub-agent has its own connectors, and none of the context that the clien
     personalWikiSearchRoot,
     displayPrompt: "[@sales](mention://agent/sales) Look it up",
   });
-  expect(sales.sent()).toMatch(/User: Hi.*Acme Ltd/);
+  expect(sales.sent()).toMatch(/User.{1,20}Hi.*Acme Ltd/);
   expect(sales.sent()).not.toContain("PRIVATE");
   await prompt("Thanks");
   expect(offeredTools()).not.toContain("mcp__crm__find");

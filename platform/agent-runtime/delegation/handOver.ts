@@ -11,9 +11,9 @@ const GO_ON =
 
 function earlierConversation({ session }: Turn): string | undefined {
   // The last one is the task itself.
-  const earlier = session.conversation.exchanges.slice(0, -1);
+  const earlier = session.conversation.exchanges.slice(0, -1).map((exchange) => JSON.stringify(exchange));
   return earlier.length > 0
-    ? `Earlier in this conversation, as background only:\n${earlier.join("\n")}`
+    ? `Earlier in this conversation, one message a line, as background only:\n${earlier.join("\n")}`
     : undefined;
 }
 

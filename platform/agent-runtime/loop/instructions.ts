@@ -7,13 +7,12 @@ import { instructionsFor } from "../texts/system.ts";
  * The system prompt, which stays as it was at the conversation's beginning. What has changed since, such as the
  * date, is told with the user's next message.
  */
-export function currentInstructions(turn: Turn): string {
+export function giveInstructions(turn: Turn): void {
   const { session } = turn;
   const { conversation } = session;
   const last = conversation.messages.at(-1);
   const known = conversation.instructions;
-  if (known && !(last && isRequest(last))) return known.system;
+  if (known && !(last && isRequest(last))) return;
   const topics = instructionsFor(turn);
   if (!isDeepStrictEqual(known?.topics, topics)) session.recordContext("instructions.given", { topics });
-  return conversation.instructions?.system ?? "";
 }

@@ -8,7 +8,13 @@ import { isPassing, ModelFailure } from "../model/failure.ts";
 import type { ModelRequest } from "../model/request.ts";
 import { agentText, modelCallUpdate, usageUpdate } from "../protocol/updates.ts";
 import { isGoalBudgetSpent } from "../sessions/goal.ts";
-import { OMISSIONS, withOmission, type Message, type Omission } from "../sessions/conversation.ts";
+import {
+  OMISSIONS,
+  withoutEarlierSuspects,
+  withOmission,
+  type Message,
+  type Omission,
+} from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -17,7 +23,7 @@ import type { ToolResult } from "../tools/tool.ts";
 import { compact } from "./compaction.ts";
 import { sendAnswer, ModelStreamer, type PartialResponse } from "./modelStreamer.ts";
 import { adviseOn } from "./describeFailure.ts";
-import { currentInstructions } from "./instructions.ts";
+import { giveInstructions } from "./instructions.ts";
 import { offeredTools } from "./offeredTools.ts";
 import { callUsageOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { callTool, describeCall } from "./callTool.ts";
@@ -192,11 +198,11 @@ export class Work {
   }
 
   #omit(): boolean {
-    const { messages } = this.#turn.session.conversation;
-    const refused = textsOf(this.#messages());
+    const { length } = this.#turn.session.conversation.messages;
+    const refused = textsOf(this.#conversation());
     const tried = this.#omission ? OMISSIONS.indexOf(this.#omission.omitted) : -1;
-    const untried = OMISSIONS.slice(tried + 1).map((omitted) => ({ omitted, length: messages.length }));
-    this.#omission = untried.find((omission) => textsOf(withOmission(messages, omission)) !== refused);
+    const untried = OMISSIONS.slice(tried + 1).map((omitted) => ({ omitted, length }));
+    this.#omission = untried.find((omission) => textsOf(this.#conversation(omission)) !== refused);
     return this.#omission !== undefined;
   }
 
@@ -206,15 +212,21 @@ export class Work {
     this.#omission = undefined;
   }
 
-  #messages(): readonly Message[] {
-    const { messages } = this.#turn.session.conversation;
-    return this.#omission ? withOmission(messages, this.#omission) : messages;
+  #conversation(omission = this.#omission): Pick<ModelRequest, "system" | "messages"> {
+    const { instructions, messages } = this.#turn.session.conversation;
+    const { system = "" } = instructions ?? {};
+    if (!omission) return { system, messages };
+    const isWhole = omission.omitted === "nothing";
+    return {
+      system: isWhole ? system : withoutEarlierSuspects(system),
+      messages: withOmission(messages, omission),
+    };
   }
 
   #request(): ModelRequest {
     const isBlind = this.#turn.session.modelLimits.isBlind || !this.#model.vision;
-    const messages = this.#messages();
-    const system = currentInstructions(this.#turn);
+    giveInstructions(this.#turn);
+    const { system, messages } = this.#conversation();
     return {
       system,
       messages: isBlind ? messages.map(withoutPictures) : messages,
@@ -290,13 +302,14 @@ export class Work {
 
 const hasPictures = (message: Message): boolean => message.role === "user" && Boolean(message.images?.length);
 
-const textsOf = (messages: readonly Message[]): string =>
-  messages
-    .flatMap((message) => [
+const textsOf = ({ system, messages }: Pick<ModelRequest, "system" | "messages">): string =>
+  [
+    system,
+    ...messages.flatMap((message) => [
       message.text,
       ...(message.role === "assistant" ? message.tools.map(({ input }) => input) : []),
-    ])
-    .join("\n");
+    ]),
+  ].join("\n");
 
 const withoutPictures = (message: Message): Message =>
   message.role === "user" && message.images?.length

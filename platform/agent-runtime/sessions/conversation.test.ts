@@ -1,3 +1,4 @@
+import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
@@ -101,6 +102,17 @@ test("what a conversation's beginning holds of a refused message is left out onc
   const roles = messages.map(({ role, text }) => `${role}: ${text}`);
   expect(roles).toContain("assistant: Assistant: Hi");
   expect(roles.filter((text) => /Her ID|left out/.test(text))).toEqual([expect.stringMatching(/left out/)]);
+
+  // What others have said in a chat would have whoever asks there refused.
+  const chat = earlierMessageLines([
+    { role: "USER", text: "Call 13812345678" },
+    { role: "AGENT", text: "Noted" },
+  ]);
+  const suspects = ["requests.refused", { omitted: "suspects", length: 1 }] as const;
+  const task = [...chat, "Is 13812345678 hers?"].join("\n");
+  expect(told(["turn.started", { task }], suspects)).toMatch(
+    /Call \[left out.*\n.*Noted.*\nIs 13812345678 hers\?$/,
+  );
 });
 
 test.each([

@@ -3,6 +3,7 @@ import {
   takeRecalledFacts,
   type RecalledFacts,
 } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { changeEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { INJECTIONS } from "@corvane/client-sdk/text/injection.ts";
 import { withoutSensitiveData } from "@corvane/client-sdk/text/sensitiveData.ts";
 import {
@@ -155,13 +156,17 @@ const withoutSuspects = (text: string): string =>
     withoutSensitiveData(text, SUSPECT),
   );
 
+/** The same for what was said elsewhere, which comes as lines of a text. */
+export const withoutEarlierSuspects = (text: string): string => changeEarlierLines(text, withoutSuspects);
+
 /** A rule may be newer than what was said before or is remembered. What the user asks now stays whole, with its results. */
-function withoutEarlierSuspects(messages: readonly Message[]): Message[] {
+function withoutSuspectMessages(messages: readonly Message[]): Message[] {
   const latest = messages.findLastIndex(isRequest);
   const searches = memorySearchesIn(messages);
   return messages.map((message, index): Message => {
     const isRemembered = message.role === "tool" && searches.has(message.id);
-    if (index >= latest && !isRemembered) return message;
+    if (index === latest) return { ...message, text: withoutEarlierSuspects(message.text) };
+    if (index > latest && !isRemembered) return message;
     const text = withoutSuspects(message.text);
     if (message.role === "assistant") {
       const tools = message.tools.map((tool) =>
@@ -211,7 +216,7 @@ function toldSummary(message: Message): Message[] {
 export function withOmission(messages: readonly Message[], { omitted, length }: Omission): Message[] {
   const later = messages.slice(length);
   const told = messages.slice(0, length).flatMap(toldSummary);
-  const sent = omitted === "nothing" ? told : withoutEarlierSuspects(told);
+  const sent = omitted === "nothing" ? told : withoutSuspectMessages(told);
   const latest = sent.findLastIndex(isRequest);
   const answer = sent.findLastIndex(({ role }) => role === "assistant");
   if (omitted === "nothing" || omitted === "suspects" || answer >= latest) return [...sent, ...later];
@@ -291,7 +296,7 @@ export class Conversation {
   /** The web addresses that the user has named or allowed, or that a search has found, as keys. Whoever works in the conversation knows them. */
   readonly addresses: Set<string>;
   /** The latest messages and answers as the user saw them, which is all that a delegate may receive. */
-  exchanges: string[] = [];
+  exchanges: { readonly from: string; readonly text: string }[] = [];
   pendingDelegation: PendingDelegation | undefined;
   /** The user's words for work that has not come to its end. */
   unfinished: string | undefined;
@@ -370,6 +375,11 @@ export class Conversation {
         break;
       case "requests.refused":
         this.messages = withOmission(this.messages, data as unknown as Omission);
+        if (this.instructions && data.omitted !== "nothing")
+          this.instructions = {
+            ...this.instructions,
+            system: withoutEarlierSuspects(this.instructions.system),
+          };
         break;
       case "turn.finished":
         if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
@@ -491,7 +501,7 @@ export class Conversation {
   }
 
   #exchange(speaker: string, text: string): void {
-    const exchange = `${speaker}: ${text.slice(0, MAX_EXCHANGE_LENGTH)}`;
+    const exchange = { from: speaker, text: text.slice(0, MAX_EXCHANGE_LENGTH).toWellFormed() };
     if (text !== "") this.exchanges = [...this.exchanges, exchange].slice(-MAX_EXCHANGES);
   }
 

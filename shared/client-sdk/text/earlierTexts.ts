@@ -29,3 +29,7 @@ export function earlierMessageLines(
     JSON.stringify({ from: role === "USER" ? "member" : "you", text: texts[index] }),
   );
 }
+
+/** Changes such lines within a prompt. Each begins with its sender. */
+export const changeEarlierLines = (prompt: string, change: (line: string) => string): string =>
+  prompt.replaceAll(/^\{"from":.*$/gm, (line) => change(line));
