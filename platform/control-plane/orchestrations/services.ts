@@ -1,3 +1,4 @@
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type {
   OrchestrationEntryInput,
   OrchestrationEntryInputs,
@@ -11,6 +12,8 @@ import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { actAs } from "../executions/queue.ts";
+import { findFile, mayReadFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -150,6 +153,16 @@ export interface FinishedRun extends OrchestrationRunSummary, WorkspaceScope {
 /** The files that a finished run's results name, of those that its steps have made. */
 export const orchestrationRunFiles =
   serviceKey<(run: FinishedRun) => readonly string[]>("orchestration run files");
+
+/** The same for an answer to its starter, as far as they may read them. */
+export function filesForStarter(plane: ControlPlane, run: FinishedRun): FileRecord[] {
+  const { startedBy: actorId, workspaceId, locale } = run;
+  const caller = actAs(plane, { actorId, workspaceId, locale });
+  const ids = plane
+    .service(orchestrationRunFiles)(run)
+    .filter((id) => mayReadFile(plane, caller, id));
+  return ids.flatMap((id) => findFile(plane, id) ?? []);
+}
 
 /** Called in the transaction that ends a run. */
 export const orchestrationRunObservers = serviceKey<(run: FinishedRun) => void>(

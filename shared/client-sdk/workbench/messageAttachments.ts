@@ -13,9 +13,14 @@ const isRemote = ({ path }: AttachmentRecord, directory: WorkbenchDirectory | un
   /^\/workspace\/sessions\/[\da-f-]{36}$/.test(directory?.path ?? "") ||
   path?.replaceAll("\\", "/").startsWith("/home/gem/workspace/");
 
+const PLATFORM_COPIES = ".corvane-orchestration/attachments/";
+
+export const platformCopyPath = ({ id, name }: Pick<AttachmentRecord, "id" | "name">): string =>
+  `${PLATFORM_COPIES}${id}/${name}`;
+
 /** Whether the platform serves the file under this path, whatever the conversation's directory holds. */
 export const isPlatformCopyPath = (path: string): boolean =>
-  path.replaceAll("\\", "/").startsWith(".corvane-orchestration/attachments/");
+  path.replaceAll("\\", "/").startsWith(PLATFORM_COPIES);
 
 /** The path under which a message's attachment is read. */
 export function messageAttachmentPath(

@@ -11,10 +11,9 @@ import { parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { actAs } from "../../executions/queue.ts";
-import { mayReadFile } from "../../files/fileStore.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import {
-  orchestrationRunFiles,
+  filesForStarter,
   orchestrationRunsOfSource,
   startMentioned,
   type FinishedRun,
@@ -98,15 +97,11 @@ export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
   const result = runs.find(({ runId }) => runId === id)?.outputPayload;
   if (!result || !isParticipant(plane, room.id, actorId)) return;
   const table = looksLikeJson(result) ? rowsTable(parseJson(result)) : undefined;
-  const caller = actAs(plane, { actorId, workspaceId, locale });
-  const fileIds = plane
-    .service(orchestrationRunFiles)(run)
-    .filter((id) => mayReadFile(plane, caller, id));
-  postAsWorker(plane, caller, room.id, {
+  postAsWorker(plane, actAs(plane, { actorId, workspaceId, locale }), room.id, {
     type: "ORCHESTRATION",
     id: orchestrationId,
     content: (table ?? result).slice(0, MAX_ANSWER_LENGTH).toWellFormed(),
-    fileIds,
+    fileIds: filesForStarter(plane, run).map((file) => file.id),
     replyTo: sourceId,
     key: `orchestration-run:${id}`,
   });

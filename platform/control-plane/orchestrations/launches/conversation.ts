@@ -1,6 +1,8 @@
 import type { CloudTranscriptEntry } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import { CLOUD_CONTEXT_MARKER, CLOUD_ORCHESTRATION_MARKER } from "@corvane/client-sdk/cloud/transcript.ts";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { WorkbenchOrchestrationMessage } from "@corvane/client-sdk/orchestrations/launches.ts";
+import { platformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import { findSession, writeSession } from "../../cloud/sessions/records.ts";
 import { readBatch, type SessionOwner } from "../../cloud/sessions/transcripts.ts";
 import type { ControlPlane } from "../../module.ts";
@@ -86,7 +88,13 @@ export function recordResult(
   owner: SessionOwner,
   sessionId: string,
   text: string,
+  files: readonly FileRecord[],
 ): void {
-  if (findSession(plane, owner, sessionId))
-    append(plane, owner, sessionId, { role: "ASSISTANT", text, details: {} });
+  if (!findSession(plane, owner, sessionId)) return;
+  const attachments = files.map(({ id, fileName: name, mediaType, length: size }) => {
+    const path = platformCopyPath({ id, name });
+    return { id, name, mediaType, size, path };
+  });
+  const details = attachments.length > 0 ? { attachments } : {};
+  append(plane, owner, sessionId, { role: "ASSISTANT", text, details });
 }

@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { storeFile } from "../../files/fileStore.ts";
+import { RUN_FILE_OWNER } from "../runs/store.ts";
 import { createFlows, graphOf, nodeId, settled } from "../runs/testing/flows.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 
@@ -38,12 +40,19 @@ test("a conversation that only starts flows is kept with their answers, until an
   expect(messages).toEqual(["tides", "Heard tides", "waves", "Heard waves"]);
   expect(record).toMatchObject({ title: "tides", context: { dedicated: true, executionLocation: "local" } });
 
-  const { id: _id, revision: _revision, context: _context, ...held } = record;
+  const made = { fileName: "plan.md", mediaType: "text/markdown", content: Buffer.from("1") };
+  const file = await storeFile(plane, scope, { type: RUN_FILE_OWNER, id: flow }, made);
+  await launch(`attachment://${file.id}`);
+  const { entries } = await client.readCloudWorkbenchTranscriptV1(...own, session, "0", accessToken);
+  expect(entries.findLast(({ role }) => role === "ASSISTANT")?.details).toContain(`${file.id}/plan.md`);
+
+  const { record: latest } = await read();
+  const { id: _id, revision: _revision, context: _context, ...held } = latest;
   const taken = {
     ...held,
     origin: "DESKTOP",
-    updatedAt: record.updatedAt + 1,
-    handoff: { fromOrigin: record.origin, fromUpdatedAt: record.updatedAt },
+    updatedAt: latest.updatedAt + 1,
+    handoff: { fromOrigin: latest.origin, fromUpdatedAt: latest.updatedAt },
     transcript: { entries: [] },
   };
   await client.putCloudWorkbenchSessionV1(...own, session, taken, accessToken);

@@ -18,6 +18,7 @@ import { provide } from "../../services.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
 import { idempotent } from "../../storage/idempotency.ts";
 import {
+  filesForStarter,
   orchestrationRunObservers,
   orchestrationRunsOfSource,
   requireLauncher,
@@ -161,16 +162,15 @@ function summarize(plane: ControlPlane, caller: WorkspaceCaller, sessionIds: rea
   );
 }
 
-function answer(
-  plane: ControlPlane,
-  { id, tenantId, workspaceId, startedBy, sourceId = "" }: FinishedRun,
-): void {
+function answer(plane: ControlPlane, run: FinishedRun): void {
+  const { id, tenantId, workspaceId, startedBy: actorId, sourceId = "" } = run;
   const sessionId = plane.sql.get`SELECT session_id FROM orchestration_launches
     WHERE run_id = ${id}`?.["session_id"] as string | undefined;
   if (sessionId === undefined) return;
   const runs = plane.service(orchestrationRunsOfSource)({ tenantId, workspaceId }, sourceId);
   const text = runs.find(({ runId }) => runId === id)?.outputPayload;
-  if (text) recordResult(plane, { tenantId, workspaceId, actorId: startedBy }, sessionId, text);
+  const owner = { tenantId, workspaceId, actorId };
+  if (text) recordResult(plane, owner, sessionId, text, filesForStarter(plane, run));
 }
 
 /** What workbench conversations start, each for the member whose conversation it is. */

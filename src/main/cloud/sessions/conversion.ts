@@ -24,7 +24,7 @@ import {
 } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchHistoryPage } from "@corvane/client-sdk/workbench/historyPages.ts";
-import { isPlatformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
+import { isPlatformCopyPath, platformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import type { WorkbenchOutputFile, WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outputs.ts";
 import {
   SESSION_SCHEMA_VERSION,
@@ -135,9 +135,7 @@ export const withTranscript = async (
 export function withPlatformCopies(entry: StructuredHistoryEntry): StructuredHistoryEntry {
   if (entry.kind !== "agent-message" || !entry.attachments) return entry;
   const attachments = entry.attachments.map((file) =>
-    file.sourceSha256
-      ? { ...file, path: `.corvane-orchestration/attachments/${file.id}/${file.name}` }
-      : file,
+    file.sourceSha256 ? { ...file, path: platformCopyPath(file) } : file,
   );
   return { ...entry, attachments };
 }
