@@ -43,7 +43,7 @@ const EMPTY = "Your answer was empty. Go on, or say what came out.";
 const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call finish.";
 const ON_HOLD: ToolResult = { text: "Not run: a question to the user came first." };
 const UNSEEN =
-  "[Pictures left out: you can't see them. To learn what one shows, open its file again or analyse the attachment; if that fails, tell the user.]";
+  "[Pictures left out: you can't see them. To learn what one shows, open its file again, take the screenshot again or analyse the attachment; if that fails, tell the user.]";
 /** What providers say of a picture that isn't like those that they take. */
 const BAD_PICTURE =
   /exceed|too (?:large|big|small)|dimension|(?:could not|unable to|cannot|failed to) (?:process|decode|load)|valid image\b|corrupt|not match|unsupported image|image format/i;

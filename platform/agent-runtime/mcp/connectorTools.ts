@@ -8,6 +8,7 @@ import type { ToolCallResult } from "@corvane/mcp/tools.ts";
 import * as z from "zod/mini";
 import { callHost } from "../tools/callHost.ts";
 import { showFilesHere } from "../tools/files/namedFile.ts";
+import { withPictures } from "../tools/files/pictures.ts";
 import { ToolFailure, type Tool, type ToolContext, type ToolResult } from "../tools/tool.ts";
 import type { McpConnection, ServerTool } from "./connection.ts";
 
@@ -75,25 +76,22 @@ function textOf(item: unknown): string {
   );
 }
 
-function imageOf(item: unknown): string[] {
+function pictureOf(item: unknown) {
   if (!isRecord(item) || item.type !== "image" || !isString(item.data)) return [];
-  const type = String(item.mimeType);
-  return /^image\/(?:png|jpeg|gif|webp)$/.test(type) ? [`data:${type};base64,${item.data}`] : [];
+  return [{ data: item.data, type: String(item.mimeType) }];
 }
 
-function toResult(
+async function toResult(
   { content, structuredContent, isError }: ToolCallResult,
-  { turn }: ToolContext,
-): ToolResult {
+  context: ToolContext,
+): Promise<ToolResult> {
   const whole = content.map(textOf).join("\n") || JSON.stringify(structuredContent) || "(no output)";
   const text =
     whole.length > MAX_RESULT_LENGTH
       ? `${whole.slice(0, MAX_RESULT_LENGTH).toWellFormed()}\n[Cut off: the result has ${whole.length} characters.]`
       : whole;
   if (isError === true) throw new ToolFailure("TOOL_CONNECTOR_FAILED", text);
-  const { model } = turn.session.settings;
-  const images = model?.vision || model?.visionProxy ? content.flatMap(imageOf).slice(0, MAX_IMAGES) : [];
-  return { text, images };
+  return withPictures(text, content.flatMap(pictureOf).slice(0, MAX_IMAGES), context);
 }
 
 /** What may be paths among the values of a call. */

@@ -72,6 +72,23 @@ test("works with the reference file server, of which a plan only calls readers",
   expect(chat.toolResults()[2]).toBe("Failed: mcp__files__write_file can't be used now.");
 });
 
+test.each([
+  ["is shown to a model that sees", { CORVANE_WORKSPACE_MODEL_VISION: "true" }],
+  ["is described to one that doesn't", { CORVANE_WORKSPACE_MODEL_VISION_PROXY: "1" }],
+])("a picture that a tool returns %s", async (_, sessionSettings) => {
+  const look = { tool: "mcp__everything__get-tiny-image", input: {} };
+  const isShown = "CORVANE_WORKSPACE_MODEL_VISION" in sessionSettings;
+  const chat = await startConversation([look, ...(isShown ? [] : ["A logo."]), "Done."], {
+    answer,
+    mcpServers: [everythingOverStdio()],
+    sessionSettings,
+  });
+  await chat.prompt("Look");
+  const [, asked] = chat.model.requests;
+  expect(JSON.stringify(asked?.messages.at(-1))).toContain("data:image/png;base64,");
+  if (!isShown) expect(chat.toolResults()).toEqual([expect.stringContaining("A logo.")]);
+});
+
 test("a connector starts nothing that lies in the conversation's folder, which a program can ask for", async () => {
   const program = (command: string, ...args: string[]) => ({ name: command, command, args, env: [] });
   const roots = { tool: "mcp__everything__get-roots-list", input: {} };

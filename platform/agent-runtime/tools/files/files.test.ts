@@ -5,6 +5,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { createCanvas } from "@napi-rs/canvas";
 import iconv from "iconv-lite";
 import { expect, test } from "vitest";
 import { keepVersion } from "./earlierVersions.ts";
@@ -130,6 +131,16 @@ test.each([
   expect(JSON.stringify(asked?.messages.at(-1))).toContain("data:image/png;base64,cGljdHVyZQ==");
   expect(asked?.model).toBe(isShown ? "test-model" : "__workspace_vision__");
   if (!isShown) expect(toolResults()).toEqual(["There is a cat."]);
+});
+
+test("a picture that is higher than providers take is shown smaller", async () => {
+  const look = { tool: "read_file", input: { path: "page.png" } };
+  const { cwd, prompt, model } = await startConversation([look, "A long page."], {
+    sessionSettings: { CORVANE_WORKSPACE_MODEL_VISION: "true" },
+  });
+  await writeFile(path.join(cwd, "page.png"), createCanvas(10, 9000).toBuffer("image/png"));
+  await prompt("What is on the page?");
+  expect(JSON.stringify(model.requests.at(-1)?.messages.at(-1))).toContain("data:image/jpeg;base64,");
 });
 
 test("a model that refuses pictures goes on without them", async () => {

@@ -1,9 +1,10 @@
 import type { FileHandle } from "node:fs/promises";
+import { readImageSize } from "@corvane/client-sdk/files/imageSize.ts";
 import { signedMediaType } from "@corvane/client-sdk/media/signatures.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { requestCompletion } from "../../model/completion.ts";
 import { waitOut } from "../../loop/waiting.ts";
-import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
+import { ToolFailure, toToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 
 export const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
   [".png", "image/png"],
@@ -20,6 +21,8 @@ export const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
 /** What models take as it is. Providers count the 5 MB that they allow after it has been encoded. */
 const SHOWN_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/gif", "image/webp"];
 const MAX_SHOWN_BYTES = 3_750_000;
+/** Pictures of whole web pages are often higher. */
+const MAX_SHOWN_EDGE = 8000;
 const MAX_BYTES = 100 << 20;
 /** The gateway puts the workspace's own vision model in this name's place. */
 const VISION_MODEL = "__workspace_vision__";
@@ -74,14 +77,47 @@ export async function lookAt(
   const { size } = await file.stat();
   if (size > MAX_BYTES)
     throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} is too big to look at: ${size} bytes.`);
-  const content = await file.readFile();
+  const url = await pictureUrl(await file.readFile(), name, type, context);
+  return showPictures([url], name, context);
+}
+
+/** A picture as providers take it. */
+async function pictureUrl(
+  content: Buffer,
+  name: string,
+  type: string,
+  { signal }: ToolContext,
+): Promise<string> {
   // Providers refuse a picture of another type than its name says.
   const realType = signedMediaType(content.toString("latin1", 0, 12)) ?? type;
-  if (SHOWN_TYPES.includes(realType) && size <= MAX_SHOWN_BYTES)
-    return showPictures([`data:${realType};base64,${content.toString("base64")}`], name, context);
-  const picture = await runOfficeJob("shrinkPicture", [content], context.signal).catch(() => {
-    context.signal.throwIfAborted();
+  const { width = 0, height = 0 } = readImageSize(content) ?? {};
+  const isSmall = content.length <= MAX_SHOWN_BYTES && Math.max(width, height) <= MAX_SHOWN_EDGE;
+  if (SHOWN_TYPES.includes(realType) && isSmall)
+    return `data:${realType};base64,${content.toString("base64")}`;
+  const picture = await runOfficeJob("shrinkPicture", [content], signal).catch(() => {
+    signal.throwIfAborted();
     throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} can't be shown: it is damaged or too large.`);
   });
-  return showPictures([`data:image/jpeg;base64,${picture.toBase64()}`], name, context);
+  return `data:image/jpeg;base64,${picture.toBase64()}`;
+}
+
+/** Adds the pictures that came with a result. The step has acted, so none of them makes it fail. */
+export async function withPictures(
+  text: string,
+  pictures: readonly { readonly data: string; readonly type: string }[],
+  context: ToolContext,
+): Promise<ToolResult> {
+  const model = findVision(context);
+  if (!pictures.length || !model) return { text };
+  try {
+    const images = await Promise.all(
+      pictures.map(({ data, type }) => pictureUrl(Buffer.from(data, "base64"), "The picture", type, context)),
+    );
+    if (model.vision) return { text, images };
+    const described = await showPictures(images, "The picture", context);
+    return { text: `${text}\n\n[What the pictures show, as another model describes it:]\n${described.text}` };
+  } catch (failure) {
+    context.signal.throwIfAborted();
+    return { text: `${text}\n\n[The pictures can't be seen: ${toToolFailure(failure).message}]` };
+  }
 }
