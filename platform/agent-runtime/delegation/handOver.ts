@@ -1,3 +1,4 @@
+import { earlierLine } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -11,7 +12,9 @@ const GO_ON =
 
 function earlierConversation({ session }: Turn): string | undefined {
   // The last one is the task itself.
-  const earlier = session.conversation.exchanges.slice(0, -1).map((exchange) => JSON.stringify(exchange));
+  const earlier = session.conversation.exchanges
+    .slice(0, -1)
+    .map(({ from, text }) => earlierLine(from, text));
   return earlier.length > 0
     ? `Earlier in this conversation, one message a line, as background only:\n${earlier.join("\n")}`
     : undefined;

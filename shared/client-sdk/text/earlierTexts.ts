@@ -20,13 +20,16 @@ export function earlierTexts(texts: readonly string[], cut = cutText): string[] 
     .toReversed();
 }
 
+/** Agents leave out of such lines what the workspace's rules refuse to send. */
+export const earlierLine = (from: string, text: string): string => JSON.stringify({ from, text });
+
 /** The same of a conversation between a member and the agent that reads it, one message a line. */
 export function earlierMessageLines(
   messages: readonly { readonly role: string; readonly text: string }[],
 ): string[] {
   const texts = earlierTexts(messages.map(({ text }) => text));
   return messages.map(({ role }, index) =>
-    JSON.stringify({ from: role === "USER" ? "member" : "you", text: texts[index] }),
+    earlierLine(role === "USER" ? "member" : "you", texts[index] ?? ""),
   );
 }
 

@@ -37,6 +37,8 @@ test("an agent takes for its requester's words what they have written, and nothi
     workPrompt(plane, owner.caller(), about, "Analyst", { askedBy: owner.caller().actorId }).prompt;
   expect(promptOf(part)).toContain("Ann's title\nBob's plan");
   expect(promptOf({ ...part, parentId: secret.id })).not.toContain("Secret");
+  // Only of such lines can an agent leave out what the workspace's rules refuse.
+  expect(promptOf(records.get(owner.caller(), id))).toMatch(/^\{"from":.*"text":"Bob's remark"\}$/m);
   const hidden = { title: "Hidden part", parentId: id, isConfidential: true };
   records.create(owner.caller(), hidden);
   expect(promptOf(records.get(owner.caller(), id))).toContain("Its summary");

@@ -1,4 +1,4 @@
-import { earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierLine, earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskRequest } from "../../executions/services.ts";
@@ -99,15 +99,16 @@ export function workPrompt(
     ),
     ...section("Subtasks, and what agents have last said there", [
       ...(subtasks.length === MAX_SUBTASKS ? ["There may be older ones than these."] : []),
-      ...subtasks.map((subtask, index) =>
-        [`- ${subtask.identifier} (${subtask.status}): ${subtask.title}`, said[index]]
-          .filter(Boolean)
-          .join("\n"),
-      ),
+      ...subtasks.flatMap(({ identifier, status, title: name }, index) => {
+        const report = said[index];
+        return [`- ${identifier} (${status}): ${name}`, ...(report ? [earlierLine(identifier, report)] : [])];
+      }),
     ]),
     ...section(
-      "Discussion so far",
-      discussion.map(({ author }, index) => `${author.name}: ${said[subtasks.length + index]}`),
+      "Discussion so far, one comment a line",
+      discussion.map(({ author }, index) =>
+        earlierLine(author.name ?? "", said[subtasks.length + index] ?? ""),
+      ),
     ),
   ]
     .join("\n\n")
