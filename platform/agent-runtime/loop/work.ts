@@ -10,7 +10,7 @@ import { agentText, modelCallUpdate, usageUpdate } from "../protocol/updates.ts"
 import { isGoalBudgetSpent } from "../sessions/goal.ts";
 import {
   OMISSIONS,
-  withoutEarlierSuspects,
+  withoutSensitiveParts,
   withOmission,
   type Message,
   type Omission,
@@ -218,7 +218,7 @@ export class Work {
     if (!omission) return { system, messages };
     const isWhole = omission.omitted === "nothing";
     return {
-      system: isWhole ? system : withoutEarlierSuspects(system),
+      system: isWhole ? system : withoutSensitiveParts(system),
       messages: withOmission(messages, omission),
     };
   }

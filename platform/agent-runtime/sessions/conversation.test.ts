@@ -110,6 +110,8 @@ test("what a conversation's beginning holds of a refused message is left out onc
   ]);
   const suspects = ["requests.refused", { omitted: "suspects", length: 1 }] as const;
   const task = [...chat, "Is 13812345678 hers?"].join("\n");
+  const given = ["instructions.given", { topics: { memory: "Invoices go to ap@acme.com." } }] as const;
+  expect(conversationOf([given, suspects]).instructions?.system).toMatch(/^Invoices go to \[left out.*\]\.$/);
   expect(told(["turn.started", { task }], suspects)).toMatch(
     /Call \[left out.*\n.*Noted.*\nIs 13812345678 hers\?$/,
   );

@@ -156,8 +156,9 @@ const withoutSuspects = (text: string): string =>
     withoutSensitiveData(text, SUSPECT),
   );
 
-/** The same for what was said elsewhere, which comes as lines of a text. */
-export const withoutEarlierSuspects = (text: string): string => changeEarlierLines(text, withoutSuspects);
+/** Instructions may hold what an employee remembers, or what was said before. No rule looks for suspicious words there. */
+export const withoutSensitiveParts = (instructions: string): string =>
+  withoutSensitiveData(instructions, SUSPECT);
 
 /** A rule may be newer than what was said before or is remembered. What the user asks now stays whole, with its results. */
 function withoutSuspectMessages(messages: readonly Message[]): Message[] {
@@ -165,7 +166,7 @@ function withoutSuspectMessages(messages: readonly Message[]): Message[] {
   const searches = memorySearchesIn(messages);
   return messages.map((message, index): Message => {
     const isRemembered = message.role === "tool" && searches.has(message.id);
-    if (index === latest) return { ...message, text: withoutEarlierSuspects(message.text) };
+    if (index === latest) return { ...message, text: changeEarlierLines(message.text, withoutSuspects) };
     if (index > latest && !isRemembered) return message;
     const text = withoutSuspects(message.text);
     if (message.role === "assistant") {
@@ -378,7 +379,7 @@ export class Conversation {
         if (this.instructions && data.omitted !== "nothing")
           this.instructions = {
             ...this.instructions,
-            system: withoutEarlierSuspects(this.instructions.system),
+            system: withoutSensitiveParts(this.instructions.system),
           };
         break;
       case "turn.finished":
