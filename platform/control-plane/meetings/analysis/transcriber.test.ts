@@ -3,8 +3,9 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
+import { WebSocketServer } from "ws";
 import { actAs } from "../../executions/queue.ts";
-import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import { connectTestModel, type TestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { createMeeting, getMeeting, meetingSounds, utterancesOf } from "../store.ts";
 import { transcriptions } from "./services.ts";
@@ -52,6 +53,57 @@ async function startSpeechProvider({ status, volumes, count = Infinity, taken = 
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
 }
 
+/** Refuses the second that it hears, before its end; says how long the others are. */
+async function startStreamingProvider() {
+  const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  onTestFinished(() => server.close());
+  let count = 0;
+  server.on("connection", (socket) => {
+    const isRefused = (count += 1) === 2;
+    let length = 0;
+    socket.on("message", (content: Buffer, isBinary) => {
+      if (isBinary) length += content.length;
+      if (isRefused && isBinary) socket.send(JSON.stringify({ error_code: 400, error_message: "No." }));
+      if (content.length === 0)
+        socket.send(JSON.stringify({ tokens: [{ text: `${length}`, is_final: true }], finished: true }));
+    });
+  });
+  await once(server, "listening");
+  return `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+/** What becomes of three passages, or why nothing does. */
+async function transcribe(model: Omit<TestModel, "models" | "capability">) {
+  const { plane, scope } = await startTestWorkspace();
+  connectTestModel(plane, scope, { ...model, models: ["swift"], capability: "SPEECH" });
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const { id } = createMeeting(plane, caller, {
+    actorId: scope.actorId,
+    captureKeyHash: "",
+    title: "Budget",
+    isTitled: false,
+    locale: "en-US",
+    epoch: 1,
+    captureState: "STOPPED",
+    transcribedSamples: 0,
+    utteranceCount: 0,
+    noteCount: 0,
+    resultVersion: 0,
+  });
+  await plane
+    .service(meetingSounds)
+    .of(id)
+    .append([{ seq: 0, content: speechOf([3, 4, 5]) }]);
+  const meeting = () => getMeeting(plane, caller, id);
+  plane.service(transcriptions).wake(meeting());
+  const ended = () => meeting().transcriptFailure ?? meeting().transcribedSamples === 6 * RATE;
+  await expect.poll(ended).not.toBe(false);
+  return {
+    failure: meeting().transcriptFailure ?? undefined,
+    texts: utterancesOf(plane, id).map(({ text }) => text),
+  };
+}
+
 test.each([
   ["the first", { status: 400, volumes: [3] }, "4 5", undefined],
   ["the last", { status: 400, volumes: [5] }, "3 4", undefined],
@@ -70,37 +122,14 @@ test.each([
 ])(
   "a passage that a provider refuses keeps no other from becoming text: %s",
   async (_, refused, text, failure) => {
-    const { plane, scope } = await startTestWorkspace();
     const baseUrl = await startSpeechProvider(refused);
-    const settings = { speechMode: "BATCH" };
-    connectTestModel(plane, scope, { baseUrl, models: ["swift"], capability: "SPEECH", settings });
-    const caller = actAs(plane, { ...scope, locale: "en-US" });
-    const { id } = createMeeting(plane, caller, {
-      actorId: scope.actorId,
-      captureKeyHash: "",
-      title: "Budget",
-      isTitled: false,
-      locale: "en-US",
-      epoch: 1,
-      captureState: "STOPPED",
-      transcribedSamples: 0,
-      utteranceCount: 0,
-      noteCount: 0,
-      resultVersion: 0,
-    });
-    await plane
-      .service(meetingSounds)
-      .of(id)
-      .append([{ seq: 0, content: speechOf([3, 4, 5]) }]);
-    const meeting = () => getMeeting(plane, caller, id);
-    plane.service(transcriptions).wake(meeting());
-    await expect
-      .poll(() => meeting().transcriptFailure ?? meeting().transcribedSamples === 6 * RATE)
-      .toBe(failure ?? true);
-    expect(
-      utterancesOf(plane, id)
-        .map((each) => each.text)
-        .join(" "),
-    ).toBe(text);
+    const result = await transcribe({ baseUrl, settings: { speechMode: "BATCH" } });
+    expect(result).toEqual({ failure, texts: text.split(" ").filter(Boolean) });
   },
 );
+
+test("a passage that a streaming provider refuses before its end is heard again as a whole", async () => {
+  const { texts } = await transcribe({ baseUrl: await startStreamingProvider(), provider: "SONIOX" });
+  expect(texts).toHaveLength(3);
+  expect(texts[1]).toBe(texts[2]);
+});

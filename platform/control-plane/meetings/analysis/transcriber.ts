@@ -71,7 +71,6 @@ interface Passage {
   readonly recognizer: Recognizer;
   readonly count: () => void;
   readonly end: AbortController;
-  readonly audio: Buffer[];
 }
 
 interface Stretch {
@@ -79,7 +78,10 @@ interface Stretch {
   readonly endSample: number;
 }
 
-type EndedPassage = Stretch & Pick<Passage, "audio">;
+interface Speech {
+  readonly startSample: number;
+  readonly audio: Buffer[];
+}
 
 /** Turns recordings into text as they arrive, passage by passage, from where it stopped the last time. */
 export class Transcriber implements Transcriptions {
@@ -172,9 +174,12 @@ export class Transcriber implements Transcriptions {
     let position = meeting.transcribedSamples;
     const segmenter = new SpeechSegmenter(position);
     let passage: Passage | undefined;
+    let spoken: Speech | undefined;
+    /** Before the end of what is being said, which is heard again as a whole. */
+    let refusal: unknown;
     /** Since the last passage that the provider has taken. */
     let refusals: unknown[] = [];
-    let doubted: EndedPassage[] = [];
+    let doubted: (Speech & Stretch)[] = [];
     let taken: Stretch | undefined;
 
     const open = (startSample: number) => {
@@ -182,7 +187,7 @@ export class Transcriber implements Transcriptions {
       if (!offering) throw new ApiError(409, "MODEL_PROVIDER_NOT_CONFIGURED");
       return this.#open(caller, offering, startSample, signal);
     };
-    const askAgain = async ({ startSample, audio }: Pick<EndedPassage, "startSample" | "audio">) => {
+    const askAgain = async ({ startSample, audio }: Speech) => {
       const again = await open(startSample);
       try {
         for (const each of audio) again.recognizer.write(each);
@@ -218,39 +223,44 @@ export class Transcriber implements Transcriptions {
     };
     const take = async (part: SpeechPart) => {
       if (part.type === "speech") {
-        passage ??= await open(part.startSample);
-        passage.audio.push(part.audio);
-        this.#hear(run, passage, passage.recognizer.write(part.audio));
+        spoken ??= { startSample: part.startSample, audio: [] };
+        spoken.audio.push(part.audio);
+        if (refusal !== undefined) return;
+        try {
+          passage ??= await open(part.startSample);
+          this.#hear(run, passage, passage.recognizer.write(part.audio));
+        } catch (failure) {
+          if (!isRefusal(failure)) throw failure;
+          refusal = failure;
+        }
         return;
       }
-      const ended = passage;
-      passage = undefined;
-      if (!ended) return;
+      if (!spoken) return;
       const { endSample } = part;
-      const { startSample, audio } = ended;
-      const heard = { startSample, endSample, audio };
+      const heard = { ...spoken, endSample };
+      const [ended, failed] = [passage, refusal];
+      passage = spoken = refusal = undefined;
       let text: string;
       try {
+        if (!ended || failed !== undefined) throw failed;
         text = await this.#finish(ended);
       } catch (failure) {
+        ended?.end.abort();
         if (isRefusal(failure) || isDoubtful(failure)) doubted.push(heard);
         throw failure;
       }
       await settleDoubts();
       this.#store(run, caller, heard, text);
       refusals = [];
-      taken = { startSample, endSample };
+      taken = { startSample: heard.startSample, endSample };
     };
     const takeAll = async (parts: readonly SpeechPart[]) => {
       for (const part of parts) {
         try {
           await take(part);
         } catch (failure) {
+          if (part.type === "speech" || !(isRefusal(failure) || isDoubtful(failure))) throw failure;
           refusals.push(failure);
-          const mayGoOn = isRefusal(failure) || (part.type === "end" && isDoubtful(failure));
-          if (!mayGoOn) throw failure;
-          passage?.end.abort();
-          passage = undefined;
           if (refusals.length > MAX_REFUSALS) await dismissRefusals();
         }
       }
@@ -304,7 +314,7 @@ export class Transcriber implements Transcriptions {
       MEETING_SAMPLE_RATE,
       AbortSignal.any([signal, end.signal]),
     );
-    return { startSample, recognizer, count, end, audio: [] };
+    return { startSample, recognizer, count, end };
   }
 
   #lastPartialAt = new WeakMap<Run, number>();
@@ -327,7 +337,7 @@ export class Transcriber implements Transcriptions {
   }
 
   /** Text and position are stored together, so that nothing is written twice after a crash. */
-  #store(run: Run, caller: WorkspaceCaller, { startSample, endSample }: EndedPassage, text: string): void {
+  #store(run: Run, caller: WorkspaceCaller, { startSample, endSample }: Stretch, text: string): void {
     const plane = this.#plane;
     const { id } = run.meeting;
     delete run.partial;
