@@ -19,6 +19,7 @@ test.each([
   ["a phone's own format", async () => Buffer.from(HEIC, "base64"), { width: 24, height: 16 }],
   ["a picture that was taken upright", () => jpeg(30, 20, 6), { width: 20, height: 30 }],
   ["a large picture", () => jpeg(4000, 1000), { width: 2000, height: 500 }],
+  ["a long chat", () => jpeg(1080, 12_000), { width: 720, height: 8000 }],
 ])("%s becomes one that every model takes", async (_, read, size) => {
   const shown = await shrinkPicture(await read());
   expect([...shown.subarray(0, 3)]).toEqual([0xff, 0xd8, 0xff]);

@@ -3,6 +3,10 @@ import { createCanvas, loadImage, type Canvas } from "@napi-rs/canvas";
 
 /** What models look at; they shrink larger pictures themselves. */
 const MAX_EDGE = 2000;
+/** The text of a page or chat that is this many times longer than wide must stay readable. */
+const LONG = 4;
+const LONG_WIDTH = 1080;
+const MAX_LENGTH = 8000;
 /** Phones take up to 200 million. A small file can unpack to far more. */
 const MAX_PIXELS = 210_000_000;
 const QUALITY = 85;
@@ -42,7 +46,10 @@ export async function shrinkPicture(bytes: Uint8Array): Promise<Uint8Array> {
   const isPhone = isHeif(bytes);
   if (!isPhone) requireSize(readImageSize(bytes));
   const picture = isPhone ? await drawHeif(bytes) : await loadImage(bytes);
-  const scale = Math.min(1, MAX_EDGE / Math.max(picture.width, picture.height));
+  const length = Math.max(picture.width, picture.height);
+  const width = Math.min(picture.width, picture.height);
+  const maxLength = length > LONG * width ? Math.min(MAX_LENGTH, (LONG_WIDTH * length) / width) : MAX_EDGE;
+  const scale = Math.min(1, maxLength / length);
   const canvas = createCanvas(Math.ceil(picture.width * scale), Math.ceil(picture.height * scale));
   const context = canvas.getContext("2d");
   context.fillStyle = "#ffffff";

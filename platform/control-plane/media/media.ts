@@ -5,6 +5,7 @@ import {
   type MediaAnalysisRequest,
   type SpeechFileJob,
 } from "@corvane/client-sdk/controlPlane/operations/media.ts";
+import { shownPicture } from "@corvane/office/shownPicture.ts";
 import type { WebSocket } from "ws";
 import { contentPath } from "../files/contentStore.ts";
 import { contentGrant, deleteFile, findFile, requireReadableFile, storeFile } from "../files/fileStore.ts";
@@ -84,10 +85,16 @@ const AUDIO_FORMATS = new Map<string, string>([
   ["mp4", "m4a"],
 ]);
 
-function mediaPart(mediaType: string, data: string): object {
+async function mediaPart(mediaType: string, content: Buffer): Promise<object> {
   const [kind = "", subtype = ""] = mediaType.replace("/x-", "/").split("/");
-  if (kind !== "audio")
-    return { type: `${kind}_url`, [`${kind}_url`]: { url: `data:${mediaType};base64,${data}` } };
+  if (kind === "image") {
+    const url = await shownPicture(content, mediaType).catch(() => {
+      throw new ApiError(415, "MEDIA_ANALYSIS_TYPE_UNSUPPORTED");
+    });
+    return { type: "image_url", image_url: { url } };
+  }
+  const data = content.toString("base64");
+  if (kind === "video") return { type: "video_url", video_url: { url: `data:${mediaType};base64,${data}` } };
   return { type: "input_audio", input_audio: { data, format: AUDIO_FORMATS.get(subtype) ?? subtype } };
 }
 
@@ -143,7 +150,7 @@ export const media = controlPlaneModule({
       const offering = analysisModel(plane, caller, request, mediaType.startsWith("audio/"));
       const content = [
         { type: "text", text: request.question },
-        mediaPart(mediaType, await readFile(contentPath(plane, file.id), "base64")),
+        await mediaPart(mediaType, await readFile(contentPath(plane, file.id))),
       ];
       const { text } = await answerOffering(plane, caller, offering, content);
       if (text.trim() === "") throw new ApiError(424, "MEDIA_ANALYSIS_EMPTY");

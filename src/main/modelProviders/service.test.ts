@@ -6,6 +6,7 @@ import { parseCustomConnections } from "@corvane/client-sdk/modelProviders/custo
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { parseModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
+import { createCanvas } from "@napi-rs/canvas";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { storeFile } from "../../../platform/control-plane/files/fileStore.ts";
 import {
@@ -525,6 +526,11 @@ test("files are transcribed and analysed, and a failed job can be retried", asyn
   await service.configure(workspaceId, "QWEN", input({ models: ["swift"], visionEnabledModels: ["swift"] }));
   expect((await service.analyzeMedia(workspaceId, request)).text).toBe("Hello from swift.");
   expect(JSON.stringify(server.requests.at(-1))).toContain("data:video/mp4;base64,AAAA");
+  // Higher than providers take.
+  const chat = createCanvas(10, 9000).toBuffer("image/png");
+  const fileId = await upload("chat.png", "image/png", new Uint8Array(chat));
+  await service.analyzeMedia(workspaceId, { ...request, fileId });
+  expect(JSON.stringify(server.requests.at(-1))).toContain("data:image/jpeg;base64,");
 
   server.models = ["swift", "gemini-swift"];
   const recording = { ...request, fileId: await upload("birds.mp3", "audio/mpeg", new Uint8Array(3)) };

@@ -1,7 +1,5 @@
 import type { FileHandle } from "node:fs/promises";
-import { readImageSize } from "@corvane/client-sdk/files/imageSize.ts";
-import { signedMediaType } from "@corvane/client-sdk/media/signatures.ts";
-import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { shownPicture } from "@corvane/office/shownPicture.ts";
 import { requestCompletion } from "../../model/completion.ts";
 import { waitOut } from "../../loop/waiting.ts";
 import { ToolFailure, toToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
@@ -18,11 +16,6 @@ export const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
   [".heif", "image/heif"],
 ]);
 
-/** What models take as it is. Providers count the 5 MB that they allow after it has been encoded. */
-const SHOWN_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/gif", "image/webp"];
-const MAX_SHOWN_BYTES = 3_750_000;
-/** Pictures of whole web pages are often higher. */
-const MAX_SHOWN_EDGE = 8000;
 const MAX_BYTES = 100 << 20;
 /** The gateway puts the workspace's own vision model in this name's place. */
 const VISION_MODEL = "__workspace_vision__";
@@ -81,24 +74,16 @@ export async function lookAt(
   return showPictures([url], name, context);
 }
 
-/** A picture as providers take it. */
 async function pictureUrl(
   content: Buffer,
   name: string,
   type: string,
   { signal }: ToolContext,
 ): Promise<string> {
-  // Providers refuse a picture of another type than its name says.
-  const realType = signedMediaType(content.toString("latin1", 0, 12)) ?? type;
-  const { width = 0, height = 0 } = readImageSize(content) ?? {};
-  const isSmall = content.length <= MAX_SHOWN_BYTES && Math.max(width, height) <= MAX_SHOWN_EDGE;
-  if (SHOWN_TYPES.includes(realType) && isSmall)
-    return `data:${realType};base64,${content.toString("base64")}`;
-  const picture = await runOfficeJob("shrinkPicture", [content], signal).catch(() => {
+  return shownPicture(content, type, signal).catch(() => {
     signal.throwIfAborted();
     throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} can't be shown: it is damaged or too large.`);
   });
-  return `data:image/jpeg;base64,${picture.toBase64()}`;
 }
 
 /** Adds the pictures that came with a result. The step has acted, so none of them makes it fail. */
