@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { RISK_LEVELS, type RiskLevel } from "@corvane/client-sdk/agents/workers.ts";
+import { earlierLine } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { choice, flag, list, optional, record, text } from "../tools/input.ts";
@@ -99,7 +100,9 @@ async function runSequence({ turn, translate }: ToolContext, assignments: readon
   const position = ({ delegate }: Assignment) => turn.roster.indexOf(delegate);
   const finished: Finished[] = [];
   for (const assignment of assignments.toSorted((one, other) => position(one) - position(other))) {
-    const before = finished.map(describeOutcome).join("\n\n");
+    const before = finished
+      .map((each) => earlierLine(each.assignment.delegate.name, describeOutcome(each)))
+      .join("\n");
     const background = before && `The results of those who worked before you:\n\n${before}`;
     finished.push(await runReported(turn, { ...assignment, background }, translate));
     if (finished.at(-1)?.outcome.status !== "completed") break;

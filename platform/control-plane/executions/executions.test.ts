@@ -292,7 +292,9 @@ test("whoever takes a turn gets what all before them have made, and goes on with
   for (const fileName of ["figures.csv", "report.md", "report.md"]) {
     const lease = await run();
     expect(lease.inputs.map(({ fileId }) => fileId)).toEqual([...made, ...namesakes]);
-    expect(lease.prompt.split("worked before you\nThree")).toHaveLength(made.length + 1);
+    expect(lease.prompt.match(/worked before you\n\{"from":.*"text":"Three"\}$/gm) ?? []).toHaveLength(
+      made.length,
+    );
     made.push(await add(lease.attemptId, fileName));
     await report(lease, 1, succeeded);
   }

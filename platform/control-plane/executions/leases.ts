@@ -12,7 +12,7 @@ import {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { addUsage } from "@corvane/client-sdk/executions/usage.ts";
 import { MODEL_WAIT_TOOLS } from "@corvane/client-sdk/toolCalls/names.ts";
-import { earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierLine, earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { findFile, listFiles } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -143,7 +143,7 @@ function takeOver(plane: ControlPlane, attemptId: string, before: readonly Execu
   return before
     .map(
       ({ workerName }, index) =>
-        `\n\n## The result of ${workerName}, who worked before you\n${results[index]}`,
+        `\n\n## The result of ${workerName}, who worked before you\n${earlierLine(workerName, results[index] ?? "")}`,
     )
     .join("");
 }

@@ -109,7 +109,9 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
     "ALREADY_RUNNING",
   );
   succeed(id, "Begun");
-  expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(/^@Analyst add a chart[^]*Analyst: Begun/);
+  expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(
+    /^@Analyst add a chart[^]*"from":"Analyst","text":"Begun"/,
+  );
 
   await comment(id, "And a table");
   await items.cancelAllExecutions(workspaceId, id, "Enough");
@@ -320,7 +322,7 @@ test.each(["assigned", "mentioned"])(
       finish(plane, execution, "SUCCEEDED");
     });
     const second = claim();
-    expect(second?.prompt).toMatch(/Analyst, who worked before you\nSales grew/);
+    expect(second?.prompt).toMatch(/Analyst, who worked before you\n.*Sales grew/);
     expect(second?.userText).not.toContain("Sales grew");
     expect(claim()).toBeUndefined();
     end(second?.attemptId, (execution) => fail(plane, execution, "EXECUTION_TIMEOUT"));
