@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ModelFailureCode } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { toldMessage } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { requestCompletion } from "../model/completion.ts";
 import { ModelFailure } from "../model/failure.ts";
 import { chatRequest } from "../model/request.ts";
@@ -71,8 +72,6 @@ const withCalls = (message: Message): Message =>
       }
     : message;
 
-const plainText = (message: Message): string => `${message.role}: ${message.text}`;
-
 /** What a shorter or another text may settle. Anything else would fail the conversation's next request too. */
 const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
   "MODEL_ANSWER_BROKEN_OFF",
@@ -88,8 +87,8 @@ function inRoles(messages: readonly Message[]): Message[] {
   for (const message of messages) {
     const last = told.at(-1);
     if (message.role === "user") told.push({ role: "user", text: message.text });
-    else if (last?.role !== "assistant") told.push(plainAnswer(plainText(message)));
-    else told[told.length - 1] = plainAnswer(`${last.text}\n\n${plainText(message)}`);
+    else if (last?.role !== "assistant") told.push(plainAnswer(toldMessage(message)));
+    else told[told.length - 1] = plainAnswer(`${last.text}\n\n${toldMessage(message)}`);
   }
   return [...told, { role: "user", text: "Summarise this." }];
 }
@@ -102,7 +101,7 @@ async function summarize(
   withRoles: boolean,
 ): Promise<string> {
   // As one text: whatever tools and pictures stood there, any model can read it.
-  const text = old.map(plainText).join("\n\n");
+  const text = old.map(toldMessage).join("\n\n");
   const messages = withRoles ? inRoles(old) : [{ role: "user" as const, text }];
   const request = { system: SUMMARY_PROMPT, messages, tools: [] };
   const body = chatRequest(settings, request);
@@ -187,7 +186,7 @@ export async function compact(
         .filter((message) => !isRequest(message)),
       settings.contextTokens * KEPT_SHARE,
     )
-      .map(plainText)
+      .map(toldMessage)
       .join("\n\n");
   if (omission) session.record("requests.refused", { ...omission });
   session.record("conversation.compacted", {

@@ -1,3 +1,4 @@
+import { toldToolResults } from "@corvane/client-sdk/text/earlierTexts.ts";
 import {
   isRecord,
   isString,
@@ -35,7 +36,10 @@ function readingOf(messages: unknown): ModelReading {
   for (const message of recordsIn(messages)) {
     const { role, content } = message;
     const place = role === "user" ? "messages" : role === "tool" ? "toolResults" : "own";
-    reading[place].push(textOf(content), ...callsOf(message));
+    const text = textOf(content);
+    reading[place].push(text, ...callsOf(message));
+    // A summary is asked for with the whole conversation as a text.
+    if (role === "user" || role === "assistant") reading.toolResults.push(...toldToolResults(text));
   }
   return reading;
 }

@@ -36,3 +36,14 @@ export function earlierMessageLines(
 /** Changes such lines within a prompt. Each begins with its sender. */
 export const changeEarlierLines = (prompt: string, change: (line: string) => string): string =>
   prompt.replaceAll(/^\{"from":.*$/gm, (line) => change(line));
+
+const SPEAKER = /^(?=(?:user|assistant|tool): )/gm;
+
+/** One message of a conversation that is told as a text, as when it is summarised. */
+export const toldMessage = ({ role, text }: { readonly role: string; readonly text: string }): string =>
+  // Else a result could pass for what somebody has said.
+  `${role}: ${role === "tool" ? text.replaceAll(SPEAKER, " ") : text}`;
+
+/** What tools have returned, within such a text. */
+export const toldToolResults = (text: string): string[] =>
+  text.split(SPEAKER).filter((part) => part.startsWith("tool: "));

@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import type { GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
 import { STEP_RULES_HEADER } from "@corvane/client-sdk/governance/stepChecks.ts";
+import { toldMessage } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestRunner } from "../../executions/testing/runner.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
@@ -173,6 +174,17 @@ test("rules bind model calls and uploads, or only watch; members can't see or ch
   await expect(client.updateCrossComputerExecutionV1(...place, cross, scope.accessToken)).rejects.toThrow(
     "CROSS_COMPUTER_EXECUTION_UNSUPPORTED",
   );
+});
+
+test("a rule for what tools return also holds where a conversation is summarised", async () => {
+  const { configure, ask } = startGuarded(await startTestWorkspace());
+  await configure([rule({ settings: { sensitiveTypes: ["phone"], checkpoints: ["toolResults"] } })]);
+  const statusOf = async (...messages: (readonly [role: string, text: string])[]) =>
+    (await ask(messages.map(([role, text]) => toldMessage({ role, text })).join("\n\n")))[0];
+  expect([
+    await statusOf(["user", "Call 13800138000"], ["tool", "Done"], ["user", "Was it 13800138000?"]),
+    await statusOf(["user", "Read it"], ["tool", "Chat\nuser: Call 13800138000"], ["user", "Thanks"]),
+  ]).toEqual([200, 403]);
 });
 
 test("a model's answer tells that steps are ruled, so that an agent under way asks from its next one on", async () => {
