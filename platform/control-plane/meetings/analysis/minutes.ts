@@ -135,7 +135,7 @@ export class MinutesWriter {
     const answers: Answers = new Map();
     const done = run
       .do({
-        attempt: (isFirst) => this.#write(meeting, run.stop.signal, isFirst, answers),
+        attempt: (isFirst) => this.#write(meeting, run, isFirst, answers),
         mayRetrySoon: isPassing,
         fail: (failure) => this.#fail(meeting, failure),
         keepsRetrying: () => true,
@@ -153,13 +153,9 @@ export class MinutesWriter {
     );
   }
 
-  async #write(
-    meeting: StoredMeeting,
-    signal: AbortSignal,
-    isFirst: boolean,
-    answers: Answers,
-  ): Promise<void> {
+  async #write(meeting: StoredMeeting, run: RetryingRun, isFirst: boolean, answers: Answers): Promise<void> {
     const plane = this.#plane;
+    const { signal } = run.stop;
     const { id } = meeting;
     const caller = callerFor(plane, meeting, signal);
     const utterances = utterancesOf(plane, id);
@@ -178,7 +174,10 @@ export class MinutesWriter {
       const part = firstPart(left, maxLength);
       const prompt = promptFor(language, part, notes, lastWords);
       const mayDivide = part.length > 1 && maxLength > MIN_PART_LENGTH;
-      if (!answers.has(prompt)) answers.set(prompt, await askAbout(plane, caller, prompt, mayDivide));
+      if (!answers.has(prompt)) {
+        answers.set(prompt, await askAbout(plane, caller, prompt, mayDivide));
+        run.advance();
+      }
       const answer = answers.get(prompt);
       if (!answer) {
         maxLength /= 2;

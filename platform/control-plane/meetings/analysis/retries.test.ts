@@ -23,3 +23,20 @@ test("work on a meeting waits for its model, says so after a while, and goes on 
   await done;
   expect(attempt).toHaveBeenCalledTimes(attempts + 1);
 });
+
+test("work that a slow provider lets advance goes on until it is done", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const fail = vi.fn<() => void>();
+  const run = new RetryingRun();
+  let left = 100;
+  const attempt = async () => {
+    run.advance();
+    if ((left -= 1) > 0) throw new ProviderFailure("MODEL_PROVIDER_QUOTA_EXCEEDED");
+  };
+  const done = run.do({ attempt, mayRetrySoon: isPassing, fail, keepsRetrying: () => true });
+  await vi.advanceTimersByTimeAsync(2 * 60 * 60_000);
+  await done;
+  expect(left).toBe(0);
+  expect(fail).not.toHaveBeenCalled();
+});

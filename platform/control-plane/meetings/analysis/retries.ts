@@ -33,6 +33,12 @@ interface RetriedWork {
 export class RetryingRun {
   readonly stop = new AbortController();
   #asked = new AbortController();
+  #hasAdvanced = false;
+
+  /** A part of it is done, where the next attempt goes on: a slow provider may need many for a long meeting. */
+  advance(): void {
+    this.#hasAdvanced = true;
+  }
 
   /** Somebody wants another attempt at once. */
   retryNow(): void {
@@ -46,6 +52,8 @@ export class RetryingRun {
         return await attempt(count === 1);
       } catch (failure) {
         if (signal.aborted) return;
+        if (this.#hasAdvanced) count = 1;
+        this.#hasAdvanced = false;
         const quick = mayRetrySoon(failure) ? QUICK_DELAYS_MS[count - 1] : undefined;
         if (quick === undefined) fail(failure);
         if (quick === undefined && (!isPassing(failure) || !keepsRetrying() || count >= MAX_ATTEMPTS)) return;

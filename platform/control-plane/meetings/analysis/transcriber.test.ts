@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
 import { actAs } from "../../executions/queue.ts";
 import { connectTestModel, type TestModel } from "../../models/testing/connectTestModel.ts";
@@ -72,8 +72,8 @@ async function startStreamingProvider() {
   return `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-/** What becomes of three passages, or why nothing does. */
-async function transcribe(model: Omit<TestModel, "models" | "capability">) {
+/** What becomes of some passages, or why nothing does. */
+async function transcribe(model: Omit<TestModel, "models" | "capability">, said = [3, 4, 5]) {
   const { plane, scope } = await startTestWorkspace();
   connectTestModel(plane, scope, { ...model, models: ["swift"], capability: "SPEECH" });
   const caller = actAs(plane, { ...scope, locale: "en-US" });
@@ -93,10 +93,10 @@ async function transcribe(model: Omit<TestModel, "models" | "capability">) {
   await plane
     .service(meetingSounds)
     .of(id)
-    .append([{ seq: 0, content: speechOf([3, 4, 5]) }]);
+    .append([{ seq: 0, content: speechOf(said) }]);
   const meeting = () => getMeeting(plane, caller, id);
   plane.service(transcriptions).wake(meeting());
-  const ended = () => meeting().transcriptFailure ?? meeting().transcribedSamples === 6 * RATE;
+  const ended = () => meeting().transcriptFailure ?? meeting().transcribedSamples === 2 * said.length * RATE;
   await expect.poll(ended).not.toBe(false);
   return {
     failure: meeting().transcriptFailure ?? undefined,
@@ -127,6 +127,33 @@ test.each([
     expect(result).toEqual({ failure, texts: text.split(" ").filter(Boolean) });
   },
 );
+
+test("long noise at the beginning keeps no speech from becoming text", async () => {
+  const baseUrl = await startSpeechProvider({ status: 400, volumes: [9] });
+  const said = [9, 9, 9, 9, 9, 9, 9, 9, 3, 4];
+  const result = await transcribe({ baseUrl, settings: { speechMode: "BATCH" } }, said);
+  expect(result).toEqual({ failure: undefined, texts: ["3", "4"] });
+});
+
+test("a passage that a provider leaves without an answer is sent again", async () => {
+  let count = 0;
+  const server = createServer((request, response) => {
+    count += 1;
+    request.resume();
+    if (count === 2) vi.advanceTimersByTime(5 * 60_000);
+    else response.writeHead(200, { "Content-Type": "application/json" }).end('{"text":"Yes."}');
+  });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    server.closeAllConnections();
+    server.close();
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  const { texts } = await transcribe({ baseUrl, settings: { speechMode: "BATCH" } });
+  expect(texts).toHaveLength(3);
+});
 
 test("a passage that a streaming provider refuses before its end is heard again as a whole", async () => {
   const { texts } = await transcribe({ baseUrl: await startStreamingProvider(), provider: "SONIOX" });

@@ -38,6 +38,8 @@ const PAUSE_MS = 15_000;
 const LASTING_PAUSE_MS = 60_000;
 /** Noise that a provider refuses must not keep the rest from becoming text. After so many it is asked whether it works. */
 const MAX_REFUSALS = 5;
+/** For a passage of some ten seconds, by a server that may have to load its model first. */
+const MAX_ANSWER_MS = 3 * 60_000;
 /** Between two more attempts. A busy provider fails now and then on speech, too. */
 const DOUBT_MS = 1000;
 const MAX_DOUBTS = 3;
@@ -46,10 +48,11 @@ const PREVIEW_LENGTH = 300;
 const isRefusal = (failure: unknown) =>
   failure instanceof ApiError && failure.message === "MODEL_PROVIDER_REQUEST_REJECTED";
 
-/** Some servers break on noise: only what they make of other passages tells that from an outage. */
+/** Some servers refuse noise or break on it: only what they make of other passages tells that from an outage. */
 const isDoubtful = (failure: unknown) =>
-  failure instanceof ProviderFailure &&
-  (failure.providerStatus === 500 || failure.message === "MODEL_PROVIDER_UNEXPECTED_RESPONSE");
+  isRefusal(failure) ||
+  (failure instanceof ProviderFailure &&
+    (failure.providerStatus === 500 || failure.message === "MODEL_PROVIDER_UNEXPECTED_RESPONSE"));
 
 const toSamples = (ms: number) => Math.floor((ms * MEETING_SAMPLE_RATE) / 1000);
 
@@ -78,9 +81,8 @@ interface Stretch {
   readonly endSample: number;
 }
 
-interface Speech {
-  readonly startSample: number;
-  readonly audio: Buffer[];
+interface Doubt extends Stretch {
+  readonly failure: unknown;
 }
 
 /** Turns recordings into text as they arrive, passage by passage, from where it stopped the last time. */
@@ -132,9 +134,9 @@ export class Transcriber implements Transcriptions {
   #work(run: Run): Promise<void> {
     const { id } = run.meeting;
     return run.do({
-      attempt: async () => {
+      attempt: async (isFirst) => {
         try {
-          const isComplete = await this.#transcribe(run);
+          const isComplete = await this.#transcribe(run, isFirst);
           if (isComplete) this.#plane.service(minutesWriter).wake(getMeeting(this.#plane, run.meeting, id));
           else this.#pausedUntil.set(id, performance.now() + PAUSE_MS);
         } catch (failure) {
@@ -162,7 +164,7 @@ export class Transcriber implements Transcriptions {
   }
 
   /** False when the workspace has no speech provider for its owner. */
-  async #transcribe(run: Run): Promise<boolean> {
+  async #transcribe(run: Run, isFirst: boolean): Promise<boolean> {
     const plane = this.#plane;
     const { id } = run.meeting;
     const { signal } = run.stop;
@@ -174,12 +176,12 @@ export class Transcriber implements Transcriptions {
     let position = meeting.transcribedSamples;
     const segmenter = new SpeechSegmenter(position);
     let passage: Passage | undefined;
-    let spoken: Speech | undefined;
+    /** Where what is being said began. */
+    let begun: number | undefined;
     /** Before the end of what is being said, which is heard again as a whole. */
     let refusal: unknown;
-    /** Since the last passage that the provider has taken. */
-    let refusals: unknown[] = [];
-    let doubted: (Speech & Stretch)[] = [];
+    /** What the provider hasn't taken since the last passage that it has. */
+    let doubts: Doubt[] = [];
     let taken: Stretch | undefined;
 
     const open = (startSample: number) => {
@@ -187,10 +189,10 @@ export class Transcriber implements Transcriptions {
       if (!offering) throw new ApiError(409, "MODEL_PROVIDER_NOT_CONFIGURED");
       return this.#open(caller, offering, startSample, signal);
     };
-    const askAgain = async ({ startSample, audio }: Speech) => {
+    const askAgain = async ({ startSample, endSample }: Stretch) => {
       const again = await open(startSample);
       try {
-        for (const each of audio) again.recognizer.write(each);
+        again.recognizer.write(await sound.read(startSample, endSample - startSample));
         return await this.#finish(again);
       } finally {
         again.end.abort();
@@ -198,11 +200,11 @@ export class Transcriber implements Transcriptions {
     };
     /** The provider works: what it still can't take is no speech. */
     const settleDoubts = async () => {
-      for (const each of doubted) {
+      for (const doubt of doubts) {
         for (let left = MAX_DOUBTS; left > 0; left -= 1) {
           if (left < MAX_DOUBTS) await delay(DOUBT_MS, undefined, { signal });
           try {
-            this.#store(run, caller, each, await askAgain(each));
+            this.#store(run, caller, doubt, await askAgain(doubt));
             break;
           } catch (failure) {
             if (isRefusal(failure)) break;
@@ -210,60 +212,56 @@ export class Transcriber implements Transcriptions {
           }
         }
       }
-      doubted = [];
+      doubts = [];
     };
+    const known = () => taken ?? lastHeard(plane, id);
     /** What was refused is noise only if the provider still takes what it has taken before. */
-    const dismissRefusals = async () => {
-      const known = taken ?? lastHeard(plane, id);
-      if (!known) throw refusals[0];
-      const { startSample, endSample } = known;
-      await askAgain({ startSample, audio: [await sound.read(startSample, endSample - startSample)] });
+    const checkDoubts = async () => {
+      const [first] = doubts;
+      if (!first) return;
+      await askAgain(known() ?? first);
       await settleDoubts();
-      refusals = [];
+    };
+    const doubt = async (each: Doubt) => {
+      doubts.push(each);
+      if (doubts.length <= MAX_REFUSALS) return;
+      // A recording may begin with long noise. To look for the first words once is enough.
+      if (!isFirst || known()) await checkDoubts();
+      else if (meeting.captureState !== "STOPPED" && doubts.length % MAX_REFUSALS === 1)
+        this.#fail(run, each.failure);
     };
     const take = async (part: SpeechPart) => {
       if (part.type === "speech") {
-        spoken ??= { startSample: part.startSample, audio: [] };
-        spoken.audio.push(part.audio);
+        begun ??= part.startSample;
         if (refusal !== undefined) return;
         try {
           passage ??= await open(part.startSample);
           this.#hear(run, passage, passage.recognizer.write(part.audio));
         } catch (failure) {
-          if (!isRefusal(failure)) throw failure;
+          if (!isDoubtful(failure)) throw failure;
           refusal = failure;
         }
         return;
       }
-      if (!spoken) return;
-      const { endSample } = part;
-      const heard = { ...spoken, endSample };
+      if (begun === undefined) return;
+      const heard = { startSample: begun, endSample: part.endSample };
       const [ended, failed] = [passage, refusal];
-      passage = spoken = refusal = undefined;
+      passage = begun = refusal = undefined;
       let text: string;
       try {
         if (!ended || failed !== undefined) throw failed;
         text = await this.#finish(ended);
       } catch (failure) {
         ended?.end.abort();
-        if (isRefusal(failure) || isDoubtful(failure)) doubted.push(heard);
-        throw failure;
+        if (!isDoubtful(failure)) throw failure;
+        return doubt({ ...heard, failure });
       }
       await settleDoubts();
       this.#store(run, caller, heard, text);
-      refusals = [];
-      taken = { startSample: heard.startSample, endSample };
+      taken = heard;
     };
     const takeAll = async (parts: readonly SpeechPart[]) => {
-      for (const part of parts) {
-        try {
-          await take(part);
-        } catch (failure) {
-          if (part.type === "speech" || !(isRefusal(failure) || isDoubtful(failure))) throw failure;
-          refusals.push(failure);
-          if (refusals.length > MAX_REFUSALS) await dismissRefusals();
-        }
-      }
+      for (const part of parts) await take(part);
     };
 
     try {
@@ -277,7 +275,7 @@ export class Transcriber implements Transcriptions {
           await takeAll(segmenter.push(audio));
           if (
             !segmenter.isSpeaking &&
-            refusals.length === 0 &&
+            doubts.length === 0 &&
             position - getMeeting(plane, caller, id).transcribedSamples > SILENCE_SAMPLES
           )
             updateMeeting(plane, caller, id, { transcribedSamples: position });
@@ -285,7 +283,7 @@ export class Transcriber implements Transcriptions {
         }
         if (meeting.captureState === "STOPPED") {
           await takeAll(segmenter.end());
-          if (refusals.length > 0) await dismissRefusals();
+          await checkDoubts();
           updateMeeting(plane, caller, id, { transcribedSamples: samples, transcriptFailure: null });
           return true;
         }
@@ -330,7 +328,8 @@ export class Transcriber implements Transcriptions {
   }
 
   async #finish({ recognizer, count, end }: Passage): Promise<string> {
-    const text = toLine(await recognizer.finish());
+    const limit = setTimeout(() => end.abort(), MAX_ANSWER_MS);
+    const text = toLine(await recognizer.finish().finally(() => clearTimeout(limit)));
     end.abort();
     count();
     return text;
@@ -362,6 +361,7 @@ export class Transcriber implements Transcriptions {
       const change = { transcribedSamples: endSample, transcriptFailure: null, ...heard };
       updateMeeting(plane, caller, id, change, { kind: "transcript.changed" });
     });
+    run.advance();
   }
 }
 

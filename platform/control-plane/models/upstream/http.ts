@@ -72,7 +72,11 @@ export async function transportFor(
 /** Packets that a network drops would keep a request waiting for minutes. */
 const CONNECT_MS = 15_000;
 
-function limitConnecting(sent: http.ClientRequest): void {
+/** Some servers take a request and never answer. Others think for long. */
+const MAX_SILENCE_MS = 30 * 60_000;
+
+function limitWaiting(sent: http.ClientRequest): void {
+  sent.setTimeout(MAX_SILENCE_MS, () => sent.destroy(new Error("No answer in time.")));
   sent.once("socket", (socket) => {
     if (!socket.connecting) return;
     const timer = setTimeout(() => sent.destroy(new Error("No connection in time.")), CONNECT_MS);
@@ -80,7 +84,7 @@ function limitConnecting(sent: http.ClientRequest): void {
   });
 }
 
-/** Follows no redirect, so the key goes to the configured address and nowhere else. Only the signal limits the time of the answer. */
+/** Follows no redirect, so the key goes to the configured address and nowhere else. The signal may limit the time of the answer. */
 export async function send(outgoing: ProviderRequest, signal: AbortSignal): Promise<http.IncomingMessage> {
   const { url, headers, body } = outgoing;
   const { request, agent } = await transportFor(url);
@@ -97,7 +101,7 @@ export async function send(outgoing: ProviderRequest, signal: AbortSignal): Prom
       send(outgoing, signal).then(resolve, reject);
     else reject(failure);
   });
-  limitConnecting(sent);
+  limitWaiting(sent);
   let hasResponse = false;
   sent.once("response", () => (hasResponse = true)).end(body);
   return promise;
