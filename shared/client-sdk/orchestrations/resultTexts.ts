@@ -7,6 +7,7 @@ import {
   isUuidShaped,
   parseJson,
   recordsIn,
+  type ValueRecord,
 } from "../validation/values.ts";
 import { isRunFailureCode, runFailureText } from "./failureTexts.ts";
 import { answerText, valueText } from "./typedValues.ts";
@@ -24,15 +25,30 @@ interface Reading {
   readonly tableOf?: ((value: unknown) => string | undefined) | undefined;
 }
 
+const fileLink = ({ id, name }: ValueRecord): string =>
+  `[${String(name).replace(/[[\]]/g, "\\$&")}](attachment://${String(id)})`;
+
+const FILE_FIELDS = ["id", "name", "mediaType", "size"];
+const isFile = (value: unknown): value is ValueRecord =>
+  isRecord(value) &&
+  isUuidShaped(value["id"]) &&
+  isString(value["name"]) &&
+  isString(value["mediaType"]) &&
+  Object.keys(value).every((key) => FILE_FIELDS.includes(key));
+
+/** The links with which a step's files go on. Undefined for all else. */
+function filesText(value: unknown): string | undefined {
+  const files = Array.isArray(value) ? value : [value];
+  return files.length > 0 && files.every(isFile) ? files.map(fileLink).join(", ") : undefined;
+}
+
 /** What a tool or a called flow has said, with links to the files that the flow gives beside it. */
 function saidIn(value: unknown): string | undefined {
   const given = isRecord(value) && Array.isArray(value["files"]) ? value["files"] : [];
   const files = recordsIn(given).filter(({ id, name }) => isString(id) && isString(name));
   if (!isRecord(value) || files.length === 0 || files.length < given.length) return answerText(value);
   const text = answerText({ ...value, files: [] });
-  const links = files
-    .filter(({ id }) => !text?.includes(String(id)))
-    .map(({ id, name }) => `- [${String(name).replace(/[[\]]/g, "\\$&")}](attachment://${String(id)})`);
+  const links = files.filter(({ id }) => !text?.includes(String(id))).map((file) => `- ${fileLink(file)}`);
   return text && [text, links.join("\n")].filter(isFilledText).join("\n\n");
 }
 
@@ -44,7 +60,7 @@ export function readableText(value: unknown, reading: Reading): string {
       .map((part) => readableText(part, reading))
       .filter(isFilledText)
       .join("\n\n");
-  const answer = saidIn(value);
+  const answer = saidIn(value) ?? filesText(value);
   if (answer !== undefined) return answer;
   if (isRecord(value)) {
     const { code } = value;

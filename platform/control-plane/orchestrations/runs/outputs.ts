@@ -1,4 +1,4 @@
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -36,6 +36,11 @@ function isMadeBy(plane: ControlPlane, run: StoredRun, fileId: string): boolean 
 /** The files that the results name, as files or in a text. */
 export function filesOfResult(plane: ControlPlane, run: StoredRun): string[] {
   const outputs = runOutputs(plane, run);
-  const named = [...fileIdsIn(outputs["files"]), ...linkedFileIds(JSON.stringify(outputs))];
-  return [...new Set(named)].filter((id) => isMadeBy(plane, run, id));
+  // A text that only names a step's files is a list of them.
+  const { files, text } = outputs;
+  const listed = isString(text) ? parseJson(text) : undefined;
+  const named = [files, listed].flatMap((each) => fileIdsIn(each));
+  return [...new Set([...named, ...linkedFileIds(JSON.stringify(outputs))])].filter((id) =>
+    isMadeBy(plane, run, id),
+  );
 }

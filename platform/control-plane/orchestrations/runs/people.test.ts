@@ -29,7 +29,7 @@ import { actAs } from "../../executions/queue.ts";
 import { closeSubtasks, noteAskedMembers } from "./components/members.ts";
 import { runEngine } from "./engine.ts";
 import { runsOfSource } from "./sourceRuns.ts";
-import { findRun, loadNodes, runContent, selectRuns } from "./store.ts";
+import { findRun, loadNodes, RUN_FILE_OWNER, runContent, selectRuns } from "./store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
 
 const ref = (name: string, path = "out") => `{{upstream.${nodeId(name)}.outputs.${path}}}`;
@@ -385,6 +385,40 @@ test("an agent's file reaches who is asked and the next agent, who also gets wha
   await client.answerOrchestrationTaskV1(...own, item.id, { response: "Here" }, bob.accessToken);
   await reached(plane, id, "after", "WAITING");
   expect(given()).toEqual([{ name: "plan.md" }, { name: "signed.md" }]);
+});
+
+test("whoever is asked gets the files that their text names, but none that the run's starter may not read", async () => {
+  const { plane, client, own, scope, addMember, draw } = await setUp();
+  const bob = addMember("MEMBER");
+  const asked = (instructions: string) => ["member", { member_id: bob.actorId, instructions }] as const;
+  const steps = {
+    form: ["user-input"],
+    first: asked("Fine?"),
+    pass: ["mock-data", { data: "passed" }],
+    second: asked(`Fine? ${ref("form", "files")}`),
+  } as const;
+  const links = [
+    ["form", "first"],
+    ["form", "pass"],
+    ["pass", "second"],
+  ] as const;
+  const flow = await draw(graphOf(steps, links));
+  const upload = (uploader: typeof bob, fileName: string) => {
+    const content = { fileName, mediaType: "text/plain", content: Buffer.from(fileName) };
+    return storeFile(plane, uploader, { type: RUN_FILE_OWNER, id: flow }, content);
+  };
+  const files = [await upload(bob, "bob.txt"), await upload({ ...bob, ...scope }, "ann.txt")].map(
+    ({ id, fileName: name, mediaType }) => ({ id, name, mediaType }),
+  );
+  const request = { inputs: { values: { files } }, requestId: crypto.randomUUID() };
+  const { id } = await client.startOrchestrationRunV1(...own, flow, request, bob.accessToken);
+  await reached(plane, id, "first", "WAITING");
+  await reached(plane, id, "second", "WAITING");
+  const caller = actAs(plane, { ...bob, locale: "en-US" });
+  const records = plane.service(workItemRecords);
+  const { items } = records.choices(caller, "flow", { page: 1, pageSize: 5 });
+  const given = items.map((item) => records.files(caller, item).map(({ fileName }) => fileName));
+  expect(given).toEqual([["bob.txt"], ["bob.txt"]]);
 });
 
 test("whoever is asked reads rows as a table", async () => {

@@ -27,6 +27,10 @@ export function noteRunFiles({ sql }: ControlPlane, run: StoredRun, values: unkn
         AND owner_type = ${RUN_FILE_OWNER} AND uploaded_by = ${run.startedBy}`;
 }
 
+export const isNotedFile = ({ sql }: ControlPlane, run: StoredRun, fileId: string): boolean =>
+  sql.get`SELECT 1 FROM orchestration_run_files WHERE file_id = ${fileId} AND run_id = ${run.id}` !==
+  undefined;
+
 /** For a run that goes on where another has ended, also when somebody else has started it. */
 export function takeOverRunFiles({ sql }: ControlPlane, earlier: StoredRun, run: StoredRun): void {
   sql.run`INSERT OR IGNORE INTO orchestration_run_files

@@ -1,7 +1,7 @@
 import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
-import { orchestrationRunFiles, type FinishedRun } from "../../orchestrations/services.ts";
+import { filesForStarter, type FinishedRun } from "../../orchestrations/services.ts";
 import { addComment, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import type { NamedActor } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
@@ -49,8 +49,10 @@ export function followRun(plane: ControlPlane, run: FinishedRun): void {
   const itemId = comment?.workItemId ?? (source === "WORK_ITEM" ? sourceId : undefined);
   const item = itemId === undefined ? undefined : loadItem(plane, itemId);
   if (!item) return;
-  if (status === "COMPLETED")
-    deliverFiles(plane, item, startedBy, plane.service(orchestrationRunFiles)(run), comment);
+  if (status === "COMPLETED") {
+    const fileIds = filesForStarter(plane, run).map((file) => file.id);
+    deliverFiles(plane, item, startedBy, fileIds, comment);
+  }
   const flow = flowAtWork(item, run);
   if (comment || !flow || item.status === "DONE" || item.status === "CANCELLED") return;
   const next = status === "COMPLETED" ? "IN_REVIEW" : status === "CANCELLED" ? "TODO" : "BLOCKED";

@@ -11,10 +11,11 @@ import {
 import { extractDocument } from "../../../documents/text/extraction.ts";
 import { executionQueue, OUTPUT_OWNER } from "../../../executions/services.ts";
 import { contentPath } from "../../../files/contentStore.ts";
-import { findFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
+import { findFile, mayReadFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
 import { requireDocumentFile } from "../../../knowledge/services.ts";
 import { askModel } from "../../../models/askModel.ts";
-import { noteRunFiles } from "../runFiles.ts";
+import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../../workItems/services.ts";
+import { isNotedFile, noteRunFiles } from "../runFiles.ts";
 import { RUN_FILE_OWNER, type StoredRun } from "../store.ts";
 import { jsonObject, offeringOf } from "./models.ts";
 import { ApiError, type ControlPlane } from "../../../module.ts";
@@ -63,9 +64,22 @@ export function isMadeByAgent(plane: ControlPlane, run: StoredRun, file: FileRec
   return execution?.source.type === RUN_EXECUTION_SOURCE && execution.requesterId === run.startedBy;
 }
 
-/** Conditions, joins, loops and answers pass on no more of an agent's files than the links in its text. */
-export const filesLinkedIn = ({ plane, run }: NodeContext, text: string): string[] =>
-  linkedFileIds(text).filter((id) => isMadeByAgent(plane, run, findFile(plane, id)));
+/** What it was started with, and what its steps or those who have answered have added. */
+function isOfRun({ plane, run, values, caller }: NodeContext, file: FileRecord): boolean {
+  const { id, ownerType, ownerId } = file;
+  if (ownerType === WORK_ITEM_FILE_OWNER)
+    return plane.service(workItemRecords).find(caller(), ownerId)?.originId === run.id;
+  return (
+    isMadeByAgent(plane, run, file) || isNotedFile(plane, run, id) || fileIdsIn(values["files"]).includes(id)
+  );
+}
+
+/** Conditions, joins, loops and answers pass on no more of the run's files than the links in a text. */
+export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
+  linkedFileIds(text).filter((id) => {
+    const file = findFile(context.plane, id);
+    return file && isOfRun(context, file) && mayReadFile(context.plane, context.caller(), id);
+  });
 
 /** Of what comes in, or of what the run was started with; people's answers take nothing from that. */
 export function incomingFileIds({ plane, input, arrivals, values }: NodeContext): string[] {

@@ -16,6 +16,7 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
+import { mayReadFile } from "../../../files/fileStore.ts";
 import { findMember } from "../../../memberships/services.ts";
 import { findOrganization } from "../../../organizations/services.ts";
 import { ApiError, type ControlPlane } from "../../../module.ts";
@@ -119,7 +120,10 @@ function createTask(
     ...(isAwaited && { awaitedActorIds: [id] }),
     ...(isApproval(context) && { humanDecision }),
   });
-  const files = context.arrivals.flatMap((arrival) => fileIdsIn(arrival.files));
+  // Whoever starts a run by a request can name any file.
+  const files = context.arrivals
+    .flatMap((arrival) => fileIdsIn(arrival.files))
+    .filter((fileId) => mayReadFile(plane, caller, fileId));
   records.deliver(caller, item, [...new Set([...files, ...filesLinkedIn(context, description)])]);
   // Assigning work to others notifies them by itself.
   if (id === run.startedBy && config["notify"] !== false)
