@@ -4,8 +4,8 @@ import {
   type RecalledFacts,
 } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { changeEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
-import { INJECTIONS } from "@corvane/client-sdk/text/injection.ts";
 import { withoutSensitiveData } from "@corvane/client-sdk/text/sensitiveData.ts";
+import { SUSPECT, withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
 import {
   isOneOf,
   isRecord,
@@ -57,8 +57,6 @@ const WITHHELD = "is left out here, because the workspace's rules refused to sen
 const WITHHELD_REQUEST = `[A message of the user ${WITHHELD}`;
 const WITHHELD_RESULT = `[What this tool gave ${WITHHELD}`;
 const WITHHELD_ANSWER = `[Your latest answer ${WITHHELD}`;
-/** No rule looks for any of its words. */
-const SUSPECT = "[left out: the workspace doesn't allow it]";
 const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 const GO_ON =
   "Your work on the following was interrupted, and is given to you again. What is done stays done: see how far it got, and go on from there.";
@@ -148,13 +146,6 @@ export function withoutMemory(messages: readonly Message[], factIds: readonly st
     return recalledMessage(message.recalled.filter(isOther));
   });
 }
-
-/** Without what the workspace's rules look for in texts. */
-const withoutSuspects = (text: string): string =>
-  [...INJECTIONS.values()].reduce(
-    (rest, injection) => rest.replaceAll(new RegExp(injection, "gi"), SUSPECT),
-    withoutSensitiveData(text, SUSPECT),
-  );
 
 /** Instructions may hold what an employee remembers, or what was said before. No rule looks for suspicious words there. */
 export const withoutSensitiveParts = (instructions: string): string =>

@@ -211,6 +211,9 @@ export function requireAllowed(plane: ControlPlane, caller: AuditedCaller, actio
   throw new ApiError(403, refusals[effect].code);
 }
 
+export const isRefusedByRules = (failure: unknown): boolean =>
+  failure instanceof ApiError && Object.values(refusals).some(({ code }) => code === failure.message);
+
 /** An administrator can freeze a workspace, which stops all its agents. Provided with the rules. */
 export interface WorkspaceFreeze {
   isFrozen(workspaceId: string): boolean;

@@ -1,9 +1,13 @@
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
+import { changeEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { isRefusedByRules } from "../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { answerOffering } from "./answerOffering.ts";
 import type { Offering } from "./offerings.ts";
 import { resolvePurpose } from "./purposes.ts";
+import type { ChatAnswer } from "./upstream/chat/writer.ts";
 import { ProviderFailure } from "./upstream/http.ts";
 
 export const MODEL_REQUIRED = "MODEL_REQUIRED";
@@ -45,6 +49,22 @@ function correctionOf(prompt: string, response: string, mistakes: string): strin
   ].join("\n\n");
 }
 
+/** What was said before may hold what the workspace's rules refuse to send. Then it is asked without that. */
+async function answerAllowed(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  model: Offering,
+  question: string,
+): Promise<ChatAnswer> {
+  try {
+    return await answerOffering(plane, caller, model, question);
+  } catch (failure) {
+    const allowed = changeEarlierLines(question, withoutSuspects);
+    if (!isRefusedByRules(failure) || allowed === question) throw failure;
+    return answerOffering(plane, caller, model, allowed);
+  }
+}
+
 /**
  * Asks a model for data. An answer that the schema rejects is sent back to be corrected. Throws
  * MODEL_REQUIRED if the caller has no model to ask, MODEL_PROVIDER_OUTPUT_TRUNCATED if the model can't say all in
@@ -57,7 +77,7 @@ export async function askModel<Value>(
 ): Promise<Value> {
   let question = prompt;
   for (let attempt = 1; attempt <= attempts; attempt += 1) {
-    const { text: response, isCutOff } = await answerOffering(plane, caller, model, question);
+    const { text: response, isCutOff } = await answerAllowed(plane, caller, model, question);
     const json = jsonIn(response);
     const result = schema.safeParse(json);
     if (result.success) return result.data;

@@ -20,8 +20,9 @@ export function earlierTexts(texts: readonly string[], cut = cutText): string[] 
     .toReversed();
 }
 
-/** Agents leave out of such lines what the workspace's rules refuse to send. */
-export const earlierLine = (from: string, text: string): string => JSON.stringify({ from, text });
+/** Where the workspace's rules refuse such lines, models are asked without what they look for. */
+export const earlierLine = (from: string, text: string, more?: object): string =>
+  JSON.stringify({ from, ...more, text });
 
 /** The same of a conversation between a member and the agent that reads it, one message a line. */
 export function earlierMessageLines(

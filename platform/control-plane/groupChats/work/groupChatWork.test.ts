@@ -283,7 +283,7 @@ test("tasks are suggested from the talk until somebody has taken them up", async
       { number: 9, title: "?", description: "" },
     ],
   });
-  const model = await startModel([suggestion, suggestion, suggestion]);
+  const model = await startModel([suggestion, suggestion, suggestion, suggestion]);
   const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
   connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
   const { id } = await room();
@@ -294,4 +294,11 @@ test("tasks are suggested from the talk until somebody has taken them up", async
   await ada.ignoreTaskSuggestionV1(id, asked.id);
   expect((await ada.suggestRoomTasksV1(id)).items).toEqual([]);
   expect((await ben.suggestRoomTasksV1(id)).items).toEqual(expected);
+
+  const call = { capability: "model.call", resourceType: "model", resourceId: "*", effect: "DENY" } as const;
+  const rules = [{ ...call, name: "Phones", settings: { sensitiveTypes: ["phone"] } }];
+  await ada.configureGuardrailsV1('"0"', { mode: "ENFORCING", defaultEffect: "ALLOW", rules });
+  await ben.sendGroupChatMessageV1(id, message("Their number is 13812345678"));
+  expect((await ben.suggestRoomTasksV1(id)).items).toEqual(expected);
+  expect(model.requests.at(-1)?.messages[0]?.content).toMatch(/Their number is \[left out/);
 });
