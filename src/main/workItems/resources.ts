@@ -26,6 +26,7 @@ import * as z from "zod/mini";
 import type { WorkItemContext, WorkItemsCore } from "./context.ts";
 
 const CHILD_PAGE_SIZE = 100;
+const MAX_CHILD_PAGES = 10;
 
 const parentSchema = z.lazy(() =>
   z.object({
@@ -83,10 +84,16 @@ export async function loadResources(
 ): Promise<WorkItemResources> {
   const call = await context(workspaceId, workItemId, parentId);
   const { client, tenantId, bearer } = call;
-  const loadChildren = async (id: string) => {
-    const { items } = await client.listChildWorkItems(id, "", CHILD_PAGE_SIZE, bearer);
-    return readDetails(items, call).map((item, index) => ({ item, isLeaf: items[index]?.childCount === 0 }));
-  };
+  async function loadChildren(id: string, cursor = "", pagesLeft = MAX_CHILD_PAGES) {
+    const { items, nextCursor } = await client.listChildWorkItems(id, cursor, CHILD_PAGE_SIZE, bearer);
+    const children = readDetails(items, call).map((item, index) => ({
+      item,
+      isLeaf: items[index]?.childCount === 0,
+    }));
+    // A new subtask is on the last page.
+    if (nextCursor && pagesLeft > 1) children.push(...(await loadChildren(id, nextCursor, pagesLeft - 1)));
+    return children;
+  }
   const loadParent = async (id: string) =>
     readResponse(parentSchema, await client.getParentWorkItem(id, bearer));
 

@@ -93,6 +93,14 @@ test("hierarchy, dependencies and labels refuse cycles and move versions as page
   expect((await items.get(workspaceId, grandchild)).parentId).toBeUndefined();
 });
 
+test("a task with many subtasks shows the latest ones, too", async () => {
+  const { owner, workspaceId } = await startTeam();
+  const { id: parentId } = owner.create("Root");
+  for (let count = 0; count <= 100; count += 1) owner.create(`Visit ${count}`, { parentId });
+  const { children } = await owner.items.loadResources(workspaceId, parentId);
+  expect([children.length, children.at(-1)?.title]).toEqual([101, "Visit 100"]);
+});
+
 test("a subtask or a copy whose response was lost is not made again", async () => {
   const { owner, workspaceId } = await startTeam();
   const { id } = owner.create("Root");
