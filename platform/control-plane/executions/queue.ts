@@ -1,6 +1,7 @@
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { DEFAULT_EXECUTION_TIMEOUT_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
+import { readableEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { audienceOf } from "../audiences/services.ts";
 import { listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -94,7 +95,7 @@ function enqueue(
     source: task.source,
     orchestrationChild: task.orchestrationChild ?? false,
     visibility: task.visibility ?? (workItemId ? "WORKSPACE" : "PRIVATE"),
-    taskBrief: task.prompt.slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
+    taskBrief: readableEarlierLines(task.prompt).slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
     executionBackend: task.runtimeId === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
     runtimeId: chooseRuntime(plane, caller, task.runtimeId),
     provider: "CV_AGENT",

@@ -1,3 +1,5 @@
+import { isRecord, parseJson } from "../validation/values.ts";
+
 const LENGTH_OF_EACH = 2000;
 const LENGTH_OF_ALL = 80_000;
 
@@ -37,6 +39,13 @@ export function earlierMessageLines(
 /** Changes such lines within a prompt. Each begins with its sender. */
 export const changeEarlierLines = (prompt: string, change: (line: string) => string): string =>
   prompt.replaceAll(/^\{"from":.*$/gm, (line) => change(line));
+
+/** As people read the prompt. */
+export const readableEarlierLines = (prompt: string): string =>
+  changeEarlierLines(prompt, (line) => {
+    const said = parseJson(line);
+    return isRecord(said) ? [said["from"], said["text"]].join(": ") : line;
+  });
 
 const SPEAKER = /^(?=(?:user|assistant|tool): )/gm;
 
