@@ -25,6 +25,7 @@ import {
   type NodeTone,
 } from "./nodeRuns.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
+import { StepFiles } from "./results/StepFiles.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { nodeTimelineStatusText, pickSummaryText, skippedText } from "./texts.ts";
 
@@ -70,6 +71,7 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
   const shown = nodeRunStatusCounters(view, t).filter(([count]) => count > 0);
   const outputs = run.outputs ?? {};
   const summary = Object.keys(outputs).length > 0 && pickSummaryText(JSON.stringify(outputs));
+  const answer = summary && readableResult(summary, t);
   return (
     <>
       <p className="flex items-center gap-2 pb-2 text-sm text-muted">
@@ -163,9 +165,10 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
           {t("orchestration.refusal.ORCHESTRATION_RUN_DETAILS_DENIED")}
         </p>
       )}
-      {summary && (
-        <div className="mt-3 border-t border-line pt-3">
-          <ResultValueView value={readableResult(summary, t)} />
+      {answer && (
+        <div className="mt-3 grid gap-3 border-t border-line pt-3">
+          <ResultValueView value={answer} />
+          <StepFiles files={outputs["files"]} text={answer} />
         </div>
       )}
     </>

@@ -4,7 +4,7 @@ import { createFormatter, createTranslator, type Translate } from "@corvane/loca
 import { expect, test, vi } from "vitest";
 import { hasOutdatedResult, knownOutputs, RunMonitor } from "./monitor.ts";
 import { countNodeRunStatuses, nodeRunTone, shapeHttpRequestResult } from "./nodeRuns.ts";
-import { mergeStepOutputFiles } from "./results/outputFiles.ts";
+import { filesOfStep, mergeStepOutputFiles } from "./results/outputFiles.ts";
 import { formatOrchestrationRunDuration, formatRunElapsed, pickSummaryText, runReasonText } from "./texts.ts";
 
 const t = ((key: string, values: object = {}) =>
@@ -160,4 +160,13 @@ test("a result is outdated once its step is set up differently, whatever its nam
   expect(isOutdated({ label: "Ask", url: "y", headers: { b: 1, c: 2 } })).toBe(true);
   expect(isOutdated({ label: "Ask", url: "x" })).toBe(true);
   expect(isOutdated({ url: "y" }, "added-since")).toBe(false);
+});
+
+test("a step's files are those that it names and those that its text links to, each once", () => {
+  const [plan, letter] = [crypto.randomUUID(), crypto.randomUUID()];
+  const text = `Done: [plan.md](attachment://${plan}), [a \\[1\\].md](attachment://${letter})`;
+  expect(filesOfStep([{ id: plan, name: "plan.md", size: 5 }], text)).toEqual([
+    { id: plan, fileName: "plan.md", length: 5 },
+    { id: letter, fileName: "a [1].md" },
+  ]);
 });

@@ -229,7 +229,7 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
       {(!isNothing(primary) || (!hasFailed && !isApproval && node.status === "COMPLETED")) && (
         <ValueView value={primary} />
       )}
-      <StepFiles files={node.outputs["files"]} />
+      <StepFiles files={node.outputs["files"]} text={readableResult(valueText(primary), t)} />
       {WORKERS.includes(node.componentKey) && isUuid(taskId) && node.status !== "WAITING" && (
         <ChangedFiles attemptId={taskId} />
       )}

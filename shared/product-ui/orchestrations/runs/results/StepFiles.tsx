@@ -1,14 +1,9 @@
-import { isString, isUuid, recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import { useOrchestrationsScreen } from "../../context.ts";
+import { filesOfStep } from "./outputFiles.ts";
 
-const filesIn = (value: unknown) =>
-  recordsIn(value).flatMap(({ id, name, size }) =>
-    isUuid(id) ? [{ id, fileName: isString(name) && name ? name : id, length: Number(size) || 0 }] : [],
-  );
-
-/** The files that a step has taken or made. */
-export function StepFiles({ files }: { readonly files: unknown }) {
+/** The files that a step has taken or made, and those that its text links to. */
+export function StepFiles({ files, text }: { readonly files: unknown; readonly text: string }) {
   const { FileCards } = useOrchestrationsScreen();
-  const shown = filesIn(files);
+  const shown = filesOfStep(files, text);
   return shown.length > 0 && <FileCards files={shown} />;
 }
