@@ -46,7 +46,6 @@ import { endLease, endModelWait, fail, finish, recoverLostLease, requeue } from 
 /** The queue's side of the runner protocol. Each function runs inside the caller's transaction. */
 
 const RESULT_SUMMARY_LENGTH = 2000;
-const EARLIER_RESULT_LENGTH = 24_000;
 
 export const countLeases = ({ sql }: ControlPlane, registrationId: string): number =>
   Number(
@@ -137,9 +136,7 @@ function takeOver(plane: ControlPlane, attemptId: string, before: readonly Execu
         .run`DELETE FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${namesakes[0]?.fileId ?? ""}`;
     plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${id})`;
   }
-  const results = earlierTexts(
-    before.map(({ id }) => finalResponseOf(plane, id).slice(0, EARLIER_RESULT_LENGTH)),
-  );
+  const results = earlierTexts(before.map(({ id }) => finalResponseOf(plane, id)));
   return before
     .map(
       ({ workerName }, index) =>
