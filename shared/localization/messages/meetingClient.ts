@@ -123,6 +123,12 @@ export const meetingClientMessages = defineMessages({
     "録音を文字にできませんでした。",
     "녹음을 텍스트로 변환하지 못했습니다.",
   ],
+  "meetingClient.transcript.brokenOff": [
+    "之后的话还没有转成文字，录音是完整的。",
+    "What was said after this is not text yet. The recording is safe.",
+    "この後の発言はまだ文字になっていません。録音は残っています。",
+    "이후의 말은 아직 텍스트로 변환되지 않았습니다. 녹음은 안전합니다.",
+  ],
   "meetingClient.transcript.empty": [
     "录音中没有听到发言。",
     "Nobody was heard speaking.",

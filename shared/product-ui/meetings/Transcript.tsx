@@ -137,6 +137,8 @@ interface TranscriptProps extends TranscriptActions {
   readonly activeId?: string | undefined;
   /** The end is what matters, since the text is growing. */
   readonly isLive?: boolean;
+  /** Whether the text ends before the recording, for a reason. */
+  readonly isBrokenOff: boolean;
   /** In place of a text that isn't there. */
   readonly empty: ReactNode;
   readonly className?: string;
@@ -149,6 +151,7 @@ export function Transcript({
   partial,
   activeId,
   isLive = false,
+  isBrokenOff,
   empty,
   className,
   ...actions
@@ -156,7 +159,7 @@ export function Transcript({
   const t = useTranslate();
   const activeElement = useRef<HTMLElement>(null);
   const end = blocks.at(-1)?.segments.at(-1)?.id;
-  const livePosition = `${end}:${partial?.text.length ?? 0}:${notes.length}`;
+  const livePosition = `${end}:${partial?.text.length ?? 0}:${notes.length}:${isBrokenOff}`;
   const { scroller, handlers, isFollowing, resume } = useFollowing(
     activeElement,
     isLive ? livePosition : activeId,
@@ -202,7 +205,7 @@ export function Transcript({
             )}
           </ol>
         )}
-        {blocks.length === 0 && ordered.length > 0 && !partial && (
+        {(blocks.length > 0 ? isBrokenOff : ordered.length > 0) && !partial && (
           <div className="mx-auto max-w-200 pt-2">{empty}</div>
         )}
       </div>

@@ -35,15 +35,18 @@ function segmentAt(blocks: readonly TranscriptBlock[], timeMs: number): string |
   return block?.segments.findLast(({ startMs }) => startMs <= timeMs)?.id;
 }
 
-/** Why there is no text, or none yet. */
+const isBrokenOff = ({ analysisState }: Meeting) => analysisState === "FAILED";
+
+/** Why there is no text, or none yet, or no more. */
 function EmptyTranscript({ meeting, error }: { readonly meeting: Meeting; readonly error: unknown }) {
   const t = useTranslate();
   if (error !== undefined) return <p role="alert">{meetingErrorText(error, t)}</p>;
   if (meeting.missing.includes("speech")) return <Missing requirement="speech" />;
+  const state =
+    isBrokenOff(meeting) && meeting.utteranceCount > 0 ? "brokenOff" : meetingLivePreview(meeting).emptyState;
   return (
     <p className="text-muted">
-      {t(`meetingClient.transcript.${meetingLivePreview(meeting).emptyState}`)}{" "}
-      {refusalText(meeting.failureCode, t)}
+      {t(`meetingClient.transcript.${state}`)} {refusalText(meeting.failureCode, t)}
     </p>
   );
 }
@@ -70,6 +73,7 @@ function LiveMeeting({ meeting, transcript, blocks, panel, onPanel, actions }: C
           blocks={blocks}
           notes={notes.data ?? []}
           partial={transcript.partial}
+          isBrokenOff={isBrokenOff(meeting)}
           empty={<EmptyTranscript meeting={meeting} error={transcript.error} />}
           onNameSpeaker={actions.onNameSpeaker}
         />
@@ -165,6 +169,7 @@ function FinishedMeeting({ meeting, transcript, blocks, panel, onPanel, actions 
           blocks={blocks}
           notes={notes}
           activeId={activeId}
+          isBrokenOff={isBrokenOff(meeting)}
           empty={
             transcript.isLoading ? (
               <Skeleton className="w-3/5" />
