@@ -165,9 +165,10 @@ export async function compact(
         summary = await summarize(turn, settings, source, omission !== undefined);
         attempts += 1;
       } catch (failure) {
-        if (omission || !(failure instanceof ModelFailure) || failure.code !== "MODEL_CALL_GUARDED")
-          throw failure;
-        omission = { omitted: "unread", length: session.conversation.messages.length };
+        const isGuarded = failure instanceof ModelFailure && failure.code === "MODEL_CALL_GUARDED";
+        if (!isGuarded || omission?.omitted === "unread") throw failure;
+        const { length } = session.conversation.messages;
+        omission = { omitted: omission ? "unread" : "news", length };
         const allowed = withOmission(session.conversation.messages, omission);
         const told = allowed.filter((message) => !isRecalled(message));
         summarized = told.slice(0, told.length - keptMessages);

@@ -455,6 +455,7 @@ test("nor does a rule that is newer than the conversation, or one against what i
     call,
     "Noted.",
     refused,
+    refused,
     "Done.",
     "Yes.",
     refused,
@@ -465,6 +466,8 @@ test("nor does a rule that is newer than the conversation, or one against what i
   const persona = withRecalledFacts("You are Aurora.", { state: "1", facts });
   for (const text of ["Write a plan", "Is it done?"])
     await prompt(`${persona}\n\n${USER_MESSAGE_MARKER}\n${text}`);
+  // First without what is new: a model has read the rest.
+  expect(JSON.stringify(model.requests[3]?.messages)).toMatch(/Call 139 1234 5678.*Reads \[left out/);
   const sent = JSON.stringify(model.requests.at(-1)?.messages);
   expect(sent).toMatch(/Call \[left out.*Noted.*Reads \[left out.*Write a plan.*Is it done/);
   expect(sent).not.toMatch(/139|ann@/);

@@ -9,8 +9,8 @@ import type { ModelRequest } from "../model/request.ts";
 import { agentText, modelCallUpdate, usageUpdate } from "../protocol/updates.ts";
 import { isGoalBudgetSpent } from "../sessions/goal.ts";
 import {
+  instructionsWith,
   OMISSIONS,
-  withoutSensitiveParts,
   withOmission,
   type Message,
   type Omission,
@@ -216,9 +216,8 @@ export class Work {
     const { instructions, messages } = this.#turn.session.conversation;
     const { system = "" } = instructions ?? {};
     if (!omission) return { system, messages };
-    const isWhole = omission.omitted === "nothing";
     return {
-      system: isWhole ? system : withoutSensitiveParts(system),
+      system: instructionsWith(omission, system),
       messages: withOmission(messages, omission),
     };
   }

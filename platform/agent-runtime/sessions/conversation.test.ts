@@ -115,6 +115,14 @@ test("what a conversation's beginning holds of a refused message is left out onc
   expect(told(["turn.started", { task }], suspects)).toMatch(
     /Call \[left out.*\n.*Noted.*\nIs 13812345678 hers\?$/,
   );
+
+  // Later summaries repeat the user's own words.
+  const [refused] = conversationOf([
+    ["turn.started", { task: "Now: call 13812345678", displayTask: "Call 13812345678" }],
+    ["turn.started", { task: "And now?" }],
+    ["requests.refused", { omitted: "news", length: 2 }],
+  ]).messages;
+  expect(JSON.stringify(refused)).not.toContain("138");
 });
 
 test.each([

@@ -147,15 +147,15 @@ export function withoutMemory(messages: readonly Message[], factIds: readonly st
   });
 }
 
-/** Instructions may hold what an employee remembers, or what was said before. No rule looks for suspicious words there. */
-export const withoutSensitiveParts = (instructions: string): string =>
-  withoutSensitiveData(instructions, SUSPECT);
-
-/** A rule may be newer than what was said before or is remembered. What the user asks now stays whole, with its results. */
-function withoutSuspectMessages(messages: readonly Message[]): Message[] {
+/**
+ * A rule may be newer than what was said before or is remembered. What the user asks now stays whole, with its results,
+ * and so does what stands before `start`.
+ */
+function withoutSuspectMessages(messages: readonly Message[], start: number): Message[] {
   const latest = messages.findLastIndex(isRequest);
   const searches = memorySearchesIn(messages);
   return messages.map((message, index): Message => {
+    if (index < start) return message;
     const isRemembered = message.role === "tool" && searches.has(message.id);
     if (index === latest) return { ...message, text: changeEarlierLines(message.text, withoutSuspects) };
     if (index > latest && !isRemembered) return message;
@@ -173,19 +173,29 @@ function withoutSuspectMessages(messages: readonly Message[]): Message[] {
       return isSame ? message : { ...message, text, tools, model: "" };
     }
     if (text === message.text) return message;
+    // Summaries keep the user's own words.
+    if (message.role === "user")
+      return { ...message, text, words: message.words && withoutSuspects(message.words) };
     // The model might write gaps into a file.
-    return { ...message, text: message.role === "user" || isRemembered ? text : WITHHELD_RESULT };
+    return { ...message, text: isRemembered ? text : WITHHELD_RESULT };
   });
 }
 
-/** What is left out of a conversation that the workspace's rules refuse, each with all before it. */
-export const OMISSIONS = ["nothing", "suspects", "unread", "answer"] as const;
+/**
+ * What is left out of a conversation that the workspace's rules refuse, each with all before it. What a model has
+ * answered was mostly allowed, so "news" are the suspects since then: the agent still knows all else.
+ */
+export const OMISSIONS = ["nothing", "news", "suspects", "unread", "answer"] as const;
 
 export interface Omission {
   readonly omitted: (typeof OMISSIONS)[number];
   /** How many messages there were. */
   readonly length: number;
 }
+
+/** Instructions may hold what an employee remembers, or what was said before. No rule looks for suspicious words there. */
+export const instructionsWith = ({ omitted }: Omission, instructions: string): string =>
+  omitted === "nothing" || omitted === "news" ? instructions : withoutSensitiveData(instructions, SUSPECT);
 
 /** Rules for what people write would also refuse what the agent has said, if it came as a message of theirs. */
 function toldSummary(message: Message): Message[] {
@@ -208,10 +218,11 @@ function toldSummary(message: Message): Message[] {
 export function withOmission(messages: readonly Message[], { omitted, length }: Omission): Message[] {
   const later = messages.slice(length);
   const told = messages.slice(0, length).flatMap(toldSummary);
-  const sent = omitted === "nothing" ? told : withoutSuspectMessages(told);
+  if (omitted === "nothing") return [...told, ...later];
+  const answer = told.findLastIndex(({ role }) => role === "assistant");
+  const sent = withoutSuspectMessages(told, omitted === "news" ? answer + 1 : 0);
   const latest = sent.findLastIndex(isRequest);
-  const answer = sent.findLastIndex(({ role }) => role === "assistant");
-  if (omitted === "nothing" || omitted === "suspects" || answer >= latest) return [...sent, ...later];
+  if (omitted === "news" || omitted === "suspects" || answer >= latest) return [...sent, ...later];
   const withAnswer = omitted === "answer";
   const unread = sent.slice(Math.max(answer, 0), latest);
   const changed = unread.flatMap((message): Message[] => {
@@ -365,14 +376,16 @@ export class Conversation {
       case "tool.finished":
         this.#finishTool(textOf(data.id), textOf(data.output));
         break;
-      case "requests.refused":
-        this.messages = withOmission(this.messages, data as unknown as Omission);
-        if (this.instructions && data.omitted !== "nothing")
+      case "requests.refused": {
+        const omission = data as unknown as Omission;
+        this.messages = withOmission(this.messages, omission);
+        if (this.instructions)
           this.instructions = {
             ...this.instructions,
-            system: withoutSensitiveParts(this.instructions.system),
+            system: instructionsWith(omission, this.instructions.system),
           };
         break;
+      }
       case "turn.finished":
         if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
         // Only rebuilt logs have the answer here: a running session has recorded it before.
