@@ -616,7 +616,7 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
     };
   const files = run.workItemId
     ? []
-    : executions.flatMap(({ id }) => plane.service(executionQueue).result(id).files);
+    : plane.service(executionQueue).results(executions.map(({ id }) => id)).files;
   return {
     status: "COMPLETED",
     failure: null,

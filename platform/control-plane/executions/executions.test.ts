@@ -275,7 +275,7 @@ test("a failed execution that is tried again twice, as after a lost response, ru
 });
 
 test("whoever takes a turn gets what all before them have made, and goes on with the latest file of a name", async () => {
-  const { plane, scope, enqueue, run, report } = await startTestRunner();
+  const { plane, scope, queue, enqueue, run, report } = await startTestRunner();
   const add = async (attemptId: string, fileName: string) => {
     const names = { fileName, mediaType: "text/plain" };
     const owner = { type: OUTPUT_OWNER, id: attemptId };
@@ -299,6 +299,7 @@ test("whoever takes a turn gets what all before them have made, and goes on with
     await report(lease, 1, succeeded);
   }
   expect((await run()).inputs.map(({ fileId }) => fileId)).toEqual([made[0], made[2]]);
+  expect(queue.results([first, second, third]).files.map(({ id }) => id)).toEqual([made[0], made[2]]);
 });
 
 test("every wait has a limit", async () => {

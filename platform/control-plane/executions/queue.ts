@@ -1,3 +1,4 @@
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { DEFAULT_EXECUTION_TIMEOUT_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
@@ -144,7 +145,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
       return execution.record;
     });
 
-  return {
+  const queue: ExecutionQueue = {
     enqueue: (requester, task) => plane.transaction(() => enqueue(plane, requester, task, null)),
     find: (attemptId) => findExecution(plane, attemptId)?.record,
     localeOf: (attemptId) => findExecution(plane, attemptId)?.control.locale,
@@ -244,5 +245,24 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         id: attemptId,
       }),
     }),
+
+    results(attemptIds) {
+      const results = attemptIds.map((id) => queue.result(id));
+      const files = results.flatMap((result) => result.files);
+      const latestOf = (file: FileRecord): FileRecord => {
+        const next = files
+          .slice(files.indexOf(file) + 1)
+          .find(({ fileName, ownerId }) => fileName === file.fileName && queue.knewFile(ownerId, file));
+        return next ? latestOf(next) : file;
+      };
+      const replaced = files.filter((file) => latestOf(file) !== file);
+      return {
+        responses: results.map(({ response }) =>
+          replaced.reduce((text, file) => text.replaceAll(file.id, latestOf(file).id), response),
+        ),
+        files: files.filter((file) => !replaced.includes(file)),
+      };
+    },
   };
+  return queue;
 }

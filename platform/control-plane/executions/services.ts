@@ -171,6 +171,11 @@ export interface ExecutionQueue {
   written(attemptId: string): string;
   /** What the agent finally said, in full, and the files that it delivered. */
   result(attemptId: string): { readonly response: string; readonly files: readonly FileRecord[] };
+  /** The same of all who have worked on one task. Where a later one has gone on with a file, that stands for both. */
+  results(attemptIds: readonly string[]): {
+    readonly responses: readonly string[];
+    readonly files: readonly FileRecord[];
+  };
 }
 
 /** The owner type of the files that an execution delivers; the attempt id is the owner. */

@@ -128,13 +128,13 @@ function check(
     if (text === shown) return undefined;
     return { outputs: { ...common, ...progress }, wait: { attemptIds, fixed, shown: text } };
   }
-  const results = executions.map(({ id }) => queue.result(id));
-  const out = results.map(({ response }) => response).filter(Boolean);
+  const { responses, files } = queue.results(ids);
+  const out = responses.filter(Boolean);
   const last = executions.at(-1);
   const outputs = {
     ...common,
     out: executions.length > 1 ? out.join("\n\n---\n\n") : (out[0] ?? ""),
-    files: results.flatMap(({ files }) => files.map(presentFile)),
+    files: files.map(presentFile),
     status: "SUCCEEDED",
     task_id: last?.id ?? "",
   };
