@@ -10,7 +10,14 @@ test.each([
   [JSON.stringify({ [one]: "Cheap", [other]: "Good" }), "Cheap\n\nGood"],
   ['{"text": "Said", "files": [], "body": ""}', "Said"],
   ['{"text": "Said", "files": [{"id": "1", "name": "a.md"}]}', "Said\n\n- [a.md](attachment://1)"],
+  ['{"text": "", "files": [{"id": "1", "name": "a.md"}], "body": ""}', "- [a.md](attachment://1)"],
   [JSON.stringify([{ id: one, name: "a.md", mediaType: "text/markdown" }]), `[a.md](attachment://${one})`],
+  [
+    JSON.stringify([
+      { title: "A_1", content: "High", score: 1, source: { libraryName: "Sea", route: "/1" } },
+    ]),
+    "**A\\_1** (Sea)\n\nHigh",
+  ],
   ['[{"id": 12345678901234567890}]', '[{"id": 12345678901234567890}]'],
 ])("people read %j", (result, text) => {
   expect(readableResult(result, createTranslator("en-US"))).toBe(text);

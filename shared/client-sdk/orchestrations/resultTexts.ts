@@ -7,6 +7,7 @@ import {
   isUuidShaped,
   parseJson,
   recordsIn,
+  valueAt,
   type ValueRecord,
 } from "../validation/values.ts";
 import { isRunFailureCode, runFailureText } from "./failureTexts.ts";
@@ -49,7 +50,16 @@ function saidIn(value: unknown): string | undefined {
   if (!isRecord(value) || files.length === 0 || files.length < given.length) return answerText(value);
   const text = answerText({ ...value, files: [] });
   const links = files.filter(({ id }) => !text?.includes(String(id))).map((file) => `- ${fileLink(file)}`);
-  return text && [text, links.join("\n")].filter(isFilledText).join("\n\n");
+  return text === undefined ? undefined : [text, links.join("\n")].filter(isFilledText).join("\n\n");
+}
+
+/** What a step has found in a library, as people read it: under its title, without ids and scores. */
+function passageText(value: unknown): string | undefined {
+  const library = valueAt(value, "source", "libraryName");
+  if (!isRecord(value) || !isString(value["title"]) || !isString(value["content"]) || !isString(library))
+    return undefined;
+  const title = value["title"].replace(/[\\*_[\]<>`]/g, "\\$&");
+  return `**${title}** (${library})\n\n${value["content"]}`;
 }
 
 /** How a step's result stands in a text that no program reads. */
@@ -60,7 +70,8 @@ export function readableText(value: unknown, reading: Reading): string {
       .map((part) => readableText(part, reading))
       .filter(isFilledText)
       .join("\n\n");
-  const answer = saidIn(value) ?? filesText(value);
+  const textIn = (each: unknown) => saidIn(each) ?? (audience === "models" ? undefined : passageText(each));
+  const answer = textIn(value) ?? filesText(value);
   if (answer !== undefined) return answer;
   if (isRecord(value)) {
     const { code } = value;
@@ -70,7 +81,7 @@ export function readableText(value: unknown, reading: Reading): string {
     if (ids.length > 0 && ids.every(isStep)) return join(Object.values(value));
   }
   const isTexts = (list: unknown[]) =>
-    list.length > 0 && list.every((item) => isString(item) || saidIn(item) !== undefined);
+    list.length > 0 && list.every((item) => isString(item) || textIn(item) !== undefined);
   if (audience !== "models" && Array.isArray(value) && isTexts(value)) return join(value);
   const table = tableOf?.(value);
   return table === undefined ? valueText(value) : `\n\n${table}\n\n`;

@@ -3,7 +3,7 @@ import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { expect, test } from "vitest";
 import { storeFile } from "../../files/fileStore.ts";
 import { RUN_FILE_OWNER } from "../../orchestrations/runs/store.ts";
-import { createFlows, graphOf, settled } from "../../orchestrations/runs/testing/flows.ts";
+import { createFlows, graphOf, nodeId, settled } from "../../orchestrations/runs/testing/flows.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 
 test("a room shows how the orchestrations of a message are going, and their results", async () => {
@@ -21,7 +21,21 @@ test("a room shows how the orchestrations of a message are going, and their resu
     ]),
   );
   const echo = await draw(graphOf({ ask: ["user-input"], result: ["output"] }, [["ask", "result"]]));
-  for (const id of [asking, quick, echo]) await api.publishOrchestrationV1(id, '"2"');
+  const ref = (name: string) => `{{upstream.${nodeId(name)}.outputs.out}}`;
+  const steps = {
+    ask: ["user-input"],
+    made: ["mock-data", { data: { id: ref("ask"), name: "plan.md", mediaType: "text/markdown" } }],
+    silent: ["mock-data", { data: "" }],
+    result: ["output", { outputMode: "files", file_sources: [ref("made")] }],
+  } as const;
+  const filing = await draw(
+    graphOf(steps, [
+      ["ask", "made"],
+      ["made", "silent"],
+      ["silent", "result"],
+    ]),
+  );
+  for (const id of [asking, quick, echo, filing]) await api.publishOrchestrationV1(id, '"2"');
 
   const room = await api.createGroupChatV1({
     title: "Release",
@@ -29,7 +43,7 @@ test("a room shows how the orchestrations of a message are going, and their resu
     visibility: "PRIVATE",
     invocationPolicy: "EXPLICIT_MENTION",
     kind: "GROUP",
-    participants: [asking, quick, echo].map((id) => ({ id, type: "ORCHESTRATION" as const })),
+    participants: [asking, quick, echo, filing].map((id) => ({ id, type: "ORCHESTRATION" as const })),
   });
   const mentions = [asking, quick].map((id) => mentionToken({ id, name: "Flow", type: "ORCHESTRATION" }));
   const send = (content: string) =>
@@ -62,12 +76,18 @@ test("a room shows how the orchestrations of a message are going, and their resu
   );
 
   const made = { fileName: "plan.md", mediaType: "text/markdown", content: Buffer.from("1") };
-  const file = await storeFile(plane, scope, { type: RUN_FILE_OWNER, id: echo }, made);
-  const token = mentionToken({ id: echo, name: "Flow", type: "ORCHESTRATION" });
-  const answered = await send(`${token} attachment://${file.id}`);
-  await settled(plane, answered.orchestrationRuns[0]?.runId ?? "");
-  const answer = (await api.getGroupChatV1(room.id, "", "", "", "")).messages.at(-1);
-  expect(answer).toMatchObject({ senderId: echo, attachments: [{ id: file.id }] });
+  for (const [id, before] of [
+    [echo, "attachment://"],
+    [filing, ""],
+  ] as const) {
+    const file = await storeFile(plane, scope, { type: RUN_FILE_OWNER, id }, made);
+    const token = mentionToken({ id, name: "Flow", type: "ORCHESTRATION" });
+    const answered = await send(`${token} ${before}${file.id}`);
+    await settled(plane, answered.orchestrationRuns[0]?.runId ?? "");
+    const answer = (await api.getGroupChatV1(room.id, "", "", "", "")).messages.at(-1);
+    expect(answer).toMatchObject({ senderId: id, attachments: [{ id: file.id }] });
+    expect(answer?.content).not.toContain("{");
+  }
 
   await api.cancelOrchestrationRunV1(first ?? "", { reason: "" });
   await settled(plane, first ?? "");

@@ -16,8 +16,16 @@ import { loadNodes, runGraph, selectRuns, type NodeState, type StoredRun } from 
 const MAX_RUNS = 50;
 const MAX_NAME_LENGTH = 200;
 
-const textIn = ({ text, is_partial: _mark, ...others }: ValueRecord): string =>
-  isFilledText(text) ? text : Object.keys(others).length > 0 ? JSON.stringify(others) : "";
+const saysNothing = (value: unknown) =>
+  value === null || value === "" || (Array.isArray(value) && value.length === 0);
+
+function textIn({ text, is_partial: _mark, ...others }: ValueRecord): string {
+  if (isFilledText(text)) return text;
+  const { files, ...values } = others;
+  const isOnlyFiles = Object.values(values).every(saysNothing);
+  if (!isOnlyFiles) return JSON.stringify(others);
+  return files === undefined || saysNothing(files) ? "" : JSON.stringify(files);
+}
 
 /** What a waiting run waits for: a person's answer, or only for an agent that is at work. */
 function waitingState(states: readonly NodeState[]): string {
