@@ -135,7 +135,7 @@ export class MinutesWriter {
     const answers: Answers = new Map();
     const done = run
       .do({
-        attempt: (isFirst) => this.#write(meeting, run, isFirst, answers),
+        attempt: (count) => this.#write(meeting, run, count === 1, answers),
         mayRetrySoon: isPassing,
         fail: (failure) => this.#fail(meeting, failure),
         keepsRetrying: () => true,

@@ -19,8 +19,8 @@ export const isLasting = (failure: unknown): boolean => isLastingModelFailure(co
 export const isPassing = (failure: unknown): boolean => isPassingModelFailure(codeOf(failure));
 
 interface RetriedWork {
-  /** Does it, or throws. */
-  readonly attempt: (isFirst: boolean) => Promise<void>;
+  /** Does it, or throws. `count` is 1 for the first attempt, and after somebody has asked. */
+  readonly attempt: (count: number) => Promise<void>;
   /** Whether it is worth a few quick attempts more. */
   readonly mayRetrySoon: (failure: unknown) => boolean;
   /** Has the meeting say why nothing came of it so far. */
@@ -49,7 +49,7 @@ export class RetryingRun {
     const { signal } = this.stop;
     for (let count = 1; !signal.aborted; count += 1) {
       try {
-        return await attempt(count === 1);
+        return await attempt(count);
       } catch (failure) {
         if (signal.aborted) return;
         if (this.#hasAdvanced) count = 1;

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
+import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
 import { actAs } from "../../executions/queue.ts";
@@ -96,7 +97,11 @@ async function transcribe(model: Omit<TestModel, "models" | "capability">, said 
     .append([{ seq: 0, content: speechOf(said) }]);
   const meeting = () => getMeeting(plane, caller, id);
   plane.service(transcriptions).wake(meeting());
-  const ended = () => meeting().transcriptFailure ?? meeting().transcribedSamples === 2 * said.length * RATE;
+  const ended = () => {
+    const { transcriptFailure, transcribedSamples } = meeting();
+    if (transcriptFailure && !isPassingModelFailure(transcriptFailure)) return true;
+    return transcribedSamples === 2 * said.length * RATE;
+  };
   await expect.poll(ended).not.toBe(false);
   return {
     failure: meeting().transcriptFailure ?? undefined,
@@ -153,6 +158,18 @@ test("a passage that a provider leaves without an answer is sent again", async (
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   const { texts } = await transcribe({ baseUrl, settings: { speechMode: "BATCH" } });
   expect(texts).toHaveLength(3);
+});
+
+test("a passage on which a server breaks behind its gateway holds up no other for good", async () => {
+  const baseUrl = await startSpeechProvider({ status: 502, volumes: [4] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const clock = setInterval(() => vi.advanceTimersByTime(20_000), 50);
+  onTestFinished(() => {
+    clearInterval(clock);
+    vi.useRealTimers();
+  });
+  const result = await transcribe({ baseUrl, settings: { speechMode: "BATCH" } });
+  expect(result).toEqual({ failure: undefined, texts: ["3", "5"] });
 });
 
 test("a passage that a streaming provider refuses before its end is heard again as a whole", async () => {

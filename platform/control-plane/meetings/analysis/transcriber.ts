@@ -4,7 +4,7 @@ import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { beginMediaCall } from "../../models/metering.ts";
 import { mayUse } from "../../models/offerings.ts";
 import { listSpeechOfferings, speechUpstreamOf, type SpeechOffering } from "../../models/speechOfferings.ts";
-import { ProviderFailure } from "../../models/upstream/http.ts";
+import { ProviderFailure, UNREACHABLE } from "../../models/upstream/http.ts";
 import { openRecognizer, type Recognizer } from "../../models/upstream/speech/recognizer.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import {
@@ -53,6 +53,9 @@ const isDoubtful = (failure: unknown) =>
   isRefusal(failure) ||
   (failure instanceof ProviderFailure &&
     (failure.providerStatus === 500 || failure.message === "MODEL_PROVIDER_UNEXPECTED_RESPONSE"));
+
+/** After so many at one passage a server may break on it, behind a gateway that only says that it is away. */
+const MAX_ATTEMPTS = 4;
 
 const toSamples = (ms: number) => Math.floor((ms * MEETING_SAMPLE_RATE) / 1000);
 
@@ -134,9 +137,9 @@ export class Transcriber implements Transcriptions {
   #work(run: Run): Promise<void> {
     const { id } = run.meeting;
     return run.do({
-      attempt: async (isFirst) => {
+      attempt: async (count) => {
         try {
-          const isComplete = await this.#transcribe(run, isFirst);
+          const isComplete = await this.#transcribe(run, count);
           if (isComplete) this.#plane.service(minutesWriter).wake(getMeeting(this.#plane, run.meeting, id));
           else this.#pausedUntil.set(id, performance.now() + PAUSE_MS);
         } catch (failure) {
@@ -164,7 +167,7 @@ export class Transcriber implements Transcriptions {
   }
 
   /** False when the workspace has no speech provider for its owner. */
-  async #transcribe(run: Run, isFirst: boolean): Promise<boolean> {
+  async #transcribe(run: Run, attempt: number): Promise<boolean> {
     const plane = this.#plane;
     const { id } = run.meeting;
     const { signal } = run.stop;
@@ -198,6 +201,10 @@ export class Transcriber implements Transcriptions {
         again.end.abort();
       }
     };
+    let isStuck = attempt > MAX_ATTEMPTS;
+    const mayBeNoise = (failure: unknown) =>
+      isDoubtful(failure) ||
+      (isStuck && !signal.aborted && failure instanceof ProviderFailure && failure.message === UNREACHABLE);
     /** The provider works: what it still can't take is no speech. */
     const settleDoubts = async () => {
       for (const doubt of doubts) {
@@ -208,7 +215,7 @@ export class Transcriber implements Transcriptions {
             break;
           } catch (failure) {
             if (isRefusal(failure)) break;
-            if (!isDoubtful(failure)) throw failure;
+            if (!mayBeNoise(failure)) throw failure;
           }
         }
       }
@@ -226,7 +233,7 @@ export class Transcriber implements Transcriptions {
       doubts.push(each);
       if (doubts.length <= MAX_REFUSALS) return;
       // A recording may begin with long noise. To look for the first words once is enough.
-      if (!isFirst || known()) await checkDoubts();
+      if (attempt > 1 || known()) await checkDoubts();
       else if (meeting.captureState !== "STOPPED" && doubts.length % MAX_REFUSALS === 1)
         this.#fail(run, each.failure);
     };
@@ -238,7 +245,7 @@ export class Transcriber implements Transcriptions {
           passage ??= await open(part.startSample);
           this.#hear(run, passage, passage.recognizer.write(part.audio));
         } catch (failure) {
-          if (!isDoubtful(failure)) throw failure;
+          if (!mayBeNoise(failure)) throw failure;
           refusal = failure;
         }
         return;
@@ -253,12 +260,13 @@ export class Transcriber implements Transcriptions {
         text = await this.#finish(ended);
       } catch (failure) {
         ended?.end.abort();
-        if (!isDoubtful(failure)) throw failure;
+        if (!mayBeNoise(failure)) throw failure;
         return doubt({ ...heard, failure });
       }
       await settleDoubts();
       this.#store(run, caller, heard, text);
       taken = heard;
+      isStuck = false;
     };
     const takeAll = async (parts: readonly SpeechPart[]) => {
       for (const part of parts) await take(part);
