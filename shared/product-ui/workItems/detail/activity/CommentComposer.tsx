@@ -4,7 +4,7 @@ import { commentPlainText, MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workIt
 import type { WorkExecutionLocation } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import BookOpen from "lucide-react/icons/book-open";
-import { useEffect, useEffectEvent, useState, type KeyboardEvent } from "react";
+import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from "react";
 import { UploadingFiles } from "../../../attachments/UploadingFiles.tsx";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
@@ -14,7 +14,7 @@ import { AttachFilesButton } from "../../../components/files/AttachFilesButton.t
 import { Checkbox } from "../../../components/forms/Checkbox.tsx";
 import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { FileDropZone } from "../../../composer/FileDropZone.tsx";
-import { MessageEditor } from "../../../composer/MessageEditor.tsx";
+import { MessageEditor, type MessageEditorHandle } from "../../../composer/MessageEditor.tsx";
 import {
   forgetRequestId,
   requestIdOf,
@@ -55,6 +55,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
   const state = useCommentDraft(parent, edited);
   const { key, draft, isUnchanged, change, setFiles, discard } = state;
   const { text, files, references = [], version } = draft;
+  const editor = useRef<MessageEditorHandle>(null);
   const [isPicking, setPicking] = useState(false);
   const { uploading, add } = useCommentFiles(state);
   const isUploading = uploading.length > 0;
@@ -167,6 +168,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
       onFiles={(dropped) => void dropped.then(add, () => productToast.error(t("common.error.unknown")))}
     >
       <MessageEditor
+        ref={editor}
         value={text}
         label={label}
         placeholder={parent ? label : t("work.collaboration.placeholder")}
@@ -220,7 +222,11 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
           size="compact"
           label={t("work.humanRequest.attachments.add")}
           busy={isUploading}
-          onFiles={add}
+          onFiles={(picked) => {
+            add(picked);
+            // Elsewhere on the page, what is typed next would be shortcuts.
+            editor.current?.focus();
+          }}
         />
         <IconButton
           size="compact"
