@@ -5,6 +5,7 @@ import { FullTextNote } from "../../../workItems/detail/FullTextNote.tsx";
 import { HumanDecisionCard } from "../../../workItems/detail/HumanDecisionCard.tsx";
 import { TaskQuestionCard } from "../../../workItems/detail/TaskQuestionCard.tsx";
 import { useOrchestrationsScreen } from "../../context.ts";
+import { StepFiles } from "./StepFiles.tsx";
 
 /** What a run wants of the viewer, to be decided or answered where the run is shown. */
 export function OwnTask({ taskId }: { readonly taskId: string }) {
@@ -19,22 +20,26 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
     <AsyncView query={task}>
       {({ version, description = "", fullText, humanDecision, allowedActions }) =>
         humanDecision ? (
-          <HumanDecisionCard
-            isNarrow
-            draftOf={draftOf}
-            decision={humanDecision}
-            fullText={fullText}
-            canDecide={allowedActions.includes("DECIDE")}
-            // Somebody else may have changed the item: then the card shows how it stands now.
-            onDecide={(decision, comment) =>
-              tasks.decideHumanDecision(taskId, version, decision, comment).finally(task.refetch)
-            }
-          />
+          <>
+            <HumanDecisionCard
+              isNarrow
+              draftOf={draftOf}
+              decision={humanDecision}
+              fullText={fullText}
+              canDecide={allowedActions.includes("DECIDE")}
+              // Somebody else may have changed the item: then the card shows how it stands now.
+              onDecide={(decision, comment) =>
+                tasks.decideHumanDecision(taskId, version, decision, comment).finally(task.refetch)
+              }
+            />
+            <StepFiles text={description} />
+          </>
         ) : (
           allowedActions.includes("ANSWER") && (
             <>
               <AgentMarkdown readOnly text={description} className="mb-2 [&_p]:whitespace-pre-line" />
               {fullText && <FullTextNote file={fullText} />}
+              <StepFiles text={description} />
               <TaskQuestionCard
                 draftOf={draftOf}
                 onAnswer={(response) => api.answerTask(taskId, response).finally(task.refetch)}
