@@ -195,7 +195,8 @@ export class Transcriber implements Transcriptions {
     const askAgain = async ({ startSample, endSample }: Stretch) => {
       const again = await open(startSample);
       try {
-        again.recognizer.write(await sound.read(startSample, endSample - startSample));
+        for (let at = startSample; at < endSample; at += STEP_SAMPLES)
+          again.recognizer.write(await sound.read(at, Math.min(STEP_SAMPLES, endSample - at)));
         return await this.#finish(again);
       } finally {
         again.end.abort();
@@ -232,8 +233,8 @@ export class Transcriber implements Transcriptions {
     const doubt = async (each: Doubt) => {
       doubts.push(each);
       if (doubts.length <= MAX_REFUSALS) return;
-      // A recording may begin with long noise. To look for the first words once is enough.
-      if (attempt > 1 || known()) await checkDoubts();
+      // A recording may begin with long noise. A few looks for the first words are enough.
+      if (attempt > MAX_ATTEMPTS || known()) await checkDoubts();
       else if (meeting.captureState !== "STOPPED" && doubts.length % MAX_REFUSALS === 1)
         this.#fail(run, each.failure);
     };
