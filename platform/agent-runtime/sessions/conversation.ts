@@ -220,7 +220,9 @@ export function withOmission(messages: readonly Message[], { omitted, length }: 
   const told = messages.slice(0, length).flatMap(toldSummary);
   if (omitted === "nothing") return [...told, ...later];
   const answer = told.findLastIndex(({ role }) => role === "assistant");
-  const sent = withoutSuspectMessages(told, omitted === "news" ? answer + 1 : 0);
+  // Others' answers, such as a colleague's, say nothing of what the rules allow here.
+  const own = told.findLastIndex((message) => message.role === "assistant" && message.model !== "");
+  const sent = withoutSuspectMessages(told, omitted === "news" ? (own < 0 ? answer : own) + 1 : 0);
   const latest = sent.findLastIndex(isRequest);
   if (omitted === "news" || omitted === "suspects" || answer >= latest) return [...sent, ...later];
   const withAnswer = omitted === "answer";
