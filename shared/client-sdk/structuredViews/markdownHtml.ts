@@ -2,6 +2,7 @@ import { micromark } from "micromark";
 import { gfm, gfmHtml } from "micromark-extension-gfm";
 import { escapeHtml } from "../text/html.ts";
 import { isTooCostlyToParse } from "../text/markdownCost.ts";
+import { masks } from "../text/masks.ts";
 import { webAddresses } from "../text/webAddresses.ts";
 import { parseJson } from "../validation/values.ts";
 import { readJsonRenderBlockHeading, VISUALIZATION_LANGUAGE } from "./blocks.ts";
@@ -35,7 +36,7 @@ const breakLines = (html: string) => html.replace(LAYOUT, (part) => (part === "\
  */
 export function markdownToHtml(markdown: string, keepsLineBreaks = false): string {
   const html = micromark(flattenViews(markdown), {
-    extensions: [gfm({ singleTilde: false }), webAddresses],
+    extensions: [gfm({ singleTilde: false }), webAddresses, masks],
     htmlExtensions: [gfmHtml()],
   })
     .replace(/<img src="[^"]*" alt="([^"]*)"[^>]*>/g, "$1")

@@ -3,10 +3,11 @@ import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
 import { isTooCostlyToParse } from "./markdownCost.ts";
+import { masks } from "./masks.ts";
 import { webAddresses } from "./webAddresses.ts";
 
 /** Putting them together takes longer than parsing a sentence. */
-const extensions = { extensions: [gfm(), webAddresses], mdastExtensions: [gfmFromMarkdown()] };
+const extensions = { extensions: [gfm(), webAddresses, masks], mdastExtensions: [gfmFromMarkdown()] };
 
 export const parseMarkdown = (text: string): Root =>
   isTooCostlyToParse(text)

@@ -1,4 +1,5 @@
 import { isTooCostlyToParse } from "@corvane/client-sdk/text/markdownCost.ts";
+import { masks } from "@corvane/client-sdk/text/masks.ts";
 import { webAddresses } from "@corvane/client-sdk/text/webAddresses.ts";
 import {
   createContext,
@@ -75,9 +76,9 @@ const baseComponents: Components = {
   table: Table,
 };
 
-const remarkWebAddresses: NonNullable<Options["remarkPlugins"]>[number] = function () {
+const remarkSyntax: NonNullable<Options["remarkPlugins"]>[number] = function () {
   const data = this.data() as { micromarkExtensions?: unknown[] };
-  (data.micromarkExtensions ??= []).push(webAddresses);
+  (data.micromarkExtensions ??= []).push(webAddresses, masks);
 };
 
 const firstRows: Components = { table: ({ children }) => children };
@@ -97,7 +98,7 @@ const Parsed = memo(function Parsed({
       components={{ ...baseComponents, ...components, ...overrides }}
       remarkPlugins={[
         [remarkGfm, { singleTilde: false }],
-        remarkWebAddresses,
+        remarkSyntax,
         lineBreakTags,
         ...(remarkPlugins ?? []),
       ]}

@@ -72,6 +72,15 @@ test("a bare web address ends at Chinese punctuation", () => {
   expect(markup).toMatch(/ href="https:\/\/a\.example\/docs"[^>]*>https:\/\/a\.example\/docs<\/a>，然后/);
 });
 
+test("masked numbers keep their asterisks, beside what is emphasised", () => {
+  const markup = renderToStaticMarkup(
+    <Markdown text="**Call** 138****5678, 139****4321 or *ann*: `a****b`" />,
+  );
+  expect(markup).toContain(
+    "<strong>Call</strong> 138****5678, 139****4321 or <em>ann</em>: <code>a****b</code>",
+  );
+});
+
 test("Markdown runs no markup and no script URL", () => {
   const markup = renderToStaticMarkup(
     <Markdown text="<img src=x onerror=alert(1)> [a](javascript:alert(1))" />,
