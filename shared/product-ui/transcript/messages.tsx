@@ -1,9 +1,15 @@
 import { findEmbeddedPayloadRanges } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { linkedFiles } from "@corvane/client-sdk/text/fileLinks.ts";
 import { collectAttachmentLinkIds } from "@corvane/client-sdk/text/markdownText.ts";
-import type { AgentMessageEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type {
+  AgentMessageEntry,
+  UserMessageEntry,
+  WorkbenchMessageAttachment,
+} from "@corvane/client-sdk/workbench/history.ts";
+import { platformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";
-import { createContext, memo, use, useState, type ReactNode } from "react";
+import { createContext, memo, use, useMemo, useState, type ReactNode } from "react";
 import { AttachmentList } from "../attachments/AttachmentList.tsx";
 import { CopyButton } from "../components/buttons/CopyButton.tsx";
 import { cn } from "../components/cn.ts";
@@ -113,6 +119,17 @@ export const UserMessage = memo(function UserMessage({
   );
 });
 
+/** With files that it only links to, such as those that an orchestration has given to the agent. */
+function linkableFiles(text: string, attachments: readonly WorkbenchMessageAttachment[] = []) {
+  const others = linkedFiles(text).filter(
+    (file) => !attachments.some(({ id }) => id.toLowerCase() === file.id),
+  );
+  return [
+    ...attachments,
+    ...others.map((file) => ({ ...file, path: platformCopyPath(file), mediaType: "", size: 0 })),
+  ];
+}
+
 interface AgentMessageProps {
   readonly message: AgentMessageEntry;
   readonly streaming: boolean;
@@ -122,9 +139,10 @@ export const AgentMessage = memo(function AgentMessage({ message, streaming }: A
   const { at, attachments, messagePhase } = message;
   const text = useMaskedText(message.text);
   const linked = attachments && collectAttachmentLinkIds(text);
+  const linkable = useMemo(() => linkableFiles(text, attachments), [text, attachments]);
   return (
     <div data-slot="agent-message" data-phase={messagePhase} className="group/message py-1.5">
-      <AgentMarkdown text={text} streaming={streaming} attachments={attachments} />
+      <AgentMarkdown text={text} streaming={streaming} attachments={linkable} />
       <AttachmentList
         attachments={attachments?.filter(({ id }) => !linked?.has(id.toLowerCase()))}
         className="mt-2"

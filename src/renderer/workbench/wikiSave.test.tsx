@@ -59,7 +59,8 @@ test("answers become notes with their attachments, and files are copied from whe
     t: createTranslator("en-US"),
   });
   const attachment = { id, name: "r.docx", mediaType: "application/msword", size: 1, path: "out/r.docx" };
-  const text = `# Plan\n\nSee [the report](attachment://${id}).`;
+  // An orchestration has given the second one to the agent.
+  const text = `# Plan\n\nSee [the report](attachment://${id}) and [figures.csv](attachment://${crypto.randomUUID()}).`;
   await show(
     <>
       <ResourceScope actions={actions} directory={local}>
@@ -75,13 +76,14 @@ test("answers become notes with their attachments, and files are copied from whe
     </>,
     { ...fake, toasts: true },
   );
+  screen.getByRole("button", { name: "figures.csv" });
   await user.click(screen.getByRole("button", { name: "Add to wiki" }));
   await user.click(await screen.findByRole("button", { name: "Open a folder" }));
   await save("Our plan");
   const { name, mediaType, path } = attachment;
   expect(addReplyToRepository).toHaveBeenCalledWith("w", "notes", {
     title: "Our plan",
-    bodyMarkdown: "# Plan\n\nSee the report.",
+    bodyMarkdown: "# Plan\n\nSee the report and figures.csv.",
     parentPath: "",
     attachments: [{ ...place, name, mediaType, path }],
   });

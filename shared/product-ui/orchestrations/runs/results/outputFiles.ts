@@ -1,5 +1,6 @@
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import { readToolResult, toToolCall } from "@corvane/client-sdk/executions/toolCalls.ts";
+import { linkedFiles } from "@corvane/client-sdk/text/fileLinks.ts";
 import { isFilledText, isUuid, recordsIn, valueAt } from "@corvane/client-sdk/validation/values.ts";
 
 export interface FileChange {
@@ -87,14 +88,9 @@ export function filesOfExecution(messages: readonly ExecutionMessage[]) {
   return mergeStepOutputFiles(changes, generated, delivered);
 }
 
-const FILE_LINK = /\[((?:\\.|[^\\\]]){1,300})\]\(attachment:\/\/([\da-f-]{36})\)/gi;
-
 /** Those that the step names beside its text also tell their size. */
 export function filesOfStep(files: unknown, text: string) {
-  const linked = Array.from(text.matchAll(FILE_LINK), ([, name = "", id = ""]) => ({
-    id: id.toLowerCase(),
-    fileName: name.replace(/\\([[\]])/g, "$1"),
-  }));
+  const linked = linkedFiles(text).map(({ id, name: fileName }) => ({ id, fileName }));
   const named = recordsIn(files).flatMap(({ id, name, size }) =>
     isUuid(id) ? [{ id, fileName: isFilledText(name) ? name : id, length: Number(size) || 0 }] : [],
   );
