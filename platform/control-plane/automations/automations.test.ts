@@ -16,6 +16,7 @@ import { startControlPlane } from "../controlPlane.ts";
 import { readEvents } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
+import { appendMessages } from "../executions/messages.ts";
 import { executionQueue } from "../executions/services.ts";
 import { enterState, requireExecution, taskOf, write } from "../executions/store.ts";
 import { reportModel } from "../executions/testing/modelWait.ts";
@@ -27,6 +28,7 @@ import { LOCAL_HOSTS_VARIABLE } from "../orchestrations/runs/components/web.ts";
 import { runContent, selectRuns } from "../orchestrations/runs/store.ts";
 import { createFlows, graphOf, settled } from "../orchestrations/runs/testing/flows.ts";
 import { fragment } from "../storage/fragments.ts";
+import { createTestSquad } from "../squads/testing/squads.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { fireDueSchedules } from "../triggers/schedules.ts";
 import { createWorkAgent } from "../workItems/testing/agents.ts";
@@ -72,6 +74,7 @@ async function setUp() {
     ...started,
     own,
     newToken,
+    queue,
     unfinished,
     runs,
     create: async (change?: Partial<NewAutomation>) => {
@@ -280,6 +283,30 @@ test.each([
   const after = await runs(id);
   expect(after.find(({ status }) => status === next)).toBeDefined();
   expect(unfinished()).toHaveLength(next === "RUNNING" ? 1 : 0);
+});
+
+test("of a squad, everybody's answer is the run's, the latest first", async () => {
+  const { create, trigger, runs, queue, plane, client, scope } = await setUp();
+  const names = ["One", "Two", "Three", "Four", "Five", "Six"];
+  const members: string[] = [];
+  for (const name of names) members.push((await createWorkAgent(client, scope, scope.accessToken, name)).id);
+  const leader = await createWorkAgent(client, scope, scope.accessToken, "Lead");
+  const squad = await createTestSquad(
+    client,
+    scope,
+    { name: "Crew", leaderId: leader.id, routingStrategy: "SEQUENTIAL" },
+    Object.fromEntries(members.map((id) => [id, ""])),
+  );
+  const id = await create({ mode: "RUN_ONLY", executorKind: "SQUAD", executorId: squad.id });
+  await trigger(id);
+  const inTurn = queue.list({ workspaceId: scope.workspaceId, unfinished: true }).toReversed();
+  for (const { id: attemptId, workerName } of inTurn)
+    plane.transaction(() => {
+      const execution = requireExecution(plane, attemptId);
+      appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content: workerName }]);
+      finish(plane, execution, "SUCCEEDED");
+    });
+  expect((await runs(id))[0]?.result).toBe(names.toReversed().join("\n\n---\n\n"));
 });
 
 test("once it is off, what waits behind a run doesn't start", async () => {

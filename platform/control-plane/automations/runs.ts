@@ -568,9 +568,10 @@ export function startRun(
   return create(tryToBegin(plane, start));
 }
 
+/** In the order in which they were enqueued, which ids of the same millisecond don't keep. */
 const executionsOf = (plane: ControlPlane, { id, attempt: number }: Pick<StoredRun, "id" | "attempt">) =>
-  plane.sql
-    .all`SELECT attempt_id FROM automation_attempts WHERE run_id = ${id} AND attempt = ${number}`.flatMap(
+  plane.sql.all`SELECT attempt_id FROM automation_attempts JOIN executions ON executions.id = attempt_id
+    WHERE run_id = ${id} AND attempt = ${number} ORDER BY position`.flatMap(
     (row) => plane.service(executionQueue).find(String(row["attempt_id"])) ?? [],
   );
 
@@ -614,14 +615,18 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
       status: "CANCELLED",
       failure: { code: "AUTOMATION_RUN_CANCELLED", subject: cancelled.workerName },
     };
-  const files = run.workItemId
-    ? []
-    : plane.service(executionQueue).results(executions.map(({ id }) => id)).files;
+  const { responses, files } = plane.service(executionQueue).results(executions.map(({ id }) => id));
   return {
     status: "COMPLETED",
     failure: null,
-    result: executions.at(-1)?.resultSummary,
-    artifacts: files.map(({ id, fileName, createdAt }) => ({
+    // Lists show its beginning, and whoever takes the last turn at a text has the final word.
+    result: responses
+      .toReversed()
+      .filter(Boolean)
+      .join("\n\n---\n\n")
+      .slice(0, MAX_RESULT_LENGTH)
+      .toWellFormed(),
+    artifacts: (run.workItemId ? [] : files).map(({ id, fileName, createdAt }) => ({
       id,
       artifactType: "FILE",
       name: fileName,
