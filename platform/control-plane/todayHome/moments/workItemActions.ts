@@ -289,10 +289,11 @@ export const listActionFiles = (
   postId: string,
   actionId: string,
   request: NumberedPageRequest,
-): TodayMomentWorkItemFiles =>
-  slicePage(
-    executionsOf(plane, caller, postId, actionId)
-      .filter(({ state }) => (TERMINAL_EXECUTION_STATES as readonly string[]).includes(state))
-      .flatMap(({ id }) => plane.service(executionQueue).result(id).files),
-    request,
-  );
+): TodayMomentWorkItemFiles => {
+  const ids = executionsOf(plane, caller, postId, actionId)
+    .filter(({ state }) => (TERMINAL_EXECUTION_STATES as readonly string[]).includes(state))
+    .map(({ id }) => id);
+  const { files } = plane.service(executionQueue).results(ids.toReversed());
+  const latestFirst = ids.flatMap((id) => files.filter(({ ownerId }) => ownerId === id));
+  return slicePage(latestFirst, request);
+};
