@@ -822,8 +822,25 @@ test("a permission comes before the model that another agent of the run waits fo
 
 test("a task gives its orchestration the files of the form's fields apart from its own", async () => {
   const { plane, client, own, scope, draw } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const { id: agentId } = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const work = (task: string) => ["ai-worker", { agent_id: agentId, task_template: task }] as const;
+  const form = ["user-input", { fields: [{ name: "list", type: "attachment" }] }] as const;
+  const inner = await draw(
+    graphOf({ form, read: work(`Read ${ref("form", "fields.list")}`) }, [["form", "read"]]),
+  );
+  await client.publishOrchestrationV1(...own, inner, '"2"', scope.accessToken);
   const fields = [{ name: "ledger", type: "attachment", required: true }];
-  const flow = await draw(graphOf({ ask: ["user-input", { fields, acceptFiles: true }] }, []));
+  const steps = {
+    ask: ["user-input", { fields, acceptFiles: true }],
+    call: ["orchestration", { orchestration_id: inner, fields: { list: ref("ask", "fields.ledger") } }],
+    work: work(`Check ${ref("ask", "fields.ledger")}`),
+  } as const;
+  const links = [
+    ["ask", "call"],
+    ["ask", "work"],
+  ] as const;
+  const flow = await draw(graphOf(steps, links));
   await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
   const caller = actAs(plane, { ...scope, locale: "en-US" });
   const { snapshotId } = plane.service(orchestrationLauncher).entryForm(caller, flow);
@@ -850,4 +867,10 @@ test("a task gives its orchestration the files of the form's fields apart from i
     files: [{ name: "letter.txt" }],
     fields: { ledger: [{ name: "ledger.txt" }] },
   });
+  await reached(plane, run?.id ?? "", "work", "WAITING");
+  const [called] = selectRuns(plane, fragment`parent_id = ${run?.id ?? ""}`);
+  await reached(plane, called?.id ?? "", "read", "WAITING");
+  const given = plane.sql.all`SELECT file_name AS name FROM execution_inputs JOIN files ON id = file_id
+    ORDER BY name`;
+  expect(given.map(({ name }) => name)).toEqual(["ledger.txt", "ledger.txt", "letter.txt"]);
 });

@@ -7,7 +7,7 @@ import { findRun, type StoredRun } from "./store.ts";
 /** Who reads what a run's steps took and gave. How they stand, everybody sees who may work with orchestrations. */
 
 /** The run that has called this one or from which it goes on, if there is one: its answer goes where that one's does. */
-function beginningOf(plane: ControlPlane, run: StoredRun): StoredRun | undefined {
+export function beginningOf(plane: ControlPlane, run: StoredRun): StoredRun | undefined {
   const earlierId = run.parentRunId ?? (run.source === "RETRY" ? run.sourceId : undefined);
   if (!earlierId) return run;
   const earlier = findRun(plane, earlierId);

@@ -27,9 +27,8 @@ export function noteRunFiles({ sql }: ControlPlane, run: StoredRun, values: unkn
         AND owner_type = ${RUN_FILE_OWNER} AND uploaded_by = ${run.startedBy}`;
 }
 
-export const isNotedFile = ({ sql }: ControlPlane, run: StoredRun, fileId: string): boolean =>
-  sql.get`SELECT 1 FROM orchestration_run_files WHERE file_id = ${fileId} AND run_id = ${run.id}` !==
-  undefined;
+export const runsWithFile = (plane: ControlPlane, fileId: string): StoredRun[] =>
+  selectRuns(plane, fragment`id IN (SELECT run_id FROM orchestration_run_files WHERE file_id = ${fileId})`);
 
 /** For a run that goes on where another has ended, also when somebody else has started it. */
 export function takeOverRunFiles({ sql }: ControlPlane, earlier: StoredRun, run: StoredRun): void {
@@ -39,10 +38,7 @@ export function takeOverRunFiles({ sql }: ControlPlane, earlier: StoredRun, run:
 
 export function canReadRunFile(plane: ControlPlane, caller: WorkspaceCaller, file: FileRecord): boolean {
   if (isUploader(caller, file)) return true;
-  const runs = selectRuns(
-    plane,
-    fragment`id IN (SELECT run_id FROM orchestration_run_files WHERE file_id = ${file.id})`,
-  );
+  const runs = runsWithFile(plane, file.id);
   // Of earlier files nobody has noted where they belong.
   return runs.length === 0 ? isAdministrator(caller) : runs.some((run) => mayReadSteps(plane, caller, run));
 }

@@ -15,8 +15,9 @@ import { findFile, mayReadFile, requireReadableFile, storeFile } from "../../../
 import { requireDocumentFile } from "../../../knowledge/services.ts";
 import { askModel } from "../../../models/askModel.ts";
 import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../../workItems/services.ts";
-import { isNotedFile, noteRunFiles } from "../runFiles.ts";
-import { RUN_FILE_OWNER, type StoredRun } from "../store.ts";
+import { beginningOf } from "../readers.ts";
+import { noteRunFiles, runsWithFile } from "../runFiles.ts";
+import { findRun, RUN_FILE_OWNER, type StoredRun } from "../store.ts";
 import { jsonObject, offeringOf } from "./models.ts";
 import { ApiError, type ControlPlane } from "../../../module.ts";
 import {
@@ -64,13 +65,21 @@ export function isMadeByAgent(plane: ControlPlane, run: StoredRun, file: FileRec
   return execution?.source.type === RUN_EXECUTION_SOURCE && execution.requesterId === run.startedBy;
 }
 
-/** What it was started with, and what its steps or those who have answered have added. */
-function isOfRun({ plane, run, values, caller }: NodeContext, file: FileRecord): boolean {
-  const { id, ownerType, ownerId } = file;
-  if (ownerType === WORK_ITEM_FILE_OWNER)
-    return plane.service(workItemRecords).find(caller(), ownerId)?.originId === run.id;
-  return (
-    isMadeByAgent(plane, run, file) || isNotedFile(plane, run, id) || fileIdsIn(values["files"]).includes(id)
+/** In its form and the form's fields. An outside system's payload names no files. */
+const filesStartedWith = ({ payload: _payload, fields, ...values }: ValueRecord): string[] =>
+  Object.values({ ...values, ...(isRecord(fields) && fields) }).flatMap((value) => fileIdsIn(value));
+
+/** What it was started with, and what steps or those who have answered have added, also in flows that it calls. */
+function isOfRun(
+  { plane, run, values, caller }: NodeContext,
+  { id, ownerType, ownerId }: FileRecord,
+): boolean {
+  if (filesStartedWith(values).includes(id)) return true;
+  const isAnswer = ownerType === WORK_ITEM_FILE_OWNER;
+  const request = isAnswer ? plane.service(workItemRecords).find(caller(), ownerId) : undefined;
+  const beginning = beginningOf(plane, run) ?? run;
+  return [findRun(plane, request?.originId ?? ""), ...runsWithFile(plane, id)].some(
+    (each) => each && (each.id === run.id || beginningOf(plane, each)?.id === beginning.id),
   );
 }
 
@@ -78,7 +87,8 @@ function isOfRun({ plane, run, values, caller }: NodeContext, file: FileRecord):
 export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
   linkedFileIds(text).filter((id) => {
     const file = findFile(context.plane, id);
-    return file && isOfRun(context, file) && mayReadFile(context.plane, context.caller(), id);
+    const isKnown = isMadeByAgent(context.plane, context.run, file) || (file && isOfRun(context, file));
+    return isKnown && mayReadFile(context.plane, context.caller(), id);
   });
 
 /** Of what comes in, or of what the run was started with; people's answers take nothing from that. */
