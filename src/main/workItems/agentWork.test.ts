@@ -287,6 +287,30 @@ test("a squad gets a plan with one delegation for each member", async () => {
   expect(runs(item.id).map(({ state }) => state)).toEqual(["CANCELLED", "QUEUED"]);
 });
 
+test("members who take turns do so, too, while one of them is still busy, who comes last", async () => {
+  const { plane, owner, agent, comment, runs } = await setUp();
+  const create = (name: string) => createWorkAgent(owner.client, owner, owner.accessToken, name);
+  const [writer, editor, lead] = [await create("Writer"), await create("Editor"), await create("Lead")];
+  const settings = { name: "Crew", leaderId: lead.id, routingStrategy: "SEQUENTIAL" } as const;
+  const parts = { [agent.id]: "", [writer.id]: "", [editor.id]: "" };
+  const { id } = await createTestSquad(owner.client, owner, settings, parts);
+  const item = owner.create("Report");
+  await comment(item.id, `${mentionToken(writer)} Begin`);
+  const busy = runs(item.id)[0]?.id ?? "";
+  await comment(item.id, `${mentionToken({ id, name: "Crew", type: "SQUAD" })} Write it`);
+  const order = () =>
+    runs(item.id).map(({ id: attemptId, workerName }) => {
+      const { after = "" } = taskOf(plane, attemptId);
+      return [workerName, plane.service(executionQueue).find(after)?.workerName];
+    });
+  expect(order().slice(0, 2)).toEqual([
+    ["Editor", "Analyst"],
+    ["Analyst", undefined],
+  ]);
+  plane.transaction(() => finish(plane, requireExecution(plane, busy), "SUCCEEDED"));
+  expect(order()[0]).toEqual(["Writer", "Editor"]);
+});
+
 test.each(["assigned", "mentioned"])(
   "the members of a sequential squad that is %s take turns",
   async (how) => {

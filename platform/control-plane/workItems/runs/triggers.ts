@@ -17,8 +17,8 @@ import { enqueueWork, isAtWork, squadBriefing, type WorkerReference } from "./st
 
 interface AddressedWorker extends WorkerReference {
   readonly briefing?: string | undefined;
-  /** The member before it in a squad that works in sequence. */
-  readonly afterWorkerId?: string | undefined;
+  /** The members of its squad, if they take turns. */
+  readonly inTurnWith?: readonly string[] | undefined;
 }
 
 /** A comment's request to an agent. It is kept while the agent is busy on the item, and when it has failed. */
@@ -53,11 +53,12 @@ export function addressedWorkers(
     if (type !== "SQUAD") return [{ id: targetId }];
     const request = blocks.map(({ text }) => text.replace(MENTION_TOKEN, ""));
     const squad = requireSquad(plane, caller, targetId, [...request, item.title].join("\n"));
-    return squad.members.map(({ workerId, role }, index) => ({
+    const memberIds = squad.members.map(({ workerId }) => workerId);
+    return squad.members.map(({ workerId, role }) => ({
       id: workerId,
       viaSquad: true,
       briefing: squadBriefing(squad, role),
-      afterWorkerId: squad.inSequence ? squad.members[index - 1]?.workerId : undefined,
+      inTurnWith: squad.inSequence ? memberIds : undefined,
     }));
   });
   const workers = mentions.length > 0 ? mentioned : implied().flatMap((id) => (id ? [{ id }] : []));
@@ -87,8 +88,10 @@ function dispatch(plane: ControlPlane, item: WorkItem, trigger: Trigger): "DISPA
   }
   const caller = actAs(plane, { ...requester, workspaceId: item.workspaceId });
   const instruction = commentPlainText(loadComment(plane, commentId)?.blocks ?? []);
-  const [earlier] = worker.afterWorkerId ? unfinishedExecutions(plane, item, worker.afterWorkerId) : [];
-  const after = earlier?.source.id === commentId ? earlier.id : undefined;
+  // Not always the member before it, which may be busy and take its turn later.
+  const after = unfinishedExecutions(plane, item).find(
+    ({ source, workerId }) => source.id === commentId && worker.inTurnWith?.includes(workerId),
+  )?.id;
   enqueueWork(
     plane,
     caller,
