@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { startTeam } from "../../../../src/main/workItems/testing/team.ts";
 import { newId } from "../../ids.ts";
+import { createFlows, graphOf, settled } from "../../orchestrations/runs/testing/flows.ts";
+import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { addComment } from "../collaboration/commentStore.ts";
 import { workItemRecords } from "../services.ts";
 import { workPrompt } from "./prompt.ts";
@@ -63,4 +65,27 @@ test("an agent knows of all subtasks, and reads what the latest have brought", a
   expect(prompt.match(/Week \d+/g)).toHaveLength(25);
   expect(prompt.match(/End of \d+/g)).toHaveLength(20);
   expect(prompt).toContain("End of 25");
+});
+
+test("an agent goes on with what an orchestration has brought, there or in a subtask", async () => {
+  const { plane, owner } = await startTeam();
+  const records = plane.service(workItemRecords);
+  const caller = owner.caller();
+  const flows = createFlows(owner.client, owner);
+  const steps = { begin: ["start"], out: ["output", { template: "Sales grew." }] } as const;
+  const flow = await flows.draw(graphOf(steps, [["begin", "out"]]));
+  await owner.client.publishOrchestrationV1(...flows.own, flow, '"2"', owner.accessToken);
+  const item = owner.create("Report");
+  const assignees = [{ type: "ORCHESTRATION", id: flow }] as const;
+  const part = records.create(caller, { title: "Figures", parentId: item.id, assignees });
+  records.start(caller, part);
+  const [run] = plane.service(orchestrationRunsOfSource)(caller, part.id);
+  expect(await settled(plane, run?.runId ?? "")).toBe("COMPLETED");
+  for (const each of [item, part]) {
+    const { prompt, userText } = workPrompt(plane, caller, each, "Analyst", { askedBy: caller.actorId });
+    expect([prompt.match(/^\{"from":.*"text":"Sales grew\."\}$/gm)?.length, userText]).toEqual([
+      1,
+      each.title,
+    ]);
+  }
 });

@@ -3,6 +3,7 @@ import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskRequest } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
@@ -13,12 +14,25 @@ const RECENT_COMMENTS = 20;
 const RECENT_RESULTS = 20;
 const LENGTH_OF_OLDER_RESULT = 300;
 
-/** The latest that an agent has said there. */
-function resultOf({ sql }: ControlPlane, { id }: WorkItem): string {
-  const row = sql.get`SELECT record FROM work_comments
-    WHERE work_item_id = ${id} AND NOT record ->> 'deleted' AND record -> '$.author' ->> 'type' <> 'MEMBER'
+/** What each orchestration has brought last that the item, or a comment there, has asked for. */
+function flowResultsOf(plane: ControlPlane, item: WorkItem, sourceId = item.id) {
+  const runs = plane.services(orchestrationRunsOfSource).flatMap((runsOf) => runsOf(item, sourceId));
+  const finished = runs.filter(({ outputPayload }) => outputPayload).toReversed();
+  const latest = new Map(finished.map((run) => [run.orchestrationId, run.outputPayload ?? ""]));
+  return [...latest].map(([id, text]) => ({
+    from: item.assignees.find((each) => each.id === id)?.name ?? "orchestration",
+    text,
+  }));
+}
+
+/** The latest that an agent has said there, or an orchestration whose agents only deliver files. */
+function resultOf(plane: ControlPlane, item: WorkItem): string {
+  const row = plane.sql.get`SELECT record FROM work_comments
+    WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' AND record -> '$.author' ->> 'type' <> 'MEMBER'
     ORDER BY position DESC LIMIT 1`;
-  return row ? commentPlainText(parseRecord<StoredComment>(row).blocks) : "";
+  const said = row ? commentPlainText(parseRecord<StoredComment>(row).blocks) : "";
+  const isOfFlow = item.assignees.some(({ type }) => type === "ORCHESTRATION");
+  return said || !isOfFlow ? said : (flowResultsOf(plane, item).at(-1)?.text ?? "");
 }
 
 /** Of many subtasks, only the latest results come whole, but an agent has to know of all. */
@@ -65,8 +79,11 @@ export function workPrompt(
   );
   const discussion = comments.toReversed();
   const subtasks = subtasksOf(plane, caller, item);
+  const asking = discussion.filter(({ mentions }) => mentions.some(({ type }) => type === "ORCHESTRATION"));
+  const flows = [item, ...asking].flatMap(({ id }) => flowResultsOf(plane, item, id));
   const said = earlierTexts([
     ...resultsOf(plane, subtasks),
+    ...flows.map(({ text }) => text),
     ...discussion.map(({ blocks }) => commentPlainText(blocks)),
   ]);
   const prompt = [
@@ -105,9 +122,13 @@ export function workPrompt(
       }),
     ]),
     ...section(
+      "What orchestrations have brought here",
+      flows.map(({ from }, index) => earlierLine(from, said[subtasks.length + index] ?? "")),
+    ),
+    ...section(
       "Discussion so far, one comment a line",
       discussion.map(({ author }, index) =>
-        earlierLine(author.name ?? "", said[subtasks.length + index] ?? ""),
+        earlierLine(author.name ?? "", said[subtasks.length + flows.length + index] ?? ""),
       ),
     ),
   ]
