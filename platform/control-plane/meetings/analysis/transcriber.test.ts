@@ -29,10 +29,19 @@ interface Refusals {
   readonly count?: number;
   /** It works for so many before. */
   readonly taken?: number;
+  /** What it refuses ends it, and it starts again for so long. */
+  readonly restartMs?: number;
 }
 
 /** Hears how loud it is. */
-async function startSpeechProvider({ status, volumes, count = Infinity, taken = 0 }: Refusals) {
+async function startSpeechProvider({
+  status,
+  volumes,
+  count = Infinity,
+  taken = 0,
+  restartMs = 0,
+}: Refusals) {
+  let isAway = false;
   let [left, requests] = [count, 0];
   const answer = (body: Buffer, response: ServerResponse) => {
     const sound = body.subarray(body.indexOf("RIFF") + 44, body.lastIndexOf("\r\n--"));
@@ -40,7 +49,11 @@ async function startSpeechProvider({ status, volumes, count = Infinity, taken = 
     for (let at = 0; at + 1 < sound.length; at += 2) loudest = Math.max(loudest, sound.readInt16LE(at));
     const volume = Math.round(loudest / 1000);
     requests += 1;
-    const isRefused = requests > taken && left > 0 && volumes.includes(volume);
+    const isRefused = isAway || (requests > taken && left > 0 && volumes.includes(volume));
+    if (isRefused && !isAway && restartMs > 0) {
+      isAway = true;
+      setTimeout(() => (isAway = false), restartMs);
+    }
     if (isRefused) left -= 1;
     response
       .writeHead(isRefused ? status : 200, { "Content-Type": "application/json" })
@@ -160,8 +173,8 @@ test("a passage that a provider leaves without an answer is sent again", async (
   expect(texts).toHaveLength(3);
 });
 
-test("a passage on which a server breaks behind its gateway holds up no other for good", async () => {
-  const baseUrl = await startSpeechProvider({ status: 502, volumes: [4] });
+test("a passage that ends a server, which then starts again, holds up no other for good", async () => {
+  const baseUrl = await startSpeechProvider({ status: 502, volumes: [4], restartMs: 10_000 });
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const clock = setInterval(() => vi.advanceTimersByTime(20_000), 50);
   onTestFinished(() => {

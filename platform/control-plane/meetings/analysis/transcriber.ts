@@ -1,4 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { wait } from "@corvane/client-sdk/async/retry.ts";
 import { MEETING_SAMPLE_RATE, type MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { beginMediaCall } from "../../models/metering.ts";
@@ -56,6 +57,11 @@ const isDoubtful = (failure: unknown) =>
 
 /** After so many at one passage a server may break on it, behind a gateway that only says that it is away. */
 const MAX_ATTEMPTS = 4;
+/** It may have ended on that passage: what comes next must not meet it while it starts again. */
+const RESTART_MS = 20_000;
+
+const isAway = (failure: unknown) =>
+  failure instanceof ProviderFailure && failure.message === UNREACHABLE && !isDoubtful(failure);
 
 const toSamples = (ms: number) => Math.floor((ms * MEETING_SAMPLE_RATE) / 1000);
 
@@ -204,19 +210,18 @@ export class Transcriber implements Transcriptions {
     };
     let isStuck = attempt > MAX_ATTEMPTS;
     const mayBeNoise = (failure: unknown) =>
-      isDoubtful(failure) ||
-      (isStuck && !signal.aborted && failure instanceof ProviderFailure && failure.message === UNREACHABLE);
+      isDoubtful(failure) || (isStuck && !signal.aborted && isAway(failure));
     /** The provider works: what it still can't take is no speech. */
     const settleDoubts = async () => {
       for (const doubt of doubts) {
         for (let left = MAX_DOUBTS; left > 0; left -= 1) {
-          if (left < MAX_DOUBTS) await delay(DOUBT_MS, undefined, { signal });
           try {
             this.#store(run, caller, doubt, await askAgain(doubt));
             break;
           } catch (failure) {
             if (isRefusal(failure)) break;
             if (!mayBeNoise(failure)) throw failure;
+            await wait(isAway(failure) ? RESTART_MS : DOUBT_MS, signal);
           }
         }
       }
@@ -232,6 +237,7 @@ export class Transcriber implements Transcriptions {
     };
     const doubt = async (each: Doubt) => {
       doubts.push(each);
+      if (isAway(each.failure)) await wait(RESTART_MS, signal);
       if (doubts.length <= MAX_REFUSALS) return;
       // A recording may begin with long noise. A few looks for the first words are enough.
       if (attempt > MAX_ATTEMPTS || known()) await checkDoubts();
