@@ -2,7 +2,9 @@ import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
+import { chatRequest } from "../model/request.ts";
 import { Conversation } from "./conversation.ts";
+import type { ModelSettings } from "./settings.ts";
 
 function conversationOf(events: readonly (readonly [type: string, data: object])[]) {
   const conversation = new Conversation();
@@ -123,6 +125,17 @@ test("what a conversation's beginning holds of a refused message is left out onc
     ["requests.refused", { omitted: "news", length: 2 }],
   ]).messages;
   expect(JSON.stringify(refused)).not.toContain("138");
+
+  // Models are given their own thoughts back, which repeat what they were told.
+  const thoughtful = conversationOf([
+    ["turn.started", { task: "Answer her, 13812345678" }],
+    ["model.answered", { text: "Dear Li", thought: "Her phone is 13812345678", model: "m" }],
+    ["turn.started", { task: "Shorter" }],
+    ["requests.refused", { omitted: "suspects", length: 3 }],
+  ]);
+  const settings = { model: "m" } as ModelSettings;
+  const request = { system: "", messages: thoughtful.messages, tools: [] };
+  expect(JSON.stringify(chatRequest(settings, request))).not.toContain("138");
 });
 
 test.each([

@@ -164,10 +164,11 @@ function withoutSuspectMessages(messages: readonly Message[], start: number): Me
       const tools = message.tools.map((tool) =>
         withoutSuspects(tool.input) === tool.input ? tool : { ...tool, input: "{}" },
       );
-      const { opening = "" } = message;
+      const { opening = "", thought } = message;
       const isSame =
         text === message.text &&
         withoutSuspects(opening) === opening &&
+        withoutSuspects(thought) === thought &&
         tools.every((tool, place) => tool === message.tools[place]);
       // The provider's own items may hold it as well: as another model's, the answer goes without them.
       return isSame ? message : { ...message, text, tools, model: "" };
