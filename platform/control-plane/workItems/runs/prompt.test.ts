@@ -37,10 +37,13 @@ test("an agent takes for its requester's words what they have written, and nothi
   const secret = records.create(owner.caller(), { title: "Secret", isConfidential: true });
   const promptOf = (about: typeof part) =>
     workPrompt(plane, owner.caller(), about, "Analyst", { askedBy: owner.caller().actorId }).prompt;
-  expect(promptOf(part)).toContain("Ann's title\nBob's plan");
+  expect(promptOf(part)).toMatch(/Ann's title\n\{"from":.*"text":"Bob's plan"\}$/m);
   expect(promptOf({ ...part, parentId: secret.id })).not.toContain("Secret");
   // Only of such lines can an agent leave out what the workspace's rules refuse.
   expect(promptOf(records.get(owner.caller(), id))).toMatch(/^\{"from":.*"text":"Bob's remark"\}$/m);
+  const inComment = { askedBy: owner.caller().actorId, instruction: "Go" };
+  const { prompt } = workPrompt(plane, owner.caller(), records.get(owner.caller(), id), "Analyst", inComment);
+  expect(prompt).toMatch(/^\{"from":.*"text":"Bob's plan"\}$/m);
   const hidden = { title: "Hidden part", parentId: id, isConfidential: true };
   records.create(owner.caller(), hidden);
   expect(promptOf(records.get(owner.caller(), id))).toContain("Its summary");

@@ -90,7 +90,8 @@ export function workPrompt(
     request || description || title,
     ...section(`Work item ${identifier}`, [
       title,
-      ...(request && description ? [description] : []),
+      // Whoever asks in a comment hasn't written it now, so what the workspace's rules refuse there can be left out.
+      ...(request && description ? [instruction ? earlierLine(identifier, description) : description] : []),
       ...(dueDate ? [`Due: ${dueDate}`] : []),
       // One comment may ask something of each of several agents.
       `You are ${workerName} here. What is asked of others by their names, they do themselves.`,
@@ -98,7 +99,9 @@ export function workPrompt(
     ...(parent
       ? section(`It is a part of ${parent.identifier}`, [
           parent.title,
-          ...earlierTexts([parent.description]).filter(Boolean),
+          ...earlierTexts([parent.description])
+            .filter(Boolean)
+            .map((text) => earlierLine(parent.identifier, text)),
         ])
       : []),
     ...section(
