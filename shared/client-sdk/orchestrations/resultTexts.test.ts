@@ -9,6 +9,7 @@ test.each([
   ['["One", "Two"]', "One\n\nTwo"],
   [JSON.stringify({ [one]: "Cheap", [other]: "Good" }), "Cheap\n\nGood"],
   ['{"text": "Said", "files": [], "body": ""}', "Said"],
+  [JSON.stringify({ text: '{"text": "Said", "files": [], "body": ""}', files: [] }), "Said"],
   ['{"text": "Said", "files": [{"id": "1", "name": "a.md"}]}', "Said\n\n- [a.md](attachment://1)"],
   ['{"text": "", "files": [{"id": "1", "name": "a.md"}], "body": ""}', "- [a.md](attachment://1)"],
   [JSON.stringify([{ id: one, name: "a.md", mediaType: "text/markdown" }]), `[a.md](attachment://${one})`],

@@ -43,12 +43,17 @@ function filesText(value: unknown): string | undefined {
   return files.length > 0 && files.every(isFile) ? files.map(fileLink).join(", ") : undefined;
 }
 
+/** A flow whose result is what another has said gives that as JSON. */
+const innermost = (text: string | undefined): string | undefined =>
+  (text !== undefined && looksLikeJson(text) ? saidIn(parseJson(text)) : undefined) ?? text;
+
 /** What a tool or a called flow has said, with links to the files that the flow gives beside it. */
 function saidIn(value: unknown): string | undefined {
   const given = isRecord(value) && Array.isArray(value["files"]) ? value["files"] : [];
   const files = recordsIn(given).filter(({ id, name }) => isString(id) && isString(name));
-  if (!isRecord(value) || files.length === 0 || files.length < given.length) return answerText(value);
-  const text = answerText({ ...value, files: [] });
+  if (!isRecord(value) || files.length === 0 || files.length < given.length)
+    return innermost(answerText(value));
+  const text = innermost(answerText({ ...value, files: [] }));
   const links = files.filter(({ id }) => !text?.includes(String(id))).map((file) => `- ${fileLink(file)}`);
   return text === undefined ? undefined : [text, links.join("\n")].filter(isFilledText).join("\n\n");
 }
