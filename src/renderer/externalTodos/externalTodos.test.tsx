@@ -299,8 +299,11 @@ test("a form that changes while it is open is approved only after another look",
   await user.click(await screen.findByRole("button", { name: "Approve" }));
   expect(processExternalTodo).not.toHaveBeenCalled();
   const approve = () => decide("Approve");
+  const scrollIntoView = vi.spyOn(Element.prototype, "scrollIntoView");
   await approve();
   await screen.findByText("The form has just changed. Have a look and send it again.");
+  // What has changed may stand above what was in view.
+  expect(scrollIntoView.mock.contexts).toContain(screen.getByRole("article"));
   expect(processExternalTodo.mock.lastCall?.[2]).toMatchObject({ fieldValues: {}, formVersion: "1" });
   await waitFor(async () => {
     await approve();

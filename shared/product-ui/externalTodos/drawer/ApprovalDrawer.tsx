@@ -325,6 +325,8 @@ export function ApprovalDrawer({
       if (!isOver) productToast.success(t("externalTodos.sent"));
       onDecided();
     },
+    // What has changed may stand above what is in view.
+    onFormChanged: () => root.current?.scrollIntoView({ block: "start" }),
   });
   const open = useMutation(() => source.openSource(id), { errors: todoErrors });
   const facts = [

@@ -71,6 +71,7 @@ interface DecisionOptions {
   readonly edits: Readonly<Record<string, string>>;
   /** The platform has acted. */
   readonly onSent: (isOver: boolean) => void;
+  readonly onFormChanged: () => void;
 }
 
 type Attempt = {
@@ -88,6 +89,7 @@ export function useDecision({
   opinion,
   edits,
   onSent,
+  onFormChanged,
 }: DecisionOptions) {
   const [step, setStep] = useState<DecisionStep>();
   const [outcome, setOutcome] = useState<DecisionOutcome>();
@@ -164,6 +166,7 @@ export function useDecision({
         if (code === "OSTREL_KELT_FORM_CHANGED") {
           setStep(undefined);
           void openAgain();
+          onFormChanged();
         }
         // Whatever stopped it, the form may offer something else by now.
         else void reload();
