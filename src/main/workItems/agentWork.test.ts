@@ -105,12 +105,13 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   await comment(id, "A note", { executionIntent: { mode: "COMMENT_ONLY" } });
   expect([owner.network.signed, runs(id)]).toEqual([0, []]);
   expect((await comment(id, "Begin")).agentTriggers).toEqual([{ agentId: agent.id, outcome: "DISPATCHED" }]);
+  await comment(id, "Shorten it");
   expect((await comment(id, `${mentionToken(agent)} add a chart`)).agentTriggers?.[0]?.outcome).toBe(
     "ALREADY_RUNNING",
   );
   succeed(id, "Begun");
   expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(
-    /^@Analyst add a chart[^]*"from":"Analyst","text":"Begun"/,
+    /^@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}\n\n## [^]*"from":"Analyst","text":"Begun"/,
   );
 
   await comment(id, "And a table");

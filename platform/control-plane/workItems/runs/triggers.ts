@@ -1,5 +1,6 @@
 import type { AgentTrigger } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { earlierLine, earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskExecutionIntent } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
 import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
@@ -116,17 +117,31 @@ export function triggerWorker(plane: ControlPlane, item: WorkItem, trigger: Trig
   }
 }
 
+/** In the discussion alone they would stand before the agent's answer, as if that had dealt with them. */
+function withUnanswered(plane: ControlPlane, triggers: readonly Trigger[], last: Trigger): Trigger {
+  const texts = triggers
+    .filter(({ commentId }) => commentId !== last.commentId)
+    .map(({ commentId }) => commentPlainText(loadComment(plane, commentId)?.blocks ?? []))
+    .filter(Boolean);
+  if (texts.length === 0) return last;
+  const lines = earlierTexts(texts).map((text) => earlierLine("member", text));
+  const unanswered = ["Asked of you before that, and not answered yet:", ...lines].join("\n");
+  const briefing = [last.worker.briefing, unanswered].filter(Boolean).join("\n\n");
+  return { ...last, worker: { ...last.worker, briefing } };
+}
+
 /**
- * Once the agent's run has ended. After a success it takes up each requester's last comment, with the
- * earlier ones in its prompt; after a failure or a stop nothing starts unless somebody asks again.
+ * Once the agent's run has ended. After a success it takes up each requester's comments in one run, which answers
+ * the last; after a failure or a stop nothing starts unless somebody asks again.
  */
 export function releaseTriggers(plane: ControlPlane, item: WorkItem, workerId: string, state: string): void {
   const waiting = plane.sql.all`DELETE FROM work_triggers
     WHERE work_item_id = ${item.id} AND NOT failed AND record ->> '$.worker.id' = ${workerId} RETURNING rowid, record`
     .toSorted((one, other) => Number(one["rowid"]) - Number(other["rowid"]))
     .map((row) => parseRecord<Trigger>(row));
-  for (const trigger of new Map(waiting.map((each) => [each.requester.actorId, each])).values()) {
-    if (state === "SUCCEEDED") triggerWorker(plane, item, trigger);
+  for (const [actorId, trigger] of new Map(waiting.map((each) => [each.requester.actorId, each]))) {
+    const own = waiting.filter(({ requester }) => requester.actorId === actorId);
+    if (state === "SUCCEEDED") triggerWorker(plane, item, withUnanswered(plane, own, trigger));
     else keep(plane, item, trigger, `EXECUTION_${state}`);
   }
 }
