@@ -54,7 +54,11 @@ test("a redirect leads neither into the local network nor to a host that the pol
     expect((await ask(component, { url: site })).run.errorMessage).toBe("ORCHESTRATION_ADDRESS_DENIED");
   const policy = { ...DEFAULT_ORCHESTRATION_POLICY, externalHostAllowlist: ["example.com"] };
   await client.updateOrchestrationWorkspacePolicy(...own, policy, scope.accessToken);
-  expect((await ask("http-request", { url: site })).run.errorMessage).toBe("ORCHESTRATION_NETWORK_DENIED");
+  // People leave out the protocol.
+  for (const component of ["http-request", "web-crawler"])
+    expect((await ask(component, { url: new URL(site).host })).run.errorMessage).toBe(
+      "ORCHESTRATION_NETWORK_DENIED",
+    );
 });
 
 test("a crawler follows links as far as robots.txt lets it", async () => {
@@ -86,6 +90,19 @@ test.each([
     status: "FAILED",
     errorMessage: code,
   });
+});
+
+test.each([
+  ["/%B1%A8%B8%E6.txt", undefined, "%B1%A8%B8%E6.txt"],
+  ["/download?id=5", 'attachment; filename="计划.txt"', "计划.txt"],
+])("a file from %s is read under a name that tells what it is", async (path, disposition, name) => {
+  const { site, ask } = await setUp((_request, response) => {
+    response.setHeader("Content-Type", "application/octet-stream");
+    if (disposition) response.setHeader("Content-Disposition", Buffer.from(disposition).toString("latin1"));
+    return response.end("At nine");
+  });
+  const view = await ask("file", { sourceType: "remote", source: site + path });
+  expect(outputsOf(view, "ask")).toMatchObject({ out: "At nine", files: [{ name }] });
 });
 
 test("runs beyond the policy's number wait for their turn", async () => {

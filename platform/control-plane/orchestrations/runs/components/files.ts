@@ -1,6 +1,8 @@
 import { createReadStream } from "node:fs";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { KNOWLEDGE_FILE_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
+import { attachmentResponseName } from "@corvane/client-sdk/files/attachmentResponses.ts";
+import { decodedPart } from "@corvane/client-sdk/orchestrations/addressSecrets.ts";
 import {
   isFilledText,
   isRecord,
@@ -8,6 +10,7 @@ import {
   isUuid,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import type { PublicResponse } from "@corvane/web/publicRequest.ts";
 import { extractDocument } from "../../../documents/text/extraction.ts";
 import { executionQueue, OUTPUT_OWNER } from "../../../executions/services.ts";
 import { contentPath } from "../../../files/contentStore.ts";
@@ -159,6 +162,16 @@ async function textOf(
   return texts.join("\n\n---\n\n");
 }
 
+/** As its server names it, or else its address. Headers arrive as Latin-1, but many servers write UTF-8. */
+function nameOf({ headers, url }: PublicResponse): string {
+  const disposition = Buffer.from(headers["content-disposition"] ?? "", "latin1").toString();
+  const isReadable = !disposition.includes("\ufffd");
+  return attachmentResponseName(
+    isReadable ? disposition : null,
+    decodedPart(url.pathname.split("/").at(-1) ?? ""),
+  );
+}
+
 async function fetchFile(context: NodeContext, address: string, signal: AbortSignal): Promise<FileRecord> {
   const response = await requestAddress(
     context,
@@ -168,12 +181,8 @@ async function fetchFile(context: NodeContext, address: string, signal: AbortSig
   if (response.status >= 300)
     throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
   if (response.isCut) throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
-  const name = decodeURIComponent(response.url.pathname.split("/").at(-1) ?? "").replace(
-    /[\p{Cc}\\/:]/gu,
-    "_",
-  );
   return storeRunFile(context, {
-    fileName: name.slice(0, 200) || "file",
+    fileName: nameOf(response),
     mediaType: response.headers["content-type"]?.split(";")[0]?.trim() || "application/octet-stream",
     content: response.body,
   });

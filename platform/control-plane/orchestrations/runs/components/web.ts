@@ -39,14 +39,22 @@ const USER_AGENT = "Mozilla/5.0 (compatible; Corvane)";
 export const timeoutOf = ({ timeoutSeconds }: ValueRecord): number =>
   (Number(timeoutSeconds) > 0 ? Math.min(Number(timeoutSeconds), 3600) : 30) * 1000;
 
+/** As people write it, often without the protocol. */
+function addressIn(text: string): URL {
+  const address = text.trim();
+  // What ends with a colon and a number is a host with its port.
+  const url = URL.parse(/^[a-z][a-z\d+.-]*:(?!\d)/i.test(address) ? address : `https://${address}`);
+  if (!url) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
+  return url;
+}
+
 /** To an address that a flow or its input has named. */
 export async function requestAddress(
   { plane, run }: NodeContext,
   request: Omit<WebRequest, "lookup" | "url"> & { readonly url: string },
   signal: AbortSignal,
 ): Promise<PublicResponse> {
-  const url = URL.parse(request.url.trim());
-  if (!url) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
+  const url = addressIn(request.url);
   const { allowExternalNetwork, externalHostAllowlist: hosts } = workspacePolicy(plane, run);
   const isAllowed = (host: string) =>
     allowExternalNetwork &&
@@ -111,9 +119,7 @@ export const httpRequest: CallComponent = {
   acts: (context) => !isRead(context),
   async run(context, signal) {
     const { config } = context;
-    const address = context.textFor("models", config["url"]).trim();
-    const url = URL.parse(/^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`);
-    if (!url) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
+    const url = addressIn(context.textFor("models", config["url"]));
     for (const [name, value] of textsOf(config["query"])) if (name) url.searchParams.append(name, value);
     const { body, type } = await bodyOf(config);
     const headers = new Headers({ "User-Agent": USER_AGENT });
@@ -212,8 +218,7 @@ export const webCrawler: CallComponent = {
   kind: "call",
   async run(context, signal) {
     const { config } = context;
-    const start = URL.parse(context.textFor("models", config["url"]).trim());
-    if (!start) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
+    const start = addressIn(context.textFor("models", config["url"]));
     const deadline = AbortSignal.timeout(timeoutOf(config));
     const either = AbortSignal.any([signal, deadline]);
     const pause = 1000 / Math.max(0.1, Number(config["requestsPerSecond"]) || 1);
