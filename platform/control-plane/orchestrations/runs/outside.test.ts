@@ -105,6 +105,19 @@ test.each([
   expect(outputsOf(view, "ask")).toMatchObject({ out: "At nine", files: [{ name }] });
 });
 
+test("a search keeps to the sites that are named, also by their whole address", async () => {
+  const results = ["https://www.who.int/flu", "https://example.org/"].map((url) => ({ url, title: "Flu" }));
+  const { plane, scope, site, ask } = await setUp((_request, response) =>
+    response.end(JSON.stringify({ results })),
+  );
+  const settings = { webSearchProtocol: "TAVILY" };
+  connectTestModel(plane, scope, { baseUrl: site, models: [], capability: "WEB_SEARCH", settings });
+  for (const named of ["who.int", "https://www.WHO.int/en/"]) {
+    const view = await ask("web-search", { query: "flu", domains: [named] });
+    expect(outputsOf(view, "ask")?.["out"]).toMatchObject([{ url: results[0]?.url }]);
+  }
+});
+
 test("runs beyond the policy's number wait for their turn", async () => {
   const waiting: (() => void)[] = [];
   const asked = Promise.withResolvers<void>();

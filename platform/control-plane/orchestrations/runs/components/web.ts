@@ -40,10 +40,14 @@ export const timeoutOf = ({ timeoutSeconds }: ValueRecord): number =>
   (Number(timeoutSeconds) > 0 ? Math.min(Number(timeoutSeconds), 3600) : 30) * 1000;
 
 /** As people write it, often without the protocol. */
-function addressIn(text: string): URL {
+function parseAddress(text: string): URL | null {
   const address = text.trim();
   // What ends with a colon and a number is a host with its port.
-  const url = URL.parse(/^[a-z][a-z\d+.-]*:(?!\d)/i.test(address) ? address : `https://${address}`);
+  return URL.parse(/^[a-z][a-z\d+.-]*:(?!\d)/i.test(address) ? address : `https://${address}`);
+}
+
+function addressIn(text: string): URL {
+  const url = parseAddress(text);
   if (!url) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
   return url;
 }
@@ -309,7 +313,8 @@ export const webSearch: CallComponent = {
   readableFields: { query: "models" },
   async run(context, signal) {
     const { plane, run, config } = context;
-    const domains = isTextList(config["domains"]) ? config["domains"].filter(isFilledText) : [];
+    const sites = isTextList(config["domains"]) ? config["domains"].filter(isFilledText) : [];
+    const domains = sites.map((site) => (parseAddress(site)?.hostname ?? site).replace(/^\*\./, ""));
     const period = periods.get(valueText(config["timeRange"]));
     const query = [
       context.textFor("models", config["query"]),
