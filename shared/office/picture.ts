@@ -1,12 +1,12 @@
 import { readImageSize, type ImageSize } from "@corvane/client-sdk/files/imageSize.ts";
 import { createCanvas, loadImage, type Canvas } from "@napi-rs/canvas";
+import { MAX_PICTURE_LENGTH } from "./pictureLimits.ts";
 
 /** What models look at; they shrink larger pictures themselves. */
 const MAX_EDGE = 2000;
 /** The text of a page or chat that is this many times longer than wide must stay readable. */
 const LONG = 4;
 const LONG_WIDTH = 1080;
-const MAX_LENGTH = 8000;
 /** Phones take up to 200 million. A small file can unpack to far more. */
 const MAX_PIXELS = 210_000_000;
 const QUALITY = 85;
@@ -48,7 +48,8 @@ export async function shrinkPicture(bytes: Uint8Array): Promise<Uint8Array> {
   const picture = isPhone ? await drawHeif(bytes) : await loadImage(bytes);
   const length = Math.max(picture.width, picture.height);
   const width = Math.min(picture.width, picture.height);
-  const maxLength = length > LONG * width ? Math.min(MAX_LENGTH, (LONG_WIDTH * length) / width) : MAX_EDGE;
+  const maxLength =
+    length > LONG * width ? Math.min(MAX_PICTURE_LENGTH, (LONG_WIDTH * length) / width) : MAX_EDGE;
   const scale = Math.min(1, maxLength / length);
   const canvas = createCanvas(Math.ceil(picture.width * scale), Math.ceil(picture.height * scale));
   const context = canvas.getContext("2d");

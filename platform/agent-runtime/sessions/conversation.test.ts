@@ -104,8 +104,9 @@ test("what a conversation's beginning holds of a refused message is left out onc
   const roles = messages.map(({ role, text }) => `${role}: ${text}`);
   expect(roles).toContain("assistant: Assistant: Hi");
   expect(roles.filter((text) => /Her ID|left out/.test(text))).toEqual([expect.stringMatching(/left out/)]);
+});
 
-  // What others have said in a chat would have whoever asks there refused.
+test("what others have said or is remembered is left out once the rules refuse it, but nothing of what is asked now", () => {
   const chat = earlierMessageLines([
     { role: "USER", text: "Call 13812345678" },
     { role: "AGENT", text: "Noted" },
@@ -117,8 +118,10 @@ test("what a conversation's beginning holds of a refused message is left out onc
   expect(told(["turn.started", { task }], suspects)).toMatch(
     /Call \[left out.*\n.*Noted.*\nIs 13812345678 hers\?$/,
   );
+});
 
-  // Later summaries repeat the user's own words.
+test("what is left out comes back neither in later summaries nor in the model's thoughts", () => {
+  // Summaries repeat the user's own words.
   const [refused] = conversationOf([
     ["turn.started", { task: "Now: call 13812345678", displayTask: "Call 13812345678" }],
     ["turn.started", { task: "And now?" }],

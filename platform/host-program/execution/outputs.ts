@@ -6,6 +6,7 @@ import { FILE_DELIVERY, type FileDelivery } from "@corvane/client-sdk/executions
 import { MAX_OUTPUT_FILE_BYTES, type ExecutionInput } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
+import { fileLink } from "@corvane/client-sdk/text/fileLinks.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -107,7 +108,7 @@ async function upload(
     return undefined;
   });
   if (!sent) return undefined;
-  const link = `[${fileName.replace(/[[\]]/g, "\\$&")}](attachment://${sent.id})`;
+  const link = fileLink(sent.id, fileName);
   lease.append({ kind: "TOOL_RESULT", tool: FILE_DELIVERY, content: UPLOAD_CONFIRMATION + link });
   return link;
 }

@@ -1,5 +1,6 @@
 import type { Translate } from "@corvane/localization";
 import { looksLikeJson } from "../text/embeddedJson.ts";
+import { fileLink } from "../text/fileLinks.ts";
 import {
   isFilledText,
   isRecord,
@@ -26,8 +27,7 @@ interface Reading {
   readonly tableOf?: ((value: unknown) => string | undefined) | undefined;
 }
 
-const fileLink = ({ id, name }: ValueRecord): string =>
-  `[${String(name).replace(/[[\]]/g, "\\$&")}](attachment://${String(id)})`;
+const linkTo = ({ id, name }: ValueRecord): string => fileLink(String(id), String(name));
 
 const FILE_FIELDS = ["id", "name", "mediaType", "size"];
 const isFile = (value: unknown): value is ValueRecord =>
@@ -40,7 +40,7 @@ const isFile = (value: unknown): value is ValueRecord =>
 /** The links with which a step's files go on. Undefined for all else. */
 function filesText(value: unknown): string | undefined {
   const files = Array.isArray(value) ? value : [value];
-  return files.length > 0 && files.every(isFile) ? files.map(fileLink).join(", ") : undefined;
+  return files.length > 0 && files.every(isFile) ? files.map(linkTo).join(", ") : undefined;
 }
 
 /** A flow whose result is what another has said gives that as JSON. */
@@ -54,7 +54,7 @@ function saidIn(value: unknown): string | undefined {
   if (!isRecord(value) || files.length === 0 || files.length < given.length)
     return innermost(answerText(value));
   const text = innermost(answerText({ ...value, files: [] }));
-  const links = files.filter(({ id }) => !text?.includes(String(id))).map((file) => `- ${fileLink(file)}`);
+  const links = files.filter(({ id }) => !text?.includes(String(id))).map((file) => `- ${linkTo(file)}`);
   return text === undefined ? undefined : [text, links.join("\n")].filter(isFilledText).join("\n\n");
 }
 

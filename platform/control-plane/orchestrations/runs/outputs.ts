@@ -1,8 +1,9 @@
+import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { fileIdsIn, isMadeByAgent, linkedFileIds } from "./components/files.ts";
+import { fileIdsIn, isMadeByAgent } from "./components/files.ts";
 import { loadNodes, RUN_FILE_OWNER, runGraph, type StoredRun } from "./store.ts";
 
 /** What the run gives to whoever has asked for it: `text`, the named variables and `files` of its output nodes. */

@@ -3,6 +3,7 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import { KNOWLEDGE_FILE_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
 import { attachmentResponseName } from "@corvane/client-sdk/files/attachmentResponses.ts";
 import { decodedPart } from "@corvane/client-sdk/orchestrations/addressSecrets.ts";
+import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import {
   isFilledText,
   isRecord,
@@ -53,13 +54,6 @@ export function fileIdsIn(value: unknown, depth = 0): string[] {
   if (isUuid(id)) return [id];
   return fileIdsIn(value["files"], depth + 1);
 }
-
-const FILE_LINK = /attachment:\/\/([\da-f-]{36})/gi;
-
-/** The files that a text links to. */
-export const linkedFileIds = (text: string): string[] => [
-  ...new Set(Array.from(text.matchAll(FILE_LINK), ([, id = ""]) => id.toLowerCase())),
-];
 
 /** Whoever started the run may read what its agents have made; a text may name the files of others, too. */
 export function isMadeByAgent(plane: ControlPlane, run: StoredRun, file: FileRecord | undefined): boolean {

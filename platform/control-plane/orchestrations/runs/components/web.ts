@@ -42,7 +42,7 @@ export const timeoutOf = ({ timeoutSeconds }: ValueRecord): number =>
 /** As people write it, often without the protocol. */
 function parseAddress(text: string): URL | null {
   const address = text.trim();
-  // What ends with a colon and a number is a host with its port.
+  // "example.com:8080" begins with a host, not with a protocol.
   return URL.parse(/^[a-z][a-z\d+.-]*:(?!\d)/i.test(address) ? address : `https://${address}`);
 }
 
