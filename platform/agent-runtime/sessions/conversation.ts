@@ -183,8 +183,12 @@ function withoutSuspectMessages(messages: readonly Message[], start: number): Me
 }
 
 /**
- * What is left out of a conversation that the workspace's rules refuse, each with all before it. What a model has
- * answered was mostly allowed, so "news" are the suspects since then: the agent still knows all else.
+ * What is left out of a conversation that the workspace's rules refuse, one after the other until they allow it:
+ * - `nothing`: a summary only comes as the agent's own words
+ * - `news`: what rules look for, since the latest answer; what a model has answered was mostly allowed
+ * - `suspects`: the same in all that was said before
+ * - `unread`: also whole messages and results that no model has read
+ * - `answer`: also the latest answer
  */
 export const OMISSIONS = ["nothing", "news", "suspects", "unread", "answer"] as const;
 
@@ -212,10 +216,7 @@ function toldSummary(message: Message): Message[] {
   return [SUMMARY_REQUEST, plainAnswer(summary), ...messages, GO_ON_FROM_SUMMARY];
 }
 
-/**
- * What came before the latest request and no model has read can be left out: else a text that the rules refuse would
- * have all later requests refused, too.
- */
+/** The latest request stays. A text before it that the rules refuse would have all later requests refused, too. */
 export function withOmission(messages: readonly Message[], { omitted, length }: Omission): Message[] {
   const later = messages.slice(length);
   const told = messages.slice(0, length).flatMap(toldSummary);

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { createServer, type ServerResponse } from "node:http";
+import { createServer, type RequestListener, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
@@ -33,6 +33,16 @@ interface Refusals {
   readonly restartMs?: number;
 }
 
+async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener);
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+}
+
 /** Hears how loud it is. */
 async function startSpeechProvider({
   status,
@@ -59,12 +69,9 @@ async function startSpeechProvider({
       .writeHead(isRefused ? status : 200, { "Content-Type": "application/json" })
       .end(JSON.stringify(isRefused ? { error: { message: "No valid audio." } } : { text: `${volume}` }));
   };
-  const server = createServer((request, response) => {
+  return serve((request, response) => {
     void buffer(request).then((body) => answer(body, response));
   });
-  onTestFinished(() => void server.close());
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
 }
 
 /** Refuses the second that it hears, before its end; says how long the others are. */
@@ -155,19 +162,13 @@ test("long noise at the beginning keeps no speech from becoming text", async () 
 
 test("a passage that a provider leaves without an answer is sent again", async () => {
   let count = 0;
-  const server = createServer((request, response) => {
+  const baseUrl = await serve((request, response) => {
     count += 1;
     request.resume();
     if (count === 2) vi.advanceTimersByTime(5 * 60_000);
     else response.writeHead(200, { "Content-Type": "application/json" }).end('{"text":"Yes."}');
   });
-  onTestFinished(() => {
-    vi.useRealTimers();
-    server.closeAllConnections();
-    server.close();
-  });
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   const { texts } = await transcribe({ baseUrl, settings: { speechMode: "BATCH" } });
   expect(texts).toHaveLength(3);
