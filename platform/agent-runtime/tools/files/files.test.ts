@@ -133,6 +133,22 @@ test.each([
   if (!isShown) expect(toolResults()).toEqual(["There is a cat."]);
 });
 
+test("where the workspace has no model that sees, the agent learns that", async () => {
+  const look = { tool: "read_file", input: { path: "cat.png" } };
+  const code = "WORKBENCH_VISION_MODEL_UNAVAILABLE";
+  const { cwd, prompt, toolResults } = await startConversation(
+    [
+      look,
+      (response) => response.writeHead(400).end(JSON.stringify({ error: { code, message: code } })),
+      "I can't see it.",
+    ],
+    { sessionSettings: { CORVANE_WORKSPACE_MODEL_VISION_PROXY: "1" } },
+  );
+  await writeFile(path.join(cwd, "cat.png"), "picture");
+  await prompt("What is in the picture?");
+  expect(toolResults()).toEqual([expect.stringContaining("no model here can see")]);
+});
+
 test("a picture that is higher than providers take is shown smaller", async () => {
   const look = { tool: "read_file", input: { path: "page.png" } };
   const { cwd, prompt, model } = await startConversation([look, "A long page."], {

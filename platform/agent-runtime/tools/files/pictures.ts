@@ -1,6 +1,7 @@
 import type { FileHandle } from "node:fs/promises";
 import { shownPicture } from "@corvane/office/shownPicture.ts";
 import { requestCompletion } from "../../model/completion.ts";
+import { ModelFailure } from "../../model/failure.ts";
 import { waitOut } from "../../loop/waiting.ts";
 import { ToolFailure, toToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 
@@ -19,6 +20,8 @@ export const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
 const MAX_BYTES = 100 << 20;
 /** The gateway puts the workspace's own vision model in this name's place. */
 const VISION_MODEL = "__workspace_vision__";
+/** What it says where the workspace has none. */
+const NO_VISION_MODEL = "WORKBENCH_VISION_MODEL_UNAVAILABLE";
 const QUESTION =
   "Describe this picture for somebody who can't see it. Give all text in it word for word, and tables as tables.";
 
@@ -29,10 +32,13 @@ export function findVision({ turn: { session } }: ToolContext) {
   return settings.model && (vision || settings.model.visionProxy) ? { ...settings.model, vision } : undefined;
 }
 
+const unseen = (name: string): ToolFailure =>
+  new ToolFailure("TOOL_VISION_UNAVAILABLE", `${name} must be looked at, and no model here can see.`);
+
 export function requireVision(context: ToolContext, name: string) {
   const model = findVision(context);
   if (model) return model;
-  throw new ToolFailure("TOOL_VISION_UNAVAILABLE", `${name} must be looked at, and no model here can see.`);
+  throw unseen(name);
 }
 
 /** Shows pictures, given as data URLs, to a model that sees, and has them described to one that doesn't. */
@@ -56,7 +62,10 @@ export async function showPictures(
       { onText: onAnswer, onThought: onAnswer },
       context.signal,
     ),
-  );
+  ).catch((failure: unknown) => {
+    const isMissing = failure instanceof ModelFailure && failure.message.includes(NO_VISION_MODEL);
+    throw isMissing ? unseen(name) : failure;
+  });
   return { text: response.text };
 }
 
