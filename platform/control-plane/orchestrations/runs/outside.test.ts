@@ -46,6 +46,21 @@ test("a secret that a server sends back reaches the next node, but no page", asy
   expect(JSON.stringify([view, stored])).not.toMatch(/hush-hush|quiet/);
 });
 
+test("what is filled in as a parameter of an address is sent as it is, and adds no other", async () => {
+  const { plane, site, draw, start, view } = await setUp(({ url = "" }, response) => {
+    response.setHeader("Content-Type", "application/json");
+    response.end(JSON.stringify([...new URL(url, "http://host").searchParams]));
+  });
+  const flow = await draw("http-request", { url: `${site}/?q={{input.text}}&done={{input.done}}` });
+  const text = "R&admin=1 #5 +08:00 50% é";
+  const { id } = await start(flow, { text, done: "a%20b" });
+  await settled(plane, id);
+  expect(outputsOf(await view(id), "ask")?.["out"]).toEqual([
+    ["q", text],
+    ["done", "a b"],
+  ]);
+});
+
 test("a redirect leads neither into the local network nor to a host that the policy leaves out", async () => {
   const { client, own, scope, site, ask } = await setUp((_request, response) =>
     response.writeHead(302, { location: "http://169.254.169.254/latest" }).end(),

@@ -10,6 +10,7 @@ import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import {
   isFilledText,
   isRecord,
+  isString,
   isTextList,
   parseJson,
   toPlainText,
@@ -23,6 +24,7 @@ import { listSearchServices } from "../../../models/configurations.ts";
 import { workspacePolicy } from "../../governance/policy.ts";
 import { openSecret } from "../../../storage/sealedSecrets.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
+import { splitTemplate } from "../values.ts";
 
 /**
  * Hosts of the local network that orchestrations may reach, each with its port unless that is the protocol's own,
@@ -50,6 +52,23 @@ function addressIn(text: string): URL {
   const url = parseAddress(text);
   if (!url) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
   return url;
+}
+
+/** The step's address. What is filled in as a parameter stays one: "R&D" begins no other, "+08:00" keeps its sign. */
+function addressOf({ settings, config, resolve, textFor }: NodeContext): URL {
+  const template = settings["url"];
+  if (!isString(template) || !template.includes("?")) return addressIn(textFor("models", config["url"]));
+  let address = "";
+  splitTemplate(
+    template,
+    (text) => (address += text),
+    (expression) => {
+      const value = valueText(resolve(`{{${expression}}}`));
+      const isParameter = /[?&][^?=&#]+=$/.test(address);
+      return (address += isParameter ? value.replace(/[&#+]|%(?![\da-f]{2})/gi, encodeURIComponent) : value);
+    },
+  );
+  return addressIn(address);
 }
 
 /** To an address that a flow or its input has named. */
@@ -123,7 +142,7 @@ export const httpRequest: CallComponent = {
   acts: (context) => !isRead(context),
   async run(context, signal) {
     const { config } = context;
-    const url = addressIn(context.textFor("models", config["url"]));
+    const url = addressOf(context);
     for (const [name, value] of textsOf(config["query"])) if (name) url.searchParams.append(name, value);
     const { body, type } = await bodyOf(config);
     const headers = new Headers({ "User-Agent": USER_AGENT });
@@ -222,7 +241,7 @@ export const webCrawler: CallComponent = {
   kind: "call",
   async run(context, signal) {
     const { config } = context;
-    const start = addressIn(context.textFor("models", config["url"]));
+    const start = addressOf(context);
     const deadline = AbortSignal.timeout(timeoutOf(config));
     const either = AbortSignal.any([signal, deadline]);
     const pause = 1000 / Math.max(0.1, Number(config["requestsPerSecond"]) || 1);
