@@ -53,12 +53,9 @@ test("without rules all is allowed; a refusal is audited although it undoes the 
   const rules = controlPlaneModule({
     name: "test-rules",
     provides: [
-      provide(
-        guardrailRules,
-        () =>
-          (_caller, { resourceId }) =>
-            resourceId === "1" ? "DENY" : "ALLOW",
-      ),
+      provide(guardrailRules, () => (_caller, { resourceId }) => ({
+        effect: resourceId === "1" ? "DENY" : "ALLOW",
+      })),
     ],
   });
   const { plane, scope } = await startTestWorkspace([rules]);

@@ -148,9 +148,15 @@ export interface GuardedAction {
   readonly reads?: () => ModelReading;
 }
 
+export interface RuleDecision {
+  readonly effect: RuleEffect;
+  /** The name of the rule that decided, unless what holds for everything else did. */
+  readonly rule?: string;
+}
+
 /** Provided by the module that keeps the rules. */
 export const guardrailRules =
-  serviceKey<(caller: AuditedCaller, action: GuardedAction) => RuleEffect>("guardrail rules");
+  serviceKey<(caller: AuditedCaller, action: GuardedAction) => RuleDecision>("guardrail rules");
 
 /** Whether rules may refuse a step of a run, or want to hear of it. Provided with the rules. */
 export const stepRules = serviceKey<(workspaceId: string) => boolean>("step rules");
@@ -163,52 +169,54 @@ const refusals = {
   REQUIRE_APPROVAL: { outcome: "APPROVAL_REQUIRED", code: "GOVERNANCE_APPROVAL_REQUIRED" },
 } as const;
 
-/** `enforced` is false where the rules only watch. */
+/** Audits what was not plainly allowed. Where the rules only watch, it went through. */
 export function auditDecision(
   plane: ControlPlane,
   caller: AuditedCaller,
   action: GuardedAction,
-  effect: keyof typeof refusals,
+  { effect, rule }: RuleDecision,
   enforced = true,
 ): void {
+  if (effect === "ALLOW") return;
   recordAudit(plane, caller, {
     action: `${action.capability}.decided`,
     category: "POLICY_DECISION",
-    outcome: refusals[effect].outcome,
+    outcome: enforced ? refusals[effect].outcome : "ALLOWED",
     riskLevel: "MEDIUM",
     targetType: action.resourceType,
     targetId: action.resourceId,
     ...(!isUuid(action.resourceId) && { targetDisplayName: action.resourceId }),
     runId: action.runId,
-    ...(!enforced && { payload: { enforced } }),
+    payload: { ...(rule !== undefined && { rule }), ...(!enforced && { decision: effect, enforced }) },
   });
 }
 
-function decide(plane: ControlPlane, caller: AuditedCaller, action: GuardedAction): RuleEffect {
-  const effects = plane.services(guardrailRules).map((rules) => rules(caller, action));
-  return RULE_EFFECTS.find((effect) => effects.includes(effect)) ?? "ALLOW";
+function decide(plane: ControlPlane, caller: AuditedCaller, action: GuardedAction): RuleDecision {
+  const decisions = plane.services(guardrailRules).map((rules) => rules(caller, action));
+  const strictest = RULE_EFFECTS.find((effect) => decisions.some((decision) => decision.effect === effect));
+  return decisions.find(({ effect }) => effect === strictest) ?? { effect: "ALLOW" };
 }
 
 /** For an action that can wait for an approval. Without rules everything is allowed; anything else is audited. */
 export function effectOf(plane: ControlPlane, caller: AuditedCaller, action: GuardedAction): RuleEffect {
-  const effect = decide(plane, caller, action);
-  if (effect !== "ALLOW") auditDecision(plane, caller, action, effect);
-  return effect;
+  const decision = decide(plane, caller, action);
+  auditDecision(plane, caller, action, decision);
+  return decision.effect;
 }
 
 /** Call it before the action. Without rules everything is allowed; a refusal throws 403 and is audited. */
 export function requireAllowed(plane: ControlPlane, caller: AuditedCaller, action: GuardedAction): void {
-  const effect = decide(plane, caller, action);
-  if (effect === "ALLOW") return;
+  const decision = decide(plane, caller, action);
+  if (decision.effect === "ALLOW") return;
   // By then the caller's transaction, which the refusal undoes, has ended.
   queueMicrotask(() => {
     try {
-      auditDecision(plane, caller, action, effect);
+      auditDecision(plane, caller, action, decision);
     } catch (failure) {
       console.error("[control-plane] A refused action was not audited.", failure);
     }
   });
-  throw new ApiError(403, refusals[effect].code);
+  throw new ApiError(403, refusals[decision.effect].code);
 }
 
 export const isRefusedByRules = (failure: unknown): boolean =>

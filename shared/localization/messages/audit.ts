@@ -183,6 +183,7 @@ export const auditMessages = defineMessages({
   "audit.field.canEdit": ["可编辑", "May edit", "編集可", "편집 가능"],
   "audit.field.capability": ["用途", "Purpose", "用途", "용도"],
   "audit.field.currency": ["币种", "Currency", "通貨", "통화"],
+  "audit.field.decision": ["按规则", "By the rules", "ルールでは", "규칙상"],
   "audit.field.defaultEffect": ["其他所有操作", "Everything else", "その他すべて", "그 밖의 모든 작업"],
   "audit.field.deliveryId": ["调用 ID", "Delivery ID", "呼び出し ID", "전달 ID"],
   "audit.field.disabled": ["停用", "Switched off", "無効", "꺼짐"],
@@ -233,6 +234,7 @@ export const auditMessages = defineMessages({
   "audit.field.providerType": ["接入方式", "Connection", "接続方法", "연결 방식"],
   "audit.field.reason": ["理由", "Reason", "理由", "사유"],
   "audit.field.role": ["角色", "Role", "ロール", "역할"],
+  "audit.field.rule": ["规则", "Rule", "ルール", "규칙"],
   "audit.field.scanIntervalMinutes": [
     "检查间隔（分钟）",
     "Minutes between checks",
@@ -466,10 +468,10 @@ export const auditMessages = defineMessages({
     "{actor}님의 {type} {target} 작업에 승인이 필요합니다",
   ],
   "audit.says.ALLOWED": [
-    "{actor} 对{type}{target}的操作已放行",
-    "An action of {actor} on {type} {target} was allowed",
-    "{actor} による{type}{target}への操作が許可されました",
-    "{actor}님의 {type} {target} 작업이 허용되었습니다",
+    "{actor} 对{type}{target}的操作已放行，因为规则仅记录",
+    "An action of {actor} on {type} {target} went through, as the rules only record",
+    "ルールは記録のみのため、{actor} による{type}{target}への操作は通りました",
+    "규칙이 기록만 하므로 {actor}님의 {type} {target} 작업이 진행되었습니다",
   ],
   "audit.says.APPROVED": [
     "{actor} 批准了{type}{target}",

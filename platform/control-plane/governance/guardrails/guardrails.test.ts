@@ -59,7 +59,8 @@ test("the most precise rule decides, then the strictest, and settings narrow a r
   const started = await startTestWorkspace();
   const { plane, scope } = started;
   const { configure } = startGuarded(started);
-  const decide = createGuardrailRules(plane);
+  const rules = createGuardrailRules(plane);
+  const decide = (...asked: Parameters<typeof rules>) => rules(...asked).effect;
   const upload = (resourceId: string) =>
     decide(scope, { capability: "file.upload", resourceType: "file", resourceId });
   const files = { capability: "file.upload", resourceType: "file" };
@@ -136,10 +137,10 @@ test("rules bind model calls and uploads, or only watch; members can't see or ch
     auditTable
       .list(plane, scope)
       .filter(({ action }) => action === "model.call.decided")
-      .map(({ outcome, payload }) => [outcome, payload["enforced"]]),
+      .map(({ outcome, payload }) => [outcome, payload]),
   ).toEqual([
-    ["DENIED", undefined],
-    ["DENIED", false],
+    ["DENIED", { rule: "Rule" }],
+    ["ALLOWED", { rule: "Rule", decision: "DENY", enforced: false }],
   ]);
 
   const share = (title: string) => {

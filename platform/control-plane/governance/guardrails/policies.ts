@@ -5,7 +5,7 @@ import {
   type GuardrailPolicyMutation,
   type GuardrailRule,
 } from "@corvane/client-sdk/governance/guardrails.ts";
-import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
+import { RULE_EFFECTS } from "@corvane/client-sdk/governance/vocabulary.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator, isMessageKey } from "@corvane/localization/translator.ts";
 import { appendEvent } from "../../events/eventLog.ts";
@@ -18,6 +18,7 @@ import {
   stepRules,
   type AuditedCaller,
   type GuardedAction,
+  type RuleDecision,
 } from "../services.ts";
 import { applies, createFinder, precision } from "./conditions.ts";
 
@@ -144,15 +145,14 @@ export const ruledSteps = provide(stepRules, (plane: ControlPlane) => (workspace
 /** The most precise rule decides; among equally precise ones the strictest. */
 export function createGuardrailRules(plane: ControlPlane) {
   const policyOf = plane.service(activePolicies);
-  return (caller: AuditedCaller, action: GuardedAction): RuleEffect => {
+  return (caller: AuditedCaller, action: GuardedAction): RuleDecision => {
     const policy = policyOf(caller.workspaceId);
-    if (!policy) return "ALLOW";
+    if (!policy) return { effect: "ALLOW" };
     const find = createFinder(action);
-    const effect =
-      policy.rules.get(action.capability)?.find((rule) => applies(rule, action, find))?.effect ??
-      policy.defaultEffect;
-    if (policy.mode === "ENFORCING" || effect === "ALLOW") return effect;
-    auditDecision(plane, caller, action, effect, false);
-    return "ALLOW";
+    const rule = policy.rules.get(action.capability)?.find((each) => applies(each, action, find));
+    const decision = rule ? { effect: rule.effect, rule: rule.name } : { effect: policy.defaultEffect };
+    if (policy.mode === "ENFORCING") return decision;
+    auditDecision(plane, caller, action, decision, false);
+    return { effect: "ALLOW" };
   };
 }
