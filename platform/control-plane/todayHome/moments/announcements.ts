@@ -19,6 +19,7 @@ const DAY_MS = 24 * 60 * 60_000;
 /** What is older is no news. */
 const NEWS_MS = 12 * 60 * 60_000;
 const CLAIM_MS = 60_000;
+const MINUTE_MS = 60_000;
 
 function messagesToday({ sql, now }: ControlPlane, { workspaceId, actorId }: TodayMember): number {
   const row = sql.get`SELECT count(*) AS total FROM today_companion_messages WHERE workspace_id = ${workspaceId}
@@ -26,10 +27,11 @@ function messagesToday({ sql, now }: ControlPlane, { workspaceId, actorId }: Tod
   return Number(row?.["total"]);
 }
 
-function announceTo(plane: ControlPlane, caller: WorkspaceCaller): void {
+/** Whether it's the time to do so. */
+function announceTo(plane: ControlPlane, caller: WorkspaceCaller): boolean {
   const policy = readCompanionPolicy(plane, caller);
   const wantsTo = policy.categories.includes(CATEGORY) && readPublisherFollow(plane, caller).following;
-  if (wantsTo && isQuietHour(policy, plane.now())) return;
+  if (wantsTo && isQuietHour(policy, plane.now())) return false;
   plane.transaction(() => {
     const isOpen = fragment`announced = 0 ORDER BY id DESC LIMIT 1`;
     const [newest] = listMoments(plane, caller, isOpen);
@@ -45,16 +47,27 @@ function announceTo(plane: ControlPlane, caller: WorkspaceCaller): void {
     plane.sql.run`UPDATE today_moments SET announced = 1
       WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND announced = 0`;
   });
+  return true;
 }
 
 /** Several that have come together, or during the quiet hours, are announced as one. */
-export function announceMoments(plane: ControlPlane, signal: AbortSignal): void {
-  const members = plane.sql.all`SELECT DISTINCT workspace_id AS workspaceId, actor_id AS actorId
+export function createMomentAnnouncer(plane: ControlPlane, signal: AbortSignal): () => void {
+  /** Quiet hours end with a minute, so until the next one nobody needs to look at these again. */
+  const quiet = new Set<string>();
+  let minute = 0;
+  return () => {
+    const current = Math.floor(plane.now() / MINUTE_MS);
+    if (current !== minute) quiet.clear();
+    minute = current;
+    const members = plane.sql.all`SELECT DISTINCT workspace_id AS workspaceId, actor_id AS actorId
     FROM today_moments WHERE announced = 0 AND read = 0 AND published_at > ${plane.now() - NEWS_MS}`;
-  for (const member of members as unknown as Pick<TodayMember, "workspaceId" | "actorId">[]) {
-    const caller = callerOf(plane, member, signal);
-    if (caller) announceTo(plane, caller);
-  }
+    for (const member of members as unknown as Pick<TodayMember, "workspaceId" | "actorId">[]) {
+      const key = `${member.workspaceId}:${member.actorId}`;
+      if (quiet.has(key)) continue;
+      const caller = callerOf(plane, member, signal);
+      if (caller && !announceTo(plane, caller)) quiet.add(key);
+    }
+  };
 }
 
 interface StoredClaim {

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promis
 import type { ControlPlane, StopHook, WorkspaceCaller } from "../../module.ts";
 import { runPeriodically } from "../../periodic.ts";
 import { serviceKey } from "../../services.ts";
-import { announceMoments } from "./announcements.ts";
+import { createMomentAnnouncer } from "./announcements.ts";
 import { answerComment, leaveUnanswered, pendingComments } from "./comments.ts";
 import {
   hasChanges,
@@ -42,6 +42,7 @@ const keyOf = ({ workspaceId, actorId, subject }: MomentChange): string =>
 export class MomentRunner {
   readonly #plane: ControlPlane;
   readonly #stop = new AbortController();
+  readonly #announce: () => void;
   readonly #jobs = new Map<string, { readonly actorId: string; readonly done: Promise<void> }>();
   /** The workspaces whose changes are being gone through. */
   readonly #followed = new Set<string>();
@@ -49,6 +50,7 @@ export class MomentRunner {
 
   constructor(plane: ControlPlane) {
     this.#plane = plane;
+    this.#announce = createMomentAnnouncer(plane, this.#stop.signal);
   }
 
   start(): StopHook {
@@ -79,7 +81,7 @@ export class MomentRunner {
       if (this.#stop.signal.aborted) return;
     }
     for (const workspaceId of workspacesWithChanges(this.#plane)) void this.#followChanges(workspaceId);
-    announceMoments(this.#plane, this.#stop.signal);
+    this.#announce();
   }
 
   /** Looks for changes now, and waits a little for the member's posts. */
@@ -104,7 +106,7 @@ export class MomentRunner {
       isOver = await Promise.race([next.then(() => nextTurn(false)), deadline]);
     }
     timer.abort();
-    announceMoments(this.#plane, this.#stop.signal);
+    this.#announce();
     return { published: Math.max(0, count() - before) };
   }
 
