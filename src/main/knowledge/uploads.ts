@@ -11,8 +11,9 @@ import type { KnowledgeAccess } from "./scope.ts";
 
 const MAX_BYTES = 200 * 1024 * 1024;
 const MAX_NAME_LENGTH = 500;
-const BUFFER_BYTES = 64 * 1024;
-const BUFFERS = 32;
+/** Every piece leaves garbage behind, which made the heap grow by tens of megabytes with small ones. */
+const BUFFER_BYTES = 512 * 1024;
+const BUFFERS = 4;
 /** Two minutes are plenty for a document, and far too little for a film. */
 const MIN_TRANSFER_MS = 120_000;
 const SLOW_BYTES_PER_SECOND = 512 * 1024;
