@@ -16,6 +16,7 @@ import {
 } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { callHost } from "../tools/callHost.ts";
+import { fileEntry } from "../tools/files/places.ts";
 import { list, optional, record, text } from "../tools/input.ts";
 import { defineTool, ToolFailure } from "../tools/tool.ts";
 import type { Assignment } from "./assignment.ts";
@@ -70,7 +71,14 @@ export async function evaluateReply(
   return (failedReasons ?? failedDimensions).join("; ");
 }
 
-const orchestrationSchema = z.lazy(() => z.object({ status: z.string(), result: z.string() }));
+const orchestrationSchema = z.lazy(() =>
+  z.object({
+    status: z.string(),
+    result: z.string(),
+    /** Paths in the conversation's folder. */
+    files: z.optional(z.array(z.string())),
+  }),
+);
 
 export const startOrchestration = defineTool({
   name: "start_orchestration",
@@ -129,13 +137,22 @@ export const startOrchestration = defineTool({
       contents,
     }));
     await context.permits.require("action");
-    const { status, result } = await callHost(
+    const {
+      status,
+      result,
+      files = [],
+    } = await callHost(
       context,
       employeeOrchestrationMethod,
       { ...request, fields, employeeId, snapshotId },
       orchestrationSchema,
     );
-    return { text: `${status}\n${result}`, shown: result };
+    const made = files.flatMap((file) => fileEntry(file, "generated") ?? []);
+    return {
+      text: `${status}\n${result}`,
+      shown: result,
+      ...(made.length > 0 && { resources: { files: made } }),
+    };
   },
 });
 

@@ -23,6 +23,7 @@ import { fragment } from "../storage/fragments.ts";
 import { displayNameOf } from "./access.ts";
 import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
+import { latestVersion } from "./latestFiles.ts";
 import { appendMessages, finalResponseOf, placesOfOutputs } from "./messages.ts";
 import { mayUseOwnLogins, usableServers } from "./ownLogins.ts";
 import type { ExecutionHolder } from "./sandboxRuntime.ts";
@@ -122,10 +123,10 @@ function executionsBefore(plane: ControlPlane, after: string | undefined): Execu
 
 /** Makes the files of those before it its inputs, and returns their results for its prompt. */
 function takeOver(plane: ControlPlane, attemptId: string, before: readonly ExecutionRecord[]): string {
-  const made = before.reduce<FileRecord[]>((files, earlier) => {
-    const newer = listFiles(plane, earlier, { type: OUTPUT_OWNER, id: earlier.id });
-    return [...files.filter((file) => !newer.some(({ fileName }) => fileName === file.fileName)), ...newer];
-  }, []);
+  const files = before.flatMap((earlier) =>
+    listFiles(plane, earlier, { type: OUTPUT_OWNER, id: earlier.id }),
+  );
+  const made = files.filter((file) => latestVersion(plane, file, files) === file);
   const inputs = inputsOf(plane, attemptId);
   for (const { id, fileName } of made) {
     const namesakes = inputs.filter((input) => input.fileName === fileName);

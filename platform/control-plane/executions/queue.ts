@@ -12,6 +12,7 @@ import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
+import { knewFile, latestVersion } from "./latestFiles.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
 import { mayUseOwnLogins } from "./ownLogins.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
@@ -231,10 +232,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
 
     mayUseOwnLogins: (attemptId) => mayUseOwnLogins(plane, attemptId),
 
-    knewFile: (attemptId, { id, createdAt }) =>
-      !plane.sql
-        .get`SELECT 1 FROM executions WHERE id = ${attemptId} AND record ->> 'createdAt' < ${createdAt}
-        AND NOT EXISTS (SELECT 1 FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${id})`,
+    knewFile: (attemptId, file) => knewFile(plane, attemptId, file),
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
 
@@ -249,12 +247,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     results(attemptIds) {
       const results = attemptIds.map((id) => queue.result(id));
       const files = results.flatMap((result) => result.files);
-      const latestOf = (file: FileRecord): FileRecord => {
-        const next = files
-          .slice(files.indexOf(file) + 1)
-          .find(({ fileName, ownerId }) => fileName === file.fileName && queue.knewFile(ownerId, file));
-        return next ? latestOf(next) : file;
-      };
+      const latestOf = (file: FileRecord) => latestVersion(plane, file, files);
       const replaced = files.filter((file) => latestOf(file) !== file);
       return {
         responses: results.map(({ response }) =>

@@ -1,3 +1,4 @@
+import type { FileRecord } from "../controlPlane/operations/files.ts";
 import type { NodeOutcome } from "./nodeOutcomes.ts";
 import type { MissedTimes } from "../schedules/missedTimes.ts";
 import type { ValueRecord } from "../validation/values.ts";
@@ -68,6 +69,8 @@ export interface OrchestrationRunRecord extends OrchestrationRunSummary {
   };
   /** What the run has given, from its output and end nodes. */
   readonly outputs?: ValueRecord | undefined;
+  /** Those that its steps have made and its results name. Only its starter gets them, with the finished run itself. */
+  readonly files?: readonly FileRecord[] | undefined;
 }
 
 export interface StartedOrchestrationRun extends OrchestrationRunRecord {

@@ -57,11 +57,11 @@ export function uploadAttachment(
   ).then((stored) => parse(uploadedSchema, stored, code("ATTACHMENT_RESPONSE_INVALID")));
 }
 
-/** The content of a file that a room has. */
+/** The content of a file that the user may read, such as one of a room. */
 export async function downloadAttachment(
-  { baseUrl, fetchImpl }: UploadContext,
-  { api }: WorkspaceApiScope,
-  { id, fileName, mediaType }: RoomAttachment,
+  { baseUrl, fetchImpl }: Omit<UploadContext, "client">,
+  { api }: Pick<WorkspaceApiScope, "api">,
+  { id, fileName, mediaType }: Pick<RoomAttachment, "id" | "fileName" | "mediaType">,
 ): Promise<MessageAttachment> {
   const signal = AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS);
   const { contentUri } = await api.getFileContentV1(id, { signal });

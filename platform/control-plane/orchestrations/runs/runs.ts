@@ -15,6 +15,7 @@ import { requireUsable } from "../governance/access.ts";
 import { expiredDataCleanup } from "../governance/policy.ts";
 import { publishedVersionUse } from "../governance/versionRetention.ts";
 import {
+  filesForStarter,
   orchestrationLauncher,
   orchestrationRunFiles,
   orchestrationRunObservers,
@@ -155,8 +156,11 @@ export const orchestrationRuns = controlPlaneModule({
 
       loadOrchestrationWorkspaceRunPage: (caller, _tenant, _workspace, request) =>
         pageRuns(plane, caller, request),
-      getOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
-        presentRun(plane, caller, visible(caller, runId)),
+      getOrchestrationRunV1(caller, _tenant, _workspace, runId) {
+        const run = visible(caller, runId);
+        const hasFiles = run.status === "COMPLETED" && run.startedBy === caller.actorId;
+        return { ...presentRun(plane, caller, run), ...(hasFiles && { files: filesForStarter(plane, run) }) };
+      },
       loadOrchestrationRunForRequest: (caller, _tenant, _workspace, { requestId = "" }) => {
         const run = runOfRequest(plane, caller, requestId);
         return run ? { runId: run.id } : {};

@@ -20,6 +20,7 @@ import { readProtocolIdentifier, readProtocolString, refuse } from "../readers.t
 import { errorAnswer, failsWith } from "../reverseRequests/failures.ts";
 import type { ReverseRequest, ToolCall } from "../reverseRequests/request.ts";
 import { readersOf } from "../reverseRequests/usersOwn.ts";
+import { keepOrchestrationFiles } from "./mirroring.ts";
 
 /** What only the host may do for the digital employees of a turn, in the signed-in user's name. */
 
@@ -164,7 +165,7 @@ const receiveEmployeeOrchestrationRequest: ReverseRequest = {
   usersOwn: { tells: "nothing", changes: false },
   kind: "run",
   refusals: { invalid: ORCHESTRATION_INVALID, foreign: MISMATCH },
-  serve(call) {
+  async serve(call) {
     const { session, turn, params, signal } = call;
     const host = session.agentExecutionHost;
     const start = host?.digitalEmployeeCreator?.startEmployeeOrchestrationFromWorkbench;
@@ -176,7 +177,7 @@ const receiveEmployeeOrchestrationRequest: ReverseRequest = {
       sessionId: source?.sessionId ?? session.sessionId,
       messageId: String(source?.sourceSequence ?? turn.id),
     };
-    return start(
+    const { files, ...result } = await start(
       host.workspaceId,
       {
         ...parseEmployeeOrchestrationInput(params),
@@ -186,6 +187,7 @@ const receiveEmployeeOrchestrationRequest: ReverseRequest = {
       },
       signal,
     );
+    return { ...result, files: await keepOrchestrationFiles(host, result.runId, files, signal) };
   },
   failure: failsWith("WORKBENCH_EMPLOYEE_ORCHESTRATION_FAILED"),
 };

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { constants, copyFile, lstat, realpath, rm } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { retryBackgroundRead } from "@corvane/client-sdk/async/retry.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isMediaType } from "@corvane/client-sdk/files/paths.ts";
 import { isCount, isRecord, isString, isUuidShaped, present } from "@corvane/client-sdk/validation/values.ts";
@@ -12,6 +13,8 @@ import { executionFoldersRoot } from "@corvane/node/executionFolders.ts";
 import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
+import type { OrchestrationResultFile } from "../../../main/agents/employees/collaboration.ts";
+import { writeFileAtomically } from "../../files/atomicWrite.ts";
 import { isInside, relativeSlashPath } from "../../files/containment.ts";
 import { sha256, sha256Bytes } from "../../files/digests.ts";
 import { createHiddenFolder } from "../../workbench/files/hiddenArea.ts";
@@ -25,10 +28,13 @@ import { HIDDEN_AREA, requireWorkbenchAttachmentName } from "../../workbench/fil
 const MAX_IMAGES_PER_CALL = 12;
 const MAX_DELEGATED_TOOL_IMAGE_BYTES = 25 * 1024 * 1024;
 const MAX_DELEGATED_ATTACHMENT_BYTES = 32 * 1024 * 1024;
+/** As many as an answer brings. */
+const MAX_ORCHESTRATION_FILES = 20;
 const DELEGATED_RASTER_IMAGE_PATTERN = /\.(?:avif|bmp|gif|jpe?g|png|webp)$/i;
 const DELEGATED_ATTACHMENT_URI_PATTERN = /attachment:\/\/([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})/i;
 const UPLOAD_CONFIRMATION = "任务附件已上传：";
 const PREVIEW_AREA = "delegated-previews";
+const DELIVERY_AREA = "delegated-deliveries";
 
 export interface MirrorHost {
   readonly cwd: string;
@@ -153,7 +159,7 @@ export async function mirrorDelegatedAttachmentDelivery(
     const mediaType = isMediaType(given) ? given : workbenchAttachmentMediaType(name);
     const area = await createHiddenFolder(
       await realpath(host.cwd),
-      ["delegated-deliveries", attemptId, attachmentId],
+      [DELIVERY_AREA, attemptId, attachmentId],
       SKIPPED,
     );
     const destination = path.join(area, name);
@@ -165,4 +171,29 @@ export async function mirrorDelegatedAttachmentDelivery(
   } catch {
     return undefined;
   }
+}
+
+/** Returns the copies' paths in the conversation's folder, from which its answers take their files. */
+export async function keepOrchestrationFiles(
+  host: MirrorHost,
+  runId: string,
+  files: readonly OrchestrationResultFile[],
+  signal: AbortSignal,
+): Promise<string[]> {
+  const root = await realpath(host.cwd);
+  const kept: string[] = [];
+  for (const { id, length, load } of files.slice(0, MAX_ORCHESTRATION_FILES)) {
+    signal.throwIfAborted();
+    if (length > MAX_DELEGATED_ATTACHMENT_BYTES) continue;
+    try {
+      const { fileName, bytes } = await retryBackgroundRead(load, signal);
+      const area = await createHiddenFolder(root, [DELIVERY_AREA, runId, id], SKIPPED);
+      const copy = path.join(area, requireWorkbenchAttachmentName(fileName));
+      await writeFileAtomically(copy, bytes);
+      kept.push(relativeSlashPath(root, copy));
+    } catch {
+      // The answer still links to it.
+    }
+  }
+  return kept;
 }

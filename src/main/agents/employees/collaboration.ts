@@ -5,6 +5,7 @@ import { MAX_EMPLOYEE_BRIEF_LENGTH, MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane
 import type { AgentEditorOptions, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
 import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
 import { isTransientReadFailure } from "@corvane/client-sdk/async/retry.ts";
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { EmployeeOrchestrationResult } from "@corvane/client-sdk/orchestrations/launches.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
@@ -23,7 +24,9 @@ import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { filled } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { sleep } from "../../../shared/async/sleep.ts";
+import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
 import { STOPPED_BY_USER } from "../../agentRuntime/agentSession.ts";
+import { downloadAttachment } from "../../groupChats/files.ts";
 import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { requireUuid, type AgentsContext } from "../context.ts";
 
@@ -46,6 +49,12 @@ export interface EmployeeOrchestrationRequest {
   readonly fields?: Readonly<Record<string, string>>;
   /** Whether others than the user read the result, or an outside service gets it. */
   readonly isReadByOthers: boolean;
+}
+
+export interface OrchestrationResultFile {
+  readonly id: string;
+  readonly length: number;
+  readonly load: () => Promise<MessageAttachment>;
 }
 
 export interface EmployeeReplyGate {
@@ -85,7 +94,7 @@ function firstUniqueModel({ modelProviders }: AgentEditorOptions): string {
 
 /** What a workbench turn needs of digital employees. */
 export const employeeCollaboration = (
-  { client, target, runtimeIdentity, requireReaders }: AgentsContext,
+  { client, baseUrl, fetchImpl, target, runtimeIdentity, requireReaders }: AgentsContext,
   workers: Workers,
 ) => ({
   /** Retrieved anew for each delegation, so a revoked source never survives and no member sees another's. */
@@ -188,7 +197,7 @@ export const employeeCollaboration = (
     workspaceId: string,
     { employeeId, ...request }: EmployeeOrchestrationRequest,
     signal?: AbortSignal,
-  ): Promise<EmployeeOrchestrationResult> {
+  ): Promise<EmployeeOrchestrationResult & { readonly files: readonly OrchestrationResultFile[] }> {
     const { path, bearer, ...scope } = await target(workspaceId, employeeId);
     if (request.isReadByOthers) await requireReaders({ ...scope, bearer }, employeeId);
     const start = (originAssertion?: OriginAssertion) =>
@@ -223,7 +232,15 @@ export const employeeCollaboration = (
       const { status, errorMessage, outputs = {} } = run;
       const { text } = outputs;
       const result = isFilledText(text) ? text : JSON.stringify(outputs);
-      return { runId, status, result: status === "COMPLETED" ? result : (errorMessage ?? "") };
+      const files = (run.files ?? []).map((file) => ({
+        id: file.id,
+        length: file.length,
+        load: async () => {
+          const api = workspaceApi(client, await target(workspaceId));
+          return downloadAttachment({ baseUrl, fetchImpl }, { api }, file);
+        },
+      }));
+      return { runId, status, result: status === "COMPLETED" ? result : (errorMessage ?? ""), files };
     }
   },
 
