@@ -108,7 +108,9 @@ export interface WorkbenchSessionStore {
   /** Takes over what older releases kept without an owner. */
   claimLegacy?(owner: WorkbenchOwnerScope): Promise<void>;
 
-  // Only a store that is synchronised with the cloud has these four.
+  // Only a store that is synchronised with the cloud has these five.
+  /** Fails unless the cloud holds what was saved last, as when another client has taken the session over. */
+  confirmUpload?(sessionId: string): Promise<void>;
   verifySessionOwnership?(
     session: StoredWorkbenchSession,
     options: { readonly reserve: boolean },

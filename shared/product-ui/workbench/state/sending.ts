@@ -277,8 +277,12 @@ function moveDraft(screen: Screen, from: string, to: string): void {
   screen.memory.drafts.set({ [from]: undefined });
 }
 
-/** The host may have the message all the same: it was cut off, or its agent was. */
-export const UNCONFIRMED = new Set<string | undefined>(["HOST_GONE", "WORKBENCH_STEERING_UNCONFIRMED"]);
+/** The conversation may have the message all the same: the host was cut off, or its agent was, or another desktop came in. */
+export const UNCONFIRMED = new Set<string | undefined>([
+  "HOST_GONE",
+  "WORKBENCH_STEERING_UNCONFIRMED",
+  "WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT",
+]);
 
 /** Until it is known whether the host has it. */
 function keepUnsent(screen: Screen, key: string, message: OutgoingMessage): void {

@@ -37,7 +37,7 @@ import {
 } from "./conversion.ts";
 import { claimRemoteSession, releaseCloudSessionReservation, verifySessionOwnership } from "./handoff.ts";
 import { SessionOwnership } from "./ownership.ts";
-import { uploadAll } from "./uploads.ts";
+import { confirmUpload, uploadAll } from "./uploads.ts";
 import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes.ts";
 
 const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000 };
@@ -257,6 +257,10 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   /** Sends now what waits for its upload. Never rejects. */
   uploadAll() {
     return uploadAll(this.#context);
+  }
+
+  confirmUpload(sessionId: string) {
+    return confirmUpload(this.#context, sessionId);
   }
 
   verifySessionOwnership(session: Session, { reserve = true } = {}) {

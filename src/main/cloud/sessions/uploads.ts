@@ -2,7 +2,7 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { absentIfMissing, isCloudConflict, sessionCall, type SyncContext } from "./context.ts";
 import { describeSession, sessionTranscript } from "./conversion.ts";
-import { DESKTOP_ORIGIN } from "./ownership.ts";
+import { DESKTOP_ORIGIN, WRITE_CONFLICT } from "./ownership.ts";
 
 function startTimer(context: SyncContext, sessionId: string, delayMs: number): void {
   const sync = context.ownership.of(sessionId);
@@ -64,9 +64,10 @@ async function upload(context: SyncContext, session: StoredWorkbenchSession): Pr
   sync.cloudVersion = stored.updatedAt;
 }
 
-/** Call it inside `exclusively`. Never rejects: what fails for a passing reason is pending again. */
-export async function uploadPending(context: SyncContext, sessionId: string): Promise<void> {
+/** What fails for a passing reason is pending again. */
+async function sendPending(context: SyncContext, sessionId: string): Promise<void> {
   const sync = context.ownership.of(sessionId);
+  if (sync.isLost) throw new Error(WRITE_CONFLICT);
   const { pending } = sync;
   if (!pending || sync.isDeleted) return;
   sync.pending = undefined;
@@ -76,7 +77,19 @@ export async function uploadPending(context: SyncContext, sessionId: string): Pr
     context.onError(failure);
     if (isCloudConflict(failure)) context.ownership.loseOwnership(sessionId);
     if (!sync.isLost) sync.pending ??= pending;
+    throw sync.isLost ? new Error(WRITE_CONFLICT, { cause: failure }) : failure;
   }
+}
+
+/** Call it inside `exclusively`. Never rejects. */
+export const uploadPending = (context: SyncContext, sessionId: string): Promise<void> =>
+  sendPending(context, sessionId).catch(() => undefined);
+
+/** Fails unless the cloud holds what was saved last. */
+export async function confirmUpload(context: SyncContext, sessionId: string): Promise<void> {
+  const { pending, writing, isLost } = context.ownership.of(sessionId);
+  if (pending || writing || isLost)
+    await exclusively(context, sessionId, () => sendPending(context, sessionId));
 }
 
 /** Another desktop goes on from what is there, and this one may stay off for long. */

@@ -89,6 +89,8 @@ export interface WorkbenchOpening {
   readonly workspaceId: string;
   readonly ownerScope?: WorkbenchOwnerScope;
   targets: readonly ParticipantTarget[];
+  /** By another client; its sender then learns of that, wherever the submission has got to. */
+  isTakenOver?: boolean;
 }
 
 export type EventOutcome = { readonly ok: true } | { readonly ok: false; readonly cause: unknown };

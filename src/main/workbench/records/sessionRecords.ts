@@ -15,6 +15,7 @@ import { WriteBehind } from "./writeBehind.ts";
 export type SessionRef = Pick<SessionHead, "id" | "workspaceId" | "remoteRecord">;
 
 export const sessionNotFound = () => new Error("WORKBENCH_SESSION_NOT_FOUND");
+export const takenOver = (cause?: unknown) => new Error("WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT", { cause });
 
 /** Loads, caches, changes and saves session records. The cache is authoritative while it holds a session. */
 export class SessionRecords {
@@ -194,8 +195,7 @@ export class SessionRecords {
   }
 
   #requireWritable({ id, remoteRecord }: SessionRef): void {
-    if (this.cloudOwnershipLost.has(id) && !remoteRecord)
-      throw new Error("WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT");
+    if (this.cloudOwnershipLost.has(id) && !remoteRecord) throw takenOver();
     if (this.isDeleted(id)) throw sessionNotFound();
   }
 

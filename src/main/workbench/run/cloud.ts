@@ -44,14 +44,17 @@ export async function answerCloudClarification(
   return { ...previous, state: answered.state, updatedAt: answered.updatedAt };
 }
 
+/** Whether other desktops can read the conversation, and take it over. */
+export const isInCloud = ({ executionLocation, cloudSynced }: StoredWorkbenchSession): boolean =>
+  executionLocation === "cloud" || cloudSynced === true;
+
 /** Makes sure that no other client has taken a mirrored session over, and reserves it when nothing here holds it. */
 export async function verifyCloudOwnership(
   engine: WorkbenchEngine,
   previous: StoredWorkbenchSession,
   reservation: CloudReservation,
 ): Promise<StoredWorkbenchSession> {
-  const isMirrored = previous.executionLocation === "cloud" || previous.cloudSynced;
-  if (!isMirrored || !engine.sessions.verifySessionOwnership) return previous;
+  if (!isInCloud(previous) || !engine.sessions.verifySessionOwnership) return previous;
   const reserve = !engine.active.has(previous.id);
   const verified = await engine.sessions.verifySessionOwnership(previous, { reserve });
   if (reserve && isCloudWorkbenchSessionHandoffState(previous.state) && verified.state === "starting")

@@ -15,7 +15,7 @@ import { TURN_START } from "../records/history.ts";
 import { claimTurn, releaseTurn, startTurn } from "../turns/execute.ts";
 import { cancelTurn, closeHandle, closeResidentSession, requestStop } from "../turns/residents.ts";
 import { enforceBoundedStop, STOP_FAILED } from "../turns/stop.ts";
-import { renewCloudLease, resumeScopeDenied } from "./cloud.ts";
+import { isInCloud, renewCloudLease, resumeScopeDenied } from "./cloud.ts";
 import { enqueueResidentSession } from "./queue.ts";
 import { steerResidentSession } from "./steer.ts";
 import type { AcceptedRequest, Submission } from "./submission.ts";
@@ -65,7 +65,8 @@ export async function deliverToResident(
   if (!stored || resident.handle.sessionId !== stored.agenticSessionId) throw sessionRunning();
   if (submission.request.delivery === "steer") {
     if (resident.stopRequested) throw sessionRunning();
-    if (resident.finishing && resident.execution && keepsModel(submission, stored))
+    // Another desktop's takeover drops this queue, so a message for the cloud waits for the turn's end instead.
+    if (resident.finishing && resident.execution && keepsModel(submission, stored) && !isInCloud(stored))
       return enqueueResidentSession(engine, stored, submission);
   }
   if (isTurnOpen(resident)) {

@@ -64,6 +64,27 @@ test("a queued message whose run fails stays in the history with the reason", as
   expect(w.reports).toEqual(["WORKBENCH_RUNTIME_FAILED"]);
 });
 
+test.each([
+  ["local", 1],
+  ["cloud", 0],
+] as const)(
+  "what comes as a turn ends starts the next one, in a %s conversation after %i in the queue",
+  async (executionLocation, queued) => {
+    const w = createWorkbench();
+    const turn = await w.start({ executionLocation });
+    const { promise: maySave, resolve } = Promise.withResolvers<void>();
+    const save = w.store.save.bind(w.store);
+    w.store.save = (session) => maySave.then(() => save(session));
+    turn.end();
+    await w.until("completed");
+    const sent = w.send("next", { executionLocation, delivery: "steer" });
+    await w.settle();
+    resolve();
+    expect((await sent).queuedMessages ?? []).toHaveLength(queued);
+    expect((await w.prompts.next()).text).toContain("next");
+  },
+);
+
 test("a queue that a crash left behind goes back to the page, and a live one stays", async () => {
   const w = createWorkbench();
   await w.start();

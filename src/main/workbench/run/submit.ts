@@ -23,7 +23,7 @@ import { requireSessionId, requireTrustedWorkbenchContext } from "../engine/vali
 import type { WorkbenchRequest } from "../ports.ts";
 import { sameWorkbenchModel } from "../records/changeFeed.ts";
 import { settleOrphan } from "../records/orphans.ts";
-import { sessionNotFound } from "../records/sessionRecords.ts";
+import { sessionNotFound, takenOver } from "../records/sessionRecords.ts";
 import {
   answerCloudClarification,
   claimRemoteRecord,
@@ -113,7 +113,7 @@ export async function createSessionInternal(
     await releaseCloudReservation(engine, reservation);
     engine.opening.delete(id);
     await settleOrphan(engine, id);
-    throw error;
+    throw opening.isTakenOver ? takenOver(error) : error;
   } finally {
     done.resolve();
   }

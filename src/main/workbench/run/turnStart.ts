@@ -119,7 +119,10 @@ export function recordQueuedMessage(
   return { ...change, fields: { ...change.fields, queuedMessages: rest } };
 }
 
-/** Stores a user's message durably, so that no crash loses what was acknowledged. Returns its sequence. */
+/**
+ * Stores a user's message durably, so that neither a crash nor another client's takeover loses what was
+ * acknowledged. Returns its sequence.
+ */
 export async function storeUserMessage(
   engine: WorkbenchEngine,
   ref: SessionRef,
@@ -134,6 +137,7 @@ export async function storeUserMessage(
   });
   if (sequence === undefined) throw new Error("WORKBENCH_HISTORY_INVALID");
   await engine.records.writes.flush(ref.id);
+  await engine.sessions.confirmUpload?.(ref.id);
   return sequence;
 }
 

@@ -49,7 +49,9 @@ async function shutdownResident(engine: WorkbenchEngine, resident: WorkbenchResi
 export async function detachCloudSession(engine: WorkbenchEngine, sessionId: string): Promise<void> {
   const resident = engine.active.get(sessionId);
   engine.records.cloudOwnershipLost.add(sessionId);
-  engine.opening.get(sessionId)?.abort();
+  const opening = engine.opening.get(sessionId);
+  if (opening) opening.isTakenOver = true;
+  opening?.abort();
   engine.queuedSubmissions.delete(sessionId);
   // Not awaited: the store may be calling from inside that very save.
   void engine.records.writes.discard(sessionId);
