@@ -221,6 +221,21 @@ test("a failed send gives back the draft, its files and what was typed meanwhile
   });
 });
 
+test.each([
+  [false, "Mine"],
+  [true, ""],
+])(
+  "what another desktop's takeover has refused returns to its field, unless the conversation has it: %s",
+  async (isHeld, left) => {
+    const receivedMessages = async (_id: string | undefined, ids: readonly string[]) => (isHeld ? ids : []);
+    const { run } = await setUp([task("a")], { receivedMessages }, { initialSessionId: "a" });
+    run.mockRejectedValueOnce(new Error("WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT"));
+    await submit("Mine");
+    await screen.findByText(/WRITE_CONFLICT/);
+    await waitFor(() => expect(editor().textContent).toBe(left));
+  },
+);
+
 test("staged files follow a new task into the folder that is chosen afterwards", async () => {
   const stageAttachments = vi.fn<NonNullable<WorkbenchActions["stageAttachments"]>>(async ({ path }) => [
     { ...attachment, id: path },

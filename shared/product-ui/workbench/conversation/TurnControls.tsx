@@ -3,7 +3,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { selectedSession, useScreen, useScreenState } from "../state/screen.ts";
-import { answerOverrides, goOn, send } from "../state/sending.ts";
+import { goOn, sendAnswer } from "../state/sending.ts";
 import { isActive, isHeldElsewhere } from "../state/sessions.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { GoalBar, PlanBar } from "./GoalBar.tsx";
@@ -42,9 +42,7 @@ export function TurnControls({ question }: { readonly question: ToolEntry | unde
           key={`${session?.id}:${question.sequence}`}
           entry={question}
           draftKey={`answer:${props.projectMemoryScope}:${session?.id}:${question.sequence}`}
-          onAnswer={(answer) =>
-            send(screen, session, { ...answer, attachments: [] }, answerOverrides(screen, question))
-          }
+          onAnswer={(answer) => sendAnswer(screen, session, question, answer)}
         />
       )}
       {hasOpenGoal && props.actions.controlGoal && <GoalBar key={session.id} session={session} />}

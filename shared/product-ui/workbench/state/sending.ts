@@ -2,7 +2,7 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { upgradePlainMentions } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
-import { joinTexts, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
+import { joinTexts, withoutGaps, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -277,12 +277,28 @@ function moveDraft(screen: Screen, from: string, to: string): void {
   screen.memory.drafts.set({ [from]: undefined });
 }
 
+const TAKEN_OVER = "WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT";
+
 /** The conversation may have the message all the same: the host was cut off, or its agent was, or another desktop came in. */
 export const UNCONFIRMED = new Set<string | undefined>([
   "HOST_GONE",
   "WORKBENCH_STEERING_UNCONFIRMED",
-  "WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT",
+  TAKEN_OVER,
 ]);
+
+/** A question's card keeps what can't be sent, but goes once another desktop has answered. */
+export function sendAnswer(
+  screen: Screen,
+  session: LocalWorkbenchSession | undefined,
+  question: ToolEntry,
+  answer: WrittenText,
+): Promise<boolean> {
+  const message = { ...answer, attachments: [] };
+  return send(screen, session, message, answerOverrides(screen, question), (error) => {
+    if (session && failureCode(error) === TAKEN_OVER) restoreMessage(screen, session.id, message);
+    screen.report(error);
+  });
+}
 
 /** Until it is known whether the host has it. */
 function keepUnsent(screen: Screen, key: string, message: OutgoingMessage): void {
