@@ -169,7 +169,7 @@ const refusals = {
   REQUIRE_APPROVAL: { outcome: "APPROVAL_REQUIRED", code: "GOVERNANCE_APPROVAL_REQUIRED" },
 } as const;
 
-/** Audits what was not plainly allowed. Where the rules only watch, it went through. */
+/** Audits what was not plainly allowed. Where the rules only watch, they let it pass. */
 export function auditDecision(
   plane: ControlPlane,
   caller: AuditedCaller,
@@ -187,7 +187,10 @@ export function auditDecision(
     targetId: action.resourceId,
     ...(!isUuid(action.resourceId) && { targetDisplayName: action.resourceId }),
     runId: action.runId,
-    payload: { ...(rule !== undefined && { rule }), ...(!enforced && { decision: effect, enforced }) },
+    payload: {
+      ...(rule === undefined ? { defaultEffect: effect } : { rule }),
+      ...(!enforced && { decision: effect, enforced }),
+    },
   });
 }
 

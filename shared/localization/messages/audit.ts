@@ -469,9 +469,9 @@ export const auditMessages = defineMessages({
   ],
   "audit.says.ALLOWED": [
     "{actor} 对{type}{target}的操作已放行，因为规则仅记录",
-    "An action of {actor} on {type} {target} went through, as the rules only record",
-    "ルールは記録のみのため、{actor} による{type}{target}への操作は通りました",
-    "규칙이 기록만 하므로 {actor}님의 {type} {target} 작업이 진행되었습니다",
+    "An action of {actor} on {type} {target} was allowed, as the rules only record",
+    "ルールは記録のみのため、{actor} による{type}{target}への操作は許可されました",
+    "규칙이 기록만 하므로 {actor}님의 {type} {target} 작업이 허용되었습니다",
   ],
   "audit.says.APPROVED": [
     "{actor} 批准了{type}{target}",

@@ -28,7 +28,8 @@ function Values({ values }: { readonly values: object }) {
   const t = useTranslate();
   const named = Object.entries(values).map(([name, value]: [string, unknown]) => [
     auditFieldLabel(t, name),
-    isAuditValue(value) ? auditValueText(t, value) : value,
+    // People name rules, also by words of the log's own.
+    isAuditValue(value) && name !== "rule" ? auditValueText(t, value) : value,
   ]);
   return (
     <DescriptionList>

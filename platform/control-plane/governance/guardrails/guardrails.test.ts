@@ -131,6 +131,8 @@ test("rules bind model calls and uploads, or only watch; members can't see or ch
 
   await configure([rule({})]);
   expect(await ask("Hello")).toEqual([403, expect.stringContaining("GOVERNANCE_ACTION_DENIED")]);
+  await configure([], { defaultEffect: "DENY" });
+  expect((await ask("Hello"))[0]).toBe(403);
   await configure([rule({})], { mode: "MONITORING" });
   expect((await ask("Hello"))[0]).toBe(200);
   expect(
@@ -140,6 +142,7 @@ test("rules bind model calls and uploads, or only watch; members can't see or ch
       .map(({ outcome, payload }) => [outcome, payload]),
   ).toEqual([
     ["DENIED", { rule: "Rule" }],
+    ["DENIED", { defaultEffect: "DENY" }],
     ["ALLOWED", { rule: "Rule", decision: "DENY", enforced: false }],
   ]);
 
@@ -167,9 +170,9 @@ test("rules bind model calls and uploads, or only watch; members can't see or ch
   ])
     await expect(attempt).rejects.toThrow("WORKSPACE_ROLE_DENIED");
 
-  for (let version = 4; version <= 23; version += 1) await configure([]);
+  for (let version = 5; version <= 24; version += 1) await configure([]);
   const listed = await client.listGuardrailPoliciesV1(...place, { limit: 20 }, scope.accessToken);
-  expect([listed.length, listed[0]?.version]).toEqual([20, 23]);
+  expect([listed.length, listed[0]?.version]).toEqual([20, 24]);
 
   const cross = { allowCrossComputerExecution: true, expectedVersion: 1 };
   await expect(client.updateCrossComputerExecutionV1(...place, cross, scope.accessToken)).rejects.toThrow(
