@@ -378,7 +378,7 @@ test("an employee runs its own orchestrations, and creates no colleagues", async
       if (method !== employeeOrchestrationMethod)
         return { outcome: { outcome: "selected", optionId: "allow_once" } };
       started.push(params);
-      return { status: "COMPLETED", result: "Sales rose" };
+      return { status: "COMPLETED", result: "Sales rose", files: ["made/report.md"], leftOut: 2 };
     },
   });
   await runtime.call("initialize", {
@@ -388,7 +388,7 @@ test("an employee runs its own orchestrations, and creates no colleagues", async
   expect(started).toMatchObject([
     { ...input, fields: { region: "North" }, employeeId: "mia", snapshotId: "v3" },
   ]);
-  expect(mia.sent()).toContain("Sales rose");
+  expect(mia.sent()).toMatch(/Sales rose.*made\/report\.md.*can't go with your answer: 2/);
   const offered = JSON.stringify(mia.requests[0]?.tools);
   expect(offered).toContain("start_orchestration");
   expect(offered).not.toContain("create_digital_employee");

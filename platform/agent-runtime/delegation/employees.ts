@@ -77,6 +77,8 @@ const orchestrationSchema = z.lazy(() =>
     result: z.string(),
     /** Paths in the conversation's folder. */
     files: z.optional(z.array(z.string())),
+    /** How many more it has made, which are too large or couldn't be fetched. */
+    leftOut: z.optional(z.number()),
   }),
 );
 
@@ -141,6 +143,7 @@ export const startOrchestration = defineTool({
       status,
       result,
       files = [],
+      leftOut = 0,
     } = await callHost(
       context,
       employeeOrchestrationMethod,
@@ -148,8 +151,15 @@ export const startOrchestration = defineTool({
       orchestrationSchema,
     );
     const made = files.flatMap((file) => fileEntry(file, "generated") ?? []);
+    const remarks = [
+      made.length > 0 &&
+        !session.settings.cloud &&
+        `You can read copies of its files: ${JSON.stringify(files)}. The user gets them with your answer, which doesn't need to name these paths.`,
+      leftOut > 0 &&
+        `Files of it that can't go with your answer: ${leftOut}. Say so, and that they are found at its run in the application.`,
+    ];
     return {
-      text: `${status}\n${result}`,
+      text: [`${status}\n${result}`, ...remarks.filter(Boolean)].join("\n\n"),
       shown: result,
       ...(made.length > 0 && { resources: { files: made } }),
     };

@@ -187,7 +187,8 @@ const receiveEmployeeOrchestrationRequest: ReverseRequest = {
       },
       signal,
     );
-    return { ...result, files: await keepOrchestrationFiles(host, result.runId, files, signal) };
+    const kept = await keepOrchestrationFiles(host, result.runId, files, signal);
+    return { ...result, files: kept, leftOut: files.length - kept.length };
   },
   failure: failsWith("WORKBENCH_EMPLOYEE_ORCHESTRATION_FAILED"),
 };

@@ -3,7 +3,11 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { mirrorDelegatedAttachmentDelivery, mirrorDelegatedToolImagePreviews } from "./mirroring.ts";
+import {
+  keepOrchestrationFiles,
+  mirrorDelegatedAttachmentDelivery,
+  mirrorDelegatedToolImagePreviews,
+} from "./mirroring.ts";
 
 const ATTEMPT = "11111111-1111-4111-8111-111111111111";
 const FILE_ID = "AAAAAAAA-1111-4111-8111-111111111111";
@@ -74,4 +78,18 @@ test("nothing is written where a link leads out of the conversation's folder", a
   await symlink(outside, path.join(host.cwd, ".corvane-agentic"));
   expect([await previews(["a.PNG"]), await deliver({ path: "report.md" })]).toEqual([undefined, undefined]);
   expect(await readdir(outside)).toEqual(["secret.png"]);
+});
+
+test("an orchestration's file that has been changed since stays so, and without the folder there are none", async () => {
+  const { host } = await folders();
+  const load = async () => ({ fileName: "plan.md", mediaType: "text/markdown", bytes: Buffer.from("Plan") });
+  const keep = () =>
+    keepOrchestrationFiles(host, ATTEMPT, [{ id: FILE_ID, length: 4, load }], new AbortController().signal);
+  const [kept = ""] = await keep();
+  const copy = path.join(host.cwd, kept);
+  expect(await readFile(copy, "utf8")).toBe("Plan");
+  await writeFile(copy, "Changed");
+  expect([await keep(), await readFile(copy, "utf8")]).toEqual([[kept], "Changed"]);
+  await rm(host.cwd, { recursive: true });
+  expect(await keep()).toEqual([]);
 });

@@ -14,7 +14,7 @@ import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
 import type { OrchestrationResultFile } from "../../../main/agents/employees/collaboration.ts";
-import { writeFileAtomically } from "../../files/atomicWrite.ts";
+import { createFileAtomically } from "../../files/atomicWrite.ts";
 import { isInside, relativeSlashPath } from "../../files/containment.ts";
 import { sha256, sha256Bytes } from "../../files/digests.ts";
 import { createHiddenFolder } from "../../workbench/files/hiddenArea.ts";
@@ -173,26 +173,30 @@ export async function mirrorDelegatedAttachmentDelivery(
   }
 }
 
-/** Returns the copies' paths in the conversation's folder, from which its answers take their files. */
+/**
+ * Returns the copies' paths in the conversation's folder, from which its answers take their files. The run has ended
+ * and its result counts, so no failure here may take that away.
+ */
 export async function keepOrchestrationFiles(
   host: MirrorHost,
   runId: string,
   files: readonly OrchestrationResultFile[],
   signal: AbortSignal,
 ): Promise<string[]> {
-  const root = await realpath(host.cwd);
   const kept: string[] = [];
   for (const { id, length, load } of files.slice(0, MAX_ORCHESTRATION_FILES)) {
     signal.throwIfAborted();
     if (length > MAX_DELEGATED_ATTACHMENT_BYTES) continue;
     try {
       const { fileName, bytes } = await retryBackgroundRead(load, signal);
+      const root = await realpath(host.cwd);
       const area = await createHiddenFolder(root, [DELIVERY_AREA, runId, id], SKIPPED);
       const copy = path.join(area, requireWorkbenchAttachmentName(fileName));
-      await writeFileAtomically(copy, bytes);
+      // The same run may be asked for again, after the user or an agent has changed its file.
+      await createFileAtomically(copy, bytes);
       kept.push(relativeSlashPath(root, copy));
     } catch {
-      // The answer still links to it.
+      // The agent is told that it is left out, and its result still links to it.
     }
   }
   return kept;

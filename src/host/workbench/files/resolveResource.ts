@@ -97,7 +97,7 @@ export async function resolvePersonalWikiReferencedFile(
   input: string,
 ): Promise<ResolvedWorkbenchResource> {
   const resource = await resolveWorkbenchResource(cwd, input);
-  if (/^\.corvane-agentic\/(?!deliveries\/|attachments\/)/i.test(resource.relativePath)) {
+  if (/^\.corvane-agentic\/(?!(?:delegated-)?deliveries\/|attachments\/)/i.test(resource.relativePath)) {
     throw new Error(SCOPE_DENIED);
   }
   return resource;
