@@ -1,4 +1,5 @@
 import { parentPort, workerData } from "node:worker_threads";
+import { inflateRawSync } from "node:zlib";
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
 import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
 import type { htmlToText } from "./text/html.ts";
@@ -11,7 +12,7 @@ const jobs = {
     (await pdf()).pdfImages(bytes, startPage, maxPages),
   /** The markup of a ".xlsx" file's grid. Nothing for a file that can't be read. */
   async workbookGrid(bytes: Uint8Array, name: string): Promise<string | undefined> {
-    const grid = await convertLocalXlsxDocumentToHtml({ bytes, name });
+    const grid = await convertLocalXlsxDocumentToHtml({ bytes, name }, inflateRawSync);
     return grid && withLazyRowGroups(new TextDecoder().decode(grid));
   },
   shrinkPicture: async (bytes: Uint8Array) => (await import("./picture.ts")).shrinkPicture(bytes),

@@ -79,10 +79,9 @@ export class XmlScanner {
       if (kind !== "start" || unclosed?.has(name)) continue;
       const endTag = this.#endTags.get(name) as RegExp;
       endTag.lastIndex = from;
-      const match = endTag.exec(xml);
-      if (match) {
+      if (endTag.test(xml)) {
         from = endTag.lastIndex;
-        yield { name, attributes, content: xml.slice(tag.end, match.index) };
+        yield { name, attributes, content: xml.slice(tag.end, xml.lastIndexOf("<", from - 1)) };
       } else (unclosed ??= new Set()).add(name);
     }
   }

@@ -1,3 +1,4 @@
+import { inflateRawSync } from "node:zlib";
 import { convertLocalDocxDocumentToHtml } from "@corvane/client-sdk/documents/docxPreview.ts";
 import { extractOfficeMarkdown } from "@corvane/client-sdk/documents/officeMarkdown.ts";
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
@@ -10,7 +11,8 @@ const operations = {
     const html = await convertLocalDocxDocumentToHtml(file);
     return html === undefined ? undefined : transferred(new TextEncoder().encode(html));
   },
-  xlsxToHtml: async (file: NamedFile) => transferred(await convertLocalXlsxDocumentToHtml(file)),
+  xlsxToHtml: async (file: NamedFile) =>
+    transferred(await convertLocalXlsxDocumentToHtml(file, inflateRawSync)),
   /** The headings hold "{number}" where the position goes. */
   toMarkdown: (bytes: Uint8Array, extension: string, headings: Record<"slide" | "sheet", string>) =>
     extractOfficeMarkdown(bytes, extension, (kind, number) =>

@@ -15,6 +15,8 @@ const scan = {
   value: prefixed("v"),
 };
 
+/** All that most cells hold. */
+const PLAIN_VALUE = /^<v>([^<>]*)<\/v>$/;
 /** A formula that has no result, or a zero. */
 const WITHOUT_RESULT =
   /(?:<\/(?:\w+:)?f|<(?:\w+:)?f\s[^<>]*\/)>\s*(?:<\/(?:\w+:)?c>|<(?:\w+:)?v\s*(?:\/>|>\s*0?\s*<\/))/i;
@@ -100,8 +102,9 @@ export class CellReader {
       const value = stringItemText(scan.inlineString.first(content)?.content ?? content);
       return { style, type: "text", value, lacksResult: false };
     }
-    const element = scan.value.first(content);
-    const stored = decodeText(element?.content);
+    const plain = PLAIN_VALUE.exec(content)?.[1];
+    const written = plain ?? scan.value.first(content)?.content;
+    const stored = decodeText(written);
     if (type === "s")
       return {
         style,
@@ -109,9 +112,9 @@ export class CellReader {
         value: this.#strings[indexNumber(stored) ?? -1] ?? "",
         lacksResult: false,
       };
-    const formula = scan.formula.first(content);
+    const formula = plain === undefined ? scan.formula.first(content) : undefined;
     const isZero = this.#isRecalculated && type === "n" && stored === "0";
-    const hasResult = type === "str" ? element !== undefined : stored.trim() !== "" && !isZero;
+    const hasResult = type === "str" ? written !== undefined : stored.trim() !== "" && !isZero;
     const cell = {
       style,
       lacksResult: formula !== undefined && !hasResult,

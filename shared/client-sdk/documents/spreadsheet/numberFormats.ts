@@ -71,14 +71,13 @@ export class NumberFormats {
       const pattern =
         known.get(id) ?? withFixedOrder(id, withoutCurrencyLanguage(own.get(id) ?? getFormatFromId(id)));
       known.set(id, pattern);
-      return pattern;
+      return pattern.toLowerCase() === "general" ? undefined : pattern;
     });
   }
 
   /** Nothing for a cell whose number is shown as it is. */
   patternOf(style: number): string | undefined {
-    const pattern = this.#patterns[style];
-    return pattern?.toLowerCase() === "general" ? undefined : pattern;
+    return this.#patterns[style];
   }
 
   /** A formula's cell without a format shows dates, times, shares and amounts as such, by the `pattern` of its sources. */

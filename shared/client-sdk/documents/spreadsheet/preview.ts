@@ -1,5 +1,6 @@
 import { escapeHtml } from "../../text/html.ts";
 import { Utf8Writer } from "../../text/utf8Writer.ts";
+import type { InflateRaw } from "../../zip/reader.ts";
 import { cellReference, columnName } from "./references.ts";
 import type { Sheet } from "./sheet.ts";
 import { openWorkbook } from "./workbook.ts";
@@ -19,8 +20,6 @@ const [DIGIT_WIDTH, LETTER_WIDTH] = [0.62, 0.7];
 const WIDE_LETTERS = /[\u1100-\uFFEF]/g;
 const MAX_WIDENING = 1.4;
 const CELL_PADDING = 16;
-
-const encoder = new TextEncoder();
 
 const STYLE = `:root{color-scheme:light dark;--bar:light-dark(#f4f5f6,#232427);--edge:light-dark(#d4d7dc,#3d3f44);--label:light-dark(#565b64,#b4b8c0)}
 *{box-sizing:border-box}
@@ -65,15 +64,24 @@ function spreadsheetMergeMarks({ merges, rowCount, columnCount }: Sheet) {
   return { covered, anchors };
 }
 
-type StyleAttributes = (index: number) => Uint8Array;
+interface CellStyle {
+  readonly attribute: string;
+  readonly fontSize: number;
+}
 
-/** Encoded at their first use: a file can declare millions of formats. */
-function styleAttributes(styles: readonly string[]): StyleAttributes {
-  const encoded = new Map<number, Uint8Array>();
+type StyleOf = (index: number) => CellStyle;
+
+/** Read at their first use: a file can declare millions of formats. */
+function cellStyles(styles: readonly string[]): StyleOf {
+  const known = new Map<number, CellStyle>();
   return (index) => {
-    if (!encoded.has(index))
-      encoded.set(index, encoder.encode(styles[index] ? ` style="${styles[index]}"` : ""));
-    return encoded.get(index) as Uint8Array;
+    let style = known.get(index);
+    if (!style) {
+      const css = styles[index] ?? "";
+      const fontSize = Number(/font-size:(\d+)px/.exec(css)?.[1] ?? 14);
+      known.set(index, (style = { attribute: css && ` style="${css}"`, fontSize }));
+    }
+    return style;
   };
 }
 
@@ -82,35 +90,26 @@ function writeRows(
   page: Utf8Writer,
   sheet: Sheet,
   letters: readonly string[],
-  styleOf: StyleAttributes,
+  styleOf: StyleOf,
   limit: number,
 ): void {
   const { covered, anchors } = spreadsheetMergeMarks(sheet);
-  const openings = letters.map((name) => encoder.encode(`<td data-cvn-cell="${name}`));
   const lastFilled = sheet.cells.keys().reduce((last, row) => Math.max(last, row), 0);
   const rowCount = Math.min(sheet.rowCount, lastFilled + Math.floor(MAX_PADDING_CELLS / sheet.columnCount));
   for (let row = 1, index = 0; row <= rowCount; row += 1) {
     const frozen = row <= sheet.frozenRows ? " frozen-row" : "";
     const height = sheet.rowHeights.get(row);
     const cells = sheet.cells.get(row);
-    const [start, number] = [page.length, `${row}"`];
-    page.write(
-      `<tr class="sheet-row${frozen}"${height ? ` style="height:${height}px"` : ""}><th class="row-heading${frozen}" scope="row">${row}</th>`,
-    );
+    let html = `<tr class="sheet-row${frozen}"${height ? ` style="height:${height}px"` : ""}><th class="row-heading${frozen}" scope="row">${row}</th>`;
     for (let column = 1; column <= sheet.columnCount; column += 1, index += 1) {
       if (covered[index]) continue;
       const cell = cells?.get(column);
+      const { attribute } = styleOf(cell?.style ?? 0);
       const text = cell ? escapeHtml(cell.value) : "";
-      if (page.length + text.length > limit) return page.truncate(start);
-      page.writeEncoded(openings[column - 1] as Uint8Array);
-      page.write(number);
-      page.write(anchors.get(index) ?? "");
-      page.writeEncoded(styleOf(cell?.style ?? 0));
-      page.write(">");
-      page.write(text);
-      page.write("</td>");
+      html += `<td data-cvn-cell="${letters[column - 1]}${row}"${anchors.get(index) ?? ""}${attribute}>${text}</td>`;
+      if (page.length + html.length > limit) return;
     }
-    if (page.length > limit) return page.truncate(start);
+    if (!page.write(html, limit)) return;
     page.write("</tr>");
   }
 }
@@ -119,7 +118,7 @@ function writeRows(
  * Letters are wider here than in the program that made the workbook, and words may break anywhere. So a number or date
  * gets all the room that it needs, and a word that of a column in which it fits there.
  */
-function widthsFor(sheet: Sheet, styles: readonly string[]): number[] {
+function widthsFor(sheet: Sheet, styleOf: StyleOf): number[] {
   const own = Array.from(
     { length: sheet.columnCount },
     (_, at) => sheet.columnWidths[at + 1] || (at === 0 ? 64 : 112),
@@ -128,13 +127,12 @@ function widthsFor(sheet: Sheet, styles: readonly string[]): number[] {
   for (const cells of sheet.cells.values()) {
     for (const [column, { value, style, isNumber }] of cells) {
       if (value.length > MAX_WORD_LENGTH || (!isNumber && /\s/.test(value))) continue;
-      const size = Number(/font-size:(\d+)px/.exec(styles[style] ?? "")?.[1] ?? 14);
       const isOneLine = isNumber || /^-?\d[\d.,:/-]*$/.test(value);
       const letterWidth = /^[-\d.,:/E+]*$/.test(value) ? DIGIT_WIDTH : LETTER_WIDTH;
       const letters =
         value.length * letterWidth + (value.match(WIDE_LETTERS)?.length ?? 0) * (1 - letterWidth);
       const limit = isOneLine ? MAX_COLUMN_WIDTH : (own[column - 1] ?? 0) * MAX_WIDENING;
-      const width = Math.min(limit, Math.ceil(letters * size) + CELL_PADDING);
+      const width = Math.min(limit, Math.ceil(letters * styleOf(style).fontSize) + CELL_PADDING);
       if (width > (widths[column - 1] ?? Infinity)) widths[column - 1] = Math.round(width);
     }
   }
@@ -145,12 +143,11 @@ function renderSpreadsheetSheet(
   page: Utf8Writer,
   sheet: Sheet,
   index: number,
-  styles: readonly string[],
-  styleOf: StyleAttributes,
+  styleOf: StyleOf,
   limit: number,
 ): void {
   const letters = Array.from({ length: sheet.columnCount }, (_, column) => columnName(column + 1));
-  const widths = widthsFor(sheet, styles);
+  const widths = widthsFor(sheet, styleOf);
   const opening = [
     `<section class="sheet sheet-${index}" aria-label="${escapeAttribute(sheet.name)}">`,
     `<table style="width:${widths.reduce((sum, width) => sum + width, ROW_HEADING_WIDTH)}px">`,
@@ -186,30 +183,20 @@ function spreadsheetDocument(title: string, names: readonly string[]) {
 }
 
 /** A workbook as one read-only page in UTF-8, whose sheet tabs work without a script. Never fails. */
-export async function convertLocalXlsxDocumentToHtml({
-  bytes,
-  name,
-}: {
-  readonly bytes: Uint8Array;
-  readonly name: string;
-}): Promise<Uint8Array<ArrayBuffer> | undefined> {
+export async function convertLocalXlsxDocumentToHtml(
+  { bytes, name }: { readonly bytes: Uint8Array; readonly name: string },
+  inflateRaw?: InflateRaw,
+): Promise<Uint8Array<ArrayBuffer> | undefined> {
   try {
-    const workbook = await openWorkbook(bytes);
-    const styleOf = styleAttributes(workbook.styles);
+    const workbook = await openWorkbook(bytes, inflateRaw);
+    const styleOf = cellStyles(workbook.styles);
     const { opening, closing } = spreadsheetDocument(name, workbook.sheetNames);
     const page = new Utf8Writer();
     page.write(opening);
     let index = 0;
     for await (const sheet of workbook.sheets()) {
       const later = workbook.sheetNames.length - index - 1;
-      renderSpreadsheetSheet(
-        page,
-        sheet,
-        index,
-        workbook.styles,
-        styleOf,
-        MAX_PAGE_BYTES - later * RESERVED_BYTES,
-      );
+      renderSpreadsheetSheet(page, sheet, index, styleOf, MAX_PAGE_BYTES - later * RESERVED_BYTES);
       index += 1;
     }
     page.write(closing);

@@ -22,7 +22,7 @@ export type ReadCell = (
   element: XmlElement,
   attributes: ReadonlyMap<string, string>,
   position: CellPosition,
-) => Omit<Cell, "style">;
+) => Cell;
 
 export interface CellRange {
   readonly start: CellPosition;
@@ -106,13 +106,7 @@ export function readSheet(name: string, xml: string, readCell: ReadCell): Sheet 
       }
       count += 1;
       const inRow = cells.get(position.row) ?? new Map<number, Cell>();
-      cells.set(
-        position.row,
-        inRow.set(position.column, {
-          style: indexNumber(attributes.get("s")) ?? 0,
-          ...readCell(cell, attributes, position),
-        }),
-      );
+      cells.set(position.row, inRow.set(position.column, readCell(cell, attributes, position)));
       lastRow = Math.max(lastRow, position.row);
       lastColumn = Math.max(lastColumn, position.column);
     }

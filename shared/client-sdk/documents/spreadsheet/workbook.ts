@@ -4,7 +4,7 @@
  *
  *     for await (const { name, cells } of (await openWorkbook(bytes)).sheets()) cells.get(1)?.get(1)?.value; // A1
  */
-import { describeZip, openZip, type ZipEntry } from "../../zip/reader.ts";
+import { describeZip, openZip, type InflateRaw, type ZipEntry } from "../../zip/reader.ts";
 import { normalizeArchivePath, resolvePartPath } from "../officePackage.ts";
 import { attributesOf } from "../xml.ts";
 import { unprefixed } from "./markup.ts";
@@ -68,10 +68,17 @@ function listSheets(workbookXml: string, relationshipsXml: string) {
 const withoutResult = ({ value, formula }: StoredCell) =>
   value === "" && formula?.text ? `=${formula.text}` : value;
 
-export async function openWorkbook(bytes: Uint8Array): Promise<Workbook> {
+/** A thread gives `inflateRaw`, which is much faster but blocks. */
+export async function openWorkbook(bytes: Uint8Array, inflateRaw?: InflateRaw): Promise<Workbook> {
   const entries = parseZipDirectory(bytes);
-  const readZipText = async (name: string) =>
-    new TextDecoder().decode(await entries.get(name)?.read(MAX_XLSX_ENTRY_BYTES));
+  const readZipText = async (name: string) => {
+    const entry = entries.get(name);
+    return new TextDecoder().decode(
+      inflateRaw
+        ? entry?.readSync(MAX_XLSX_ENTRY_BYTES, inflateRaw)
+        : await entry?.read(MAX_XLSX_ENTRY_BYTES),
+    );
+  };
   const [workbook = "", relationships = "", sharedStrings = "", styles = "", theme = ""] = await Promise.all(
     ["workbook.xml", "_rels/workbook.xml.rels", "sharedStrings.xml", "styles.xml", "theme/theme1.xml"].map(
       (name) => readZipText(`xl/${name}`),
@@ -100,10 +107,11 @@ export async function openWorkbook(bytes: Uint8Array): Promise<Workbook> {
         if (cells.lacksResults(xml)) results ??= await calculate();
         yield readSheet(nameOf(sheet), xml, (element, attributes, position) => {
           const cell = cells.read(element, attributes);
-          const result = cell.lacksResult ? results?.(at, position) : undefined;
-          if (cell.lacksResult && !result) return { value: withoutResult(cell), isNumber: false };
+          const { style, lacksResult } = cell;
+          const result = lacksResult ? results?.(at, position) : undefined;
+          if (lacksResult && !result) return { style, value: withoutResult(cell), isNumber: false };
           const { text, exact, isNumber } = cells.show(cell, result);
-          return { value: text, exact, isNumber };
+          return { style, value: text, exact, isNumber };
         });
       }
     },
