@@ -109,7 +109,7 @@ export interface WorkbenchSessionStore {
   claimLegacy?(owner: WorkbenchOwnerScope): Promise<void>;
 
   // Only a store that is synchronised with the cloud has these five.
-  /** Fails unless the cloud holds what was saved last, as when another client has taken the session over. */
+  /** Fails if another client has taken the session over. Otherwise, the cloud soon has what was saved last. */
   confirmUpload?(sessionId: string): Promise<void>;
   verifySessionOwnership?(
     session: StoredWorkbenchSession,

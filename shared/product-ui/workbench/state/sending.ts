@@ -286,24 +286,28 @@ export const UNCONFIRMED = new Set<string | undefined>([
   TAKEN_OVER,
 ]);
 
-/** A question's card keeps what can't be sent, but goes once another desktop has answered. */
+/** Until it is known whether the host has it. */
+function keepUnsent(screen: Screen, key: string, message: OutgoingMessage): void {
+  screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, message] });
+  screen.memory.saveDrafts();
+}
+
+/** A question's card keeps what can't be sent, but goes once another desktop has taken the conversation over. */
 export function sendAnswer(
   screen: Screen,
   session: LocalWorkbenchSession | undefined,
   question: ToolEntry,
   answer: WrittenText,
 ): Promise<boolean> {
-  const message = { ...answer, attachments: [] };
+  const message = { ...answer, attachments: [], id: createUuidV7() };
   return send(screen, session, message, answerOverrides(screen, question), (error) => {
-    if (session && failureCode(error) === TAKEN_OVER) restoreMessage(screen, session.id, message);
+    if (session && failureCode(error) === TAKEN_OVER) {
+      screen.memory.unconfirmed.add(message.id);
+      keepUnsent(screen, session.id, message);
+      void takeBackUnsent(screen);
+    }
     screen.report(error);
   });
-}
-
-/** Until it is known whether the host has it. */
-function keepUnsent(screen: Screen, key: string, message: OutgoingMessage): void {
-  screen.changeDraft(key, { unsent: [...screen.draft(key).unsent, message] });
-  screen.memory.saveDrafts();
 }
 
 /** After a try. Where nobody knows what came of it, the host is asked, and the message isn't the caller's any more. */

@@ -20,8 +20,8 @@ export interface SyncContext {
   readonly ownership: SessionOwnership;
   readonly resolve: (workspaceId: string) => Promise<CloudIdentity>;
   readonly onError: (error: unknown) => void;
-  /** From a save to its upload, and before a follow-up or a retry. */
-  readonly delays: { readonly uploadMs: number; readonly retryMs: number };
+  /** From a save to its upload, before a follow-up or a retry, and the longest that a message waits for its upload. */
+  readonly delays: { readonly uploadMs: number; readonly retryMs: number; readonly confirmMs: number };
 }
 
 export function requireOwner(owner: WorkbenchOwnerScope | undefined): WorkbenchOwnerScope {

@@ -57,7 +57,7 @@ async function startAccount() {
       ...desktop,
       client,
       resolve: async () => ({ ...owner, accessToken }),
-      delays: { uploadMs: 1, retryMs: 10 },
+      delays: { uploadMs: 1, retryMs: 10, confirmMs: 1000 },
     });
     const store = new Proxy(synced, {
       get:

@@ -40,7 +40,7 @@ import { SessionOwnership } from "./ownership.ts";
 import { confirmUpload, uploadAll } from "./uploads.ts";
 import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes.ts";
 
-const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000 };
+const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000, confirmMs: 1500 };
 const CLOUD_PAGE_SIZE = 100;
 type CloudPage = Pick<CloudSessionPage, "items" | "deletedIds">;
 

@@ -20,13 +20,15 @@ async function startConversation() {
   const id = randomUUID();
 
   /** `disk` outlives a restart. */
-  function startDesktop(disk = new Map<string, StoredWorkbenchSession>()) {
+  function startDesktop(disk = new Map<string, StoredWorkbenchSession>(), confirmMs = 10_000) {
     const runtime = createFakeRuntime();
-    const held = { text: "", isReached: () => {}, until: Promise.resolve() };
+    const held = { text: "", isReached: () => {}, until: Promise.resolve<Response | void>(undefined) };
     const client = createCloudWorkbenchSessionClient(plane.baseUrl(), async (url, init) => {
       if (held.text && init?.method === "PUT" && JSON.stringify(init.body).includes(held.text)) {
+        held.text = "";
         held.isReached();
-        await held.until;
+        const answer = await held.until;
+        if (answer) return answer;
       }
       return fetch(url, init);
     });
@@ -34,7 +36,7 @@ async function startConversation() {
       client,
       resolve: async () => ({ ...owner, accessToken }),
       onOwnershipLost: (sessionId) => workbench.detachCloudSession(sessionId),
-      delays: { uploadMs: 100, retryMs: 100 },
+      delays: { uploadMs: 100, retryMs: 100, confirmMs },
     });
     const directories = {
       authorizeDirectory: async (path: string) => path,
@@ -65,9 +67,9 @@ async function startConversation() {
             ...request,
           }),
         ),
-      /** Keeps from the cloud what holds this text. Resolves once it is on its way, with what lets it go on. */
-      async holdBack(text: string): Promise<() => void> {
-        const [reached, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+      /** Keeps what holds this text from the cloud once. Resolves when it is on its way, with what lets it go on or answers it. */
+      async holdBack(text: string): Promise<(answer?: Response | Promise<never>) => void> {
+        const [reached, released] = [Promise.withResolvers<void>(), Promise.withResolvers<Response | void>()];
         Object.assign(held, { text, isReached: reached.resolve, until: released.promise });
         await reached.promise;
         return released.resolve;
@@ -116,6 +118,23 @@ test.each(["continues", "continues after a restart", "steers"])(
     expect(await inCloud()).toEqual(["Hello", "From the second", "From the first"]);
   },
 );
+
+test.each([
+  ["fails", () => new Response("{}", { status: 503 })],
+  ["is cut off", () => Promise.reject(new TypeError("fetch failed"))],
+  ["takes long", undefined],
+])("a message whose upload %s is taken, and reaches the cloud once", async (_, answer) => {
+  const { first, endTurn, startDesktop, inCloud } = await startConversation();
+  await endTurn();
+  const sender = startDesktop(first.disk, answer ? undefined : 10);
+  const onItsWay = sender.holdBack("Go on");
+  const sent = sender.send("Go on");
+  const letGo = await onItsWay;
+  if (answer) letGo(answer());
+  expect(await sent).toMatchObject({ state: "running" });
+  letGo();
+  await vi.waitFor(async () => expect(await inCloud()).toEqual(["Hello", "Go on"]));
+});
 
 test("a message that the cloud took before the takeover is there for both desktops", async () => {
   const { first, endTurn, startDesktop, inCloud } = await startConversation();

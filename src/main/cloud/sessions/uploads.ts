@@ -1,4 +1,5 @@
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { waitForSettlement } from "../../../shared/async/waitFor.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { absentIfMissing, isCloudConflict, sessionCall, type SyncContext } from "./context.ts";
 import { describeSession, sessionTranscript } from "./conversion.ts";
@@ -64,10 +65,9 @@ async function upload(context: SyncContext, session: StoredWorkbenchSession): Pr
   sync.cloudVersion = stored.updatedAt;
 }
 
-/** What fails for a passing reason is pending again. */
-async function sendPending(context: SyncContext, sessionId: string): Promise<void> {
+/** Call it inside `exclusively`. Never rejects: what fails for a passing reason is pending again. */
+export async function uploadPending(context: SyncContext, sessionId: string): Promise<void> {
   const sync = context.ownership.of(sessionId);
-  if (sync.isLost) throw new Error(WRITE_CONFLICT);
   const { pending } = sync;
   if (!pending || sync.isDeleted) return;
   sync.pending = undefined;
@@ -77,19 +77,20 @@ async function sendPending(context: SyncContext, sessionId: string): Promise<voi
     context.onError(failure);
     if (isCloudConflict(failure)) context.ownership.loseOwnership(sessionId);
     if (!sync.isLost) sync.pending ??= pending;
-    throw sync.isLost ? new Error(WRITE_CONFLICT, { cause: failure }) : failure;
   }
 }
 
-/** Call it inside `exclusively`. Never rejects. */
-export const uploadPending = (context: SyncContext, sessionId: string): Promise<void> =>
-  sendPending(context, sessionId).catch(() => undefined);
-
-/** Fails unless the cloud holds what was saved last. */
+/**
+ * Sends what was saved last, and fails if another host has taken the session over. Everything else that
+ * keeps it from the cloud passes, so it is tried again later, and nobody waits long for it.
+ */
 export async function confirmUpload(context: SyncContext, sessionId: string): Promise<void> {
-  const { pending, writing, isLost } = context.ownership.of(sessionId);
-  if (pending || writing || isLost)
-    await exclusively(context, sessionId, () => sendPending(context, sessionId));
+  const sync = context.ownership.of(sessionId);
+  if (sync.pending || sync.writing) {
+    const sent = exclusively(context, sessionId, () => uploadPending(context, sessionId));
+    await waitForSettlement(sent, context.delays.confirmMs);
+  }
+  if (sync.isLost) throw new Error(WRITE_CONFLICT);
 }
 
 /** Another desktop goes on from what is there, and this one may stay off for long. */
