@@ -21,9 +21,10 @@ function setUp(firstFailure: string, picked: object | null = { path: "/new", boo
   });
   const initialization = createDesktopWorkbenchInitialization();
   const explainPicker = vi.fn();
+  const continuations = new Map();
   const start = (request: Partial<WorkbenchRunRequest>) =>
     runWorkbenchSession(
-      { bridge, workspaceId: "w1", initialization, continuations: new Map(), explainPicker },
+      { bridge, workspaceId: "w1", initialization, continuations, explainPicker },
       {
         directory: local,
         prompt: "Go",
@@ -65,6 +66,15 @@ test("a remote session whose folder has lapsed gets a new one, without a picker"
     ["/managed-2", "s1"],
   ]);
   expect(pick).not.toHaveBeenCalled();
+});
+
+test("what another device's takeover has refused is sent again from where its files lie", async () => {
+  const { start, run } = setUp("WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT");
+  const message = { resumeSessionId: "s1", attachmentIds: ["a"] };
+  await expect(start(message)).rejects.toThrow();
+  const path = "/workspace/sessions/s1";
+  await start({ ...message, directory: { ...remote, path, binding: "conversation" } });
+  expect(run.mock.lastCall?.[0]).toMatchObject({ directory: "/old", directoryBookmark: "grant" });
 });
 
 test.each([

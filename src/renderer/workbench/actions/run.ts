@@ -1,6 +1,10 @@
 import { CONTEXT_ID_PATTERN } from "@corvane/client-sdk/desensitization/governanceSchemas.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import {
+  CLOUD_WORKBENCH_BOOKMARK_PREFIX,
+  cloudWorkbenchSessionDirectory,
+} from "@corvane/client-sdk/workbench/cloudSessions.ts";
+import {
   hasLocalGrant,
   isDesktopRemoteWorkbenchDirectory,
   type WorkbenchDirectory,
@@ -14,6 +18,8 @@ import type { DesktopBridgeApi } from "../../../bridge/api.ts";
 import { hasWorkbenchErrorCode } from "../errors.ts";
 import type { WorkbenchInitialization } from "../initialization.ts";
 import { directoryRequest, mapDirectory, mapWorkbenchSession, toDirectory } from "../mapping.ts";
+
+const TAKEN_OVER = "WORKBENCH_CLOUD_SESSION_WRITE_CONFLICT";
 
 type Bridge = Pick<DesktopBridgeApi, "directories" | "workbench">;
 export type ContinuationCache = Map<string, WorkbenchDirectory>;
@@ -39,6 +45,13 @@ export async function desktopWorkbenchContinuationDirectory(
   cache.set(cacheKey(directory), resolved);
   return resolved;
 }
+
+/** As another device's conversation names its own. */
+const remoteDirectory = (sessionId: string): WorkbenchDirectory => ({
+  path: cloudWorkbenchSessionDirectory(sessionId),
+  authorizationId: CLOUD_WORKBENCH_BOOKMARK_PREFIX + sessionId,
+  binding: "conversation",
+});
 
 interface RunContext {
   readonly bridge: Bridge;
@@ -78,6 +91,9 @@ export async function runWorkbenchSession(
   } catch (error) {
     initialization.invalidateEnvironment();
     initialization.invalidateCatalogs();
+    // The message returns to its field with its files, which lie in this directory.
+    if (resolved && fields.resumeSessionId && hasWorkbenchErrorCode(error, TAKEN_OVER))
+      continuations.set(cacheKey(remoteDirectory(fields.resumeSessionId)), resolved);
     const lapsed = hasWorkbenchErrorCode(error, "DIRECTORY_SCOPE_DENIED");
     const gone = !lapsed && hasWorkbenchErrorCode(error, "DIRECTORY_UNAVAILABLE");
     if (lapsed || gone) continuations.delete(cacheKey(directory));
