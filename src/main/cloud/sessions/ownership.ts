@@ -23,6 +23,8 @@ export interface SessionSync {
   /** The local record's version when this process first read it. */
   baseline?: number;
   isLost?: boolean;
+  /** Of the local copy, once this process has changed it. */
+  owner?: WorkbenchOwnerScope | undefined;
   /** Grows with each reservation and claim. */
   generation: number;
 }

@@ -281,6 +281,27 @@ test("the upload catches up after an outage that swallowed a response, and after
   expect(await startDesktop(scope, disk).list()).toEqual([...disk.values()]);
 });
 
+test("what another desktop has done since a crash outlives two starts of this one", async () => {
+  const { id, first, startDesktop, scope, session, inCloud, uploaded } = await startAccount();
+  await first.store.save(session({ state: "running" }));
+  await uploaded({ updatedAt: 2000 });
+  const second = startDesktop();
+  const [remote] = await second.list();
+  const claimed = await second.store.claimRemoteSession(remote!, FOLDER);
+  const history = [message(1), message(2), message(3, "Theirs")];
+  await second.store.save({ ...claimed, history, state: "completed", updatedAt: claimed.updatedAt + 1 });
+  await uploaded({ state: "completed" });
+
+  const restarted = startDesktop(scope, first.disk);
+  const cutOff = (await restarted.store.load(id))!;
+  await restarted.store.save({ ...cutOff, state: "failed", updatedAt: claimed.updatedAt + 1000 });
+  await vi.waitFor(() => expect(first.disk.get(id)).toMatchObject({ state: "failed", updatedAt: 2000 }));
+  const again = startDesktop(scope, first.disk);
+  expect(await again.list()).toMatchObject([{ remoteRecord: true, state: "completed" }]);
+  await again.store.uploadAll();
+  expect((await inCloud()).transcript.at(-1)?.text).toBe("Theirs");
+});
+
 test("a list of recent conversations shows those of other devices, and takes none of this one for theirs", async () => {
   const { id, first, startDesktop, scope, session, uploaded } = await startAccount();
   await first.store.save(session());

@@ -38,7 +38,7 @@ import {
 import { claimRemoteSession, releaseCloudSessionReservation, verifySessionOwnership } from "./handoff.ts";
 import { SessionOwnership } from "./ownership.ts";
 import { confirmUpload, uploadAll } from "./uploads.ts";
-import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes.ts";
+import { backfill, deleteSession, giveWay, loadLocalSummary, saveSession } from "./writes.ts";
 
 const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000, confirmMs: 1500 };
 const CLOUD_PAGE_SIZE = 100;
@@ -97,7 +97,10 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     this.#isSilent = options.isSilent ?? (() => false);
     this.#onRenamed = options.onRenamed;
     this.#onDeleted = options.onDeleted;
-    this.#ownership = new SessionOwnership((id) => void (async () => onOwnershipLost?.(id))().catch(onError));
+    this.#ownership = new SessionOwnership((id) => {
+      (async () => onOwnershipLost?.(id))().catch(onError);
+      giveWay(this.#context, id).catch(onError);
+    });
     this.#context = { local, client, resolve, onError, delays, ownership: this.#ownership };
   }
 
@@ -348,7 +351,7 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   ): Promise<Session | null> {
     const local = loaded && (await this.#restoreFailedLocalBinding(loaded));
     const sync = this.#ownership.of(sessionId);
-    if (local?.executionLocation === "cloud" && !local.remoteRecord) sync.baseline ??= local.updatedAt;
+    if (local && isMirrored(local)) sync.baseline ??= local.updatedAt;
     if (local && this.#ownership.isLocalAuthoritative(local)) return local;
     const owner = boundOwner();
     // The record may have been seen for an account that was signed in earlier.

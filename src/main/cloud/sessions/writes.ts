@@ -2,7 +2,7 @@ import { CloudWorkbenchTranscriptSync } from "@corvane/client-sdk/cloud/transcri
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import { currentWorkbenchAccess, runWithWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { sessionNotFound } from "../../workbench/records/sessionRecords.ts";
 import { absentIfMissing, isMirrored, sessionCall, type SyncContext } from "./context.ts";
 import { describeSession, withoutOrchestrationEntries } from "./conversion.ts";
@@ -43,9 +43,23 @@ export async function saveSession(context: SyncContext, session: StoredWorkbench
   if (sync.isDeleted) throw sessionNotFound();
   if (session.remoteRecord) return saveProjected(context, session);
   if (sync.isLost) throw new Error(WRITE_CONFLICT);
+  sync.owner = session.ownerScope;
   await context.local.save(session);
   if (sync.remote && sync.remote.updatedAt <= session.updatedAt) sync.remote = undefined;
   if (isMirrored(session)) scheduleUpload(context, session);
+}
+
+/**
+ * Another host has gone on from an earlier version than the local copy's. After a restart, the copy must not
+ * pass for the latest one, and replace what that host has written.
+ */
+export async function giveWay({ local, ownership }: SyncContext, sessionId: string): Promise<void> {
+  const sync = ownership.of(sessionId);
+  const known = sync.cloudVersion ?? sync.baseline;
+  if (!sync.owner || known === undefined) return;
+  const access = { owner: sync.owner, loginSessionId: "" };
+  const session = await runWithWorkbenchAccess(access, () => local.load(sessionId));
+  if (sync.isLost && session && session.updatedAt > known) await local.save({ ...session, updatedAt: known });
 }
 
 export async function deleteSession(context: SyncContext, sessionId: string): Promise<void> {
