@@ -297,7 +297,10 @@ test("what another desktop has done since a crash outlives two starts of this on
   await restarted.store.save({ ...cutOff, state: "failed", updatedAt: claimed.updatedAt + 1000 });
   await vi.waitFor(() => expect(first.disk.get(id)).toMatchObject({ state: "failed", updatedAt: 2000 }));
   const again = startDesktop(scope, first.disk);
-  expect(await again.list()).toMatchObject([{ remoteRecord: true, state: "completed" }]);
+  // Its own copy is offered for upload first, and refused.
+  await vi.waitFor(async () =>
+    expect(await again.list()).toMatchObject([{ remoteRecord: true, state: "completed" }]),
+  );
   await again.store.uploadAll();
   expect((await inCloud()).transcript.at(-1)?.text).toBe("Theirs");
 });

@@ -136,6 +136,21 @@ test.each([
   await vi.waitFor(async () => expect(await inCloud()).toEqual(["Hello", "Go on"]));
 });
 
+test("a message that was refused as its sender quit is known to be nowhere after the restart", async () => {
+  const { first, endTurn, startDesktop, inCloud } = await startConversation();
+  await endTurn();
+  const clientMessageId = createUuidV7();
+  const onItsWay = first.holdBack("Mine");
+  const refused = expect(first.send("Mine", { clientMessageId })).rejects.toThrow(CONFLICT);
+  const letGo = await onItsWay;
+  const disk = new Map(first.disk);
+  await startDesktop().send("Theirs");
+  letGo();
+  await refused;
+  expect(await startDesktop(disk).has(clientMessageId)).toBe(false);
+  expect(await inCloud()).toEqual(["Hello", "Theirs"]);
+});
+
 test("a message that the cloud took before the takeover is there for both desktops", async () => {
   const { first, endTurn, startDesktop, inCloud } = await startConversation();
   await endTurn();
