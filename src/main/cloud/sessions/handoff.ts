@@ -15,7 +15,7 @@ import {
   withTranscript,
 } from "./conversion.ts";
 import { cancelUpload, DESKTOP_ORIGIN } from "./ownership.ts";
-import { exclusively, uploadPending } from "./uploads.ts";
+import { exclusively, requireOwn, uploadPending } from "./uploads.ts";
 
 type Session = StoredWorkbenchSession;
 
@@ -50,7 +50,7 @@ export async function verifySessionOwnership(context: SyncContext, session: Sess
     if (ownership.of(session.id).cloudVersion === undefined) await uploadPending(context, session.id);
     const call = await sessionCall(context, session.ownerScope, session.id);
     const record = await client.metadata(...call);
-    if (!ownership.isOwn(record, session)) throw ownership.conflictWith(session.id, record);
+    await requireOwn(context, session, record, call);
     if (!reserve || !isCloudWorkbenchSessionHandoffState(session.state)) return session;
     const transcript = await sessionTranscript(session);
     const { updatedAt } = await client.upsert(...call, { ...takeOver(session, record), transcript });

@@ -66,6 +66,16 @@ export class SessionOwnership {
     );
   }
 
+  /** After a restart, what this desktop has last done out of the cloud's reach may be newer than another host's write. */
+  provesOwn(record: CloudSessionRecord, local: Pick<StoredWorkbenchSession, "id" | "updatedAt">): boolean {
+    const { cloudVersion, baseline } = this.of(local.id);
+    return (
+      cloudVersion !== undefined ||
+      record.uploaderId === this.uploaderId ||
+      record.updatedAt === Math.round(baseline ?? local.updatedAt)
+    );
+  }
+
   isLocalAuthoritative(local: StoredWorkbenchSession, record = this.of(local.id).remote): boolean {
     const { isLost, writing } = this.of(local.id);
     if (local.remoteRecord || isLost) return false;

@@ -161,3 +161,17 @@ test("a message that the cloud took before the takeover is there for both deskto
   expect(await inCloud()).toEqual(["Hello", "From the first", "From the second"]);
   expect(await first.has(clientMessageId)).toBe(true);
 });
+
+test("what another desktop has done stays, though this one's turn ended later, out of the cloud's reach", async () => {
+  const { first, startDesktop, inCloud } = await startConversation();
+  await startDesktop().send("From the second");
+  const [[id, copy] = []] = first.disk;
+  if (!id || !copy) throw new Error("Nothing is stored");
+  // As a quit without a network leaves it.
+  const disk = new Map([[id, { ...copy, state: "failed" as const, updatedAt: Date.now() + 1000 }]]);
+  const restarted = startDesktop(disk);
+  await expect(restarted.send("Go on")).rejects.toThrow(CONFLICT);
+  expect(await inCloud()).toEqual(["Hello", "From the second"]);
+  await restarted.send("Go on");
+  expect(await inCloud()).toEqual(["Hello", "From the second", "Go on"]);
+});

@@ -1,3 +1,4 @@
+import type { CloudSessionRecord } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
@@ -44,6 +45,25 @@ export function scheduleUpload(context: SyncContext, session: StoredWorkbenchSes
   startTimer(context, session.id, context.delays.uploadMs);
 }
 
+/** Gives way if another host has written the record, so that nothing replaces what it has written. */
+export async function requireOwn(
+  context: SyncContext,
+  session: StoredWorkbenchSession,
+  record: CloudSessionRecord,
+  call: Awaited<ReturnType<typeof sessionCall>>,
+): Promise<void> {
+  const { client, ownership } = context;
+  if (ownership.isOwn(record, session)) {
+    if (ownership.provesOwn(record, session)) return;
+    const { transcript } = await client.get(...call);
+    const last = transcript.findLast(({ role }) => role === "USER");
+    const own = await sessionTranscript(session);
+    if (!last || own.some(({ role, at }) => role === "USER" && at === last.at)) return;
+    ownership.of(session.id).owner = session.ownerScope;
+  }
+  throw ownership.conflictWith(session.id, record);
+}
+
 async function upload(context: SyncContext, session: StoredWorkbenchSession): Promise<void> {
   const { client, ownership } = context;
   const sync = ownership.of(session.id);
@@ -51,7 +71,7 @@ async function upload(context: SyncContext, session: StoredWorkbenchSession): Pr
   let expectedUpdatedAt = sync.cloudVersion;
   if (expectedUpdatedAt === undefined) {
     const record = await client.metadata(...call).catch(absentIfMissing);
-    if (record && !ownership.isOwn(record, session)) throw ownership.conflictWith(session.id, record);
+    if (record) await requireOwn(context, session, record, call);
     expectedUpdatedAt = record?.updatedAt;
   }
   const stored = await client.upsert(...call, {

@@ -55,8 +55,11 @@ export async function saveSession(context: SyncContext, session: StoredWorkbench
  */
 export async function giveWay({ local, ownership }: SyncContext, sessionId: string): Promise<void> {
   const sync = ownership.of(sessionId);
-  const known = sync.cloudVersion ?? sync.baseline;
-  if (!sync.owner || known === undefined) return;
+  const known = Math.min(
+    sync.cloudVersion ?? sync.baseline ?? Infinity,
+    (sync.remote?.updatedAt ?? Infinity) - 1,
+  );
+  if (!sync.owner || known === Infinity) return;
   const access = { owner: sync.owner, loginSessionId: "" };
   const session = await runWithWorkbenchAccess(access, () => local.load(sessionId));
   if (sync.isLost && session && session.updatedAt > known) await local.save({ ...session, updatedAt: known });
