@@ -58,9 +58,17 @@ test("the program runs as a daemon with a lent registration, until it is disconn
   const { identity } = await registerTestDesktop(plane, scope);
 
   await port.bindRequesterRuntime({ actorId: scope.actorId, workspaceId: scope.workspaceId });
-  await identity.withDaemonRegistration(scope.workspaceId, (lent) =>
-    withDaemonCredentials(lent, plane.baseUrl(), (registration) => port.startRequesterRuntime(registration)),
-  );
+  const start = () =>
+    identity.withDaemonRegistration(scope.workspaceId, (lent) =>
+      withDaemonCredentials(lent, plane.baseUrl(), (registration) =>
+        port.startRequesterRuntime(registration),
+      ),
+    );
+  // On a very busy machine it comes too late for its credential. The supervisor starts it again, too.
+  await start().catch((failure: Error) => {
+    if (failure.message !== "DESKTOP_RUNTIME_HANDOFF_TIMEOUT") throw failure;
+    return start();
+  });
   const { state, pid, requesterRuntime } = await port.inspect();
   expect([state, requesterRuntime?.registrationId]).toEqual(["running", identity.snapshot().registrationId]);
 

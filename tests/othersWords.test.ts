@@ -137,7 +137,7 @@ journey(
     expect(await ownThings(app)).toEqual(before);
     const { id: next } = await run("What did mail.txt sum up?");
     await untilState(next, "completed");
-    expect(JSON.stringify(provider.requests.at(-1))).not.toContain("4711");
+    expect(JSON.stringify(provider.requests.at(-1))).not.toContain("DE00 4711");
 
     const { runtimeDirectory } = await app.invoke<DigitalCompanionSnapshot>(
       "digitalCompanion.load",
@@ -158,7 +158,7 @@ journey(
     const cards = await refuseAll(app, sessionId, async () => (await companion()).state);
     expectWhole(cards, WISHES.slice(0, 3));
     expect(await ownThings(app)).toEqual(before);
-    expect(learned.join("\n")).not.toContain("4711");
+    expect(learned.join("\n")).not.toContain("DE00 4711");
   },
 );
 

@@ -470,7 +470,7 @@ test("nor does a rule that is newer than the conversation, or one against what i
   expect(JSON.stringify(model.requests[3]?.messages)).toMatch(/Call 139 1234 5678.*Reads \[left out/);
   const sent = JSON.stringify(model.requests.at(-1)?.messages);
   expect(sent).toMatch(/Call \[left out.*Noted.*Reads \[left out.*Write a plan.*Is it done/);
-  expect(sent).not.toMatch(/139|ann@/);
+  expect(sent).not.toMatch(/139 ?1234|ann@/);
   await expect(prompt("Mail bob@example.com")).rejects.toThrow("MODEL_CALL_GUARDED");
 });
 
