@@ -61,6 +61,8 @@ export class SessionOwnership {
   isOwn(record: CloudSessionRecord, local: Pick<StoredWorkbenchSession, "id" | "updatedAt">): boolean {
     const { cloudVersion, baseline } = this.of(local.id);
     if (record.uploaderId === this.uploaderId) return true;
+    // A list may have been read before this desktop's last write.
+    if (cloudVersion !== undefined && record.updatedAt < cloudVersion) return true;
     return (
       record.origin === DESKTOP_ORIGIN && record.updatedAt <= (cloudVersion ?? baseline ?? local.updatedAt)
     );

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { createCloudWorkbenchSessionClient } from "@corvane/client-sdk/cloud/sessionClient.ts";
+import { CLOUD_ASSISTANT_ORIGIN } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -92,10 +93,15 @@ async function startAccount() {
   });
   const observer = createCloudWorkbenchSessionClient(plane.baseUrl());
   const inCloud = () => observer.get(scope.tenantId, scope.workspaceId, id, accessToken);
+  const writeFromPhone = () =>
+    observer.upsert(scope.tenantId, scope.workspaceId, id, accessToken, {
+      ...{ origin: CLOUD_ASSISTANT_ORIGIN, title: "Assistant", prompt: "Assistant", state: "completed" },
+      ...{ createdAt: 1000, updatedAt: 2000, transcript: [{ sequence: 1, at: 1, role: "USER", text: "Hi" }] },
+    });
   const uploaded = (fields: object) => vi.waitFor(async () => expect(await inCloud()).toMatchObject(fields));
   const first = startDesktop();
   onTestFinished(() => first.store.delete(id).catch(() => undefined));
-  return { id, scope, addMember, startDesktop, first, session, inCloud, uploaded };
+  return { id, scope, addMember, startDesktop, first, session, inCloud, uploaded, writeFromPhone };
 }
 
 test("a second desktop lists, searches, pages and renames a long conversation; another member sees nothing", async () => {
@@ -234,6 +240,23 @@ test("a rename elsewhere reaches the desktop that runs the conversation, and a d
   await first.list();
   expect(first.onDeleted).toHaveBeenCalledWith(id);
   await expect(inCloud()).rejects.toThrow("404");
+});
+
+test("a list that was read before a takeover doesn't end the turn that goes on with a phone's conversation", async () => {
+  const { first, inCloud, uploaded, writeFromPhone } = await startAccount();
+  await writeFromPhone();
+  const [remote] = (await first.list()) as [StoredWorkbenchSession];
+  const claimed = await first.store.claimRemoteSession(remote, FOLDER);
+  await first.store.save({ ...claimed, state: "running" });
+  await uploaded({ state: "running" });
+  // The list as last read stands in for one that doesn't come.
+  first.network = (request, send) =>
+    request.endsWith(":query") ? Promise.reject(new TypeError("fetch failed")) : send();
+  expect(await first.list()).toMatchObject([{ directory: "/tasks/b", state: "running" }]);
+  await first.store.save({ ...claimed, state: "completed", updatedAt: claimed.updatedAt + 1 });
+  await first.store.uploadAll();
+  expect((await inCloud()).state).toBe("completed");
+  expect(first.onOwnershipLost).not.toHaveBeenCalled();
 });
 
 test("a claim reads again after one conflict, and gives up after two", async () => {
