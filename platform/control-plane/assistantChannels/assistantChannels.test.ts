@@ -4,7 +4,7 @@ import { endLoginSession } from "../login/sessions.ts";
 import { auditTable } from "../governance/store.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { assistantChannelHosting } from "./assistantChannels.ts";
-import { cloudAssistantSessionId } from "./conversation.ts";
+import { cloudAssistantSessionId, isConversationBusy } from "./conversation.ts";
 import { HOST_LEASE_MS } from "./hosts.ts";
 
 test("one desktop hosts a channel; the next waits until it has let go, and a cancelled change goes back", async () => {
@@ -116,6 +116,26 @@ test("a member who goes on at a desktop stops the cloud's work there, and the ph
   await vi.waitFor(() => expect(said).toEqual(["已在桌面端停止。"]));
   // The desktop's turn stays as it was written.
   expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
+});
+
+test("the phone waits for a desktop at work, but not for one that has been cut off", async () => {
+  const { client, scope, plane } = await startTestWorkspace();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const place = [tenantId, workspaceId, cloudAssistantSessionId(scope)] as const;
+  const left = { origin: "DESKTOP", title: "Assistant", prompt: "Plan a trip", state: "running" } as const;
+  const longAgo = plane.now() - 60 * 60_000;
+  const times = { createdAt: longAgo, updatedAt: longAgo };
+  await client.putCloudWorkbenchSessionV1(
+    ...place,
+    { ...left, ...times, transcript: { entries: [] } },
+    accessToken,
+  );
+  const lease = { purpose: "TASK", taskReference: place[2] } as const;
+  const held = await client.acquireCloudSandboxLeaseV1(tenantId, workspaceId, lease, accessToken);
+  if (!("leaseId" in held)) throw new Error("No lease");
+  expect(isConversationBusy(plane, scope)).toBe(true);
+  await client.releaseCloudSandboxLeaseV1(tenantId, workspaceId, held.leaseId, accessToken);
+  expect(isConversationBusy(plane, scope)).toBe(false);
 });
 
 test("in the cloud, files go along with the text that follows them, unless a rule refuses them", async () => {

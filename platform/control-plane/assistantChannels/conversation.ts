@@ -10,6 +10,7 @@ import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-s
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import { uuidOf } from "@corvane/client-sdk/validation/identifiers.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
+import { holdsTaskLease, LEASE_LIFETIME_MS } from "../cloud/sandbox/leases.ts";
 import { findSession, writeSession } from "../cloud/sessions/records.ts";
 import type { ControlPlane } from "../module.ts";
 
@@ -70,13 +71,14 @@ export function appendToConversation(
   });
 }
 
-/** A desktop is at work in it. */
+/** A desktop is at work in it. One that crashed or sleeps has let its sandbox go, and can't say that its turn has ended. */
 export function isConversationBusy(plane: ControlPlane, owner: WorkbenchOwnerScope): boolean {
   const record = findSession(plane, owner, cloudAssistantSessionId(owner))?.record;
   return (
     record !== undefined &&
     record.origin !== CLOUD_ASSISTANT_ORIGIN &&
-    !isCloudWorkbenchSessionHandoffState(record.state)
+    !isCloudWorkbenchSessionHandoffState(record.state) &&
+    (record.updatedAt > plane.now() - LEASE_LIFETIME_MS || holdsTaskLease(plane, owner, record.id))
   );
 }
 

@@ -3,6 +3,7 @@ import { mkdir, readdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { CLOUD_SANDBOX_LEASE_NOT_FOUND, type CloudSandboxLease } from "@corvane/client-sdk/cloud/sandbox.ts";
 import type { LeaseRequest, QueuedLease } from "@corvane/client-sdk/controlPlane/operations/cloudSandbox.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { SANDBOX_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import { newId } from "../../ids.ts";
@@ -115,6 +116,15 @@ function endTaskLeases(plane: ControlPlane, { workspaceId, actorId, reference }:
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND purpose = 'TASK' AND reference = ${reference}`;
   return Promise.all(held.map(({ id }) => endLease(plane, id as string)));
 }
+
+/** Whether a desktop that works in this conversation is in touch. */
+export const holdsTaskLease = (
+  { sql, now }: ControlPlane,
+  { workspaceId, actorId }: WorkbenchOwnerScope,
+  sessionId: string,
+): boolean =>
+  sql.get`SELECT 1 FROM sandbox_leases WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}
+    AND purpose = 'TASK' AND reference = ${sessionId} AND expires_at > ${now()}` !== undefined;
 
 export async function acquireLease(
   plane: ControlPlane,
