@@ -95,8 +95,13 @@ async function startAccount() {
   const inCloud = () => observer.get(scope.tenantId, scope.workspaceId, id, accessToken);
   const writeFromPhone = () =>
     observer.upsert(scope.tenantId, scope.workspaceId, id, accessToken, {
-      ...{ origin: CLOUD_ASSISTANT_ORIGIN, title: "Assistant", prompt: "Assistant", state: "completed" },
-      ...{ createdAt: 1000, updatedAt: 2000, transcript: [{ sequence: 1, at: 1, role: "USER", text: "Hi" }] },
+      origin: CLOUD_ASSISTANT_ORIGIN,
+      title: "Assistant",
+      prompt: "Assistant",
+      state: "completed",
+      createdAt: 1000,
+      updatedAt: 2000,
+      transcript: [{ sequence: 1, at: 1, role: "USER", text: "Hi" }],
     });
   const uploaded = (fields: object) => vi.waitFor(async () => expect(await inCloud()).toMatchObject(fields));
   const first = startDesktop();
