@@ -184,7 +184,9 @@ test.runIf(process.platform === "linux")(
     ].map((bytes) => Buffer.concat([Buffer.from(`${wiki.root}/`), Buffer.from(bytes), Buffer.from(".md")]));
     for (const name of names) await writeFile(name, "");
     const garbled = async () => (await wiki.ready()).index.garbledNames;
-    expect([await garbled(), await wiki.names({})]).toEqual([3, ["a.md", "ok \uFFFD.md"]]);
+    // The index may have been there before them.
+    await until(async () => (await garbled()) === 3);
+    expect(await wiki.names({})).toEqual(["a.md", "ok \uFFFD.md"]);
     await rm(names[0] as Buffer);
     await until(async () => (await garbled()) === 2);
     for (const name of names.slice(1)) await rm(name);
