@@ -11,10 +11,10 @@ export function isSupportedLocale(value: unknown): value is Locale {
 const language = (tag: string) => tag.split("-", 1)[0]?.toLowerCase();
 
 /** The locale that serves the first of the preferred languages that the product speaks, whatever its region. */
-export function matchLocale(preferred: readonly string[]): Locale {
+export function matchLocale(preferred: readonly string[], fallback: Locale = defaultLocale): Locale {
   for (const tag of preferred) {
     const locale = supportedLocales.find((candidate) => language(candidate) === language(tag));
     if (locale) return locale;
   }
-  return defaultLocale;
+  return fallback;
 }

@@ -53,6 +53,9 @@ test("an account speaks the language of the device until it chooses one", async 
     languages: () => ["fr-FR", "ko", "en-US"],
   });
   expect(await client.getProfileV1(accessToken)).toMatchObject({ locale: "ko-KR" });
+  // Not every request names a language.
+  const silent = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test" });
+  expect(await silent.getProfileV1(accessToken)).toMatchObject({ locale: "ko-KR" });
   await client.updateUserV1('"1"', actorId, { locale: "ja-JP" }, accessToken);
   expect(await client.getProfileV1(accessToken)).toMatchObject({ locale: "ja-JP" });
 

@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from "node:http";
 import {
   accountOperations,
   type ProfileRecord,
@@ -6,6 +7,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { controlPlaneModule, ApiError, requireVersion, type Caller, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { appendAccountEvent } from "../login/accounts.ts";
+import { requestLocale } from "../server/requestLocale.ts";
 import { changedPicture, withAvatar, type Picture } from "../files/pictures.ts";
 
 const { getProfileV1, updateUserV1, getWorkspaceProfileV1, updateWorkspaceProfileV1 } = accountOperations;
@@ -42,6 +44,13 @@ const isChange = (change: object) => Object.values(change).some((value) => value
 
 export const chosenLocale = ({ sql }: ControlPlane, actorId: string) =>
   sql.get`SELECT locale FROM profiles WHERE actor_id = ${actorId}`?.["locale"] as Locale | null | undefined;
+
+/** The language that they have chosen; else that of the request, and without one that in which they last read. */
+export function localeOf({ sql }: ControlPlane, actorId: string, headers: IncomingHttpHeaders = {}): Locale {
+  const profile = sql.get`SELECT locale, shown_locale AS shown FROM profiles WHERE actor_id = ${actorId}`;
+  const { locale, shown } = (profile ?? {}) as Partial<Record<"locale" | "shown", Locale | null>>;
+  return locale ?? requestLocale(headers, shown ?? undefined);
+}
 
 const readProfile = ({ sql }: ControlPlane, { actorId, locale }: Caller) =>
   withAvatar<ProfileRecord>(sql.get`SELECT actor_id AS id, accounts.tenant_id AS tenantId, display_name AS displayName,

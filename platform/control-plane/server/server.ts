@@ -4,7 +4,7 @@ import {
   idempotencyKey,
   type Operation,
 } from "@corvane/client-sdk/controlPlane/operation.ts";
-import { chosenLocale } from "../account/profile.ts";
+import { localeOf } from "../account/profile.ts";
 import { audited } from "../governance/auditedOperations.ts";
 import {
   ApiError,
@@ -17,7 +17,6 @@ import {
 import { idempotent } from "../storage/idempotency.ts";
 import { authenticate, authorize, rejectWebPages } from "./access.ts";
 import { argumentParser, headerValue, readJsonBody, type RequestInput } from "./arguments.ts";
-import { requestLocale } from "./requestLocale.ts";
 import { disconnectSignal, sendFailure, sendResult } from "./responses.ts";
 import { Router } from "./router.ts";
 
@@ -112,7 +111,7 @@ export function createControlPlaneServer(
       operation.access === "public" ? undefined : authenticate(authenticators, request, operation);
     const caller = principal && {
       ...principal,
-      locale: chosenLocale(plane, principal.actorId) ?? requestLocale(headers),
+      locale: localeOf(plane, principal.actorId, headers),
       signal,
     };
     const body = await readJsonBody(operation, request);

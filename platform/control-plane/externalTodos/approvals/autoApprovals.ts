@@ -8,11 +8,10 @@ import type {
   AutoApprovalSettings,
   AutoApprovalWorkflowPage,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
-import { defaultLocale } from "@corvane/localization/locales.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { changedItems, changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
 import { ruleText } from "@corvane/client-sdk/externalTodos/ruleText.ts";
-import { chosenLocale } from "../../account/profile.ts";
+import { localeOf } from "../../account/profile.ts";
 import { findWorker } from "../../agents/services.ts";
 import { recordAudit } from "../../governance/services.ts";
 import {
@@ -232,7 +231,7 @@ function memberAt(
   signal: AbortSignal,
 ): WorkspaceCaller {
   const { tenantId, role } = requireMembership(plane, { actorId }, workspaceId);
-  const locale = chosenLocale(plane, actorId) ?? defaultLocale;
+  const locale = localeOf(plane, actorId);
   return { actorId, workspaceId, tenantId, role, locale, sessionId: "", signal };
 }
 
