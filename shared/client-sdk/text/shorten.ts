@@ -1,0 +1,128 @@
+import { formatNumber } from "@corvane/localization/intl.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import type { Message } from "@corvane/localization/messages/define.ts";
+
+/**
+ * The only ways to shorten a text. Only the last place that it passes, which knows how much fits, shortens it: whoever
+ * reads on after a silent cut takes a part for the whole.
+ */
+
+const PARTS = {
+  characters: [
+    "{all} 个字符中的 {shown} 个",
+    "{shown} of {all} characters",
+    "全 {all} 文字中 {shown} 文字",
+    "전체 {all}자 중 {shown}자",
+  ],
+  lines: [
+    "{all} 行中的 {shown} 行",
+    "{shown} of {all} lines",
+    "全 {all} 行中 {shown} 行",
+    "전체 {all}줄 중 {shown}줄",
+  ],
+  rows: [
+    "{all} 行数据中的 {shown} 行",
+    "{shown} of {all} rows",
+    "全 {all} 件中 {shown} 件",
+    "전체 {all}행 중 {shown}행",
+  ],
+  messages: [
+    "{all} 条消息中的 {shown} 条",
+    "{shown} of {all} messages",
+    "全 {all} 件のメッセージ中 {shown} 件",
+    "메시지 전체 {all}개 중 {shown}개",
+  ],
+  files: [
+    "{all} 个文件中的 {shown} 个",
+    "{shown} of {all} files",
+    "全 {all} ファイル中 {shown} ファイル",
+    "파일 전체 {all}개 중 {shown}개",
+  ],
+} as const satisfies Record<string, Message>;
+
+const ALL_IN: Message = [
+  "{part}；全部内容见 {place}",
+  "{part}; all are in {place}",
+  "{part}。すべての内容は {place} にあります",
+  "{part}. 전체 내용은 {place}에 있습니다",
+];
+const REST_IS_MISSING: Message = [
+  "{part}；其余内容未包含在内",
+  "{part}; the rest is missing here",
+  "{part}。残りは含まれていません",
+  "{part}. 나머지는 포함되지 않았습니다",
+];
+
+export interface Reader {
+  /** The reader's. What only agents read is in English. */
+  readonly locale: Locale;
+  /** What holds the whole, such as a file's name or a link to it, or a tool that reads it. */
+  readonly place?: string | undefined;
+}
+
+/** Says how much of something is there, such as "200 of 900 rows; all are in orders.csv". */
+export function partNote(
+  shown: number,
+  all: number,
+  unit: keyof typeof PARTS,
+  { locale, place }: Reader,
+): string {
+  const part = formatMessage(PARTS[unit], locale, {
+    shown: formatNumber(shown, locale),
+    all: formatNumber(all, locale),
+  });
+  return place === undefined
+    ? formatMessage(REST_IS_MISSING, locale, { part })
+    : formatMessage(ALL_IN, locale, { part, place });
+}
+
+const FENCE = /^ {0,3}(?:`{3,}|~{3,})/gm;
+const MAX_FENCE_LENGTH = 20;
+/** A text that ends within such a share of a long line ends there instead of before it. */
+const MAX_LOST_SHARE = 0.2;
+
+const isRow = (line: string) => line.trimStart().startsWith("|");
+
+/** Of a table that is cut the rows count, without its heading. */
+function countLines(text: string, end: number) {
+  const [before, after] = [text.slice(0, end), text.slice(end)].map((part) =>
+    part.split("\n").filter((line) => line.trim() !== ""),
+  ) as [string[], string[]];
+  const rows = before.length - 1 - before.findLastIndex((line) => !isRow(line)) - 2;
+  return rows > 0 && after.every(isRow)
+    ? ({ unit: "rows", shown: rows, all: rows + after.length } as const)
+    : ({ unit: "lines", shown: before.length, all: before.length + after.length } as const);
+}
+
+/**
+ * The text itself if it fits. Else its beginning up to the end of a line, and how much of it that is, together within
+ * the maximum; whoever gets another text back keeps the whole one in `place`.
+ */
+export function shortenText(text: string, maximum: number, reader: Reader): string {
+  if (text.length <= maximum) return text;
+  const longest = Math.max(
+    ...(["characters", "lines", "rows"] as const).map(
+      (unit) => partNote(text.length, text.length, unit, reader).length,
+    ),
+  );
+  const room = Math.max(0, maximum - longest - MAX_FENCE_LENGTH);
+  const lineEnd = text.lastIndexOf("\n", room);
+  const isAtLine = lineEnd > room * (1 - MAX_LOST_SHARE);
+  const beginning = text.slice(0, isAtLine ? lineEnd : room).replace(/\p{Cs}$/u, "");
+  const { shown, all, unit } = isAtLine
+    ? countLines(text, lineEnd)
+    : ({ shown: beginning.length, all: text.length, unit: "characters" } as const);
+  const fences = beginning.match(FENCE) ?? [];
+  const closing = fences.length % 2 === 1 ? `\n${fences.at(-1)?.trim().slice(0, MAX_FENCE_LENGTH - 3)}` : "";
+  return `${beginning.trimEnd()}${closing}\n\n${partNote(shown, all, unit, reader)}`;
+}
+
+/** For titles and previews, which open the whole. */
+export const previewText = (text: string, maximum: number): string =>
+  text.length <= maximum
+    ? text
+    : `${text
+        .slice(0, maximum - 1)
+        .replace(/\p{Cs}$/u, "")
+        .trimEnd()}…`;
