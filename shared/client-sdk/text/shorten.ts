@@ -114,7 +114,13 @@ export function shortenText(text: string, maximum: number, reader: Reader): stri
     ? countLines(text, lineEnd)
     : ({ shown: beginning.length, all: text.length, unit: "characters" } as const);
   const fences = beginning.match(FENCE) ?? [];
-  const closing = fences.length % 2 === 1 ? `\n${fences.at(-1)?.trim().slice(0, MAX_FENCE_LENGTH - 3)}` : "";
+  const closing =
+    fences.length % 2 === 1
+      ? `\n${fences
+          .at(-1)
+          ?.trim()
+          .slice(0, MAX_FENCE_LENGTH - 3)}`
+      : "";
   return `${beginning.trimEnd()}${closing}\n\n${partNote(shown, all, unit, reader)}`;
 }
 
