@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import { withCode, type Schema } from "../validation/parse.ts";
-import { boundedString, count, filled, integer, line, list, trimmed, uuid } from "../validation/schemas.ts";
+import { boundedString, count, filled, integer, line, list, trimmed, trims, uuid } from "../validation/schemas.ts";
 import { KNOWLEDGE_CHUNK_MAX_CHARACTERS } from "./limits.ts";
 import { EXPERIENCE_RESULTS, MEMORY_TYPES } from "./memory.ts";
 import {
@@ -111,7 +111,7 @@ export const memoryPolicySchema = z.lazy(() =>
 
 export const chunkContent = z.lazy(() =>
   z.string().check(
-    z.trim(),
+    trims(),
     z.minLength(1),
     z.refine((content) => Array.from(content).length <= KNOWLEDGE_CHUNK_MAX_CHARACTERS),
   ),

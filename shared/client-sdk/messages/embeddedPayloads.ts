@@ -1,3 +1,4 @@
+import { trimText } from "../text/trimText.ts";
 import { isJsonRenderSnapshot } from "../structuredViews/blocks.ts";
 import { findJsonValueEnd } from "../text/embeddedJson.ts";
 import { isRecord, parseJson } from "../validation/values.ts";
@@ -20,7 +21,7 @@ export function buildArtifactEditRequest(
   context = "",
 ): string {
   const edits = annotations
-    .map(({ target, comment }) => ({ target, comment: comment.trim() }))
+    .map(({ target, comment }) => ({ target, comment: trimText(comment) }))
     .filter(({ comment }) => comment);
   if (edits.length === 0) return prompt;
   const request = {

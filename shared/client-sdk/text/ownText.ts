@@ -1,4 +1,5 @@
 /** Which part of a text its user has written, and which was pasted, dropped or written by a model. */
+import { trimText } from "./trimText.ts";
 
 export interface WrittenText {
   readonly text: string;
@@ -66,7 +67,7 @@ const GAP = / {3,}/g;
 
 /** For whoever reads only what was typed: a long letter leaves no long gap. */
 export const withoutGaps = ({ text, userText }: WrittenText): string =>
-  (userText === text ? text : userText.replace(GAP, "  ")).trim();
+  userText === text ? trimText(text) : userText.replace(GAP, "  ").trim();
 
 /** Finds the typed parts of a text again after `withoutGaps`, each behind the one before it. */
 export function placeUserText({ text, userText }: WrittenText): WrittenText {

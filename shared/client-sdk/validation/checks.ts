@@ -1,10 +1,11 @@
+import { trimText } from "../text/trimText.ts";
 import { isOneOf, isString } from "./values.ts";
 
 /** Checks of single values, each with the code that it throws. Whole objects are `parse`d. */
 
 /** Trimmed and not empty. */
 export function requestText(value: unknown, max: number, code: string): string {
-  const text = isString(value) ? value.trim() : "";
+  const text = isString(value) ? trimText(value) : "";
   if (text === "" || text.length > max) throw new Error(code);
   return text;
 }
@@ -12,7 +13,7 @@ export function requestText(value: unknown, max: number, code: string): string {
 /** Trimmed; the limit applies before trimming. */
 export function requestTextAllowEmpty(value: unknown, max: number, code: string): string {
   if (!isString(value) || value.length > max) throw new Error(code);
-  return value.trim();
+  return trimText(value);
 }
 
 export function requestEnum<const Value extends string>(

@@ -35,8 +35,8 @@ test.each([
 });
 
 test.each<[string, Schema, unknown, unknown, unknown[]]>([
-  ["line", line(2), " ab\n", "ab", ["", " ", "abc", "a\u007f", "😀a", 1]],
-  ["multiline", rules.multiline(3), " a\nb ", "a\nb", ["a\u0000", "abcd"]],
+  ["line", line(3), "\ta\tb\n", "a b", ["", " ", "abcd", "a\u007f", "😀ab", 1]],
+  ["multiline", rules.multiline(4), "\n a\nb ", " a\nb", ["a\u0000", "abcde"]],
   ["normalizedUuid", rules.normalizedUuid, ` ${ID}`, ID.toLowerCase(), ["a", null]],
   ["list", list(count, 2, 1).check(rules.uniqueBy()), [1, 2], [1, 2], [[], [1, 1], [1, 2, 3], [-1], "a"]],
   ["entityTagVersion", rules.entityTagVersion, '"70"', 70, ["7", 'W/"7"', '"07"', '""']],

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useState } from "react";
 import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
@@ -34,7 +35,7 @@ export function TextDialog({
   ...dialog
 }: TextDialogProps) {
   const [text, setText] = useState(initialText);
-  const form = useWriteForm(() => onSave(text.trim()), { ...agentsWrite, successMessage, errors, onClose });
+  const form = useWriteForm(() => onSave(trimText(text)), { ...agentsWrite, successMessage, errors, onClose });
   return (
     <FormDialog {...dialog} {...form} submitDisabled={!mayBeEmpty && text.trim() === ""}>
       <Field label={label}>

@@ -14,6 +14,7 @@ import {
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import type { Automation, AutomationTemplate } from "@corvane/client-sdk/automations/records.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { comesDue, localTimeZone } from "../components/schedules/ScheduleField.tsx";
 import { modelChoiceValue, parseModelChoice } from "../models/modelChoices.tsx";
 import type { AutomationForm } from "./context.ts";
@@ -195,7 +196,7 @@ function definitionFields(
     localDirectoryPath: _path,
     ...profile
   } = automation?.profile ?? defaultAutomationProfile();
-  const description = composeAutomationDescription(runbook.trim(), {
+  const description = composeAutomationDescription(trimText(runbook), {
     ...profile,
     ...(draft.usesModel && model && { modelProvider: provider, modelId: model }),
     ...(isConversation && directory?.path && { localDirectoryPath: directory.path }),

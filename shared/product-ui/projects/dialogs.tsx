@@ -8,6 +8,7 @@ import {
   type ProjectUpdateInput,
 } from "@corvane/client-sdk/projects/records.ts";
 import type { ProjectSharingTarget } from "@corvane/client-sdk/projects/sharing.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { use, useState } from "react";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { Combobox } from "../components/forms/Combobox.tsx";
@@ -40,7 +41,7 @@ interface Texts {
 
 const trimmed = ({ name, description }: Texts): Texts => ({
   name: name.trim(),
-  description: description.trim(),
+  description: trimText(description),
 });
 
 function TextFields(props: {

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { toEnteredText } from "@corvane/client-sdk/valueFlows/jsonRecord.ts";
 import {
   buildValueFlowTemplateDocument,
@@ -27,7 +28,7 @@ export function CreateFlowDialog({ onClose }: { readonly onClose: () => void }) 
     async () => {
       const basics = {
         name: toEnteredText(name).trim() || template?.name || "",
-        description: toEnteredText(description).trim() || template?.description || "",
+        description: trimText(toEnteredText(description)) || template?.description || "",
         timeZone,
       };
       if (basics.name === "") throw new Error("VALUE_FLOW_NAME_REQUIRED");

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { valueFlowInstanceTitle } from "@corvane/client-sdk/valueFlows/launchInputs.ts";
 import type {
   PublishedValueFlow,
@@ -99,11 +100,11 @@ function CompleteOperationDialog({
   const { api } = useValueFlows();
   const { draftKey, value: note, change, clear } = useEntryDraft(id, operation.id);
   const isOwnEntry = (entry: ValueFlowInstance["operationLog"][number]) =>
-    entry.operationId === operation.id && entry.note === note.trim();
+    entry.operationId === operation.id && entry.note === trimText(note);
   const send = useDraftMutation(
     draftKey,
     () =>
-      unlessArrived(api.completeOperation(id, version, operation.id, note.trim()), async () =>
+      unlessArrived(api.completeOperation(id, version, operation.id, trimText(note)), async () =>
         (await api.getInstance(id)).operationLog.some(isOwnEntry),
       ),
     {

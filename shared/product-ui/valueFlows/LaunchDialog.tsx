@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { toEnteredText } from "@corvane/client-sdk/valueFlows/jsonRecord.ts";
 import { buildValueFlowLaunchInputs } from "@corvane/client-sdk/valueFlows/launchInputs.ts";
 import type { PublishedValueFlow } from "@corvane/client-sdk/valueFlows/records.ts";
@@ -34,7 +35,7 @@ export function LaunchDialog({
   const flow = published.find(({ id }) => id === flowId);
   const write = useWriteForm(
     async () => {
-      const texts = Object.entries(form).map(([name, text]) => [name, toEnteredText(text).trim()]);
+      const texts = Object.entries(form).map(([name, text]) => [name, trimText(toEnteredText(text))]);
       return api.launch(flowId, buildValueFlowLaunchInputs(Object.fromEntries(texts)));
     },
     {

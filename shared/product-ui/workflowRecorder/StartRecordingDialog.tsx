@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import type { WorkflowRecorderSession } from "@corvane/client-sdk/workflowRecorder/recording.ts";
 import { useState } from "react";
 import { Field } from "../components/forms/Field.tsx";
@@ -37,7 +38,7 @@ export function StartRecordingDialog({
       actions.start(
         {
           title: title.trim(),
-          objective: objective.trim(),
+          objective: trimText(objective),
           microphoneEnabled: usesMicrophone,
           speechRecognitionEnabled,
         },

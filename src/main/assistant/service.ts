@@ -16,6 +16,7 @@ import {
 import { NEWEST_SEQUENCE, ROOM_MESSAGE_PAGE_SIZE } from "@corvane/client-sdk/groupChats/records.ts";
 import { byImportance } from "@corvane/client-sdk/groupChats/workspaceView.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isBoolean, isCount, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
@@ -230,7 +231,7 @@ export class DesktopAssistantService {
     const scope = await this.#scope(workspaceId);
     const { api, actorId: currentActorId } = scope;
     const { workerId, resetConversation, attachments } = input;
-    const text = input.prompt.trim();
+    const text = trimText(input.prompt);
     if (!Array.isArray(attachments)) throw new Error(code("ATTACHMENTS_INVALID"));
     if (text.length > MAX_CONVERSATION_MESSAGE_LENGTH || (text === "" && attachments.length === 0))
       throw new Error(code("MESSAGE_INVALID"));

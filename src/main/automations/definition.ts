@@ -14,6 +14,7 @@ import type {
   AutomationChange,
   NewAutomation,
 } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import {
   isBoolean,
   isDateString,
@@ -39,7 +40,7 @@ const refuseUnless: (holds: boolean, code: string) => asserts holds = (holds, co
 /** Trimmed; measured before that. */
 export function bounded(value: unknown, maximum: number): string {
   refuseUnless(isString(value) && value.length <= maximum, TEXT_INVALID);
-  return value.trim();
+  return trimText(value);
 }
 
 export function boundedRequired(value: unknown, maximum: number): string {

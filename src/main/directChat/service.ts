@@ -10,6 +10,7 @@ import {
 } from "@corvane/client-sdk/conversations/records.ts";
 import { responseId } from "@corvane/client-sdk/groupChats/responses.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isBoolean, isCount, isPlainText, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
@@ -24,7 +25,7 @@ function requireId(id: unknown, reason: string): void {
 }
 
 function requireText(value: string, max: number, reason: string): string {
-  const text = value.trim();
+  const text = trimText(value);
   if (text === "" || text.length > max || !isPlainText(text)) throw new Error(code(reason));
   return text;
 }

@@ -13,6 +13,7 @@ import {
   type ProductFeedbackReceipt,
 } from "@corvane/client-sdk/feedback/feedback.ts";
 import { resolvePreviewContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { uuid } from "@corvane/client-sdk/validation/schemas.ts";
 import { desensitizationRequiresOriginals, prepareDesensitizationFiles } from "../desensitization/gateway.ts";
@@ -133,7 +134,7 @@ export class DesktopFeedbackService {
     requestId?: string,
   ): Promise<ProductFeedbackItem> {
     checkIds(workspaceId, feedbackId);
-    const content = text.trim();
+    const content = trimText(text);
     const files = validateFeedbackAttachments(attachments);
     if ((content === "" && files.length === 0) || content.length > MAX_FEEDBACK_TEXT_LENGTH) {
       throw new Error("DESKTOP_FEEDBACK_COMMENT_INVALID");

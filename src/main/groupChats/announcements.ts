@@ -5,6 +5,7 @@ import {
   type PublishMode,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { createRetryKeys } from "@corvane/client-sdk/controlPlane/retryKeys.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import type { AnnouncementInput } from "../../shared/groupChats/payloads.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
@@ -25,13 +26,13 @@ export interface SeenAnnouncement {
 async function loadAnnouncement({ api }: WorkspaceApiScope, roomId: string) {
   const { group, announcement } = await api.getGroupChatV1(roomId, NEWEST_SEQUENCE, 1, 0, "");
   const standing: SeenAnnouncement = {
-    content: announcement?.content.trim() ?? "",
+    content: trimText(announcement?.content ?? ""),
     fileIds: announcement?.attachments.map(({ id }) => id).filter(Boolean) ?? [],
   };
   return { tag: strongTag(parseRoom(group)), standing };
 }
 
-const seenFields = ({ content, fileIds }: SeenAnnouncement) => ({ content: content.trim(), fileIds });
+const seenFields = ({ content, fileIds }: SeenAnnouncement) => ({ content: trimText(content), fileIds });
 
 /** Replaces nothing that somebody else has published since, and the user hasn't seen. */
 export async function publishAnnouncement(
@@ -72,7 +73,7 @@ export async function updateAnnouncement(
   seen: SeenAnnouncement,
 ): Promise<void> {
   requireId(roomId, "ID_INVALID");
-  const text = content.trim();
+  const text = trimText(content);
   if (text === "" || text.length > MAX_ANNOUNCEMENT_LENGTH)
     throw new Error(groupChatCode("ANNOUNCEMENT_INVALID"));
   const scope = await core.context(workspaceId);

@@ -1,6 +1,7 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { GroupChatReferenceData } from "@corvane/client-sdk/groupChats/workspaceView.ts";
 import type { ListedRoom, ParticipantRecord } from "@corvane/client-sdk/groupChats/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isPlainText, isString, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
@@ -36,7 +37,7 @@ export function requireText(
   min = 1,
   code = groupChatCode,
 ): string {
-  const text = isString(value) ? value.trim() : undefined;
+  const text = isString(value) ? trimText(value) : undefined;
   if (text === undefined || text.length < min || text.length > max || !isPlainText(text))
     throw new Error(code(reason));
   return text;

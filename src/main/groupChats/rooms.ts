@@ -18,6 +18,7 @@ import {
 } from "@corvane/client-sdk/groupChats/responses.ts";
 import type { GroupChatParticipant, GroupChatRoomDetail } from "@corvane/client-sdk/groupChats/views.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isCount, isOneOf, isSameId, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
@@ -147,7 +148,7 @@ const roomFields = ({
   coordinator,
 }: GroupChatRoomInput): GroupChatRoomInput => ({
   title: title.trim(),
-  description: description.trim(),
+  description: trimText(description),
   visibility,
   invocationPolicy,
   coordinator:

@@ -3,6 +3,7 @@ import {
   isDigitalPartnerAvatar,
 } from "@corvane/client-sdk/agents/digitalPartner.ts";
 import { isTimeZone } from "@corvane/client-sdk/identity/timeZones.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import {
@@ -95,9 +96,9 @@ export function personalPreferences(core: ProductSettingsCore) {
       const { expectedVersion, ...given } = parse(inputSchema, input, INPUT_INVALID);
       const change = {
         ...given,
-        aboutMe: given.aboutMe.trim(),
+        aboutMe: trimText(given.aboutMe),
         digitalPartnerIdentity: given.digitalPartnerIdentity.trim(),
-        digitalPartnerMission: given.digitalPartnerMission.trim(),
+        digitalPartnerMission: trimText(given.digitalPartnerMission),
       };
       const bearer = await core.authorize(workspaceId);
       const { version } = await read(workspaceId, bearer);

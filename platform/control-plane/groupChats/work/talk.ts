@@ -9,6 +9,7 @@ import type {
 } from "@corvane/client-sdk/groupChats/work.ts";
 import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { earlierLine } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import * as z from "zod/mini";
 import type { ControlPlane, Migration, WorkspaceCaller } from "../../module.ts";
 import { askModel } from "../../models/askModel.ts";
@@ -218,7 +219,7 @@ export function shareTask(
         .message;
     const content = `${SHARED_TASK_PREFIX}${JSON.stringify({ workspaceSlug, taskId })}`;
     const { id: messageId } = send(requestId, content);
-    if (note?.trim()) send(`${requestId}:note`, note.trim());
+    if (note?.trim()) send(`${requestId}:note`, trimText(note));
     return { roomId, messageId };
   });
 }

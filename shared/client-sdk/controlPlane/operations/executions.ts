@@ -17,6 +17,7 @@ import {
   line,
   list,
   multiline,
+  trims,
   typedWords,
   uuid,
 } from "../../validation/schemas.ts";
@@ -184,7 +185,7 @@ export const executionRequestOperations = {
     body(
       z.lazy(() =>
         z.object({
-          response: z.string().check(z.trim(), z.minLength(1), z.maxLength(5000)),
+          response: z.string().check(trims(), z.minLength(1), z.maxLength(5000)),
           userText: typedWords(5000),
         }),
       ),

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import { parse, type Schema } from "../../validation/parse.ts";
-import { compact, count, integer, list, uniqueBy } from "../../validation/schemas.ts";
+import { compact, count, integer, list, trims, uniqueBy } from "../../validation/schemas.ts";
 import { isPlainText, isRecord } from "../../validation/values.ts";
 import {
   INVALID_REQUEST,
@@ -116,7 +116,7 @@ export const commentMutationSchema = z.lazy(() =>
     z.strictObject({
       /** A repeated request adds nothing. */
       clientRequestId: momentId,
-      body: momentText(TODAY_MOMENTS_COMMENT_MAX_LENGTH).check(z.trim(), z.refine(isPlainText)),
+      body: momentText(TODAY_MOMENTS_COMMENT_MAX_LENGTH).check(trims(), z.refine(isPlainText)),
       replyToCommentId: z.optional(momentId),
     }),
   ),

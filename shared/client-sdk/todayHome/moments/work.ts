@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import { parse } from "../../validation/parse.ts";
-import { integer, list, sha256Hex, timestamp, uniqueBy } from "../../validation/schemas.ts";
+import { integer, list, sha256Hex, timestamp, trims, uniqueBy } from "../../validation/schemas.ts";
 import { parseMomentsPage } from "./feed.ts";
 import { INVALID_REQUEST, momentId, momentText, supportedLocale, type MomentsPage } from "./fields.ts";
 import {
@@ -17,7 +17,7 @@ export const workDraftSchema = z.lazy(() =>
   z.strictObject({
     /** A repeated request makes no second one. */
     clientRequestId: momentId,
-    prompt: momentText(MAX_MOMENT_PROMPT).check(z.trim()),
+    prompt: momentText(MAX_MOMENT_PROMPT).check(trims()),
     locale: supportedLocale,
   }),
 );

@@ -3,6 +3,7 @@ import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import CircleStop from "lucide-react/icons/circle-stop";
 import FlaskConical from "lucide-react/icons/flask-conical";
 import Play from "lucide-react/icons/play";
@@ -75,7 +76,7 @@ interface TestSheetProps {
 export function TestSheet({ worker, hasUnsavedChanges, state, onChange, onClose }: TestSheetProps) {
   const t = useTranslate();
   const { api } = useAgentsScreen();
-  const prompt = state.prompt.trim();
+  const prompt = trimText(state.prompt);
   const start = useWrite(() => api.startTest(worker.id, worker.version, prompt), {
     errors: { ...WORKER_ERRORS, fallback: "agents.test.startFailed" },
     inlineError: true,

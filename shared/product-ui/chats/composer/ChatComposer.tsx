@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import AtSign from "lucide-react/icons/at-sign";
 import CornerUpLeft from "lucide-react/icons/corner-up-left";
@@ -99,7 +100,7 @@ export function ChatComposer(props: ChatComposerProps) {
         replyTo: undefined,
       });
     };
-    const isSent = props.onSend({ content: text.trim(), replyTo, files });
+    const isSent = props.onSend({ content: trimText(text), replyTo, files });
     if (isSent) void isSent.then((sent) => sent && clear());
     else clear();
     editor.current?.focus();

@@ -3,6 +3,7 @@ import { CONVERSATION_CONTEXT_KINDS } from "@corvane/client-sdk/conversations/re
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { failureChain, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useSyncExternalStore } from "react";
 import * as z from "zod/mini";
 import { keepFiles, readKeptFiles } from "../../attachments/keptFiles.ts";
@@ -177,7 +178,7 @@ export class Outbox {
     if (draftKey === undefined || draftId === undefined || draftIdOf(draftKey) !== draftId) return;
     // Its files may be left only there.
     if ((await this.#filesOf(message)).length < fileNames.length) return;
-    if (draftIdOf(draftKey) !== draftId || !content.startsWith(readChatDraft(draftKey).text.trim())) return;
+    if (draftIdOf(draftKey) !== draftId || !content.startsWith(trimText(readChatDraft(draftKey).text))) return;
     void keepFiles(draftKey, []);
     changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
   }

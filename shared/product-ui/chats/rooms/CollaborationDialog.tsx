@@ -1,4 +1,5 @@
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useState } from "react";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
@@ -48,7 +49,7 @@ export function CollaborationDialog({ roomId, view, goal, onClose }: Collaborati
   const form = useWriteForm(
     () =>
       api.startCollaboration(roomId, {
-        prompt: prompt.trim(),
+        prompt: trimText(prompt),
         coordinatorId: leader?.id ?? "",
         coordinatorType: leader?.type ?? "AGENT",
         maxTurns: Number(turns),

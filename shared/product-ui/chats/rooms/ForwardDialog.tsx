@@ -1,6 +1,7 @@
 import { MAX_FORWARD_NOTE_LENGTH, MAX_FORWARD_TARGETS } from "@corvane/client-sdk/groupChats/selections.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { PARTICIPANT_TYPES } from "@corvane/client-sdk/groupChats/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useState } from "react";
 import { ChoiceList } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -54,7 +55,7 @@ export function RecipientDialog(props: RecipientDialogProps) {
   const [note, setNote] = useState("");
   const [mode, setMode] = useState<"SEPARATE" | "MERGED">(props.canMerge ? "MERGED" : "SEPARATE");
   const form = useWriteForm(
-    () => props.submit(splitTargets(selected), { note: note.trim() || undefined, mode }),
+    () => props.submit(splitTargets(selected), { note: trimText(note) || undefined, mode }),
     {
       errors: { ...chatErrors, fallback: "groupChat.forward.failed" },
       invalidates: [CHAT_LISTS],

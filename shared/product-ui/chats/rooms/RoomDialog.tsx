@@ -9,6 +9,7 @@ import {
   type ParticipantTarget,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import type { MessageDirectoryEntry } from "@corvane/client-sdk/groupChats/views.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { useRef, useState } from "react";
 import { Combobox } from "../../components/forms/Combobox.tsx";
@@ -69,7 +70,7 @@ export function RoomDialog({ room, onSaved, onClose }: RoomDialogProps) {
 
   const input: GroupChatRoomInput = {
     title: title.trim(),
-    description: description.trim(),
+    description: trimText(description),
     visibility,
     kind: "GROUP",
     invocationPolicy,

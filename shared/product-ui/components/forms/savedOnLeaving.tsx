@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { useTabCloseGuard } from "../../shell/tabs/documentTab.ts";
 import { useConfirmDiscard } from "../../shell/tabs/useLeaveGuard.ts";
@@ -50,13 +51,13 @@ interface Typed {
 /** Nothing replaces what is being typed; what was saved gives way to the stored value as soon as that is there. */
 function useSavedText({ value, onSave, required = false }: SavedText) {
   const [typed, setTyped] = useState<Typed>();
-  if (typed?.savedOver !== undefined && (value !== typed.savedOver || value === typed.text.trim()))
+  if (typed?.savedOver !== undefined && (value !== typed.savedOver || value === trimText(typed.text)))
     setTyped(undefined);
   const latest = useRef<Typed>(undefined);
   useLayoutEffect(() => {
     latest.current = typed;
   });
-  const text = typed?.savedOver === undefined ? typed?.text.trim() : undefined;
+  const text = typed && typed.savedOver === undefined ? trimText(typed.text) : undefined;
   const unsaved = text === value || (required && text === "") ? undefined : text;
   const { isSending, saveNow } = useSaveOnLeaving(unsaved, async (sent) => {
     const isSaved = await onSave(sent);

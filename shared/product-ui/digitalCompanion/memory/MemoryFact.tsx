@@ -1,6 +1,7 @@
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import { companionMatterIsOpen } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import type { CompanionMemoryEdit } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import PenLine from "lucide-react/icons/pen-line";
 import Pin from "lucide-react/icons/pin";
 import PinOff from "lucide-react/icons/pin-off";
@@ -81,14 +82,14 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
 
   async function correct(text: string): Promise<void> {
     const isSaved =
-      text.trim() === latest ||
+      trimText(text) === latest ||
       (await save.run({
         message: t("memoryHub.saved"),
         perform: () =>
           write(
             (next, { version }) =>
               edit({ edits: [{ id, content: next.content, summary: summaryOf(next.content) }] }, version),
-            { content: text.trim() },
+            { content: trimText(text) },
           ),
       }));
     if (isSaved) setDraft(undefined);

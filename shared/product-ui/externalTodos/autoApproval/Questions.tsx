@@ -1,5 +1,6 @@
 import type { AutoApprovalQuestion } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import { decisionQuestion } from "@corvane/client-sdk/externalTodos/decisionText.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
@@ -69,7 +70,7 @@ export function Question({ question, source, onOpenTodo }: QuestionProps) {
           tone="primary"
           busy={answer.isPending}
           disabled={response.trim() === ""}
-          onClick={() => answer.mutate(response.trim())}
+          onClick={() => answer.mutate(trimText(response))}
         >
           {t("autoApproval.answer")}
         </Button>

@@ -8,6 +8,7 @@ import {
   type WorkflowTarget,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import type { MessageKey } from "@corvane/localization";
 import { useState } from "react";
 import { errorMessage, type ErrorTable, type ErrorTexts } from "../../data/errorMessage.ts";
@@ -113,7 +114,7 @@ export function useDecision({
     choices: Partial<ExternalTodoWorkflowOperation> = {},
   ): ExternalTodoWorkflowOperation => ({
     action,
-    opinion: opinion.trim(),
+    opinion: trimText(opinion),
     recipientIds: [],
     agentId: "",
     rejectType: 0,

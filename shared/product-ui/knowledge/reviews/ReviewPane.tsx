@@ -1,4 +1,5 @@
 import type { KnowledgeChanges, KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -39,7 +40,7 @@ function RejectDialog({ document, onDone, onClose }: RejectDialogProps) {
       submitLabel={t("knowledgeCenter.reject")}
       submitDisabled={reason.trim() === ""}
       busy={reject.isPending}
-      onSubmit={() => reject.mutate({ action: "reject", note: reason.trim() })}
+      onSubmit={() => reject.mutate({ action: "reject", note: trimText(reason) })}
       onClose={onClose}
     >
       <Field label={t("knowledgeCenter.reason")} description={t("knowledgeCenter.reasonHint")}>

@@ -5,6 +5,7 @@ import {
   type FeedbackPicture,
 } from "@corvane/client-sdk/knowledge/feedbackForm.ts";
 import { FEEDBACK_RATINGS, type KnowledgeRating } from "@corvane/client-sdk/knowledge/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import ImagePlus from "lucide-react/icons/image-plus";
 import Meh from "lucide-react/icons/meh";
 import ThumbsDown from "lucide-react/icons/thumbs-down";
@@ -47,7 +48,7 @@ function CommentDialog({
   const [pictures, setPictures] = useState<readonly File[]>([]);
   const form = useWriteForm(
     async () => {
-      const about = { ...result, rating, comment: comment.trim() };
+      const about = { ...result, rating, comment: trimText(comment) };
       if (pictures.length === 0) return client.api.rateKnowledgeSearch(about);
       const files = await Promise.all(
         pictures.map(async (file): Promise<FeedbackPicture> => ({

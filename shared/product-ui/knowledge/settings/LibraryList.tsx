@@ -1,4 +1,5 @@
 import type { KnowledgeLibrary } from "@corvane/client-sdk/knowledge/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import Library from "lucide-react/icons/library";
 import Plus from "lucide-react/icons/plus";
@@ -27,7 +28,7 @@ function NewLibraryDialog({ onClose }: { readonly onClose: () => void }) {
     () =>
       client.api.createKnowledgeLibrary({
         name: name.trim(),
-        description: description.trim(),
+        description: trimText(description),
         visibility: "workspace",
         readerIds: [],
         editorIds: [],

@@ -1,5 +1,6 @@
 import { validateLibraryReviewers } from "@corvane/client-sdk/knowledge/documentState.ts";
 import { LIBRARY_VISIBILITIES, type KnowledgeLibrary } from "@corvane/client-sdk/knowledge/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useState } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
@@ -80,7 +81,7 @@ function LibraryForm({ library }: { readonly library: KnowledgeLibrary }) {
           version,
           ...fields,
           name: name.trim(),
-          description: description.trim(),
+          description: trimText(description),
           readerIds: fields.visibility === "members" ? fields.readerIds : [],
           reviewerIds,
           maximumFileMb: parseSize(size, MAX_FILE_MB),

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import type { Meeting, MeetingQuestion } from "@corvane/client-sdk/meetings/records.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import BookOpen from "lucide-react/icons/book-open";
@@ -125,13 +126,13 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
     errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "questions", meeting.id]],
     onSuccess(_asked, question) {
-      if (readDraft(draftKey, draftSchema)?.text.trim() === question) setText("");
+      if (trimText(readDraft(draftKey, draftSchema)?.text ?? "") === question) setText("");
     },
   });
   const speech = useRef<DictationHandle>(null);
   async function submit() {
     if (speech.current && !(await speech.current.finish())) return;
-    const question = readDraft(draftKey, draftSchema)?.text.trim();
+    const question = trimText(readDraft(draftKey, draftSchema)?.text ?? "");
     if (question) ask.mutate(question);
   }
   const cannotAnswer = meeting.missing.includes("model");

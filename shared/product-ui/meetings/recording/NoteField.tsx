@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { Input } from "../../components/forms/Input.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -38,7 +39,7 @@ export function NoteField({ meetingId, atMs }: NoteFieldProps) {
     },
   });
   function send(): void {
-    const written = text.trim();
+    const written = trimText(text);
     if (!begun || written === "") return;
     add.mutate({ ...begun, text: written });
     keep(() => undefined);

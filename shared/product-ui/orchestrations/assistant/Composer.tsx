@@ -3,6 +3,7 @@ import {
   MAX_ORCHESTRATION_SOURCES,
   ORCHESTRATION_SOURCE_MAX_BYTES,
 } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import Square from "lucide-react/icons/square";
 import type { Ref } from "react";
@@ -69,7 +70,7 @@ export function Composer({
   const canSend = text.trim() !== "" && !isBusy && !isDisabled && !upload.isPending;
   const send = async () => {
     if (!canSend) return;
-    if (!(await conversation.ask({ prompt: text.trim(), sources, nodeIds: selectedNodeIds() }))) return;
+    if (!(await conversation.ask({ prompt: trimText(text), sources, nodeIds: selectedNodeIds() }))) return;
     // Typing may have gone on while the graph was being saved.
     const { unsent } = conversation.store.get();
     conversation.write({

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isCount, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 /** The codes are for logs: `problemMessage` shows the operation's own text in their place. */
@@ -8,7 +9,7 @@ const rawText = (form: FormData, key: string): string => {
   return isString(value) ? value : "";
 };
 
-export const optionalText = (form: FormData, key: string): string => rawText(form, key).trim();
+export const optionalText = (form: FormData, key: string): string => trimText(rawText(form, key));
 
 export function requiredText(form: FormData, key: string): string {
   const text = optionalText(form, key);

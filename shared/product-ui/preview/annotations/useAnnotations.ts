@@ -1,5 +1,6 @@
 import type { ArtifactEditRequest } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
 import { ownText, withoutGaps, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import * as z from "zod/mini";
@@ -65,7 +66,7 @@ export function useAnnotations(
   const annotations = marks
     .map(({ id, target }) => {
       const comment = comments[id] ?? NO_TEXT;
-      return { target, comment: comment.text.trim(), userText: withoutGaps(comment) };
+      return { target, comment: trimText(comment.text), userText: withoutGaps(comment) };
     })
     .filter(({ comment }) => comment);
 

@@ -4,6 +4,7 @@ import {
   type Squad,
   type SquadEditorOptions,
 } from "@corvane/client-sdk/squads/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { squadRoutingStrategies } from "@corvane/client-sdk/workbench/squads.ts";
 import type { ReactNode } from "react";
 import { treeChoices } from "../../agents/choices.tsx";
@@ -37,8 +38,8 @@ export const draftOf = (squad?: Squad): SquadDraft => ({
 
 export const squadInput = (draft: SquadDraft, visibility: SquadInput["visibility"]): SquadInput => ({
   name: draft.name.trim(),
-  description: draft.description.trim(),
-  instructions: draft.instructions.trim(),
+  description: trimText(draft.description),
+  instructions: trimText(draft.instructions),
   leaderId: draft.leaderId,
   routingStrategy: draft.routingStrategy,
   visibility,

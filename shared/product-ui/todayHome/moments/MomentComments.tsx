@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import {
   TODAY_MOMENTS_COMMENT_MAX_LENGTH,
   type TodayMomentsComment,
@@ -86,7 +87,7 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
     (_input: void, clientRequestId) =>
       source.addComment(id, {
         clientRequestId,
-        body: text.trim(),
+        body: trimText(text),
         ...(replyTo !== undefined && { replyToCommentId: replyTo }),
       }),
     {

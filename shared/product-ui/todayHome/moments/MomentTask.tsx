@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { MAX_MOMENT_PROMPT, type TodayMomentsPost } from "@corvane/client-sdk/todayHome/moments/posts.ts";
 import type {
   TodayMomentExecutorChoice,
@@ -54,7 +55,7 @@ function CompanionTask({ post, source, onClose }: MomentTaskProps) {
   const draft = useRef({ prompt: "", clientRequestId: "" });
   const start = useMutation(
     async () => {
-      const prompt = text.trim();
+      const prompt = trimText(text);
       if (draft.current.prompt !== prompt) draft.current = { prompt, clientRequestId: createUuidV7() };
       const action = await source.createWorkAction(post.id, { ...draft.current, locale });
       await source.startWork(action, post.body);
@@ -216,11 +217,11 @@ function WorkItemTask({
       const executor = chosen && { executor: { type: chosen.type, id: chosen.id } };
       const draft: TodayMomentWorkItemActionDraft =
         type === "CREATE"
-          ? { type, title: title.trim(), description: text.trim(), ...executor }
+          ? { type, title: title.trim(), description: trimText(text), ...executor }
           : {
               type,
               targetId: targetId ?? "",
-              comment: text.trim(),
+              comment: trimText(text),
               attachmentIds: [...attachmentIds],
               ...executor,
             };

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { MAX_CORRECTION_REASON } from "@corvane/client-sdk/todayHome/moments/evidence.ts";
 import type { TodayMomentsPost } from "@corvane/client-sdk/todayHome/moments/posts.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
@@ -114,7 +115,7 @@ export function MomentCorrection({
       const [before, after] = seen.data;
       await source.confirmCorrection(post.id, {
         nextPostId: nextId,
-        reason: reason.trim(),
+        reason: trimText(reason),
         clientRequestId,
         confirmed: true,
         expectedPreviousPostDigest: before.postDigest,

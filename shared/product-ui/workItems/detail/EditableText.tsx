@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import Pencil from "lucide-react/icons/pencil";
 import { useEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 import { flushSync } from "react-dom";
@@ -48,7 +49,7 @@ export function EditableText(props: EditableTextProps) {
   const saving = useSendingDraft(draftKey) !== undefined;
   // The response of its save was lost.
   const hasArrived =
-    !saving && kept !== undefined && kept.base.value !== value && kept.text.trim() === value.trim();
+    !saving && kept !== undefined && kept.base.value !== value && trimText(kept.text) === trimText(value);
   const draft = hasArrived ? undefined : kept;
   const [opened, setOpened] = useState<z.infer<typeof editSchema>>();
   const [isRestored] = useState(draft !== undefined);
@@ -98,7 +99,7 @@ export function EditableText(props: EditableTextProps) {
   }
   async function save(overwrite = false) {
     if (saving) return;
-    if (text.trim() === base.value || (isTitle && text.trim() === "")) return close();
+    if (trimText(text) === base.value || (isTitle && text.trim() === "")) return close();
     // Changes to other fields are no conflict; one to this field is, until the user has seen it.
     const stale = hasChangedMeanwhile && !overwrite && { expectedVersion: base.version };
     await sendDraft(draftKey, async () => {

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
@@ -19,7 +20,7 @@ export function TaskQuestionCard({
   const t = useTranslate();
   const draftKey = itemDraftKey(draftOf, "answer");
   const [text = "", setText] = useTextDraft(draftKey);
-  const answer = useDraftMutation(draftKey, () => onAnswer(text.trim()), {
+  const answer = useDraftMutation(draftKey, () => onAnswer(trimText(text)), {
     errors: { fallback: "work.humanRequest.submitFailed" },
     successMessage: t("work.humanRequest.submitted"),
     onSuccess: () => setText(undefined),

@@ -4,6 +4,7 @@ import { upgradePlainMentions } from "@corvane/client-sdk/messages/mentionTokens
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
 import { joinTexts, withoutGaps, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
@@ -83,7 +84,7 @@ function speechReferences({ attachments }: Message): Pick<WorkbenchRunRequest, "
 }
 
 const promptOf = ({ props }: Screen, text: string): string =>
-  upgradePlainMentions(text.trim(), props.roster?.mentionGroups ?? []);
+  upgradePlainMentions(trimText(text), props.roster?.mentionGroups ?? []);
 
 const userTextOf = (screen: Screen, message: Message): string => promptOf(screen, withoutGaps(message));
 

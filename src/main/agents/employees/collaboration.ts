@@ -14,6 +14,7 @@ import { findComponent } from "@corvane/client-sdk/orchestrations/components/reg
 import { componentNameKey, settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import { defaultOfField, describeEntryInput } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isFilledText, isString } from "@corvane/client-sdk/validation/values.ts";
 import {
   employeeOrchestrationIntent,
@@ -250,7 +251,7 @@ export const employeeCollaboration = (
     const profile = {
       name: job.name.trim(),
       roleTitle: job.roleTitle.trim(),
-      responsibilities: job.responsibilities.trim(),
+      responsibilities: trimText(job.responsibilities),
     };
     const id = await workers.create(workspaceId, {
       ...profile,
@@ -259,7 +260,7 @@ export const employeeCollaboration = (
       workerKind: "DIGITAL_EMPLOYEE",
       delegationPolicy: "DIRECT_REPORTS",
       description: profile.responsibilities.slice(0, 2000),
-      instructions: job.instructions.trim(),
+      instructions: trimText(job.instructions),
       visibility: "WORKSPACE",
       concurrencyLimit: 64,
     });

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isPlainText, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { typedText } from "@corvane/client-sdk/workbench/history.ts";
 import { hasExplicitWorkbenchDelegate, messageTargets } from "@corvane/client-sdk/workbench/mentions.ts";
@@ -64,7 +65,7 @@ function readPrompt(prompt: string, attachmentIds: readonly string[] = []): stri
   if (prompt.length > MAX_PROMPT_LENGTH || !isPlainText(prompt)) throw new Error(PROMPT_INVALID);
   if (new Set(attachmentIds).size !== attachmentIds.length || !attachmentIds.every(isUuid))
     throw new Error("DIGITAL_COMPANION_ATTACHMENT_INVALID");
-  const text = prompt.trim();
+  const text = trimText(prompt);
   if (text === "" && attachmentIds.length === 0) throw new Error(PROMPT_INVALID);
   return text;
 }

@@ -20,6 +20,7 @@ import {
   type CompanionMemoryKind,
 } from "@corvane/client-sdk/digitalCompanion/memory/vocabulary.ts";
 import { parseCompanionMemoryState } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isBoolean, isIdentifier, isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import {
   DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT,
@@ -44,7 +45,7 @@ function requireValid(isValid: boolean): void {
 
 const readTexts = ({ summary, content }: { readonly summary: string; readonly content: string }) => ({
   summary: normalizeSingleLine(summary, 100, INVALID),
-  content: normalizeMultiline(content, 1000, INVALID).trim(),
+  content: trimText(normalizeMultiline(content, 1000, INVALID)),
 });
 
 function validateMemoryRecordIds(ids: readonly string[]): ReadonlySet<string> {

@@ -6,6 +6,7 @@ import {
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
@@ -293,9 +294,9 @@ export class ChannelStarts {
     open.attachments = members.flatMap(({ attachments }) => attachments);
     open.missingFiles += joined.reduce((sum, [, { missingFiles }]) => sum + missingFiles, 0);
     const taken = [open, ...joined.map(([, other]) => other)];
-    turn.userText = taken.map((member) => member.turn.userText.trim()).join("\n");
+    turn.userText = taken.map((member) => trimText(member.turn.userText)).join("\n");
     turn.text = taken
-      .flatMap((member) => withQuotation(member.turn.text.trim(), member.turn.quoted) || [])
+      .flatMap((member) => withQuotation(trimText(member.turn.text), member.turn.quoted) || [])
       .join("\n");
     delete turn.quoted;
     turn.joined = joined.map(([otherName]) => otherName);

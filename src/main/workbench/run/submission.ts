@@ -1,4 +1,5 @@
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
 import type {
   WorkbenchModelSelection,
@@ -33,8 +34,8 @@ export function validateRunRequest(request: WorkbenchRequest) {
   const settings = {
     directoryBinding: requireWorkbenchDirectoryBinding(request.directoryBinding),
     // Pasted text may hold a NUL, which the store refuses: a record with one could never be saved again.
-    prompt: request.prompt.replaceAll("\0", "").trim(),
-    userText: request.userText.replaceAll("\0", "").trim(),
+    prompt: trimText(request.prompt.replaceAll("\0", "")),
+    userText: trimText(request.userText.replaceAll("\0", "")),
     experience: requireWorkbenchExperience(request.experience),
     trustedContext: paragraphs(
       requireTrustedWorkbenchContext(request.trustedContext),

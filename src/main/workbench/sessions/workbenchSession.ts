@@ -2,6 +2,7 @@ import {
   isWorkbenchOwnerScope,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import {
   IDENTIFIER_PATTERN,
   isRecord,
@@ -84,7 +85,7 @@ export function parseSessionContext(value: unknown): WorkbenchSessionContext | n
 function parseQueuedMessage(value: unknown): WorkbenchQueuedMessage {
   const message = record(value);
   const { id } = message;
-  const prompt = boundedString(message["prompt"]).trim();
+  const prompt = trimText(boundedString(message["prompt"]));
   const attachments = optional(message["attachments"], parseStoredAttachments);
   if (prompt === "" && !attachments?.length) invalidSession();
   return present({

@@ -1,4 +1,5 @@
 import { parseRoute, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isCount, isFilledText, isString } from "@corvane/client-sdk/validation/values.ts";
 import { normalizeWorkItemSchedule } from "@corvane/client-sdk/workItems/schedule.ts";
 import {
@@ -15,14 +16,14 @@ export function fail(code: string): never {
   throw new Error(code);
 }
 
-const filled = (value: unknown) => (isFilledText(value) ? value.trim() : fail(FIELD_INVALID));
+const filled = (value: unknown) => (isFilledText(value) ? trimText(value) : fail(FIELD_INVALID));
 
 export const field = (form: FormData, name: string): string => filled(form.get(name));
 
 /** It may be empty, but not missing. */
 export function optionalField(form: FormData, name: string, limit: number): string {
   const value = form.get(name);
-  return isString(value) && value.length <= limit ? value.trim() : fail(FIELD_INVALID);
+  return isString(value) && value.length <= limit ? trimText(value) : fail(FIELD_INVALID);
 }
 
 export function fields(form: FormData, name: string): string[] {
