@@ -90,8 +90,10 @@ const BODY_KEYS = ["body", "content", "text", "summary", "description", "snippet
 const LINK_KEYS = ["url", "link", "href"];
 const LIST_KEYS = ["items", "results", "records", "rows", "list", "data"];
 
+/** Whole numbers may be an order's or a year's, so they stay as they are. */
 function displayValue(value: unknown, locale: Locale): string {
-  if (typeof value === "number") return value.toLocaleString(locale, { maximumFractionDigits: 10 });
+  if (typeof value === "number" && !Number.isInteger(value))
+    return value.toLocaleString(locale, { maximumFractionDigits: 10 });
   return isString(value) ? value : value === null || value === undefined ? "" : JSON.stringify(value);
 }
 

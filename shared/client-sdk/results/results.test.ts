@@ -46,3 +46,8 @@ test("finds exactly one consistent verdict in prose", () => {
   for (const text of [verdict(["x"]), verdict([]).repeat(2), `[link](x) ${verdict([])}`])
     expect(parseEmbeddedReviewVerdict(text)).toBeUndefined();
 });
+
+test("an order's number stays as it is", () => {
+  const { records } = buildResultPresentation([{ order: 4500123, year: 2026, price: 1234.5 }], undefined, "en-US");
+  expect(records[0]?.fields.map(({ value }) => value)).toEqual(["4500123", "2026", "1,234.5"]);
+});
