@@ -1,22 +1,60 @@
 import { addedText } from "@corvane/client-sdk/text/addedText.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 
 /** Characters that each service takes in one message; WeChat takes the fewest. */
 export const MAX_MESSAGE_LENGTH = 4000;
 
-/** Cuts a long text where a paragraph, a line or a word ends. What goes beyond the last part is left out. */
+const FENCE = /^ {0,3}(`{3,}|~{3,})(.*)$/gm;
+
+interface CodeFence {
+  readonly opening: string;
+  readonly closing: string;
+}
+
+/** The code block that a text breaks off in. */
+function openFence(text: string): CodeFence | undefined {
+  let open: CodeFence | undefined;
+  for (const [line, mark = "", info = ""] of text.matchAll(FENCE)) {
+    if (!open) open = { opening: line, closing: `\n${mark}` };
+    else if (info.trim() === "" && mark.startsWith(open.closing.slice(1))) open = undefined;
+  }
+  return open;
+}
+
+const withoutHalfEmoji = (text: string) => text.replace(/[\uD800-\uDBFF]$/, "");
+
+/** Ends where a paragraph, a line or a word does. */
+function firstPart(text: string, maxLength: number): string {
+  const start = text.slice(0, maxLength);
+  const gap = ["\n\n", "\n", " "].map((each) => start.lastIndexOf(each)).find((at) => at > maxLength / 2);
+  return gap === undefined ? withoutHalfEmoji(start) : start.slice(0, gap);
+}
+
+/**
+ * Cuts a long text into messages. A code block that goes on in the next one is closed, and opened there again. What goes
+ * beyond the last part is left out.
+ */
 export function splitText(text: string, maxLength: number, maxParts: number): string[] {
   const parts: string[] = [];
-  let rest = text.trim();
-  while (rest.length > maxLength && parts.length < maxParts - 1) {
-    const start = rest.slice(0, maxLength);
-    const gap = ["\n\n", "\n", " "].map((each) => start.lastIndexOf(each)).find((at) => at > maxLength / 2);
-    // Never between the two halves of an emoji.
-    const part = gap === undefined ? start.replace(/[\uD800-\uDBFF]$/, "") : start.slice(0, gap);
-    parts.push(part.trimEnd());
-    rest = rest.slice(part.length).trimStart();
+  let rest = trimText(text);
+  while (rest.length > maxLength) {
+    const isLast = parts.length === maxParts - 1;
+    const cut = (room: number) => (isLast ? `${withoutHalfEmoji(rest.slice(0, room - 1))}…` : firstPart(rest, room));
+    let part = cut(maxLength);
+    let fence = openFence(part);
+    // A first line that fills the message can't stand in each.
+    if (fence && fence.opening.length > maxLength / 4) fence = undefined;
+    if (fence) {
+      part = cut(maxLength - fence.closing.length);
+      fence = openFence(part);
+    }
+    parts.push(part.trimEnd() + (fence?.closing ?? ""));
+    if (isLast) return parts;
+    // The next line keeps its indent.
+    const next = rest.slice(part.length).replace(/^(?:[^\S\n]*\n)+|^ /, "");
+    rest = fence ? `${fence.opening}\n${next}` : next;
   }
-  if (rest.length > maxLength) rest = `${rest.slice(0, maxLength - 1).replace(/[\uD800-\uDBFF]$/, "")}…`;
-  return rest ? [...parts, rest] : parts;
+  return rest.trim() ? [...parts, rest] : parts;
 }
 
 /**

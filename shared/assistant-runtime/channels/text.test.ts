@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { splitText } from "./text.ts";
+
+test("a long script keeps its indents and its code block in every message", () => {
+  const lines = Array.from({ length: 30 }, (_, row) => `${row % 3 === 0 ? "" : "    "}total = total + ${row}`);
+  const parts = splitText(`Here it is:\n\n\`\`\`python\n${lines.join("\n")}\n\`\`\`\n\nRun it daily.`, 200, 20);
+  expect(parts.length).toBeGreaterThan(3);
+  expect(parts.every((part) => part.length <= 200)).toBe(true);
+  expect(parts.every((part) => part.split("```").length % 2 === 1)).toBe(true);
+  const sent = parts.flatMap((part) => part.split("\n")).filter((line) => line.includes("total"));
+  expect(sent).toEqual(lines);
+});
+
+test("what goes beyond the last message is left out, and says so", () => {
+  const parts = splitText("one two three four five six seven eight", 12, 2);
+  expect(parts).toEqual(["one two", "three four …"]);
+});
