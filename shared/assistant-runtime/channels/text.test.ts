@@ -2,8 +2,15 @@ import { expect, test } from "vitest";
 import { splitText } from "./text.ts";
 
 test("a long script keeps its indents and its code block in every message", () => {
-  const lines = Array.from({ length: 30 }, (_, row) => `${row % 3 === 0 ? "" : "    "}total = total + ${row}`);
-  const parts = splitText(`Here it is:\n\n\`\`\`python\n${lines.join("\n")}\n\`\`\`\n\nRun it daily.`, 200, 20);
+  const lines = Array.from(
+    { length: 30 },
+    (_, row) => `${row % 3 === 0 ? "" : "    "}total = total + ${row}`,
+  );
+  const parts = splitText(
+    `Here it is:\n\n\`\`\`python\n${lines.join("\n")}\n\`\`\`\n\nRun it daily.`,
+    200,
+    20,
+  );
   expect(parts.length).toBeGreaterThan(3);
   expect(parts.every((part) => part.length <= 200)).toBe(true);
   expect(parts.every((part) => part.split("```").length % 2 === 1)).toBe(true);

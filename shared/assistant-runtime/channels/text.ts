@@ -39,7 +39,8 @@ export function splitText(text: string, maxLength: number, maxParts: number): st
   let rest = trimText(text);
   while (rest.length > maxLength) {
     const isLast = parts.length === maxParts - 1;
-    const cut = (room: number) => (isLast ? `${withoutHalfEmoji(rest.slice(0, room - 1))}…` : firstPart(rest, room));
+    const cut = (room: number) =>
+      isLast ? `${withoutHalfEmoji(rest.slice(0, room - 1))}…` : firstPart(rest, room);
     let part = cut(maxLength);
     let fence = openFence(part);
     // A first line that fills the message can't stand in each.

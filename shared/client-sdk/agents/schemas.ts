@@ -1,6 +1,16 @@
 import * as z from "zod/mini";
 import { withCode, type Schema } from "../validation/parse.ts";
-import { boundedString, count, filled, integer, line, list, trimmed, trims, uuid } from "../validation/schemas.ts";
+import {
+  boundedString,
+  count,
+  filled,
+  integer,
+  line,
+  list,
+  trimmed,
+  trims,
+  uuid,
+} from "../validation/schemas.ts";
 import { KNOWLEDGE_CHUNK_MAX_CHARACTERS } from "./limits.ts";
 import { EXPERIENCE_RESULTS, MEMORY_TYPES } from "./memory.ts";
 import {

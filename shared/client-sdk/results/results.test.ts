@@ -48,6 +48,10 @@ test("finds exactly one consistent verdict in prose", () => {
 });
 
 test("an order's number stays as it is", () => {
-  const { records } = buildResultPresentation([{ order: 4500123, year: 2026, price: 1234.5 }], undefined, "en-US");
+  const { records } = buildResultPresentation(
+    [{ order: 4500123, year: 2026, price: 1234.5 }],
+    undefined,
+    "en-US",
+  );
   expect(records[0]?.fields.map(({ value }) => value)).toEqual(["4500123", "2026", "1,234.5"]);
 });

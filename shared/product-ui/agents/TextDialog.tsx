@@ -35,7 +35,12 @@ export function TextDialog({
   ...dialog
 }: TextDialogProps) {
   const [text, setText] = useState(initialText);
-  const form = useWriteForm(() => onSave(trimText(text)), { ...agentsWrite, successMessage, errors, onClose });
+  const form = useWriteForm(() => onSave(trimText(text)), {
+    ...agentsWrite,
+    successMessage,
+    errors,
+    onClose,
+  });
   return (
     <FormDialog {...dialog} {...form} submitDisabled={!mayBeEmpty && text.trim() === ""}>
       <Field label={label}>

@@ -178,7 +178,8 @@ export class Outbox {
     if (draftKey === undefined || draftId === undefined || draftIdOf(draftKey) !== draftId) return;
     // Its files may be left only there.
     if ((await this.#filesOf(message)).length < fileNames.length) return;
-    if (draftIdOf(draftKey) !== draftId || !content.startsWith(trimText(readChatDraft(draftKey).text))) return;
+    if (draftIdOf(draftKey) !== draftId || !content.startsWith(trimText(readChatDraft(draftKey).text)))
+      return;
     void keepFiles(draftKey, []);
     changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
   }
