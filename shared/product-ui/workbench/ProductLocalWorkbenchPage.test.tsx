@@ -702,6 +702,44 @@ test("a new task's files are redacted from the draft on, and one that can't be s
   expect(calls.at(-1)).toEqual([request?.desensitizationContextId, true]);
 });
 
+test("of files that were attached before redaction is switched on, only the redacted copies stay", async () => {
+  const names = ["a.csv", "b.csv"];
+  const discardAttachments = vi.fn(async () => {});
+  const missingAttachments = vi.fn<NonNullable<WorkbenchActions["missingAttachments"]>>(
+    async (_directory, ids, enabled) => (enabled ? ids.filter((id) => names.includes(id)) : []),
+  );
+  const { run } = await setUp(
+    [],
+    {
+      saveRedaction: async () => {},
+      readResource: async (_directory, path) => new File(["1,2"], path.split("/").at(-1) ?? ""),
+      missingAttachments,
+      async stageAttachments(_directory, files, enabled, _contextId, progress) {
+        const staged = files.map(({ name }) => ({ ...attachment, id: name, name, path: name }));
+        if (!enabled) return staged;
+        for (const each of staged) {
+          progress?.onStaged([{ ...each, id: `redacted ${each.id}` }]);
+          // The first copy has the draft looked through for missing files.
+          await vi.waitFor(() => expect(missingAttachments.mock.lastCall?.[2]).toBe(true));
+        }
+        return [];
+      },
+      discardAttachments,
+    },
+    {},
+    redactingPort,
+  );
+  await paste(
+    "",
+    names.map((name) => new File(["1,2"], name)),
+  );
+  await screen.findByText("b.csv");
+  await user.click(await screen.findByRole("switch", { name: "Redact files before sending" }));
+  await waitFor(() => expect(discardAttachments).toHaveBeenCalledWith(expect.anything(), names));
+  await submit("Sum them up");
+  expect(run.mock.lastCall?.[0].attachmentIds).toEqual(names.map((name) => `redacted ${name}`));
+});
+
 test("what failed returns to the composer with its missing file marked, and goes once that is chosen again", async () => {
   const chosen = { ...attachment, id: crypto.randomUUID() };
   const stageAttachments = vi.fn<NonNullable<WorkbenchActions["stageAttachments"]>>(

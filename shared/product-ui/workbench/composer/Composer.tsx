@@ -25,7 +25,7 @@ import { useDraftFocus } from "../../composer/useDraftFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ResourceProps } from "../../preview/types.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
-import { NEW_TASK_DRAFT } from "../state/drafts.ts";
+import { NEW_TASK_DRAFT, withoutFiles } from "../state/drafts.ts";
 import { chooseAgain, markMissingFiles } from "../state/missingFiles.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, submitDraft } from "../state/sending.ts";
@@ -169,7 +169,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
         <div className="flex max-h-32 flex-wrap gap-2 overflow-y-auto px-3 pt-3 empty:hidden">
           <ComposerAttachmentList
             {...resources}
-            attachments={attachments.filter((each) => !replaced.includes(each))}
+            attachments={withoutFiles(attachments, replaced)}
             renderControls={(attachment) => <SpeechControl attachment={attachment} draftKey={key} />}
             onChooseAgain={(missing) => void chooseAgain(screen, key, missing)}
             onRemove={(ids) =>

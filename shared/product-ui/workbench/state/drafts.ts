@@ -122,11 +122,20 @@ export const messagesOf = ({ id, text, userText, attachments, unsent, steering }
   ...steering,
 ];
 
+/** By their ids: a file whose state has changed is another object. */
+export function withoutFiles(
+  attachments: readonly StagedAttachment[],
+  removed: readonly { readonly id: string }[],
+): StagedAttachment[] {
+  const ids = new Set(removed.map(({ id }) => id));
+  return attachments.filter(({ id }) => !ids.has(id));
+}
+
 /** What has been written since a message was sent is the next one. */
 export const withoutSent = (sent: Message, now: Message) => ({
   id: undefined,
   ...textSince(sent.text, now),
-  attachments: now.attachments.filter((each) => !sent.attachments.includes(each)),
+  attachments: withoutFiles(now.attachments, sent.attachments),
 });
 
 /** A new text says who has written it, and is a message with an id from its first letter on. */

@@ -3,6 +3,7 @@ import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { pickFiles, pickFolderFiles } from "../../attachments/pickFiles.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { StagedAttachment } from "../types.ts";
+import { withoutFiles } from "./drafts.ts";
 import { redactionOf } from "./redaction.ts";
 import type { Screen } from "./screen.ts";
 import { attachFiles } from "./workingDirectory.ts";
@@ -48,10 +49,9 @@ export async function chooseAgain(
   const files = await (isFolder ? pickFolderFiles() : pickFiles({ multiple: false, needsPaths: true }));
   if (!files?.length) return;
   const known = new Set(screen.draft(key).attachments.map(({ id }) => id));
-  const replaced = new Set(missing.map(({ id }) => id));
   await attachFiles(screen, files);
   const { attachments } = screen.draft(key);
   // Where the new choice was refused, the message still lacks its file.
   if (attachments.every(({ id }) => known.has(id))) return;
-  screen.changeDraft(key, { attachments: attachments.filter(({ id }) => !replaced.has(id)) });
+  screen.changeDraft(key, { attachments: withoutFiles(attachments, missing) });
 }

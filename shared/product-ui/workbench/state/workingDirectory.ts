@@ -5,7 +5,7 @@ import type { WorkbenchExecutionLocation } from "@corvane/client-sdk/workbench/s
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { withRelativePath } from "../../composer/FileDropZone.tsx";
 import type { StagedAttachment } from "../types.ts";
-import { NEW_TASK_DRAFT } from "./drafts.ts";
+import { NEW_TASK_DRAFT, withoutFiles } from "./drafts.ts";
 import { authorizeProject, rememberProject } from "./projects.ts";
 import { redactionOf, saveRedaction, stageRedacted } from "./redaction.ts";
 import { draftKeyOf, selectedSession, type Screen } from "./screen.ts";
@@ -117,9 +117,7 @@ export async function switchRedaction(screen: Screen, enabled: boolean): Promise
   // They leave the draft only at the end: one that a quit interrupts must not go missing from the message.
   screen.store.set({ replacedAttachments: attachments });
   await attachFiles(screen, files);
-  screen.changeDraft(key, {
-    attachments: screen.draft(key).attachments.filter((each) => !attachments.includes(each)),
-  });
+  screen.changeDraft(key, { attachments: withoutFiles(screen.draft(key).attachments, attachments) });
   screen.store.set({ replacedAttachments: [] });
   // The agent could still read the originals in its folder.
   const replaced = attachments.map(({ id }) => id);
