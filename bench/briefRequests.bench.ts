@@ -1,5 +1,6 @@
 /** What a brief of seven cards asks of the model when nothing fails: how often, and with how much text. */
 import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/materials.ts";
+import type { TodayNewsSearchContext } from "@corvane/client-sdk/todayHome/brief/news.ts";
 import {
   executeTodayBriefEditionCall,
   todayBriefEditionPort,
@@ -50,34 +51,46 @@ const editions = todayBriefEditionPort(
   (call) => executeTodayBriefEditionCall(client, workspaceId, accessToken, call),
   actorId,
 );
-const edition = { kind: "morning", localDate: "2026-05-04", id: "morning:2026-05-04" } as const;
-const { kind, localDate } = edition;
-const opened = await editions.open({ kind, localDate, locale, desktopId: "bench" });
-if (opened.outcome !== "opened") throw new Error(opened.outcome);
-const written = await composeTodayBriefEdition({
-  source: {
-    storageKey: "bench",
-    locale,
-    collect: async () => input,
-    searchNews: async () => ({ items: news, unavailable: false }),
-    loadFallbackWeather: async () => undefined,
-    synchronizeMemories: async () => ({ facts: [] }),
-    extractFacts: (request: object, content: string) =>
-      service.extractFacts(workspaceId, request, content, actorId),
-    composeHarness: (request: object) => service.composeHarness(workspaceId, request, actorId),
-  } as never,
-  storage: { getItem: () => null, setItem: () => undefined },
-  desktopId: "bench",
-  edition,
-  timeZone: "UTC",
-  execution: opened.execution,
-  previousEdition: undefined,
-  earlier: [],
-  throwIfStopped: () => undefined,
-  onProgress: () => undefined,
-});
+
+async function write(collected: TodayBriefMaterials, localDate: string, found?: typeof news) {
+  const kind = "morning";
+  const opened = await editions.open({ kind, localDate, locale, desktopId: "bench" });
+  if (opened.outcome !== "opened") throw new Error(opened.outcome);
+  return composeTodayBriefEdition({
+    source: {
+      storageKey: "bench",
+      locale,
+      collect: async () => collected,
+      searchNews: async (context: TodayNewsSearchContext) =>
+        found ? { items: found, unavailable: false } : service.loadNews(workspaceId, actorId, context),
+      loadFallbackWeather: async () => undefined,
+      synchronizeMemories: async () => ({ facts: [] }),
+      extractFacts: (request: object, content: string) =>
+        service.extractFacts(workspaceId, request, content, actorId),
+      composeHarness: (request: object) => service.composeHarness(workspaceId, request, actorId),
+    } as never,
+    storage: { getItem: () => null, setItem: () => undefined },
+    desktopId: "bench",
+    edition: { kind, localDate, id: `${kind}:${localDate}` },
+    timeZone: "UTC",
+    execution: opened.execution,
+    previousEdition: undefined,
+    earlier: [],
+    throwIfStopped: () => undefined,
+    onProgress: () => undefined,
+  });
+}
+
+const written = await write(input, "2026-05-04", news);
 const { length } = written.narrative.cards;
 if (length !== CARDS) throw new Error(`${length} cards`);
 report("a brief's requests to the model, for seven cards", requests, "", MAX_REQUESTS);
 report("the characters in them", characters, "", MAX_CHARACTERS);
+
+characters = 0;
+const nothing = await write({ tasks: [], memories: [], conversations: [] }, "2026-05-05").catch(
+  ({ code }: { readonly code?: string }) => code,
+);
+if (nothing !== "NO_CARD_CANDIDATE") throw new Error(`Something was written: ${String(nothing)}`);
+report("the characters of a brief with nothing to tell, without a news feed", characters, "", 0);
 await brief.close();

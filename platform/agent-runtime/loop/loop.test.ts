@@ -258,6 +258,19 @@ test("an answer that breaks off three times stays, and nobody pays for a fourth 
   expect(model.requests).toHaveLength(7);
 });
 
+test("a model that stays silent three times is not paid a fourth time", async () => {
+  const silent: readonly Reply[] = [
+    () => undefined,
+    (response) => response.writeHead(200, streamHeaders).flushHeaders(),
+    () => undefined,
+  ];
+  const { prompt, model } = await startConversation([...silent, "Late."], {
+    sessionSettings: { CORVANE_WORKSPACE_MODEL_STREAM_IDLE_TIMEOUT_MS: "200" },
+  });
+  expect(await prompt("Think")).toMatchObject({ _meta: { corvane: { awaitingUserInput: true } } });
+  expect(model.requests).toHaveLength(3);
+});
+
 const refusal =
   (status: number, message: string, headers = {}): Reply =>
   (response) =>

@@ -3,7 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { modelFailureMessages } from "@corvane/localization/messages/modelFailure.ts";
-import { isPassing, ModelFailure } from "../model/failure.ts";
+import { isPassing, ModelFailure, ModelSilence } from "../model/failure.ts";
 import { toolCall, toolUpdate, type ToolStatus } from "../protocol/updates.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -18,7 +18,7 @@ const MAX_DELAY_MS = 15 * 60_000;
 const UNWATCHED_WAIT_MS = 30 * 60_000;
 /** Kept of a time limit, so that the work can still say why it ends. */
 const LAST_WORDS_MS = 30_000;
-/** An answer that has broken off so often would do so for ever, and is paid for each time. */
+/** An answer that has broken off or failed to come so often would do so for ever, and is paid for each time. */
 const MAX_BROKEN_ANSWERS = 3;
 /** Shorter waits are shown only when they repeat. */
 const QUIET_DELAY_MS = 2_000;
@@ -73,7 +73,8 @@ export async function waitOut<Response>(
       notice.end("completed");
       return response;
     } catch (failure) {
-      if (hasBegun && isPassing(failure) && ++brokenAnswers === MAX_BROKEN_ANSWERS)
+      const isPaid = hasBegun || failure instanceof ModelSilence;
+      if (isPaid && isPassing(failure) && ++brokenAnswers === MAX_BROKEN_ANSWERS)
         throw new ModelFailure("MODEL_ANSWER_BROKEN_OFF", failure.message);
       failedSince ??= Date.now();
       const wait = isPassing(failure)

@@ -8,7 +8,7 @@ import { readServerSentEvents } from "@corvane/client-sdk/text/serverSentEvents.
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import { ResponseReader, type Listener, type ModelResponse } from "./response.ts";
-import { ModelFailure, readFailure } from "./failure.ts";
+import { ModelFailure, ModelSilence, readFailure } from "./failure.ts";
 
 const MAX_ERROR_BODY_LENGTH = 65_536;
 
@@ -81,6 +81,7 @@ export async function requestCompletion(
   signal: AbortSignal,
 ): Promise<ModelResponse> {
   const content = Buffer.from(JSON.stringify(body));
+  let isSilent = false;
   try {
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
       const sent = request(`${baseUrl}${route}`, {
@@ -95,13 +96,17 @@ export async function requestCompletion(
         },
       });
       sent.on("response", resolve).on("error", reject);
-      sent.on("timeout", () => sent.destroy(new Error("ETIMEDOUT")));
+      sent.on("timeout", () => {
+        isSilent = true;
+        sent.destroy();
+      });
       sent.end(content);
     });
     if (response.statusCode !== 200) throw await refusalOf(response);
     return await readResponse(response, listener);
   } catch (failure) {
     signal.throwIfAborted();
+    if (isSilent) throw new ModelSilence();
     if (failure instanceof ModelFailure) throw failure;
     const { code, message } = failure as NodeJS.ErrnoException;
     throw new ModelFailure("MODEL_UNREACHABLE", code ?? message);

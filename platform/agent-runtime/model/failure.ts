@@ -21,6 +21,13 @@ export class ModelFailure extends Error {
   }
 }
 
+/** The model got the request and said nothing for as long as it may. */
+export class ModelSilence extends ModelFailure {
+  constructor() {
+    super("MODEL_UNREACHABLE", "ETIMEDOUT");
+  }
+}
+
 /** A failure that ends by itself. */
 export const isPassing = (
   failure: unknown,

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { MAX_MODEL_SILENCE_MS } from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
 import { CLOUD_SANDBOX_SERVER_NAME } from "@corvane/client-sdk/cloud/sandbox.ts";
 import type {
   McpServerRuntimeConfig,
@@ -69,7 +70,6 @@ export interface Settings {
   readonly searchServices: readonly WebSearchService[];
 }
 
-const IDLE_TIMEOUT_MS = 300_000;
 const CONTEXT_TOKENS = 128_000;
 const COMPACT_PERCENT = 80;
 /** The client takes no report with other numbers. */
@@ -96,7 +96,7 @@ function readModel(read: Read): ModelSettings | undefined {
     reasoningEffort: read("CORVANE_WORKSPACE_MODEL_REASONING_EFFORT"),
     vision: read("CORVANE_WORKSPACE_MODEL_VISION") === "true",
     visionProxy: read("CORVANE_WORKSPACE_MODEL_VISION_PROXY") === "1",
-    idleTimeoutMs: readNumber(read, "CORVANE_WORKSPACE_MODEL_STREAM_IDLE_TIMEOUT_MS", IDLE_TIMEOUT_MS),
+    idleTimeoutMs: readNumber(read, "CORVANE_WORKSPACE_MODEL_STREAM_IDLE_TIMEOUT_MS", MAX_MODEL_SILENCE_MS),
     contextTokens: Math.max(
       readNumber(read, "CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS", CONTEXT_TOKENS),
       MIN_CONTEXT_TOKENS,

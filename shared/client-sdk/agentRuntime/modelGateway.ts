@@ -1,5 +1,8 @@
 import { isString, valueAt } from "../validation/values.ts";
 
+/** Models may think so long before they say anything. A lost connection shows much earlier, by TCP's keep-alive. */
+export const MAX_MODEL_SILENCE_MS = 30 * 60_000;
+
 /** The model gateway cuts off a response that grows past this; retrying it is pointless. */
 export const MAX_MODEL_RESPONSE_BYTES = 8 * 1024 * 1024;
 export const RESPONSE_TOO_LARGE = "WORKBENCH_MODEL_GATEWAY_RESPONSE_TOO_LARGE";

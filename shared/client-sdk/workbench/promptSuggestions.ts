@@ -3,8 +3,7 @@ import * as z from "zod/mini";
 import { tryParse } from "../validation/parse.ts";
 import { boundedString, identifier, line } from "../validation/schemas.ts";
 
-const MAX_MESSAGES = 12;
-const MAX_MESSAGE_LENGTH = 2000;
+const MAX_MESSAGE_LENGTH = 1000;
 
 const requestSchema = z.lazy(() =>
   z.strictObject({
@@ -32,15 +31,22 @@ interface HistoryRow {
   readonly messagePhase?: string;
 }
 
-/** The latest questions and answers, bounded; progress commentary says nothing about what comes next. */
-export const workbenchPromptSuggestionMessages = (
+/** The last question and the end of its answer, which cost a fraction of the answer. */
+export function workbenchPromptSuggestionMessages(
   entries: readonly HistoryRow[],
-): WorkbenchSuggestionMessage[] =>
-  entries
-    .flatMap(({ kind, text = "", messagePhase }): WorkbenchSuggestionMessage[] => {
-      const isAnswer =
-        kind === "agent-message" && messagePhase !== "commentary" && messagePhase !== "discarded";
-      if ((kind !== "user-message" && !isAnswer) || text.trim() === "") return [];
-      return [{ role: isAnswer ? "assistant" : "user", text: text.trim().slice(-MAX_MESSAGE_LENGTH) }];
-    })
-    .slice(-MAX_MESSAGES);
+): WorkbenchSuggestionMessage[] {
+  const said = entries.filter(
+    ({ kind, text = "", messagePhase }) =>
+      text.trim() !== "" &&
+      (kind === "user-message" ||
+        // Commentary on the progress says nothing about what comes next.
+        (kind === "agent-message" && messagePhase !== "commentary" && messagePhase !== "discarded")),
+  );
+  const [answer, question] = [said.at(-1), said.findLast(({ kind }) => kind === "user-message")];
+  if (!question || answer?.kind !== "agent-message") return [];
+  const endOf = ({ text = "" }: HistoryRow) => text.trim().slice(-MAX_MESSAGE_LENGTH);
+  return [
+    { role: "user", text: endOf(question) },
+    { role: "assistant", text: endOf(answer) },
+  ];
+}

@@ -1,4 +1,5 @@
 import * as http from "node:http";
+import { MAX_MODEL_SILENCE_MS } from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
 import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { ProviderFailureCode } from "@corvane/client-sdk/modelProviders/providerFailures.ts";
 import { modelRefusalIn } from "@corvane/client-sdk/modelProviders/refusalSigns.ts";
@@ -72,11 +73,9 @@ export async function transportFor(
 /** Packets that a network drops would keep a request waiting for minutes. */
 const CONNECT_MS = 15_000;
 
-/** Some servers take a request and never answer. Others think for long. */
-const MAX_SILENCE_MS = 30 * 60_000;
-
 function limitWaiting(sent: http.ClientRequest): void {
-  sent.setTimeout(MAX_SILENCE_MS, () => sent.destroy(new Error("No answer in time.")));
+  // Some servers take a request and never answer.
+  sent.setTimeout(MAX_MODEL_SILENCE_MS, () => sent.destroy(new Error("No answer in time.")));
   sent.once("socket", (socket) => {
     if (!socket.connecting) return;
     const timer = setTimeout(() => sent.destroy(new Error("No connection in time.")), CONNECT_MS);

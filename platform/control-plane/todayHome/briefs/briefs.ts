@@ -37,7 +37,7 @@ export const todayBriefs = controlPlaneModule({
       syncAgentConversations(plane, caller, history),
 
     searchTodayNews: (caller, _tenantId, _workspaceId, context) =>
-      searchNews(context, plane.now(), caller.signal),
+      searchNews(context, caller.signal),
     getSampleWeatherV1: () => sampleWeather(plane.now()),
   }),
 });

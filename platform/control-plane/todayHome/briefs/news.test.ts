@@ -44,7 +44,7 @@ test("news come from a feed for what the member follows, and none that they avoi
     "https://feeds.example.com/?q=green%20tea": `<rss><channel>${item("Tea &amp;amp; rules", "https://a.org/1")}
       ${item("Golf cup", "https://a.org/2")}${item("Local", "javascript:alert(1)")}</channel></rss>`,
   });
-  const result = await searchNews(context, 0, signal, feed, read);
+  const result = await searchNews(context, signal, feed, read);
   expect(result).toEqual({
     unavailable: false,
     items: [
@@ -61,7 +61,7 @@ test("news come from a feed for what the member follows, and none that they avoi
     "https://feeds.example.com/?q=green%20tea",
     "https://feeds.example.com/?q=regulation",
   ]);
-  expect(await searchNews(context, 0, signal, feed, web({}).read)).toEqual({ items: [], unavailable: true });
+  expect(await searchNews(context, signal, feed, web({}).read)).toEqual({ items: [], unavailable: true });
 });
 
 test("the page behind a short summary is read without its scripts, and costs nothing when it can't be", async () => {

@@ -5,7 +5,6 @@ import type { TodayNewsResult, TodayNewsSearchContext } from "@corvane/client-sd
 import { newsTopicQuery } from "@corvane/client-sdk/todayHome/brief/newsTopics.ts";
 import { isDateString } from "@corvane/client-sdk/validation/values.ts";
 import { requestPublic } from "@corvane/web/publicRequest.ts";
-import { sampleNews } from "./sampleNews.ts";
 
 /** Where news are searched: the address of an RSS feed, with "{query}" in place of the words. */
 export const NEWS_FEED_VARIABLE = "CORVANE_NEWS_FEED_URL";
@@ -57,12 +56,11 @@ interface Query {
 
 export async function searchNews(
   context: TodayNewsSearchContext,
-  now: number,
   signal: AbortSignal,
   feed = process.env[NEWS_FEED_VARIABLE],
   read: typeof requestPublic = requestPublic,
 ): Promise<TodayNewsResult> {
-  if (!feed) return { items: sampleNews(context, now), unavailable: false, sample: true };
+  if (!feed) return { items: [], unavailable: false };
   const queries: Query[] = [
     ...context.focusTopics.map((focus) => ({ words: focus, focus })),
     ...context.topics.map((topic) => ({ words: newsTopicQuery(topic, context.locale), topic })),

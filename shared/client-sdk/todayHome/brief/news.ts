@@ -25,8 +25,6 @@ export interface TodayNewsResult {
   readonly items: readonly TodayNewsItem[];
   /** The news could not be asked; not the same as none. */
   readonly unavailable: boolean;
-  /** Made up by the local control plane. */
-  readonly sample?: true;
 }
 
 const newsItem = z.lazy(() =>
@@ -51,7 +49,6 @@ export const newsResultSchema = z.lazy(() =>
   z.object({
     items: list(newsItem, 100),
     unavailable: z.boolean(),
-    sample: z.optional(z.literal(true)),
   }),
 ) as unknown as Schema<TodayNewsResult>;
 

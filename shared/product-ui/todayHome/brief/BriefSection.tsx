@@ -146,6 +146,13 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
   const isVisible = useDocumentTabVisible();
   const isWritten = editions?.includes(edition as never) === true;
   useEffect(() => {
+    if (!isVisible) return undefined;
+    const leaving = new AbortController();
+    if (document.hasFocus()) archive.noteVisit();
+    addEventListener("focus", archive.noteVisit, leaving);
+    return () => leaving.abort();
+  }, [archive, isVisible]);
+  useEffect(() => {
     if (edition && isWritten && isVisible && document.hasFocus()) archive.markShown(edition);
   }, [archive, edition, isWritten, isVisible]);
   const preferences = useQuery({

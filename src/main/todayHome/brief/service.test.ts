@@ -105,11 +105,8 @@ test("the member of the page must be the one who is signed in, in the same place
 test("topic news are kept for a quarter of an hour, and a failed search for a minute", async () => {
   const { briefs, id, actorId, context, researchNews, clock } = await setUp();
   const search = () => briefs.loadNews(id, actorId, context);
-  expect(await search()).toMatchObject({
-    unavailable: false,
-    sample: true,
-    items: [{ topics: ["policy"] }, {}, {}, {}, {}],
-  });
+  // Nobody has named a feed.
+  expect(await search()).toEqual({ items: [], unavailable: false });
   await search();
   expect(researchNews).toHaveBeenCalledTimes(1);
   clock.now += 15 * MINUTE;

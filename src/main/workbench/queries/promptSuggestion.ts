@@ -57,12 +57,7 @@ export async function suggestPrompt(engine: WorkbenchEngine, input: unknown): Pr
   const messages = workbenchPromptSuggestionMessages(
     (await readHistoryPage(engine, id, { limit: 100 })).entries,
   );
-  if (
-    messages.length < 2 ||
-    messages.at(-1)?.role !== "assistant" ||
-    messages.some(({ text }) => containsCredentialLikeText(text))
-  )
-    return null;
+  if (messages.length === 0 || messages.some(({ text }) => containsCredentialLikeText(text))) return null;
   const suggestion = await port
     .suggest(
       workspaceId,

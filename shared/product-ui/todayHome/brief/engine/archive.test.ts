@@ -150,6 +150,18 @@ test("after the welcome, the page is written ahead, announced at its time, and r
   expect(again.state().editions?.[0]?.narrative.cards.map(({ title }) => title)).toEqual(TODOS);
 });
 
+test("whoever hasn't opened the home page for a week gets their next brief once they do", async () => {
+  const fake = fakeSource();
+  const { archive, reached } = await open(fake);
+  await vi.waitFor(() => expect(fake.batches).toHaveLength(1));
+  await reached(undefined);
+  vi.setSystemTime("2026-05-12T09:00:00Z");
+  await archive.refresh();
+  expect(fake.source.editions.open).toHaveBeenCalledOnce();
+  archive.noteVisit();
+  await vi.waitFor(() => expect(fake.source.editions.open).toHaveBeenCalledTimes(2));
+});
+
 test("the next day tells what is new, and nothing that was told", async () => {
   vi.setSystemTime("2026-05-04T09:00:00Z");
   const fake = fakeSource();

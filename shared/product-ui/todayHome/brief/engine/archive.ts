@@ -72,6 +72,8 @@ export interface TodayBriefArchive {
   /** Goes on with an edition that was stopped or has failed. */
   readonly resume: () => void;
   readonly stop: () => void;
+  /** The member has the home page before them: briefs are written only for those who do now and then. */
+  readonly noteVisit: () => void;
   /** The member has it on their page, so it needs no notice. */
   readonly markShown: (edition: TodayBriefEdition) => void;
   /** Leaves the record as it is, for the next start to go on with. */
@@ -88,6 +90,8 @@ interface ArchiveOptions {
 
 /** An edition begins to be written so long before its time. */
 const AHEAD_MS = 10 * 60_000;
+/** Nobody pays for briefs that have found no reader for so long. */
+const ATTENTION_MS = 7 * 24 * 60 * 60_000;
 /** A page that is open shows an edition at once, and then there is nothing to announce. */
 const SHOWN_WITHIN_MS = 2000;
 /** Timers rest while the computer sleeps, so a long one would be late by the whole night. */
@@ -128,6 +132,7 @@ export function createTodayBriefArchive(
 ): TodayBriefArchive {
   const { storageKey, locale } = source;
   const latestKey = `${storageKey}:latest:${locale}`;
+  const visitKey = `${storageKey}:visited`;
   const listeners = new Set<() => void>();
   const cached = readTodayBriefBatches(storage.getItem(latestKey) ?? "[]").flatMap(
     (batch) => readTodayBriefEdition(batch) ?? [],
@@ -151,6 +156,18 @@ export function createTodayBriefArchive(
     state = { ...state, ...next };
     for (const listener of listeners) listener();
   }
+
+  let visitedAt = Number(storage.getItem(visitKey) ?? 0);
+  function noteVisit(): void {
+    visitedAt = now();
+    try {
+      storage.setItem(visitKey, String(visitedAt));
+    } catch {
+      // It counts until the next start.
+    }
+  }
+  // Whoever is new here gets a week to find the page.
+  if (visitedAt === 0) noteVisit();
 
   function wakeAt(time: number): void {
     clearTimeout(timer);
@@ -211,7 +228,8 @@ export function createTodayBriefArchive(
     const due = currentTodayBriefEdition(schedule, now() + AHEAD_MS);
     const isWritten = editions?.some(({ id }) => id === due.id || due.kind === "welcome") === true;
     const isSettled = work?.edition.id === due.id && work.status !== "waiting" && work.status !== "elsewhere";
-    if (hasModel && !isWritten && !isSettled && restsUntil <= now()) void write(due);
+    const isAwaited = now() - visitedAt < ATTENTION_MS;
+    if (hasModel && isAwaited && !isWritten && !isSettled && restsUntil <= now()) void write(due);
   }
 
   async function write(edition: TodayBriefEditionId, mode?: "resume"): Promise<void> {
@@ -387,6 +405,10 @@ export function createTodayBriefArchive(
       run = undefined;
       const { edition, draft } = work;
       change({ work: { edition, draft, status: "stopped" } });
+    },
+    noteVisit() {
+      noteVisit();
+      evaluate();
     },
     markShown: (edition) => void recordDisplayedTodayBriefEdition(storage, storageKey, edition),
     close() {
