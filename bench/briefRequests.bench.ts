@@ -91,6 +91,6 @@ characters = 0;
 const nothing = await write({ tasks: [], memories: [], conversations: [] }, "2026-05-05").catch(
   ({ code }: { readonly code?: string }) => code,
 );
-if (nothing !== "NO_CARD_CANDIDATE") throw new Error(`Something was written: ${String(nothing)}`);
+if (nothing !== "NO_CARD_CANDIDATE") throw new Error("Something was written, or it failed otherwise.");
 report("the characters of a brief with nothing to tell, without a news feed", characters, "", 0);
 await brief.close();

@@ -36,8 +36,7 @@ export const todayBriefs = controlPlaneModule({
     syncBriefAgentHistoryV1: (caller, _workspaceId, history) =>
       syncAgentConversations(plane, caller, history),
 
-    searchTodayNews: (caller, _tenantId, _workspaceId, context) =>
-      searchNews(context, caller.signal),
+    searchTodayNews: (caller, _tenantId, _workspaceId, context) => searchNews(context, caller.signal),
     getSampleWeatherV1: () => sampleWeather(plane.now()),
   }),
 });
