@@ -23,6 +23,7 @@ import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { createTranslator, type Locale, type Translate } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
+import { readableAnswer } from "../executions/omissions.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executions/services.ts";
 import { contentPath } from "../files/contentStore.ts";
@@ -437,11 +438,15 @@ export class CloudMessageWorkbench {
   }
 
   #keepAnswer(stored: StoredMessage, execution: ExecutionRecord, locale: Locale): void {
-    const { response, files } = this.#plane.service(executionQueue).result(execution.id);
+    const { response, omissions, files } = this.#plane.service(executionQueue).result(execution.id);
     const succeeded = execution.state === "SUCCEEDED";
     // The files themselves go along.
     const text = succeeded
-      ? response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd()
+      ? readableAnswer(
+          response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd(),
+          omissions,
+          locale,
+        )
       : failureText(execution, createTranslator(locale));
     const fileIds = files.map(({ id }) => id);
     this.#keepReply(stored, "ANSWERED", text, fileIds);

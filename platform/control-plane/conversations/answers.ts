@@ -7,6 +7,7 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import { agentDirectory } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
+import { readableAnswer } from "../executions/omissions.ts";
 import { executionQueue, OUTPUT_OWNER } from "../executions/services.ts";
 import { findFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -161,9 +162,12 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   if (!conversation) return;
   if (!isTerminalExecutionState(execution.state)) return announce(plane, conversation);
   const queue = plane.service(executionQueue);
-  const { response, files } = queue.result(execution.id);
+  const locale = queue.localeOf(execution.id) ?? defaultLocale;
+  const { response, omissions, files } = queue.result(execution.id);
   const succeeded = execution.state === "SUCCEEDED";
-  const text = succeeded ? response.slice(0, MAX_CONVERSATION_MESSAGE_LENGTH).toWellFormed() : "";
+  const text = succeeded
+    ? readableAnswer(response, omissions, locale, MAX_CONVERSATION_MESSAGE_LENGTH)
+    : "";
   appendMessage(plane, conversation, {
     role: "ASSISTANT",
     text,
@@ -174,7 +178,6 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   plane.sql.run`UPDATE conversations SET attempt_id = NULL WHERE id = ${conversation.id}`;
   announce(plane, conversation);
   notify(plane, conversation, execution, text || (execution.failureSafeMessage ?? ""));
-  const locale = queue.localeOf(execution.id) ?? defaultLocale;
   const { workspaceId, actorId } = conversation;
   try {
     plane.transaction(() => {

@@ -25,6 +25,7 @@ import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
 import { latestVersion } from "./latestFiles.ts";
 import { appendMessages, finalResponseOf, placesOfOutputs } from "./messages.ts";
+import { englishOmissions, omissionsForModels } from "./omissions.ts";
 import { mayUseOwnLogins, usableServers } from "./ownLogins.ts";
 import type { ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources, modelWaitObservers, OUTPUT_OWNER } from "./services.ts";
@@ -41,7 +42,6 @@ import {
   type Execution,
   type Lease,
 } from "./store.ts";
-import { withheldSteps } from "./withheldSteps.ts";
 import { endLease, endModelWait, fail, finish, recoverLostLease, requeue } from "./transitions.ts";
 
 /** The queue's side of the runner protocol. Each function runs inside the caller's transaction. */
@@ -139,9 +139,13 @@ function takeOver(plane: ControlPlane, attemptId: string, before: readonly Execu
   }
   const results = earlierTexts(before.map(({ id }) => finalResponseOf(plane, id)));
   return before
-    .map(
-      ({ workerName }, index) =>
+    .map(({ workerName, omissions = [] }, index) =>
+      [
         `\n\n## The result of ${workerName}, who worked before you\n${earlierLine(workerName, results[index] ?? "")}`,
+        omissionsForModels(englishOmissions(omissions)),
+      ]
+        .filter(Boolean)
+        .join("\n\n"),
     )
     .join("");
 }
@@ -236,15 +240,10 @@ export function start(plane: ControlPlane, execution: Execution, { provider, mod
 function conclude(plane: ControlPlane, execution: Execution, outcome: LeaseOutcome): void {
   const { record, control } = execution;
   switch (outcome.type) {
-    case "SUCCEEDED": {
-      // Flows take the answer as it is.
-      const isTask = record.workItemId !== null && !record.orchestrationChild;
-      const withheld = isTask ? withheldSteps(plane, execution) : "";
-      const response = [outcome.response, withheld].filter(Boolean).join("\n\n");
-      record.resultSummary = response.slice(0, RESULT_SUMMARY_LENGTH).toWellFormed();
-      appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content: response }]);
+    case "SUCCEEDED":
+      record.resultSummary = outcome.response.slice(0, RESULT_SUMMARY_LENGTH).toWellFormed();
+      appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content: outcome.response }]);
       return finish(plane, execution, "SUCCEEDED");
-    }
     case "FAILED":
       return fail(plane, execution, outcome.code, { detail: outcome.detail });
     case "ASKED":

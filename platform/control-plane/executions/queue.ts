@@ -2,6 +2,7 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { DEFAULT_EXECUTION_TIMEOUT_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
+import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { readableEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { audienceOf } from "../audiences/services.ts";
 import { listFiles, requireReadableFile } from "../files/fileStore.ts";
@@ -236,13 +237,14 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
 
-    result: (attemptId) => ({
-      response: finalResponseOf(plane, attemptId),
-      files: listFiles(plane, requireExecution(plane, attemptId).record, {
-        type: OUTPUT_OWNER,
-        id: attemptId,
-      }),
-    }),
+    result(attemptId) {
+      const { record } = requireExecution(plane, attemptId);
+      return {
+        response: finalResponseOf(plane, attemptId),
+        omissions: record.omissions ?? [],
+        files: listFiles(plane, record, { type: OUTPUT_OWNER, id: attemptId }),
+      };
+    },
 
     results(attemptIds) {
       const results = attemptIds.map((id) => queue.result(id));
@@ -253,6 +255,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         responses: results.map(({ response }) =>
           replaced.reduce((text, file) => text.replaceAll(file.id, latestOf(file).id), response),
         ),
+        omissions: joinOmissions(results.map(({ omissions }) => omissions)),
         files: files.filter((file) => !replaced.includes(file)),
       };
     },

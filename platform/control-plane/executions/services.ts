@@ -9,6 +9,7 @@ import type {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { DirectExecutionBody } from "@corvane/client-sdk/runtimeIdentity/directExecution.ts";
 import type { GovernanceApproval } from "@corvane/client-sdk/governance/approvals.ts";
+import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Audience } from "../audiences/services.ts";
@@ -137,6 +138,16 @@ export interface HumanAnswer {
   readonly userText: string;
 }
 
+/** Whoever takes one passes on all of it. */
+export interface ExecutionResult {
+  /** What the agent finally said, in full. */
+  readonly response: string;
+  /** What that lacks, whatever the agent claims. */
+  readonly omissions: readonly Omission[];
+  /** Those that it delivered. */
+  readonly files: readonly FileRecord[];
+}
+
 /** Only `enqueue` checks rights. Every method joins the caller's transaction. */
 export interface ExecutionQueue {
   enqueue(requester: Requester, task: ExecutionTask): ExecutionRecord;
@@ -169,13 +180,11 @@ export interface ExecutionQueue {
   knewFile(attemptId: string, file: Pick<FileRecord, "id" | "createdAt">): boolean;
   /** What the agent has said since its last step. */
   written(attemptId: string): string;
-  /** What the agent finally said, in full, and the files that it delivered. */
-  result(attemptId: string): { readonly response: string; readonly files: readonly FileRecord[] };
+  result(attemptId: string): ExecutionResult;
   /** The same of all who have worked on one task. Where a later one has gone on with a file, that stands for both. */
-  results(attemptIds: readonly string[]): {
-    readonly responses: readonly string[];
-    readonly files: readonly FileRecord[];
-  };
+  results(
+    attemptIds: readonly string[],
+  ): Omit<ExecutionResult, "response"> & { readonly responses: readonly string[] };
 }
 
 /** The owner type of the files that an execution delivers; the attempt id is the owner. */

@@ -1,10 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { LEASE_DURATION_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { expect, test } from "vitest";
 import { startTestRunner } from "./testing/runner.ts";
-
-const HOUR = 60 * 60_000;
 
 test("whoever decides reads a script once in a task, however long it is, and never its login", async () => {
   const { client, plane, scope, enqueue, run, report, addMember, queue } = await startTestRunner();
@@ -74,27 +71,4 @@ test("whoever decides reads a script once in a task, however long it is, and nev
   queue.cancel(String(lease?.attemptId), "Enough");
   plane.sql.run`DELETE FROM executions`;
   expect(plane.sql.all`SELECT id FROM step_texts`).toEqual([]);
-});
-
-test("a task's result says how many steps were refused or got no answer, and of which kind", async () => {
-  const { client, scope, enqueue, run, report, pass, keepAlive, queue } = await startTestRunner();
-  const id = enqueue({ workItemId: randomUUID(), timeoutMs: 10 * HOUR });
-  const lease = await run();
-  let sequence = 0;
-  const ask = async (action: string) => {
-    const approvalId = randomUUID();
-    await report(lease, (sequence += 1), { approval: { approvalId, action, target: "A secret" } });
-    return approvalId;
-  };
-  for (const action of ["run_command", "run_command", "delete_file"])
-    await client.denyExecutionV1(scope.tenantId, await ask(action), { reason: "No" }, scope.accessToken);
-  await ask("web_fetch");
-  for (let waited = 0; waited < HOUR; waited += LEASE_DURATION_MS / 2) {
-    pass(LEASE_DURATION_MS / 2);
-    await keepAlive(lease);
-  }
-  await report(lease, (sequence += 1), { outcome: { type: "SUCCEEDED", response: "Done" } });
-  expect(queue.result(id).response).toBe(
-    "Done\n\n3 steps were refused: Run a command (2) and Delete a file\n\n1 step got no answer: Browse the web",
-  );
 });

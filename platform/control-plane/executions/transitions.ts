@@ -12,6 +12,7 @@ import { fragment } from "../storage/fragments.ts";
 import { closeApproval, decideApproval } from "./approvals.ts";
 import { closeHumanRequest } from "./humanRequests.ts";
 import { appendMessages } from "./messages.ts";
+import { withheldSteps } from "./omissions.ts";
 import { OUTPUT_OWNER, type HumanAnswer } from "./services.ts";
 import {
   enterState,
@@ -103,6 +104,7 @@ export function finish(
   control.deadline = control.resume = undefined;
   record.pauseRequested = false;
   record.finishedAt = isoTime(plane.now());
+  record.omissions = withheldSteps(plane, execution);
   enterState(plane, execution, state);
 }
 

@@ -1,5 +1,6 @@
 /** An execution, or attempt, is one run of an agent on a member's runtime. Times are ISO 8601. */
 
+import type { Omission } from "../results/omissions.ts";
 import type { StepSetting } from "../toolCalls/stepText.ts";
 
 export const TERMINAL_EXECUTION_STATES = ["SUCCEEDED", "FAILED", "CANCELLED", "EXPIRED"] as const;
@@ -174,6 +175,8 @@ export interface ExecutionRecord {
   readonly waitsForModel?: boolean | undefined;
   /** The beginning of the final response. */
   readonly resultSummary?: string | undefined;
+  /** What the result lacks. Set once it has ended. */
+  readonly omissions?: readonly Omission[] | undefined;
   readonly failureCode?: ExecutionFailureCode | undefined;
   /** In the requester's language. */
   readonly failureSafeMessage?: string | undefined;

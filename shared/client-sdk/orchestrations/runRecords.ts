@@ -1,5 +1,6 @@
 import type { FileRecord } from "../controlPlane/operations/files.ts";
 import type { NodeOutcome } from "./nodeOutcomes.ts";
+import type { Omission } from "../results/omissions.ts";
 import type { MissedTimes } from "../schedules/missedTimes.ts";
 import type { ValueRecord } from "../validation/values.ts";
 import type {
@@ -39,8 +40,8 @@ export interface OrchestrationRunSummary {
   readonly errorMessage?: string | undefined;
   /** Set in place of a run that never was: when a trigger should have started it. */
   readonly missed?: MissedTimes | undefined;
-  /** A step has left something out, as rows beyond its limit: its outputs say so under `is_partial`. */
-  readonly isPartial?: boolean | undefined;
+  /** What the results of its steps lack, as rows beyond a limit. Those steps' outputs have `is_partial`. */
+  readonly omissions?: readonly Omission[] | undefined;
   /** It has gone through, but an approval was refused, and none that came after it was given. */
   readonly isRejected?: boolean | undefined;
   /** An administrator has frozen the workspace: its next step waits for the end of that. */
@@ -110,6 +111,8 @@ export interface OrchestrationNodeRun {
   readonly outputs: ValueRecord;
   /** Only the run's starter and administrators see what it took and gave: here stands no more than its state. */
   readonly isHidden?: boolean | undefined;
+  /** What its results lack. */
+  readonly omissions?: readonly Omission[] | undefined;
   /** The steps that follow have got more than is shown here. */
   readonly isShortened?: boolean | undefined;
   /** The way on: "completed", "error", or the name of a branch. */

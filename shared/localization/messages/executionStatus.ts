@@ -38,18 +38,6 @@ export const executionStatusMessages = defineMessages({
     "この操作を許可できるのは、タスクを依頼した本人以外の管理者だけですが、このワークスペースにはほかに管理者がいません。",
     "이 단계는 작업을 요청한 사람이 아닌 관리자만 허용할 수 있는데 이 워크스페이스에는 다른 관리자가 없습니다.",
   ],
-  "executionStatus.refusedSteps": [
-    "有 {count} 个步骤被拒绝：{kinds}",
-    "{count, plural, one {# step was refused} other {# steps were refused}}: {kinds}",
-    "{count} 件の操作が拒否されました：{kinds}",
-    "단계 {count}개가 거부되었습니다: {kinds}",
-  ],
-  "executionStatus.unansweredSteps": [
-    "有 {count} 个步骤无人答复：{kinds}",
-    "{count, plural, one {# step got no answer} other {# steps got no answer}}: {kinds}",
-    "{count} 件の操作に回答がありませんでした：{kinds}",
-    "단계 {count}개에 답변이 없었습니다: {kinds}",
-  ],
   "executionStatus.stepTooLong": [
     "这一步太长，无法完整展示，因此无人可以批准。请拆成更小的步骤。",
     "Nobody can approve this step: it is too long to be shown in full. It takes smaller steps.",

@@ -98,6 +98,7 @@ export * from "./myWork.ts";
 export * from "./native.ts";
 export * from "./nav.ts";
 export * from "./notificationCenter.ts";
+export * from "./omissions.ts";
 export * from "./onboarding.ts";
 export * from "./orchestrationAssistant.ts";
 export * from "./orchestrationClipboard.ts";

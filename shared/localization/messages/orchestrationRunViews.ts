@@ -239,12 +239,6 @@ export const orchestrationRunViewMessages = defineMessages({
     "{total}단계 중 {done}단계 완료.",
   ],
   "orchestration.run.retryFrom": ["从此步重试", "Retry from here", "ここから再試行", "여기부터 다시 시도"],
-  "orchestration.run.partial": [
-    "部分步骤只给出了一部分结果。",
-    "Some steps gave only part of their results.",
-    "一部のステップは結果の一部だけを返しました。",
-    "일부 단계가 결과의 일부만 제공했습니다.",
-  ],
   "orchestration.run.stepPartial": [
     "超出此步骤上限的内容未包含在结果中。",
     "What went beyond this step's limits is missing from the result.",

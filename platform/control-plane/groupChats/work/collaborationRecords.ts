@@ -1,5 +1,6 @@
 import type { CollaborationStart } from "@corvane/client-sdk/controlPlane/operations/groupChatWork.ts";
 import type { RoomCollaboration } from "@corvane/client-sdk/groupChats/records.ts";
+import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import type { Requester } from "../../executions/services.ts";
 import type { ControlPlane, Migration } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
@@ -31,6 +32,8 @@ interface Step {
   readonly task: string;
   /** Absent while it is at it. */
   readonly result?: string;
+  /** What the coordinator and the worker could not do, or have left out. */
+  readonly omissions?: readonly Omission[];
 }
 
 export interface StoredCollaboration {

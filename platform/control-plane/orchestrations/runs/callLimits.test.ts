@@ -15,7 +15,7 @@ test("a step whose model is back is at work again", async () => {
     if (attempts === 1) throw new ProviderFailure(UNREACHABLE);
     second.resolve();
     await answer.promise;
-    return { outputs: { text: "Calm" } };
+    return { outputs: { text: "Calm" }, omissions: [] };
   };
   const context = { plane: { now: () => 0 }, config: {} } as unknown as NodeContext;
   const { signal } = new AbortController();
@@ -25,5 +25,5 @@ test("a step whose model is back is at work again", async () => {
   vi.advanceTimersByTime(60_000);
   expect(noted.mock.calls).toEqual([[true], [false]]);
   answer.resolve();
-  expect(await ended).toEqual({ outputs: { text: "Calm" } });
+  expect(await ended).toMatchObject({ outputs: { text: "Calm" } });
 });

@@ -1,6 +1,7 @@
 import { isRunFailureCode, type RunFailureCode } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { audienceOf, type Readers } from "../../audiences/services.ts";
@@ -63,6 +64,8 @@ export interface NodeContext {
   readonly read: ReadReference;
   /** How a value stands in a text that no program reads. */
   readonly textFor: (audience: Audience, value: unknown) => string;
+  /** What the results of earlier steps lack. It goes to whoever is given them to read, beside them. */
+  readonly missingFor: (audience: Audience) => string;
   /** Fills in the references of a value. */
   readonly resolve: (value: unknown) => unknown;
   /** Of a step that has one: its `connection_uri`, which may name a saved connection. */
@@ -71,12 +74,16 @@ export interface NodeContext {
   readonly providers: readonly GraphNode[];
 }
 
-export interface NodeResult {
+/** Of a step that only arranges what the run has already. */
+export interface ArrangedResult {
   readonly outputs: ValueRecord;
-  /** Something was left out, which the outputs then say under `is_partial`, and the run as well. */
-  readonly isPartial?: boolean;
   /** The branch to go on by. */
   readonly outcome?: string;
+}
+
+export interface NodeResult extends ArrangedResult {
+  /** What the step was refused or has left out: programs read `is_partial` in the outputs, all others the sentences. */
+  readonly omissions: readonly Omission[];
 }
 
 export interface Waiting {
@@ -103,7 +110,7 @@ interface Common {
 /** Takes part in the transaction that stores its result. */
 export interface ImmediateComponent extends Common {
   readonly kind: "immediate";
-  readonly run: (context: NodeContext) => NodeResult;
+  readonly run: (context: NodeContext) => ArrangedResult;
 }
 
 /** A step's output while its model is busy or out of reach. */
@@ -142,4 +149,4 @@ export const isStartedByPerson = ({
 
 export type RunComponent = ImmediateComponent | CallComponent | WaitingComponent;
 
-export const isWaiting = (step: NodeResult | Waiting): step is Waiting => "wait" in step;
+export const isWaiting = (step: ArrangedResult | Waiting): step is Waiting => "wait" in step;

@@ -13,6 +13,7 @@ import type { ControlPlane } from "../../module.ts";
 import { findAppearance } from "../../workspaces/membership.ts";
 import { orchestrationVariables } from "../services.ts";
 import { NodeFailure, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
+import { missingBefore } from "./omissions.ts";
 import type { RunPlan } from "./plan.ts";
 import type { FrameKey, NodeState, RunContent, StoredRun } from "./store.ts";
 import { referencedSecret, resolveValue } from "./values.ts";
@@ -167,6 +168,7 @@ export function nodeContext(
     values: content.values,
     read,
     textFor,
+    missingFor: (audience) => missingBefore(situation, node, audience),
     resolve: (value) => resolveValue(value, read),
     databaseAddress: () => databaseAddress(situation, settings["connection_uri"], read),
     providers: plan.providersOf(node),

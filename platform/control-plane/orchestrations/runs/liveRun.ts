@@ -23,6 +23,7 @@ import { COST_LIMIT_REACHED, isMonthSpent, isRunSpent } from "./costs.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
 import { LOOP_RAW_FIELDS, LoopTurns } from "./loops.ts";
 import { askForApproval, endApproval } from "./notifications.ts";
+import { noteStep } from "./omissions.ts";
 import { RunPlan } from "./plan.ts";
 import {
   addRunEvent,
@@ -392,7 +393,7 @@ export class LiveRun implements RunSituation {
       else {
         const step =
           component.kind === "immediate"
-            ? component.run(context)
+            ? { ...component.run(context), omissions: [] }
             : this.plane.transaction(() => component.begin(context));
         this.proceed(frame, begun, step);
       }
@@ -405,7 +406,7 @@ export class LiveRun implements RunSituation {
   #mocked(node: GraphNode, mock: ValueRecord): NodeResult {
     const { branches } = this.plan.portsOf(node);
     const chosen = branches.find(({ name }) => name === mock["outcome"]) ?? branches[0];
-    return { outputs: mock, ...(chosen && { outcome: chosen.name }) };
+    return { outputs: mock, omissions: [], ...(chosen && { outcome: chosen.name }) };
   }
 
   #call(frame: Frame, state: NodeState, context: NodeContext): void {
@@ -427,12 +428,12 @@ export class LiveRun implements RunSituation {
   complete(
     frame: Frame,
     { dueAt: _due, wait: _wait, ...state }: NodeState,
-    { outputs: given, outcome = "completed", isPartial = false }: NodeResult,
+    { outputs: given, outcome = "completed", omissions }: NodeResult,
   ) {
-    const outputs = isPartial ? { ...given, is_partial: true } : given;
+    const outputs = omissions.length > 0 ? { ...given, is_partial: true } : given;
     if (JSON.stringify(outputs).length > MAX_OUTPUT_LENGTH)
       throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
-    if (isPartial) this.run = { ...this.run, isPartial };
+    if (omissions.length > 0) this.run = noteStep(this.run, state.nodeId, omissions);
     this.save(frame, { ...state, status: "COMPLETED", outcome, outputs, endedAt: this.#now() });
   }
 

@@ -179,7 +179,7 @@ export class LoopTurns {
     const outputs = { out: givesLast ? last : results, items: results, last };
     this.#progress.delete(keyOf(state));
     try {
-      this.#live.complete(frame, state, { outputs });
+      this.#live.complete(frame, state, { outputs, omissions: [] });
     } catch (failure) {
       this.#live.fail(frame, loop, state, failure);
     }

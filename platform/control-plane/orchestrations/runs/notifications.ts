@@ -3,6 +3,7 @@ import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestra
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
 import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
@@ -164,6 +165,8 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     ALL_MEMBERS: everybody,
   }[policy.notificationRecipientScope]();
   const reason = whyFailed(plane, run, policy.notificationRecipientScope !== "ALL_MEMBERS");
+  const stored = findRun(plane, run.id);
+  const nodes = stored ? runGraph(plane, stored).nodes : [];
   plane.service(notifier).notify({
     workspaceId,
     recipientIds,
@@ -171,7 +174,10 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     source: "AUTOMATION",
     title: (translate) =>
       translate(`orchestration.runNotification.${outcomes[outcome]}`, { name: run.orchestrationName }),
-    body: (translate) => (outcome === "COMPLETED" ? "" : reason(translate)),
+    body: (translate, format) =>
+      outcome === "COMPLETED"
+        ? stepOmissionTexts(run.omissions ?? [], nodes, translate, format).join("\n")
+        : reason(translate),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
     key: endKey(plane, run),

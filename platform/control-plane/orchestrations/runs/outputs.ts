@@ -20,7 +20,7 @@ export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
     .filter(({ status }) => status === "COMPLETED")
     .toSorted((one, other) => (one.endedAt ?? "").localeCompare(other.endedAt ?? ""));
   return Object.assign(
-    run.isPartial ? { is_partial: true } : {},
+    run.omissions?.length ? { is_partial: true } : {},
     ...states.map(({ outputs: { text, data, files, out } }): ValueRecord => {
       if (text !== undefined) return { text, files, ...(isRecord(data) && data) };
       return isRecord(out) ? out : { text: out };

@@ -1,6 +1,7 @@
 import { isLastingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -182,7 +183,17 @@ export function startRetry(
     for (const state of states) saveNode(plane, run.id, { ...state, isTakenOver: true });
     for (const turn of turns) saveTurn(plane, run.id, turn);
     const done = states.filter(({ status }) => status !== "RUNNING").map((state) => state.nodeId);
-    const started = { ...run, completedNodeCount: new Set(done).size };
+    const kept = new Set([...states, ...turns].map((state) => state.nodeId));
+    const { loopsOf, byId } = graphStructure(runGraph(plane, earlier));
+    const isKept = ({ nodeId: id = "" }: Omission) => {
+      const node = byId.get(id);
+      return node === undefined || [node, ...loopsOf(node)].some((each) => kept.has(each.id));
+    };
+    const started = {
+      ...run,
+      omissions: earlier.omissions?.filter(isKept),
+      completedNodeCount: new Set(done).size,
+    };
     saveRun(plane, started);
     saveRun(plane, { ...earlier, continuedBy: [...(earlier.continuedBy ?? []), run.id] });
     return started;

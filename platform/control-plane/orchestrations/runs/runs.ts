@@ -50,7 +50,7 @@ import {
 } from "./start.ts";
 import { createSteering } from "./steering.ts";
 import { CREATE_TOOL_CONSENTS } from "./toolCalls.ts";
-import { findRun, NOTE_RUNS_OF_ROOMS, RUN_FILE_OWNER, runMigrations, selectRuns } from "./store.ts";
+import { findRun, NOTE_PARTIAL_RUNS, NOTE_RUNS_OF_ROOMS, RUN_FILE_OWNER, runMigrations, selectRuns } from "./store.ts";
 import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
 
 export const orchestrationRuns = controlPlaneModule({
@@ -66,6 +66,7 @@ export const orchestrationRuns = controlPlaneModule({
     "note-members-asked-by-orchestrations": noteAskedMembers,
     "close-subtasks-of-what-orchestrations-ask": closeSubtasks,
     "create-orchestration-run-files": CREATE_RUN_FILES,
+    "note-partial-orchestration-runs": NOTE_PARTIAL_RUNS,
   },
   provides: [
     provide(runEngine, (plane) => new RunEngine(plane)),

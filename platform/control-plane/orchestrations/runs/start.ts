@@ -37,6 +37,7 @@ import { graphErrors } from "../validation.ts";
 import { askToConfirm, confirmedVersion } from "../confirmations.ts";
 import { entryForm, requireStartable } from "../versions.ts";
 import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
+import { withoutSteps } from "./omissions.ts";
 import { mayReadSteps, stepReadersOf } from "./readers.ts";
 import { noteRunFiles, takeOverRunFiles } from "./runFiles.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
@@ -121,6 +122,7 @@ export function createRun(
       stepReaders: stepReadersOf(plane, caller, { source: start.source, from: parent ?? earlier }),
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
       ...(onlyNodeId && { onlyNodeId }),
+      ...(parent && { givenOmissions: [...(parent.givenOmissions ?? []), ...withoutSteps(parent)] }),
       depth: parent ? parent.depth + 1 : 0,
       ...(policy && { policyRevision: 0 }),
       sequence: 0,

@@ -7,6 +7,7 @@ import type {
   OrchestrationRunSummary,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { CODE_PATTERN, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../../events/eventLog.ts";
@@ -50,6 +51,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly isWebhook?: boolean | undefined;
   /** Of a run of one node. */
   readonly onlyNodeId?: string | undefined;
+  /** What the results lack with which another run has called this one. */
+  readonly givenOmissions?: readonly Omission[] | undefined;
   /** How many runs call each other down to this one. */
   readonly depth: number;
   /** Set for debug runs. */
@@ -163,6 +166,12 @@ export const runMigrations = {
     CREATE INDEX orchestration_runs_that_succeeded ON orchestration_runs (workspace_id, orchestration_id, position)
       WHERE status = 'COMPLETED'`,
 };
+
+/** Which step it was, and what it had left out, nobody has noted. */
+export const NOTE_PARTIAL_RUNS = `
+  UPDATE orchestration_runs
+    SET record = json_set(json_remove(record, '$.isPartial'), '$.omissions', json('[{"reason":"UNKNOWN"}]'))
+    WHERE record ->> 'isPartial' = 1`;
 
 /** An employee may have started a run for a room, which nobody has noted. */
 export const NOTE_RUNS_OF_ROOMS = `

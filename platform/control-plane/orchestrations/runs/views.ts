@@ -46,7 +46,7 @@ export function presentSummary(run: StoredRun): OrchestrationRunSummary {
     status,
     errorMessage,
     missed,
-    isPartial,
+    omissions,
     isRejected,
     frozenSince,
     waitsForModel,
@@ -69,7 +69,7 @@ export function presentSummary(run: StoredRun): OrchestrationRunSummary {
     status,
     errorMessage,
     missed,
-    isPartial,
+    omissions,
     isRejected,
     isFrozen: (frozenSince !== undefined && !isFinishedRunStatus(status)) || undefined,
     waitsForModel,
@@ -236,7 +236,8 @@ export function debugView(
       const state = latest.get(id);
       if (!state) return [];
       const counts = countRounds(rounds.get(id) ?? [], componentKey);
-      return [present({ ...presentNode(state, componentKey, show), rounds: counts })];
+      const omissions = run.omissions?.filter(({ nodeId }) => nodeId === id);
+      return [present({ ...presentNode(state, componentKey, show), omissions, rounds: counts })];
     }),
     debugPolicy: policy && {
       ...policy,

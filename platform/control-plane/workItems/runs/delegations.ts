@@ -1,6 +1,7 @@
 import { workDelegationOperations } from "@corvane/client-sdk/controlPlane/operations/workCollaboration.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkDelegation } from "@corvane/client-sdk/workItems/delegations.ts";
+import { readableAnswer } from "../../executions/omissions.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { idempotent } from "../../storage/idempotency.ts";
@@ -56,13 +57,12 @@ export function followDelegation(plane: ControlPlane, execution: ExecutionRecord
   )
     return;
   if (state !== "SUCCEEDED") return change({ status: "FAILED", resultSummary: failureSafeMessage ?? "" });
-  const files = plane
-    .service(executionQueue)
-    .result(attemptId)
-    .files.map(({ id, fileName }) => ({ fileId: id, fileName }));
+  const queue = plane.service(executionQueue);
+  const result = queue.result(attemptId);
+  const files = result.files.map(({ id, fileName }) => ({ fileId: id, fileName }));
   change({
     status: "SUBMITTED",
-    resultSummary,
+    resultSummary: readableAnswer(resultSummary ?? "", result.omissions, queue.localeOf(attemptId)),
     delivery: JSON.stringify({ deliveryProtocol: "WORK_DELEGATION_ARTIFACTS_V1", files }),
   });
 }

@@ -9,6 +9,7 @@ import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { createTranslator } from "@corvane/localization";
+import { readableAnswer } from "../../executions/omissions.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
@@ -76,7 +77,8 @@ const toBlocks = (response: string) => toParagraphBlocks(toPlainText(response).s
 function publishResult(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
   const { id, source, requesterId } = execution;
   const by = workerOf(execution);
-  const { response, files } = plane.service(executionQueue).result(id);
+  const { response: answer, omissions, files } = plane.service(executionQueue).result(id);
+  const response = readableAnswer(answer, omissions, localeOf(plane, id), MAX_COMMENT_LENGTH);
   const comment = addComment(
     plane,
     item,

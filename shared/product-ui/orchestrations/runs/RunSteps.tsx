@@ -5,6 +5,7 @@ import type {
   OrchestrationRunDebugView,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
 import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { Translate } from "@corvane/localization";
 import type { ReactNode } from "react";
@@ -13,7 +14,7 @@ import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { ResultValueView } from "../../executions/ResultValueView.tsx";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { TONE_ICONS } from "./marks/NodeRunMark.tsx";
 import {
   countNodeRunStatuses,
@@ -61,6 +62,7 @@ interface RunStepsProps {
 /** Each step as a bar over the time of the run. */
 export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
   const t = useTranslate();
+  const format = useFormat();
   const { role, openModelSettings } = useOrchestrationsScreen();
   const canConfigureModels = canOpenSettingsTab("ai-models", role);
   const { run, nodes, definitionSnapshot } = view;
@@ -125,11 +127,11 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
           );
         })}
       </ol>
-      {run.isPartial && (
-        <Alert tone="warning" className="mt-3">
-          {t("orchestration.run.partial")}
+      {stepOmissionTexts(run.omissions ?? [], definitionSnapshot.nodes, t, format).map((text) => (
+        <Alert key={text} tone="warning" className="mt-3">
+          {text}
         </Alert>
-      )}
+      ))}
       {stepsWithoutModel(view).map(({ nodeId }) => {
         const node = byId.get(nodeId);
         return (

@@ -5,6 +5,7 @@ import { isFilledText, isRecord, parseJson } from "@corvane/client-sdk/validatio
 import { missedTimesText } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import type { Formatter, Locale, Translate } from "@corvane/localization";
 import { createFormatter } from "@corvane/localization/intl.ts";
+import { omissionTexts } from "@corvane/client-sdk/results/omissions.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 
 const STATUS_TEXTS = {
@@ -115,12 +116,12 @@ export function runReasonText(
     status,
     errorMessage,
     missed,
-    isPartial,
+    omissions = [],
     isFrozen,
     waitsForModel,
   }: Pick<
     OrchestrationRunSummary,
-    "status" | "errorMessage" | "missed" | "isPartial" | "isFrozen" | "waitsForModel"
+    "status" | "errorMessage" | "missed" | "omissions" | "isFrozen" | "waitsForModel"
   >,
   t: Translate,
   format: Formatter,
@@ -129,7 +130,7 @@ export function runReasonText(
   if (missed || status === "FAILED" || status === "TIMED_OUT") return runFailureText(errorMessage, t);
   if (isFrozen) return t("orchestration.run.frozen");
   if (waitsForModel) return t("work.execution.modelAway");
-  return isPartial ? t("orchestration.run.partial") : undefined;
+  return omissionTexts(omissions, t, format).join(" ") || undefined;
 }
 
 interface PlaygroundSnapshot {

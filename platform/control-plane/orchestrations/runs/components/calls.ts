@@ -2,6 +2,7 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import { dataText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { CODE_PATTERN, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { OVERNIGHT_MS } from "../../../executions/services.ts";
+import { withoutSteps } from "../omissions.ts";
 import { NodeFailure, relayedFailure, WAITS_FOR_MODEL, type WaitingComponent } from "../component.ts";
 import { runOutputs } from "../outputs.ts";
 import { runScheduler } from "../scheduling.ts";
@@ -39,7 +40,7 @@ export const mcpCall: WaitingComponent = {
       if (CODE_PATTERN.test(reason)) throw relayedFailure(reason);
       throw new NodeFailure("ORCHESTRATION_TOOL_FAILED", reason);
     }
-    return { outputs: { out, result: result["result"] ?? null, is_error: false } };
+    return { outputs: { out, result: result["result"] ?? null, is_error: false }, omissions: [] };
   },
   /** To agree to it, or to switch their computer on. */
   needsPeople: ({ wait }) => wait?.["takenBy"] === undefined,
@@ -92,7 +93,7 @@ export const subflow: WaitingComponent = {
         failedStep(plane, child).details,
       );
     const outputs = { out: runOutputs(plane, child), run_id: child.id, status: child.status };
-    return { outputs, isPartial: child.isPartial === true };
+    return { outputs, omissions: withoutSteps(child) };
   },
   needsPeople({ wait = {} }, { plane }) {
     const { childRunId } = wait;

@@ -70,7 +70,14 @@ test.runIf(hasPostgresql)(
     );
     const values = { days: 2, some: [1, 2], others: [4, 5] };
     const done = await run(graphOf(steps, links), values);
-    expect(done.run).toMatchObject({ status: "COMPLETED", isPartial: true });
+    expect(done.run).toMatchObject({
+      status: "COMPLETED",
+      omissions: ["ask", "again", "plain"].map((name) => ({
+        reason: "ROWS_CUT",
+        count: 3,
+        nodeId: nodeId(name),
+      })),
+    });
     const rows = [1, 2, 4].map((n) => ({ n, later: true }));
     for (const name of ["ask", "again", "plain"])
       expect(outputsOf(done, name)).toMatchObject({ result: rows, is_partial: true });

@@ -195,7 +195,7 @@ export const file: CallComponent = {
     const [only, ...others] = presented;
     const out =
       mode === "file" ? (others.length > 0 ? presented : only) : await textOf(context, files, signal);
-    return { outputs: { out, files: presented } };
+    return { outputs: { out, files: presented }, omissions: [] };
   },
 };
 
@@ -223,7 +223,7 @@ export const documentExtractor: CallComponent = {
     const text = await textOf(context, files, signal);
     if (config["extraction_mode"] !== "fields") {
       const out = config["output_format"] === "json" ? JSON.stringify({ text }) : text;
-      return { outputs: { out } };
+      return { outputs: { out }, omissions: [] };
     }
     const fields = (Array.isArray(config["targetFields"]) ? config["targetFields"] : []).flatMap(
       (each: unknown): ValueRecord[] =>
@@ -237,6 +237,6 @@ export const documentExtractor: CallComponent = {
       model: offeringOf(context, config["model"]),
     });
     const outputs = { out: JSON.stringify(found), fields: found };
-    return { outputs, isPartial: text.length > MAX_ASKED_LENGTH };
+    return { outputs, omissions: text.length > MAX_ASKED_LENGTH ? [{ reason: "DOCUMENT_CUT" }] : [] };
   },
 };

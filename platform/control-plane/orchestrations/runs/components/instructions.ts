@@ -8,10 +8,11 @@ const isNothing = (value: unknown) =>
 
 /** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
 export function instructionsOf(
-  { config, settings, input, textFor }: NodeContext,
+  { config, settings, input, textFor, missingFor }: NodeContext,
   field: string,
   audience: Audience,
 ): string {
   const given = isExpression(settings[field]) || isNothing(input) ? "" : textFor(audience, input);
-  return [textFor(audience, config[field]), given].filter(isFilledText).join("\n\n");
+  const asked = [textFor(audience, config[field]), given].filter(isFilledText);
+  return asked.length > 0 ? [...asked, missingFor(audience)].filter(isFilledText).join("\n\n") : "";
 }

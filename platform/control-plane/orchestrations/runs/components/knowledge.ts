@@ -61,7 +61,7 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
         }),
       },
     }));
-  return { outputs: { out } };
+  return { outputs: { out }, omissions: [] };
 }
 
 function refusal({ run }: NodeContext, code: string): string {
@@ -86,7 +86,7 @@ async function write(context: NodeContext, libraryId: string): Promise<NodeResul
       throw new NodeFailure("ORCHESTRATION_KNOWLEDGE_NOT_ADDED", details);
     }
   }
-  return { outputs: { out } };
+  return { outputs: { out }, omissions: [] };
 }
 
 const isWrite = ({ config }: Pick<NodeContext, "config">) => config["operation"] === "WRITE";

@@ -289,7 +289,7 @@ function resultOf(
   if (!isApproval(context)) {
     if (answers.some(({ status }) => status === "CANCELLED"))
       throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
-    return done.length === answers.length ? { outputs: { ...common, out: comment } } : undefined;
+    return done.length === answers.length ? { outputs: { ...common, out: comment }, omissions: [] } : undefined;
   }
   const isForAll = needsAll(config);
   const approvals = done.filter(({ decision }) => decision === "APPROVED").length;
@@ -300,6 +300,7 @@ function resultOf(
   if (done.length === 0) throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
   return {
     outcome: isApproved ? "approved" : "rejected",
+    omissions: [],
     outputs: {
       ...common,
       out: comment,
@@ -359,7 +360,7 @@ export const member: WaitingComponent = {
     const workItemIds = items.map(({ id }) => id);
     const memberIds = participants.map(({ id }) => id);
     const outputs = outputsOf(workItemIds, memberIds);
-    if (!isAwaited) return { outputs };
+    if (!isAwaited) return { outputs, omissions: [] };
     const seconds = Number(config["timeoutSeconds"]);
     return {
       outputs,
@@ -378,6 +379,7 @@ export const member: WaitingComponent = {
       const isApproved = isRecord(answer) && answer["decision"] === "APPROVED";
       return {
         outputs: { out: valueText(answer), status: "DONE", files: [] },
+        omissions: [],
         ...(isApproval(context) && { outcome: isApproved ? "approved" : "rejected" }),
       };
     }
@@ -395,8 +397,9 @@ export const member: WaitingComponent = {
     if (context.config["timeoutAction"] !== "continue")
       throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT", unansweredText(context, wait));
     const outputs = { out: "", status: "TIMED_OUT", files: [] };
+    const result: NodeResult = { outputs, omissions: [{ reason: "NO_REPLY" }] };
     // Silence is no consent.
-    return isApproval(context) ? { outputs, outcome: "rejected" } : { outputs };
+    return isApproval(context) ? { ...result, outcome: "rejected" } : result;
   },
   needsPeople: () => true,
   cancel: closeTasks,

@@ -100,6 +100,9 @@ export const sqlDatabase: CallComponent = {
       const maxRows = Math.min(10_000, Number(config["maxRows"]) || 500);
       return connection.query(text, { maxRows, readOnly: config["readOnly"] !== false, values });
     });
-    return { outputs: { out: { columns, rows }, result: rows, columns }, isPartial: isCut };
+    return {
+      outputs: { out: { columns, rows }, result: rows, columns },
+      omissions: isCut ? [{ reason: "ROWS_CUT", count: rows.length }] : [],
+    };
   },
 };

@@ -6,6 +6,7 @@ import {
   parseWebSearchResults,
   webSearchRequest,
 } from "@corvane/client-sdk/modelProviders/webSearchProtocols.ts";
+import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import {
   isFilledText,
@@ -178,7 +179,7 @@ export const httpRequest: CallComponent = {
         valueText(readOwnPath(value, path.split("."))) === valueText(config["successBodyValue"]));
     if (!hasSucceeded) throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
     const outputs = { out: value, body: value, status: response.status, headers: { ...response.headers } };
-    return { outputs };
+    return { outputs, omissions: [] };
   },
 };
 
@@ -315,7 +316,11 @@ export const webCrawler: CallComponent = {
     signal.throwIfAborted();
     if (pages.length === 0 && deadline.aborted) throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT");
     const outputs = { out: pages.map(({ content }) => content).join("\n\n---\n\n"), pages };
-    return { outputs, isPartial: deadline.aborted || pages.some((page) => page.isPartial) };
+    const omissions: Omission[] = [
+      ...(deadline.aborted ? [{ reason: "PAGES_LATE" } as const] : []),
+      ...(pages.some((page) => page.isPartial) ? [{ reason: "PAGE_CUT" } as const] : []),
+    ];
+    return { outputs, omissions };
   },
 };
 
@@ -366,7 +371,7 @@ export const webSearch: CallComponent = {
           domains.length === 0 || domains.some((domain) => host === domain || host.endsWith(`.${domain}`))
         );
       };
-      return { outputs: { out: results.filter(isWanted).slice(0, limit) } };
+      return { outputs: { out: results.filter(isWanted).slice(0, limit) }, omissions: [] };
     }
     throw new NodeFailure("ORCHESTRATION_SEARCH_FAILED");
   },

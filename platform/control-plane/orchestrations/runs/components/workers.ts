@@ -128,7 +128,7 @@ function check(
     if (text === shown) return undefined;
     return { outputs: { ...common, ...progress }, wait: { attemptIds, fixed, shown: text } };
   }
-  const { responses, files } = queue.results(ids);
+  const { responses, omissions, files } = queue.results(ids);
   const out = responses.filter(Boolean);
   const last = executions.at(-1);
   const outputs = {
@@ -140,6 +140,7 @@ function check(
   };
   return {
     outputs: context.config["result_schema"] ? { ...outputs, result: resultIn(outputs.out) } : outputs,
+    omissions,
   };
 }
 

@@ -1,5 +1,6 @@
 import { checkOrchestrationExpressionSyntax } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
+import { omissionTexts } from "@corvane/client-sdk/results/omissions.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
@@ -24,7 +25,7 @@ import { useStore } from "../../../data/store.ts";
 import { useMutation } from "../../../data/useMutation.ts";
 import { useQuery } from "../../../data/useQuery.ts";
 import { ResultValueView } from "../../../executions/ResultValueView.tsx";
-import { useLocale, useTranslate } from "../../../i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "../../../i18n/useTranslate.ts";
 import { useOrchestrationsScreen } from "../../context.ts";
 import { useEditor } from "../../editor/context.ts";
 import { RunsContext, type RunTools } from "../context.ts";
@@ -197,7 +198,9 @@ function LoopTurns({ runId, nodeId }: { readonly runId: string; readonly nodeId:
 
 export function NodeOutput({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
   const t = useTranslate();
+  const format = useFormat();
   const { primary, technical } = presentOutputs(node.outputs, node.componentKey);
+  const missing = omissionTexts(node.omissions ?? [], t, format);
   const hasFailed = node.errorMessage !== undefined && node.status !== "COMPLETED";
   if (node.isHidden)
     return (
@@ -217,7 +220,9 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
     <div className="grid gap-3">
       {hasFailed && <Alert>{runFailureText(node.errorMessage, t, node.outputs)}</Alert>}
       {node.outputs["is_partial"] === true && (
-        <Alert tone="warning">{t("orchestration.run.stepPartial")}</Alert>
+        <Alert tone="warning" className="whitespace-pre-line">
+          {missing.join("\n") || t("orchestration.run.stepPartial")}
+        </Alert>
       )}
       {node.isShortened && <p className="text-sm text-muted">{t("orchestration.run.shortened")}</p>}
       {node.status === "WAITING" && <Waiting runId={runId} node={node} />}

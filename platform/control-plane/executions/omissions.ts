@@ -1,0 +1,78 @@
+import { OWN_LOGINS_ACTION, type ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
+import {
+  noteOmission,
+  omissionTexts,
+  REFUSAL_CODES,
+  refusalIn,
+  type Omission,
+} from "@corvane/client-sdk/results/omissions.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { createFormatter, createTranslator } from "@corvane/localization";
+import { defaultLocale, type Locale } from "@corvane/localization/locales.ts";
+import type { ControlPlane } from "../module.ts";
+import { recordOf, taskOf, type Execution } from "./store.ts";
+
+/** The steps that its agent was not allowed to take, or about which nobody answered. */
+export function withheldSteps(plane: ControlPlane, { record: { id } }: Execution): Omission[] {
+  const approvals = plane.sql.all`SELECT record FROM execution_approvals WHERE attempt_id = ${id}
+    AND record ->> 'status' IN ('DENIED', 'EXPIRED') ORDER BY rowid`.map((row) => recordOf<ApprovalRecord>(row));
+  const reasons = approvals.flatMap(({ action, status, resolvedAt = "", expiresAt }) => {
+    if (status === "DENIED") return { action, reason: "REFUSED" as const };
+    // One that ended before its time was asked about again, or its run was stopped.
+    return resolvedAt >= expiresAt ? { action, reason: "UNANSWERED" as const } : [];
+  });
+  // Whether it may use its requester's logins is no step, but holds for all that need them.
+  const isLogins = ({ action }: (typeof reasons)[number]) => action === OWN_LOGINS_ACTION;
+  const steps = reasons.filter((each) => !isLogins(each));
+  let omissions = steps.reduce<Omission[]>(
+    (noted, { action: tool, reason }) => noteOmission(noted, { reason, tool, count: 1 }),
+    [],
+  );
+
+  // Nobody was asked about the others.
+  const isUnattended = taskOf(plane, id).worker.approvalPolicy === "never";
+  const asked = steps.map(({ action }) => action);
+  const refused = plane.sql.all`SELECT tool, content FROM execution_messages
+    WHERE attempt_id = ${id} AND kind = 'TOOL_RESULT'
+      AND CASE WHEN json_valid(content) THEN content ->> 'errorCode' END IN (SELECT value FROM json_each(${JSON.stringify(REFUSAL_CODES)})) ORDER BY seq`;
+  for (const { tool, content } of refused) {
+    const index = asked.indexOf(String(tool));
+    if (index >= 0) {
+      asked.splice(index, 1);
+      continue;
+    }
+    const reason = reasons.find(isLogins)?.reason ?? refusalIn(parseJson(String(content))) ?? "REFUSED";
+    omissions = noteOmission(omissions, {
+      reason: isUnattended && reason === "REFUSED" ? "UNATTENDED" : reason,
+      tool: String(tool),
+      count: 1,
+    });
+  }
+  return omissions;
+}
+
+/** For people, who read what the answer lacks below it, also if only its beginning has room. */
+export function readableAnswer(
+  answer: string,
+  omissions: readonly Omission[],
+  locale: Locale = defaultLocale,
+  maxLength = Infinity,
+): string {
+  const [translate, format] = [createTranslator(locale), createFormatter(locale)];
+  const join = (text: string, missing: readonly Omission[]) =>
+    [text, ...omissionTexts(missing, translate, format)].filter(Boolean).join("\n\n");
+  const whole = join(answer, omissions);
+  if (whole.length <= maxLength) return whole;
+  const missing = noteOmission(omissions, { reason: "TEXT_CUT" });
+  const room = maxLength - join("", missing).length - 2;
+  return join(answer.slice(0, Math.max(0, room)).toWellFormed(), missing);
+}
+
+/** What a model reads beside results that lack something. */
+export const omissionsForModels = (texts: readonly string[]): string =>
+  texts.length > 0
+    ? `These results are incomplete, whatever they claim. Don't take them for everything, and say so where it matters:\n${texts.map((text) => `- ${text}`).join("\n")}`
+    : "";
+
+export const englishOmissions = (omissions: readonly Omission[]): string[] =>
+  omissionTexts(omissions, createTranslator("en-US"), createFormatter("en-US"));

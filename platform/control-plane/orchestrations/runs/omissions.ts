@@ -1,0 +1,40 @@
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
+import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { joinOmissions, type Omission } from "@corvane/client-sdk/results/omissions.ts";
+import { createFormatter, createTranslator } from "@corvane/localization";
+import { omissionsForModels } from "../../executions/omissions.ts";
+import type { RunPlan } from "./plan.ts";
+import type { StoredRun } from "./store.ts";
+
+/** Adds what a step lacks to what the run has noted so far. */
+export const noteStep = (run: StoredRun, nodeId: string, omissions: readonly Omission[]): StoredRun => ({
+  ...run,
+  omissions: joinOmissions([run.omissions ?? [], omissions.map((each) => ({ ...each, nodeId }))]),
+});
+
+/** For another run, which doesn't have this one's steps. */
+export const withoutSteps = ({ omissions = [] }: Pick<StoredRun, "omissions">): Omission[] =>
+  joinOmissions([omissions.map(({ nodeId: _nodeId, ...omission }) => omission)]);
+
+/** What the results lack that the step may be given, for whoever is asked to go on with them. */
+export function missingBefore(
+  { run, plan }: { readonly run: StoredRun; readonly plan: RunPlan },
+  node: GraphNode,
+  audience: Audience,
+): string {
+  const { omissions = [], givenOmissions = [], locale } = run;
+  if (omissions.length + givenOmissions.length === 0) return "";
+  const { nodes } = plan.graph;
+  const { byId, loopsOf, upstreamOf } = graphStructure(plan.graph);
+  const upstream = upstreamOf(node);
+  const isBefore = ({ nodeId = "" }: Omission) => {
+    const source = byId.get(nodeId);
+    return source !== undefined && [source, ...loopsOf(source)].some(({ id }) => upstream.has(id));
+  };
+  const earlier = [...givenOmissions, ...omissions.filter(isBefore)];
+  const textsIn = (language: typeof locale) =>
+    stepOmissionTexts(earlier, nodes, createTranslator(language), createFormatter(language));
+  return audience === "models" ? omissionsForModels(textsIn("en-US")) : textsIn(locale).join("\n\n");
+}

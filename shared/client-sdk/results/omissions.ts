@@ -1,0 +1,101 @@
+import type { Translate } from "@corvane/localization";
+import type { Formatter } from "@corvane/localization/intl.ts";
+import * as z from "zod/mini";
+import { executionToolLabel, toToolCall } from "../executions/toolCalls.ts";
+import { count, line, uuid } from "../validation/schemas.ts";
+import { isOneOf, valueAt } from "../validation/values.ts";
+import type { ToolFailureCode } from "../workbench/toolFailures.ts";
+
+/** Steps that an agent wanted to take. */
+const STEP_REASONS = ["REFUSED", "UNANSWERED", "UNATTENDED"] as const;
+
+export const OMISSION_REASONS = [
+  ...STEP_REASONS,
+  "ANSWER_CUT",
+  "DOCUMENT_CUT",
+  "NO_REPLY",
+  "PAGE_CUT",
+  "PAGES_LATE",
+  "ROWS_CUT",
+  "TEXT_CUT",
+  "UNKNOWN",
+] as const;
+
+export type OmissionReason = (typeof OMISSION_REASONS)[number];
+
+/**
+ * What a result lacks, and why. It stands beside the result wherever that goes, and never in it: programs take that
+ * as it is. It holds nothing of what was read or done, so whoever sees the result may see it.
+ */
+export interface Omission {
+  readonly reason: OmissionReason;
+  /** That the step would have used. */
+  readonly tool?: string | undefined;
+  /** Of steps that weren't taken, or of rows that were read. */
+  readonly count?: number | undefined;
+  /** The step of a flow that has given the result. */
+  readonly nodeId?: string | undefined;
+}
+
+export const omissionSchema = z.lazy(() =>
+  z.object({
+    reason: z.enum(OMISSION_REASONS),
+    tool: z.optional(line(200)),
+    count: z.optional(count),
+    nodeId: z.optional(uuid),
+  }),
+);
+
+const isStep = ({ reason }: Omission) => isOneOf(reason, STEP_REASONS);
+
+/** Whatever refuses, shortens or expires is noted with this. Steps of a kind are counted together. */
+export function noteOmission(noted: readonly Omission[], omission: Omission): Omission[] {
+  const isSame = (each: Omission) =>
+    (["reason", "tool", "nodeId", ...(isStep(omission) ? [] : (["count"] as const))] as const).every(
+      (field) => each[field] === omission[field],
+    );
+  const index = noted.findIndex(isSame);
+  const earlier = noted[index];
+  if (!earlier) return [...noted, omission];
+  return isStep(omission)
+    ? noted.with(index, { ...earlier, count: (earlier.count ?? 1) + (omission.count ?? 1) })
+    : [...noted];
+}
+
+export const joinOmissions = (lists: readonly (readonly Omission[])[]): Omission[] =>
+  lists.flat().reduce<Omission[]>(noteOmission, []);
+
+const REFUSALS: Partial<Record<ToolFailureCode, OmissionReason>> = {
+  TOOL_OTHERS_READ: "REFUSED",
+  TOOL_PERMISSION_DENIED: "REFUSED",
+  TOOL_UNATTENDED: "UNATTENDED",
+};
+
+/** Those of a tool call's codes with which it was refused. */
+export const REFUSAL_CODES = Object.keys(REFUSALS) as readonly ToolFailureCode[];
+
+/** Why a tool call was refused, from its output. Nothing if it wasn't. */
+export function refusalIn(output: unknown): OmissionReason | undefined {
+  const code = valueAt(output, "errorCode");
+  return isOneOf(code, REFUSAL_CODES) ? REFUSALS[code] : undefined;
+}
+
+/** A sentence for each reason. */
+export function omissionTexts(
+  omissions: readonly Omission[],
+  t: Translate,
+  { list }: Pick<Formatter, "list">,
+): string[] {
+  return [...Map.groupBy(omissions, ({ reason }) => reason)].flatMap(([reason, alike]) => {
+    if (!alike.some(isStep)) {
+      const counts = [...new Set(alike.map((each) => each.count ?? 0))];
+      return counts.map((each) => t(`omission.${reason}`, { count: each, kinds: "" }));
+    }
+    const kinds = Map.groupBy(alike, ({ tool = "" }) =>
+      executionToolLabel(toToolCall({ seq: 0, tool, content: "" }), t),
+    );
+    const countOf = (steps: readonly Omission[]) => steps.reduce((sum, each) => sum + (each.count ?? 1), 0);
+    const named = [...kinds].map(([kind, steps]) => (countOf(steps) > 1 ? `${kind} (${countOf(steps)})` : kind));
+    return t(`omission.${reason}`, { count: countOf(alike), kinds: list(named) });
+  });
+}

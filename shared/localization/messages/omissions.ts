@@ -1,0 +1,71 @@
+import { defineMessages } from "./define.ts";
+
+/** What a result lacks, and why. People read it beside the result, and so does whoever goes on with that. */
+export const omissionMessages = defineMessages({
+  "omission.REFUSED": [
+    "有 {count} 个步骤被拒绝：{kinds}",
+    "{count, plural, one {# step was refused} other {# steps were refused}}: {kinds}",
+    "{count} 件の操作が拒否されました：{kinds}",
+    "단계 {count}개가 거부되었습니다: {kinds}",
+  ],
+  "omission.UNANSWERED": [
+    "有 {count} 个步骤无人答复：{kinds}",
+    "{count, plural, one {# step got no answer} other {# steps got no answer}}: {kinds}",
+    "{count} 件の操作に回答がありませんでした：{kinds}",
+    "단계 {count}개에 답변이 없었습니다: {kinds}",
+  ],
+  "omission.UNATTENDED": [
+    "有 {count} 个步骤未执行，因为当时无人可以允许：{kinds}",
+    "{count, plural, one {# step wasn't taken} other {# steps weren't taken}}, as nobody was there to allow that: {kinds}",
+    "許可できる人がいなかったため、{count} 件の操作は実行されませんでした：{kinds}",
+    "허용할 사람이 없어 단계 {count}개가 실행되지 않았습니다: {kinds}",
+  ],
+  "omission.ANSWER_CUT": [
+    "模型的回答达到了长度上限，因此不完整。",
+    "The model's answer breaks off: it had reached its greatest length.",
+    "モデルの回答は長さの上限に達したため、途中で切れています。",
+    "모델의 답변이 최대 길이에 도달하여 중간에 끊겼습니다.",
+  ],
+  "omission.DOCUMENT_CUT": [
+    "只读取了较长文档的开头，后面还有内容。",
+    "Only the beginning of a long document was read; there is more.",
+    "長い文書は冒頭だけを読み取りました。続きがあります。",
+    "긴 문서는 앞부분만 읽었습니다. 내용이 더 있습니다.",
+  ],
+  "omission.NO_REPLY": [
+    "被询问的人没有及时答复。",
+    "Whoever was asked didn't answer in time.",
+    "依頼された人から期限までに回答がありませんでした。",
+    "요청받은 사람이 제때 답변하지 않았습니다.",
+  ],
+  "omission.PAGE_CUT": [
+    "只读取了较长网页的开头，后面还有内容。",
+    "Only the beginning of a long web page was read; there is more.",
+    "長いウェブページは冒頭だけを読み取りました。続きがあります。",
+    "긴 웹페이지는 앞부분만 읽었습니다. 내용이 더 있습니다.",
+  ],
+  "omission.PAGES_LATE": [
+    "时间已到，并非所有网页都已读取。",
+    "The time was up before all web pages were read.",
+    "すべてのウェブページを読み取る前に時間切れになりました。",
+    "모든 웹페이지를 읽기 전에 시간이 다 되었습니다.",
+  ],
+  "omission.ROWS_CUT": [
+    "只读取了前 {count} 行，后面还有更多。",
+    "{count, plural, one {Only the first row was read} other {Only the first # rows were read}}; there are more.",
+    "最初の {count} 行だけを読み取りました。続きがあります。",
+    "처음 {count}개 행만 읽었습니다. 행이 더 있습니다.",
+  ],
+  "omission.TEXT_CUT": [
+    "较长的回答只传递了开头部分。",
+    "Only the beginning of a long answer was passed on.",
+    "長い回答は冒頭だけが引き渡されました。",
+    "긴 답변은 앞부분만 전달되었습니다.",
+  ],
+  "omission.UNKNOWN": [
+    "部分步骤只给出了一部分结果。",
+    "Some steps gave only part of their results.",
+    "一部のステップは結果の一部だけを返しました。",
+    "일부 단계가 결과의 일부만 제공했습니다.",
+  ],
+});
