@@ -442,11 +442,7 @@ export class CloudMessageWorkbench {
     const succeeded = execution.state === "SUCCEEDED";
     // The files themselves go along.
     const text = succeeded
-      ? readableAnswer(
-          response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd(),
-          omissions,
-          locale,
-        )
+      ? readableAnswer(response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd(), omissions, locale)
       : failureText(execution, createTranslator(locale));
     const fileIds = files.map(({ id }) => id);
     this.#keepReply(stored, "ANSWERED", text, fileIds);

@@ -23,6 +23,7 @@ import {
   modelFailureCodeIn,
 } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { missedTimesText, type MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
+import { omissionTexts, withoutSteps, type Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { WORK_ITEM_AGGREGATE, WORK_ITEM_CREATED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import { appendEvent } from "../events/eventLog.ts";
@@ -62,7 +63,12 @@ const MAX_NAMED = 10;
 const CLAIM_MS = 2 * 60_000;
 const RUN_MISSED = "AUTOMATION_RUN_MISSED";
 
-type Outcome = Partial<RunFields> & Pick<RunFields, "status">;
+/** None is complete without a word on what it lacks. */
+type Outcome = Partial<RunFields> &
+  (
+    | { readonly status: Exclude<RunFields["status"], "COMPLETED"> }
+    | { readonly status: "COMPLETED"; readonly omissions: readonly Omission[] }
+  );
 
 const policyOf = ({ reliabilityPolicy }: Definition) => reliabilityPolicy ?? DEFAULT_RELIABILITY;
 
@@ -192,7 +198,7 @@ function startInWorkItem(
   const done = { workItemId: item.id };
   if (opensConversation(definition)) {
     requireExecutor(plane, caller, definition.executorKind, definition.executorId);
-    return { ...done, status: "COMPLETED", awaitsConversation: true };
+    return { ...done, status: "COMPLETED", omissions: [], awaitsConversation: true };
   }
   const { executor } = definition;
   const runtimeId = runtimeFor(definition);
@@ -272,7 +278,7 @@ function begin(plane: ControlPlane, start: Start): Outcome {
   if (!opensConversation(definition)) return startAlone(plane, caller, start, prompt);
   requireExecutor(plane, caller, definition.executorKind, definition.executorId);
   const result = AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED;
-  return { status: "COMPLETED", result, awaitsConversation: true };
+  return { status: "COMPLETED", result, omissions: [], awaitsConversation: true };
 }
 
 /** What can't start has failed, and another attempt would fail in the same way. */
@@ -322,10 +328,10 @@ function notifySubscribers(plane: ControlPlane, run: StoredRun, { title, subscri
     kind: "SUBSCRIPTION",
     source: "AUTOMATION",
     title: (translate) => translate(`automation.notification.${key}`, { title }),
-    body: (translate) =>
+    body: (translate, format) =>
       run.status === "FAILED" && run.failure
         ? automationFailureText({ code: run.failure.code }, translate)
-        : (run.result ?? ""),
+        : [...omissionTexts(run.omissions ?? [], translate, format), run.result].filter(Boolean).join("\n\n"),
     target: { type: "AUTOMATION", id: run.automationId },
     completed: true,
   });
@@ -334,7 +340,7 @@ function notifySubscribers(plane: ControlPlane, run: StoredRun, { title, subscri
 function tellCreator(
   plane: ControlPlane,
   { id, workspaceId, createdBy, title, authorizedLocale }: StoredAutomation,
-  what: "paused" | "failed" | "missed" | "waits" | "overlaps",
+  what: "paused" | "failed" | "incomplete" | "missed" | "waits" | "overlaps",
   body: NewNotification["title"],
   key?: string,
   awaited: readonly string[] = [],
@@ -396,6 +402,19 @@ function tellOfFailure(plane: ControlPlane, run: StoredRun, automation: StoredAu
   tellCreator(plane, automation, "failed", (translate) => automationFailureText(failure, translate));
 }
 
+/** Once for what it does now: it would be the same each day. Whoever starts a run by hand looks at it. */
+function tellOfOmissions(plane: ControlPlane, run: StoredRun, automation: StoredAutomation): void {
+  const { omissions = [], triggerKind, definitionVersion } = run;
+  if (omissions.length === 0 || triggerKind === "MANUAL") return;
+  tellCreator(
+    plane,
+    automation,
+    "incomplete",
+    (translate, format) => omissionTexts(omissions, translate, format).join("\n"),
+    `incomplete:${automation.id}:${definitionVersion}`,
+  );
+}
+
 function tellOfMiss(plane: ControlPlane, run: StoredRun, automation: StoredAutomation): void {
   const { missed, failure, inputSnapshot } = run;
   if (!failure || run.triggerKind === "MANUAL") return;
@@ -446,6 +465,7 @@ function conclude(plane: ControlPlane, run: StoredRun): void {
     if (!pauseIfFailing(plane, run, automation)) tellOfFailure(plane, run, automation);
   } else if (run.failure?.code === RUN_MISSED && automation) tellOfMiss(plane, run, automation);
   else if (requestsConversation(run)) announceConversation(plane, run);
+  else if (automation) tellOfOmissions(plane, run, automation);
 }
 
 function save(plane: ControlPlane, run: StoredRun, outcome: Outcome): StoredRun {
@@ -615,10 +635,13 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
       status: "CANCELLED",
       failure: { code: "AUTOMATION_RUN_CANCELLED", subject: cancelled.workerName },
     };
-  const { responses, files } = plane.service(executionQueue).results(executions.map(({ id }) => id));
+  const { responses, omissions, files } = plane
+    .service(executionQueue)
+    .results(executions.map(({ id }) => id));
   return {
     status: "COMPLETED",
     failure: null,
+    omissions,
     // Lists show its beginning, and whoever takes the last turn at a text has the final word.
     result: responses
       .toReversed()
@@ -671,6 +694,7 @@ function flowOutcome(plane: ControlPlane, run: StoredRun, flow: FinishedRun): Ou
   return {
     status,
     failure: null,
+    omissions: withoutSteps(flow.omissions),
     isRejected: flow.isRejected,
     result: result?.slice(0, MAX_RESULT_LENGTH).toWellFormed(),
   };

@@ -83,7 +83,13 @@ export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: St
     workItem: item ? { id: item.id, identifier: item.identifier, title: item.title } : null,
     ...(nextAttemptAt && { nextAttemptAt }),
     ...(failure && { failure: isOpen ? failure : { code: failure.code } }),
-    ...(!isOpen && { inputSnapshot: {}, result: undefined, attemptId: undefined, artifacts: [] }),
+    ...(!isOpen && {
+      inputSnapshot: {},
+      result: undefined,
+      omissions: undefined,
+      attemptId: undefined,
+      artifacts: [],
+    }),
   };
 }
 

@@ -165,9 +165,7 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   const locale = queue.localeOf(execution.id) ?? defaultLocale;
   const { response, omissions, files } = queue.result(execution.id);
   const succeeded = execution.state === "SUCCEEDED";
-  const text = succeeded
-    ? readableAnswer(response, omissions, locale, MAX_CONVERSATION_MESSAGE_LENGTH)
-    : "";
+  const text = succeeded ? readableAnswer(response, omissions, locale, MAX_CONVERSATION_MESSAGE_LENGTH) : "";
   appendMessage(plane, conversation, {
     role: "ASSISTANT",
     text,

@@ -34,7 +34,11 @@ test("what an agent was refused stands beside its answer, and whoever goes on wi
     pass(LEASE_DURATION_MS / 2);
     await keepAlive(lease);
   }
-  const messages = [refusal("web_fetch"), refusal("delete_file"), refusal("read_file", "TOOL_FILE_NOT_FOUND")];
+  const messages = [
+    refusal("web_fetch"),
+    refusal("delete_file"),
+    refusal("read_file", "TOOL_FILE_NOT_FOUND"),
+  ];
   await report(lease, (sequence += 1), { messages, outcome: { type: "SUCCEEDED", response: "Done" } });
   const { response, omissions } = queue.result(id);
   expect(response).toBe("Done");

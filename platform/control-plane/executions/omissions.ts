@@ -15,7 +15,9 @@ import { recordOf, taskOf, type Execution } from "./store.ts";
 /** The steps that its agent was not allowed to take, or about which nobody answered. */
 export function withheldSteps(plane: ControlPlane, { record: { id } }: Execution): Omission[] {
   const approvals = plane.sql.all`SELECT record FROM execution_approvals WHERE attempt_id = ${id}
-    AND record ->> 'status' IN ('DENIED', 'EXPIRED') ORDER BY rowid`.map((row) => recordOf<ApprovalRecord>(row));
+    AND record ->> 'status' IN ('DENIED', 'EXPIRED') ORDER BY rowid`.map((row) =>
+    recordOf<ApprovalRecord>(row),
+  );
   const reasons = approvals.flatMap(({ action, status, resolvedAt = "", expiresAt }) => {
     if (status === "DENIED") return { action, reason: "REFUSED" as const };
     // One that ended before its time was asked about again, or its run was stopped.

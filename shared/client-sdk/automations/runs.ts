@@ -1,3 +1,4 @@
+import type { Omission } from "../results/omissions.ts";
 import type { MissedTimes } from "../schedules/missedTimes.ts";
 import type { AutomationTriggerKind } from "./definition.ts";
 
@@ -68,6 +69,8 @@ export interface AutomationRun {
   readonly nextAttemptAt?: string | undefined;
   /** The beginning of the agent's answer, or the marker above. */
   readonly result?: string | undefined;
+  /** What the result lacks, whatever it claims. Only for those who may see the run's work. */
+  readonly omissions?: readonly Omission[] | undefined;
   readonly failure?: AutomationRunFailure | undefined;
   /** Set in place of runs that never were. */
   readonly missed?: MissedTimes | undefined;

@@ -65,6 +65,10 @@ export function noteOmission(noted: readonly Omission[], omission: Omission): Om
 export const joinOmissions = (lists: readonly (readonly Omission[])[]): Omission[] =>
   lists.flat().reduce<Omission[]>(noteOmission, []);
 
+/** For whatever doesn't have the flow's steps. */
+export const withoutSteps = (omissions: readonly Omission[] = []): Omission[] =>
+  joinOmissions([omissions.map(({ nodeId: _nodeId, ...omission }) => omission)]);
+
 const REFUSALS: Partial<Record<ToolFailureCode, OmissionReason>> = {
   TOOL_OTHERS_READ: "REFUSED",
   TOOL_PERMISSION_DENIED: "REFUSED",
@@ -95,7 +99,9 @@ export function omissionTexts(
       executionToolLabel(toToolCall({ seq: 0, tool, content: "" }), t),
     );
     const countOf = (steps: readonly Omission[]) => steps.reduce((sum, each) => sum + (each.count ?? 1), 0);
-    const named = [...kinds].map(([kind, steps]) => (countOf(steps) > 1 ? `${kind} (${countOf(steps)})` : kind));
+    const named = [...kinds].map(([kind, steps]) =>
+      countOf(steps) > 1 ? `${kind} (${countOf(steps)})` : kind,
+    );
     return t(`omission.${reason}`, { count: countOf(alike), kinds: list(named) });
   });
 }

@@ -180,6 +180,12 @@ export const automationNoticesMessages = defineMessages({
     "オートメーション「{title}」は失敗が続いたため一時停止しました",
     "자동화 “{title}”이(가) 계속 실패하여 일시 중지되었습니다",
   ],
+  "automation.notification.incomplete": [
+    "自动化“{title}”未能完成全部内容",
+    "Automation “{title}” couldn't do everything",
+    "オートメーション「{title}」は一部を実行できませんでした",
+    "자동화 “{title}”이(가) 일부를 실행하지 못했습니다",
+  ],
   "automation.formerMember.title": [
     "{name} 已离开，其工作已停滞",
     "{name} no longer works here, and their work stands still",

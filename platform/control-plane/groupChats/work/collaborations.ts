@@ -131,7 +131,12 @@ function enqueue(
 }
 
 const describeStep = ({ name, task, result, omissions = [] }: StoredCollaboration["steps"][number]): string =>
-  JSON.stringify({ name, task, result, ...(omissions.length > 0 && { missing: englishOmissions(omissions) }) });
+  JSON.stringify({
+    name,
+    task,
+    result,
+    ...(omissions.length > 0 && { missing: englishOmissions(omissions) }),
+  });
 
 /** What others have said and done comes as data. */
 function askCoordinator(

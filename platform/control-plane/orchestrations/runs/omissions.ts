@@ -14,10 +14,6 @@ export const noteStep = (run: StoredRun, nodeId: string, omissions: readonly Omi
   omissions: joinOmissions([run.omissions ?? [], omissions.map((each) => ({ ...each, nodeId }))]),
 });
 
-/** For another run, which doesn't have this one's steps. */
-export const withoutSteps = ({ omissions = [] }: Pick<StoredRun, "omissions">): Omission[] =>
-  joinOmissions([omissions.map(({ nodeId: _nodeId, ...omission }) => omission)]);
-
 /** What the results lack that the step may be given, for whoever is asked to go on with them. */
 export function missingBefore(
   { run, plan }: { readonly run: StoredRun; readonly plan: RunPlan },

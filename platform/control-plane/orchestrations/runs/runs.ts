@@ -50,7 +50,14 @@ import {
 } from "./start.ts";
 import { createSteering } from "./steering.ts";
 import { CREATE_TOOL_CONSENTS } from "./toolCalls.ts";
-import { findRun, NOTE_PARTIAL_RUNS, NOTE_RUNS_OF_ROOMS, RUN_FILE_OWNER, runMigrations, selectRuns } from "./store.ts";
+import {
+  findRun,
+  NOTE_PARTIAL_RUNS,
+  NOTE_RUNS_OF_ROOMS,
+  RUN_FILE_OWNER,
+  runMigrations,
+  selectRuns,
+} from "./store.ts";
 import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
 
 export const orchestrationRuns = controlPlaneModule({

@@ -10,6 +10,7 @@ import type {
   OrchestrationRunSource,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { isFilledText, ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { foldText } from "../../agents/services.ts";
@@ -37,7 +38,6 @@ import { graphErrors } from "../validation.ts";
 import { askToConfirm, confirmedVersion } from "../confirmations.ts";
 import { entryForm, requireStartable } from "../versions.ts";
 import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
-import { withoutSteps } from "./omissions.ts";
 import { mayReadSteps, stepReadersOf } from "./readers.ts";
 import { noteRunFiles, takeOverRunFiles } from "./runFiles.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
@@ -122,7 +122,9 @@ export function createRun(
       stepReaders: stepReadersOf(plane, caller, { source: start.source, from: parent ?? earlier }),
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
       ...(onlyNodeId && { onlyNodeId }),
-      ...(parent && { givenOmissions: [...(parent.givenOmissions ?? []), ...withoutSteps(parent)] }),
+      ...(parent && {
+        givenOmissions: [...(parent.givenOmissions ?? []), ...withoutSteps(parent.omissions)],
+      }),
       depth: parent ? parent.depth + 1 : 0,
       ...(policy && { policyRevision: 0 }),
       sequence: 0,

@@ -1,8 +1,8 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { dataText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { CODE_PATTERN, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { OVERNIGHT_MS } from "../../../executions/services.ts";
-import { withoutSteps } from "../omissions.ts";
 import { NodeFailure, relayedFailure, WAITS_FOR_MODEL, type WaitingComponent } from "../component.ts";
 import { runOutputs } from "../outputs.ts";
 import { runScheduler } from "../scheduling.ts";
@@ -93,7 +93,7 @@ export const subflow: WaitingComponent = {
         failedStep(plane, child).details,
       );
     const outputs = { out: runOutputs(plane, child), run_id: child.id, status: child.status };
-    return { outputs, omissions: withoutSteps(child) };
+    return { outputs, omissions: withoutSteps(child.omissions) };
   },
   needsPeople({ wait = {} }, { plane }) {
     const { childRunId } = wait;

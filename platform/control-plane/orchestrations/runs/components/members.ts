@@ -289,7 +289,9 @@ function resultOf(
   if (!isApproval(context)) {
     if (answers.some(({ status }) => status === "CANCELLED"))
       throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
-    return done.length === answers.length ? { outputs: { ...common, out: comment }, omissions: [] } : undefined;
+    return done.length === answers.length
+      ? { outputs: { ...common, out: comment }, omissions: [] }
+      : undefined;
   }
   const isForAll = needsAll(config);
   const approvals = done.filter(({ decision }) => decision === "APPROVED").length;
