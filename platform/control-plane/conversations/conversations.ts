@@ -12,7 +12,7 @@ import type {
 import { ROOM_MESSAGE_PAGE_SIZE } from "@corvane/client-sdk/groupChats/records.ts";
 import type { WorkMessageDeletionResult } from "@corvane/client-sdk/groupChats/selections.ts";
 import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
-import { markdownToPlainText } from "@corvane/client-sdk/text/markdownText.ts";
+import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory, findWorker } from "../agents/services.ts";
 import { executionObservers, executionQueue } from "../executions/services.ts";
@@ -52,10 +52,12 @@ const VERSION_CONFLICT = "CONVERSATION_VERSION_CONFLICT";
 
 const isoTime = (time: number) => new Date(time).toISOString();
 
+const TEXT_KINDS = { USER: "literal", ASSISTANT: "markdown" } as const;
+
 /** Lists show no Markdown. */
-const previewText = (text: string) =>
-  markdownToPlainText(text.slice(0, 2 * MAX_PREVIEW_LENGTH))
-    .text.slice(0, MAX_PREVIEW_LENGTH)
+const previewText = ({ role, text }: StoredMessage) =>
+  textExcerpt(text.slice(0, 2 * MAX_PREVIEW_LENGTH), TEXT_KINDS[role])
+    .slice(0, MAX_PREVIEW_LENGTH)
     .toWellFormed();
 
 function messageView(plane: ControlPlane, message: StoredMessage): ConversationMessage {
@@ -92,7 +94,7 @@ function conversationView(plane: ControlPlane, conversation: StoredConversation)
       id: latest.id,
       sequence: latest.sequence,
       role: latest.role,
-      content: previewText(latest.text),
+      content: previewText(latest),
       createdAt: isoTime(latest.createdAt),
     },
   });
@@ -251,6 +253,7 @@ export const conversations = controlPlaneModule({
         senderName: names[role],
         author: role === "ASSISTANT" ? names[role] : undefined,
         content: text,
+        textKind: TEXT_KINDS[role],
         fileIds: fileIdsOf(plane, id, sequence),
         createdAt: isoTime(createdAt),
       }));

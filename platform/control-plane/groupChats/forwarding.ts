@@ -2,6 +2,7 @@ import type { RoomForward } from "@corvane/client-sdk/controlPlane/operations/gr
 import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.ts";
 import { forwardedRecordText } from "@corvane/client-sdk/messages/forwardedRecord.ts";
 import { parseGroupChatAnnouncement } from "@corvane/client-sdk/messages/markers.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { findFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
@@ -40,6 +41,7 @@ function readSelection(
           author: author === ownName ? undefined : author,
           // Forwarding an announcement announces nothing.
           content: announced === undefined ? content : asPlainText(announced),
+          textKind: messageTextKind({ senderType, textKind: details.textKind }),
           fileIds: fileIdsOf(plane, room.id, sequence),
           createdAt: new Date(createdAt).toISOString(),
         };
@@ -67,11 +69,13 @@ export function forwardMessages(
     if (messages.length !== messageIds.length) throw messageNotFound();
     const record = () => ({
       author: undefined,
+      textKind: undefined,
       content: forwardedRecordText({
         roomTitle: title,
-        messages: messages.map(({ senderName, content, fileIds, createdAt }) => ({
+        messages: messages.map(({ senderName, content, textKind, fileIds, createdAt }) => ({
           senderName,
           content,
+          textKind,
           attachmentNames: fileIds.flatMap((id) => findFile(plane, id)?.fileName ?? []),
           createdAt,
         })),
@@ -79,14 +83,18 @@ export function forwardMessages(
       fileIds: [...new Set(messages.flatMap(({ fileIds }) => fileIds))],
     });
     const forwarded = mode === "MERGED" ? [record()] : messages;
-    const copies = [...forwarded, ...(note ? [{ author: undefined, content: note, fileIds: [] }] : [])];
+    const copies = [
+      ...forwarded,
+      ...(note ? [{ author: undefined, content: note, textKind: undefined, fileIds: [] }] : []),
+    ];
     if (copies.some(({ content }) => content.length > MAX_ROOM_MESSAGE_LENGTH))
       throw new ApiError(413, "GROUPCHAT_FORWARD_TOO_LONG");
     for (const roomId of roomIds) {
-      copies.forEach(({ author: forwardedFrom, content, fileIds }, index) => {
+      copies.forEach(({ author: forwardedFrom, content, textKind, fileIds }, index) => {
         const clientMessageId = `forward:${requestId}:${index}`;
         const body = { clientMessageId, content, fileIds, orchestrationInputs: {} };
-        storeMessage(plane, caller, roomId, body, { forwardedFrom, isChecked: index < forwarded.length });
+        const isChecked = index < forwarded.length;
+        storeMessage(plane, caller, roomId, body, { forwardedFrom, textKind, isChecked });
       });
     }
   });

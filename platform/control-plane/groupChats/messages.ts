@@ -29,6 +29,7 @@ import {
   findParticipant,
   saveFiles,
   selectMessages,
+  type MessageDetails,
   type Room,
   type StoredMessage,
 } from "./store.ts";
@@ -52,8 +53,7 @@ const RESERVED = /^\s*cvn-(?:execution-result|forwarded-record|group-chat-event|
 export const asPlainText = (content: string): string =>
   RESERVED.test(content) ? `\u200b${content}`.slice(0, MAX_ROOM_MESSAGE_LENGTH).toWellFormed() : content;
 
-interface MessageOrigin {
-  readonly forwardedFrom?: string | undefined;
+interface MessageOrigin extends Pick<MessageDetails, "forwardedFrom" | "textKind"> {
   /** The control plane has written the text, or checked it when it was first sent. */
   readonly isChecked?: boolean;
 }
@@ -64,7 +64,7 @@ export function storeMessage(
   caller: WorkspaceCaller,
   roomId: string,
   body: GroupChatSendBody,
-  { forwardedFrom, isChecked = false }: MessageOrigin = {},
+  { isChecked = false, ...details }: MessageOrigin = {},
 ): GroupChatSendReceipt {
   const { clientMessageId, content, replyTo, fileIds } = body;
   if (!isChecked && RESERVED.test(content)) throw new ApiError(400, "GROUPCHAT_MESSAGE_RESERVED");
@@ -87,7 +87,7 @@ export function storeMessage(
       clientMessageId,
       replyTo,
       fileIds,
-      details: { forwardedFrom },
+      details,
     });
     const message = viewFor(plane, caller, stored);
     const started = plane

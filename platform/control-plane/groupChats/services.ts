@@ -4,6 +4,7 @@ import type {
   MessageProgress,
   RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { Room } from "./store.ts";
@@ -43,6 +44,7 @@ export interface ForwardedMessage {
   /** Who had written it, unless that is the caller. */
   readonly author: string | undefined;
   readonly content: string;
+  readonly textKind: TextKind;
   readonly fileIds: readonly string[];
   readonly createdAt: string;
 }

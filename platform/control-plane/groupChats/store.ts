@@ -12,6 +12,7 @@ import type {
   RoomVisibility,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { isShowable, type ImageSize } from "@corvane/client-sdk/files/imageSize.ts";
+import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { readPictureSize } from "../files/pictureSize.ts";
 import type { ControlPlane, Migration, WorkspaceCaller } from "../module.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
@@ -163,6 +164,7 @@ export interface MessageDetails {
   readonly invitation?: RoomMessage["invitation"];
   readonly progress?: MessageProgress | undefined;
   readonly forwardedFrom?: string | undefined;
+  readonly textKind?: TextKind | undefined;
 }
 
 export interface StoredMessage {

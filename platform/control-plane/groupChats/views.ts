@@ -86,6 +86,7 @@ export function messageView(
     invitation: details.invitation,
     progress: details.progress,
     forwardedFrom: recalledAt === null ? details.forwardedFrom : undefined,
+    textKind: details.textKind,
   });
 }
 
@@ -106,6 +107,7 @@ export function previewOf(
     createdAt: isoTime(createdAt),
     recalledAt: recalledAt === null ? undefined : isoTime(recalledAt),
     invitation: message.details.invitation,
+    textKind: message.details.textKind,
   });
 }
 

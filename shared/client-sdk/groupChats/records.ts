@@ -1,5 +1,6 @@
 import type { ImageSize } from "../files/imageSize.ts";
 import type { OrchestrationEntryInputs } from "../messages/orchestrationInputs.ts";
+import type { TextKind } from "../text/textKind.ts";
 
 /** Rooms of people and workers, as the control plane serves them. Times are ISO 8601. */
 
@@ -69,6 +70,7 @@ export interface RoomMessagePreview {
   readonly createdAt: string;
   readonly recalledAt?: string | undefined;
   readonly invitation?: RoomMessage["invitation"];
+  readonly textKind?: TextKind | undefined;
 }
 
 export interface GroupChatRoom {
@@ -179,6 +181,8 @@ export interface RoomMessage extends GroupChatMessage {
   readonly progress?: MessageProgress | undefined;
   /** Who had written it, where it was forwarded alone by somebody else. */
   readonly forwardedFrom?: string | undefined;
+  /** Of a forwarded text, which its sender doesn't tell. */
+  readonly textKind?: TextKind | undefined;
 }
 
 /** A participation. Its id is neither the member's nor the worker's. */

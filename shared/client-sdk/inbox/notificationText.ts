@@ -1,7 +1,4 @@
-import { markdownToPlainText } from "../text/markdownText.ts";
+import { textExcerpt } from "../text/excerpt.ts";
 
 /** Markdown as one line of plain text. */
-export function notificationDisplayText(markdown: string): string {
-  const { text, codeBlocks } = markdownToPlainText(markdown);
-  return text || (codeBlocks[0]?.value ?? markdown).replace(/\s+/g, " ").trim();
-}
+export const notificationDisplayText = (markdown: string): string => textExcerpt(markdown, "markdown");

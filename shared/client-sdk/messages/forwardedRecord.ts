@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { TEXT_KINDS } from "../text/textKind.ts";
 import { tryParse } from "../validation/parse.ts";
 import { boundedString, list, timestamp } from "../validation/schemas.ts";
 import { parseJson } from "../validation/values.ts";
@@ -16,6 +17,8 @@ const recordSchema = z.lazy(() =>
         content: boundedString(32_000),
         attachmentNames: list(boundedString(255), 100),
         createdAt: timestamp,
+        /** Absent in older ones. */
+        textKind: z.optional(z.enum(TEXT_KINDS)),
       }),
       100,
       1,

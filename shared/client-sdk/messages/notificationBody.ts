@@ -1,4 +1,6 @@
+import { literalLine } from "../text/literalText.ts";
 import { markdownToPlainText } from "../text/markdownText.ts";
+import type { TextKind } from "../text/textKind.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { readJsonRenderBlockHeading } from "../structuredViews/blocks.ts";
 import {
@@ -20,6 +22,7 @@ export function workMessageNotificationDisplayBody(
   taskCard = forwardedRecord,
   hiddenSummary = attachmentOnly,
   allMembers?: string,
+  kind: TextKind = "markdown",
 ): string {
   const trimmed = message.trim();
   if (trimmed.startsWith(SHARED_TASK_PREFIX)) return taskCard;
@@ -27,14 +30,15 @@ export function workMessageNotificationDisplayBody(
   const notice = parseOwnerNotice(trimmed);
   if (notice) return notice.summary ?? hiddenSummary;
   const body = trimmed.replace(UNVERIFIED_NOTICE, "");
-  const markdown = (
-    parseGroupChatAnnouncement(body)?.content ??
-    parseExecutionResultMarker(body)?.summary ??
-    body
-  ).replace(MENTION_TOKEN, (token, _name, type: string) =>
+  const announcement = parseGroupChatAnnouncement(body)?.content;
+  const result = parseExecutionResultMarker(body)?.summary;
+  const written = (announcement ?? result ?? body).replace(MENTION_TOKEN, (token, _name, type: string) =>
     allMembers && type.toLowerCase() === "all" ? `@${allMembers}` : token,
   );
-  const { text, codeBlocks } = markdownToPlainText(markdown);
+  // People write announcements, and models results.
+  const isMarkdown = announcement === undefined && (result !== undefined || kind === "markdown");
+  if (!isMarkdown) return inWrittenOrder(literalLine(written)) || attachmentOnly;
+  const { text, codeBlocks } = markdownToPlainText(written);
   const blocks = codeBlocks.map(({ value, language }) => {
     const heading = readJsonRenderBlockHeading(value, language);
     return heading ? (heading.title ?? "") : value;

@@ -52,6 +52,12 @@ test.each([
   expect(workMessageNotificationDisplayBody(text, "attachment", "record", "task")).toBe(body);
 });
 
+test("a literal message keeps its signs in one line", () => {
+  const text = `60*40*40 cm\n\n> \\\\server\\sales [@Ann](mention://member/${ID})`;
+  const body = "60*40*40 cm > \\\\server\\sales @Ann";
+  expect(workMessageNotificationDisplayBody(text, "", "", "", "", "", "literal")).toBe(body);
+});
+
 test.each([
   [{ text: "see www.example.com" }, ["LINK"]],
   [{ text: "https://example.com", recalledAt: 1 }, []],

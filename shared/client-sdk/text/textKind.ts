@@ -13,8 +13,11 @@ const MODEL_AUTHORS = new Set(["AGENT", "DIGITAL_EMPLOYEE"]);
 const kindByAuthor = (type: string | undefined): TextKind =>
   MODEL_AUTHORS.has(type ?? "") ? "markdown" : "literal";
 
-export const messageTextKind = ({ senderType }: { readonly senderType?: string | undefined }): TextKind =>
-  kindByAuthor(senderType);
+/** A forwarded message brings the kind that it had. */
+export const messageTextKind = (message: {
+  readonly senderType?: string | undefined;
+  readonly textKind?: TextKind | undefined;
+}): TextKind => message.textKind ?? kindByAuthor(message.senderType);
 
 export const commentTextKind = ({ authorType }: { readonly authorType?: string | undefined }): TextKind =>
   kindByAuthor(authorType);

@@ -43,7 +43,9 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const unsent = useUnsentMessage(props.outbox, chatId);
   const started = active
     ? ""
-    : [previewText(draft.text, t), draftAttachmentSummary(draft.fileNames, t)].filter(Boolean).join(" ");
+    : [previewText(draft.text, "literal", t), draftAttachmentSummary(draft.fileNames, t)]
+        .filter(Boolean)
+        .join(" ");
   return (
     <button
       type="button"
@@ -74,7 +76,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
                 <span className={cn(unsent.state === "FAILED" && "text-danger-ink")}>
                   {t(outgoingStateKey(unsent.state === "FAILED" ? unsent : { ...unsent, state: "WAITING" }))}
                 </span>
-                {` · ${previewText(unsent.content, t, unsent.fileNames)}`}
+                {` · ${previewText(unsent.content, "literal", t, unsent.fileNames)}`}
               </>
             ) : started ? (
               <span className="text-danger-ink">{t("groupChat.list.draft", { text: started })}</span>

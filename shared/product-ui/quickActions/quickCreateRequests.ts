@@ -1,4 +1,5 @@
 import type { QuickCreateAssignee, QuickCreateMode } from "@corvane/client-sdk/quickCreate/records.ts";
+import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { createSignal } from "../data/signal.ts";
 
 /** What an entry point fills in beforehand. */
@@ -7,6 +8,7 @@ export interface QuickCreatePreset {
   /** This and the description hold what others have said or written; the prompt is the user's own. */
   readonly title?: string | undefined;
   readonly description?: string | undefined;
+  readonly descriptionKind?: TextKind | undefined;
   readonly prompt?: string | undefined;
   readonly status?: string | undefined;
   /** A day, as in "2027-01-31". */

@@ -6,6 +6,7 @@ import type { Components } from "react-markdown";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
 import { isMailLink, MailAddress } from "../components/text/MailAddress.tsx";
 import { Markdown } from "../components/text/Markdown.tsx";
+import { MentionChip } from "../components/text/MentionChip.tsx";
 import { WebLink } from "../components/text/WebLink.tsx";
 import type { FencedCode } from "../components/text/markdownBlocks.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -24,10 +25,6 @@ interface LinkBase {
 }
 
 const LinkContext = createContext<LinkBase>({});
-
-export const MentionChip = ({ children }: { readonly children: ReactNode }) => (
-  <span className="rounded-sm bg-accent-soft px-1 font-medium text-accent-ink">{children}</span>
-);
 
 function useLinkedFile(href: string): FileTarget | undefined {
   const { attachments, basePath } = use(LinkContext);

@@ -13,8 +13,9 @@ import { createContext, memo, use, useMemo, useState, type ReactNode } from "rea
 import { AttachmentList } from "../attachments/AttachmentList.tsx";
 import { CopyButton } from "../components/buttons/CopyButton.tsx";
 import { cn } from "../components/cn.ts";
+import { MentionChip } from "../components/text/MentionChip.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
-import { AgentMarkdown, MentionChip } from "./AgentMarkdown.tsx";
+import { AgentMarkdown } from "./AgentMarkdown.tsx";
 import { FoldButton, isLongerThan } from "./FoldButton.tsx";
 import { SaveReplyButton } from "./SaveReplyButton.tsx";
 import { useMaskedText } from "./useMaskedText.ts";

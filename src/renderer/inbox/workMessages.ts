@@ -1,5 +1,6 @@
 import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { messageTextKind, type TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { isSameId, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -14,9 +15,10 @@ export interface WorkMessageNotification extends GroupMessageReference {
   readonly channel: "GROUP" | "DIRECT";
   readonly title: string;
   readonly body: string;
+  readonly textKind: TextKind;
 }
 
-/** A message that the server addresses to the user, with its text, so that no room has to be loaded. */
+/** A worker's answer that the server addresses to the user, with its text, so that no room has to be loaded. */
 export function workMessageNotificationFromEvent(
   event: EventEnvelopeV1,
   actorId: string,
@@ -33,13 +35,23 @@ export function workMessageNotificationFromEvent(
     "body",
   ].map((key) => payloadString(event, key));
   return isUuid(messageId) && isUuid(roomId) && (channel === "GROUP" || channel === "DIRECT")
-    ? { eventId, messageId, roomId, channel, title, body }
+    ? {
+        eventId,
+        messageId,
+        roomId,
+        channel,
+        title,
+        body,
+        textKind: channel === "DIRECT" ? "markdown" : "literal",
+      }
     : undefined;
 }
 
 interface GroupMessage {
   readonly id: string;
   readonly senderId?: string | undefined;
+  readonly senderType?: string | undefined;
+  readonly textKind?: TextKind | undefined;
   readonly content: string;
   /** Present on the message that announces new members. */
   readonly invitation?:
@@ -94,5 +106,12 @@ export function desktopWorkMessageFromGroupData(
   const room = [activeRoom, ...rooms].find((each) => isSameId(each?.id, reference.roomId));
   if (!message || !room || room.muted === true || isSameId(message.senderId, actorId)) return undefined;
   const body = groupChatInvitationNotificationBody(message, actorId, locale) ?? message.content;
-  return { ...reference, channel: "GROUP", roomKind: room.kind, title: room.title, body } as const;
+  return {
+    ...reference,
+    channel: "GROUP",
+    roomKind: room.kind,
+    title: room.title,
+    body,
+    textKind: messageTextKind(message),
+  } as const;
 }

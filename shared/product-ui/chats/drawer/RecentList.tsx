@@ -51,7 +51,9 @@ function Row({ chat, api, onOpen }: Pick<RecentListProps, "api" | "onOpen"> & { 
         avatar={room ? <RoomAvatar room={room} /> : <DirectoryAvatar entry={entry} className="size-8" />}
         title={chat.title}
         time={chat.time}
-        lastLine={room ? lastLineOf(room, screen.viewer.id, t) : previewText(latest?.content ?? "", t)}
+        lastLine={
+          room ? lastLineOf(room, screen.viewer.id, t) : previewText(latest?.content ?? "", "literal", t)
+        }
         draftKey={draftKeyOf(screen, id)}
         outbox={room ? screen.outbox : workers.outbox}
         unreadCount={chat.unreadCount}

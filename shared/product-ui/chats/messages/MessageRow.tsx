@@ -1,5 +1,6 @@
 import { readContent, withMentionTokens } from "@corvane/client-sdk/messages/content.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { Translate } from "@corvane/localization";
 import { formatDate } from "@corvane/localization/intl.ts";
 import CornerUpLeft from "lucide-react/icons/corner-up-left";
@@ -47,7 +48,7 @@ export function SenderAvatar({
   );
 }
 
-type Quoted = Pick<ChatMessage, "senderName" | "content" | "recalledAt"> &
+type Quoted = Pick<ChatMessage, "senderName" | "senderType" | "textKind" | "content" | "recalledAt"> &
   ({ readonly attachments: ChatMessage["attachments"] } | { readonly attachmentNames: readonly string[] });
 
 export function quotedText(message: Quoted, t: Translate): string {
@@ -55,7 +56,10 @@ export function quotedText(message: Quoted, t: Translate): string {
   if (recalledAt) return t("groupChat.message.recalled", { name: senderName });
   const names =
     "attachments" in message ? message.attachments.map(({ fileName }) => fileName) : message.attachmentNames;
-  return t("common.labelled", { label: senderName, text: previewText(content, t, names) });
+  return t("common.labelled", {
+    label: senderName,
+    text: previewText(content, messageTextKind(message), t, names),
+  });
 }
 
 function Body({ message }: { readonly message: ChatMessage }) {
@@ -69,7 +73,9 @@ function Body({ message }: { readonly message: ChatMessage }) {
   // Agents end with a list of their files, which stand below as cards, also where somebody has forwarded it.
   const listsFiles = isAgent || forwardedFrom !== undefined;
   const text = listsFiles ? resultTextWithoutFiles(written, attachments) : written;
-  return text === "" ? undefined : <MessageText text={text} isAgent={isAgent} folds={!unfolded} />;
+  return text === "" ? undefined : (
+    <MessageText text={text} kind={messageTextKind(message)} folds={!unfolded} />
+  );
 }
 
 interface MessageRowProps {

@@ -37,7 +37,7 @@ export function OutgoingRow({ message, viewer, continues, outbox }: OutgoingRowP
           </p>
         )}
         {parsed.kind === "task" && <TaskCard taskId={parsed.taskId} />}
-        {parsed.kind === "text" && parsed.text && <MessageText text={parsed.text} />}
+        {parsed.kind === "text" && parsed.text && <MessageText text={parsed.text} kind="literal" />}
         {fileNames.length > 0 && (
           <ul className="mt-1 flex flex-wrap gap-x-3 gap-y-1 text-sm text-muted">
             {fileNames.map((name, index) => (

@@ -1,5 +1,6 @@
 import { readContent, withMentionTokens } from "@corvane/client-sdk/messages/content.ts";
 import type { ForwardedRecord } from "@corvane/client-sdk/messages/forwardedRecord.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import ListTodo from "lucide-react/icons/list-todo";
 import Megaphone from "lucide-react/icons/megaphone";
 import { useState } from "react";
@@ -82,7 +83,7 @@ export function AnnouncementCard({ text }: { readonly text: string }) {
         <Megaphone aria-hidden="true" size={14} />
         {t("groupChat.announcement.title")}
       </p>
-      <MessageText text={text} />
+      <MessageText text={text} kind="literal" />
     </div>
   );
 }
@@ -119,7 +120,7 @@ function RecordDialog({
                 ) : content.kind === "task" ? (
                   <TaskCard taskId={content.taskId} />
                 ) : (
-                  <MessageText text={withMentionTokens(content.text, [])} />
+                  <MessageText text={withMentionTokens(content.text, [])} kind={messageTextKind(message)} />
                 )}
                 {message.attachmentNames.length > 0 && (
                   <p className="text-sm text-muted">
@@ -147,9 +148,12 @@ export function RecordCard({ record }: { readonly record: ForwardedRecord }) {
     <>
       <button type="button" className={`${CARD} hover:border-edge`} onClick={() => setOpen(true)}>
         <span className="block truncate font-medium">{title}</span>
-        {messages.slice(0, SHOWN_MESSAGES).map(({ senderName, content, attachmentNames }, index) => (
+        {messages.slice(0, SHOWN_MESSAGES).map((message, index) => (
           <span key={index} className="block truncate text-sm text-muted">
-            {t("common.labelled", { label: senderName, text: previewText(content, t, attachmentNames) })}
+            {t("common.labelled", {
+              label: message.senderName,
+              text: previewText(message.content, messageTextKind(message), t, message.attachmentNames),
+            })}
           </span>
         ))}
         <span className="mt-1 block border-t border-line pt-1 text-xs text-muted">

@@ -1,20 +1,17 @@
 import type { RoomMention, RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import { readableContent } from "@corvane/client-sdk/messages/content.ts";
-import { LINK_REST } from "@corvane/client-sdk/messages/links.ts";
-import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { workMessageNotificationDisplayBody } from "@corvane/client-sdk/messages/notificationBody.ts";
+import { messageTextKind, type TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { Translate } from "@corvane/localization";
 import type { ChatMessage } from "../types.ts";
 
-/** A mention's name, type and id, or a web address. */
-export const PIECES = new RegExp(String.raw`${MENTION_TOKEN.source}|(https?:\/\/${LINK_REST})`, "gi");
-const MARKDOWN = /[*_`~#>|[]|^\s*(?:[-+]|\d+[.)])\s/m;
-
-/** Most messages are a plain sentence. */
-export const hasMarkdown = (text: string): boolean => MARKDOWN.test(text.replace(PIECES, ""));
-
 /** One line for lists, quotations and titles. */
-export function previewText(content: string, t: Translate, fileNames: readonly string[] = []): string {
+export function previewText(
+  content: string,
+  kind: TextKind,
+  t: Translate,
+  fileNames: readonly string[] = [],
+): string {
   // A shortened text can end inside a mention.
   const text = content.replace(/\[@([^\]\r\n]{0,300})(?:\](?:\((?:mention:\/\/[^)]{0,300})?)?)?$/, "@$1");
   const files =
@@ -29,6 +26,7 @@ export function previewText(content: string, t: Translate, fileNames: readonly s
     t("workMessage.taskCard.label"),
     t("assistantDrawer.ownerNotice.hiddenSummary"),
     t("groupChat.mention.allMembers"),
+    kind,
   );
 }
 
@@ -38,7 +36,10 @@ export function spokenText(message: ChatMessage, t: Translate): string {
   if (senderType === "SYSTEM") return noticeText(message, t);
   if (recalledAt) return t("groupChat.message.recalled", { name: senderName });
   const names = attachments.map(({ fileName }) => fileName);
-  return t("common.labelled", { label: senderName, text: previewText(content, t, names) });
+  return t("common.labelled", {
+    label: senderName,
+    text: previewText(content, messageTextKind(message), t, names),
+  });
 }
 
 const IMAGE = /\.(?:png|jpe?g|gif|webp|avif|svg|bmp|hei[cf]|tiff?|ico)$/i;
@@ -53,7 +54,7 @@ export const draftAttachmentSummary = (fileNames: readonly string[], t: Translat
     })
     .join(" ");
 
-/** What people copy and quote: the text as they read it, with its line breaks and its Markdown. */
+/** What people copy and quote: the text as it was written, with names in place of codes. */
 export const readableText = (
   content: string,
   mentions: readonly Pick<RoomMention, "id" | "name">[],

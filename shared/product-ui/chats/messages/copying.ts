@@ -1,20 +1,21 @@
 import { readContent } from "@corvane/client-sdk/messages/content.ts";
-import { copiedMarkdown, plainTextToHtml } from "@corvane/client-sdk/structuredViews/markdownHtml.ts";
+import { copiedMarkdown } from "@corvane/client-sdk/structuredViews/markdownHtml.ts";
+import { literalHtml } from "@corvane/client-sdk/text/literalHtml.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { Translate } from "@corvane/localization";
 import type { ChatMessage } from "../types.ts";
-import { hasMarkdown, readableText } from "./content.ts";
+import { readableText } from "./content.ts";
 
 /** A message for other programs, formatted as it is drawn. */
 export function copiedMessage(
-  message: Pick<ChatMessage, "content" | "mentions" | "attachments" | "senderType">,
+  message: Pick<ChatMessage, "content" | "mentions" | "attachments" | "senderType" | "textKind">,
   scope: string,
   t: Translate,
 ) {
   const text = readableText(message.content, message.mentions, t);
   const { kind } = readContent(message.content);
-  const isAgent = message.senderType === "AGENT";
-  const isFormatted = (kind === "text" || kind === "announcement") && (isAgent || hasMarkdown(text));
-  const body = isFormatted ? copiedMarkdown(text, !isAgent) : plainTextToHtml(text);
+  const isMarkdown = kind === "text" && messageTextKind(message) === "markdown";
+  const body = isMarkdown ? copiedMarkdown(text) : literalHtml(text);
   const attachments = message.attachments.map(({ id, fileName, mediaType, length }) => ({
     id,
     fileName,

@@ -1,5 +1,6 @@
 import { MAX_FOUND_MESSAGES, type FoundMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import { linksIn, MESSAGE_FILTERS, type MessageFilter } from "@corvane/client-sdk/messages/filters.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -46,7 +47,8 @@ export function FoundMessages({
       {messages.map((found) => {
         const { id, senderName, content, attachmentNames, createdAt } = found.message;
         const subject = subjectOf(found, filter);
-        const text = subject && !content ? "" : previewText(content, t, attachmentNames);
+        const text =
+          subject && !content ? "" : previewText(content, messageTextKind(found.message), t, attachmentNames);
         const shown = (part: string) => highlightSearchMatches({ locale, query, text: part, lead: 20 });
         return (
           <li key={id}>

@@ -78,7 +78,7 @@ export function RoomDetails({ view, timeline, onClose }: RoomDetailsProps) {
           >
             {announcement ? (
               <>
-                <MessageText text={announcement.content} />
+                <MessageText text={announcement.content} kind="literal" />
                 <MessageFiles files={announcement.attachments} />
                 <p className="mt-1 text-xs text-muted">
                   <bdi>{announcement.publisherName}</bdi> · {format.dateTime(announcement.publishedAt)}

@@ -1,5 +1,6 @@
 import type { ListedRoom, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { Translate } from "@corvane/localization";
 import MessagesSquare from "lucide-react/icons/messages-square";
 import { memo, type ComponentProps, type ReactNode } from "react";
@@ -27,7 +28,7 @@ export function lastLineOf({ kind, latestMessage }: ListedRoom, viewerId: string
   if (recalledAt)
     return t("groupChat.message.recalled", { name: isOwn ? t("groupChat.list.you") : senderName });
   if (senderType === "SYSTEM") return noticeText(latestMessage, t);
-  const text = previewText(content, t, attachmentNames);
+  const text = previewText(content, messageTextKind(latestMessage), t, attachmentNames);
   if (kind === "DIRECT" && !isOwn) return text;
   return t("common.labelled", { label: isOwn ? t("groupChat.list.you") : senderName, text });
 }

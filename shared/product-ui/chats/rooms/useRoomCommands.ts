@@ -1,5 +1,6 @@
 import { MAX_SELECTED_MESSAGES } from "@corvane/client-sdk/groupChats/selections.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { useMemo, useState } from "react";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
@@ -81,10 +82,12 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
     changeChatDraft(draftKeyOf(screen, roomId), { replyTo: message.id });
     focusComposer();
   });
-  const createTask = useStableCallback(({ content, mentions }: ChatMessage) => {
-    const title = previewText(content, t).slice(0, 200);
+  const createTask = useStableCallback((message: ChatMessage) => {
+    const { content, mentions } = message;
+    const descriptionKind = messageTextKind(message);
+    const title = previewText(content, descriptionKind, t).slice(0, 200);
     const description = readableText(content, mentions, t);
-    requestProductQuickCreate({ title, ...(description !== title && { description }) });
+    requestProductQuickCreate({ title, ...(description !== title && { description, descriptionKind }) });
   });
   const toggle = useStableCallback(({ id }: ChatMessage) => {
     const next = new Set(selection);

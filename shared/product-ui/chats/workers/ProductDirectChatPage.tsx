@@ -273,7 +273,9 @@ export function ProductDirectChatPage(props: ProductDirectChatPageProps) {
                       avatar={<DirectoryAvatar entry={entry} className="size-8" />}
                       title={title}
                       time={latestMessage?.createdAt ?? updatedAt}
-                      lastLine={(latestMessage && previewText(latestMessage.content, t)) || entry.label}
+                      lastLine={
+                        (latestMessage && previewText(latestMessage.content, "literal", t)) || entry.label
+                      }
                       draftKey={draftKeyOf(rooms, id)}
                       outbox={outbox}
                       unreadCount={unreadCount}

@@ -5,6 +5,7 @@ import {
   type PendingAnswer,
 } from "@corvane/client-sdk/conversations/records.ts";
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import FolderKanban from "lucide-react/icons/folder-kanban";
 import ListTodo from "lucide-react/icons/list-todo";
 import MessagesSquare from "lucide-react/icons/messages-square";
@@ -231,8 +232,12 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
       copy,
       forward: setForwarded,
       remove: removeAll,
-      createTask: ({ content }) =>
-        requestProductQuickCreate({ title: previewText(content, t).slice(0, 200), description: content }),
+      createTask(message) {
+        const { content: description } = message;
+        const descriptionKind = messageTextKind(message);
+        const title = previewText(description, descriptionKind, t).slice(0, 200);
+        requestProductQuickCreate({ title, description, descriptionKind });
+      },
     }),
     [copy, removeAll, t],
   );

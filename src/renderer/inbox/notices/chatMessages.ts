@@ -42,6 +42,7 @@ export function createChatNotices(
       t("workMessage.taskCard.label"),
       t("assistantDrawer.ownerNotice.hiddenSummary"),
       t("groupChat.mention.allMembers"),
+      message.textKind,
     );
     await showChatNotice(
       context,

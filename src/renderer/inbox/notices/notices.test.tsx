@@ -149,7 +149,7 @@ test("a chat message that arrives by both routes is announced once", async () =>
   const added = event("group_chat", "GROUPCHAT_MESSAGE_ADDED", 20, { messageId });
   const roomId = added.aggregateId;
   const handle = createChatNotices(context, async () => ({
-    messages: [{ id: messageId, content: "**Lunch?**" }],
+    messages: [{ id: messageId, content: "Lunch?\nAt 12*30*" }],
     rooms: [{ id: roomId, kind: "GROUP", title: "Team" }],
   }));
   const direct = (id: string, body: string) =>
@@ -161,10 +161,10 @@ test("a chat message that arrives by both routes is announced once", async () =>
       body,
     });
   handle(added);
-  await expectShown("body", ["Lunch?"]);
+  await expectShown("body", ["Lunch? At 12*30*"]);
   handle(direct(messageId.toUpperCase(), "Lunch?"));
   handle(direct(uuid(), "Yes"));
-  await expectShown("body", ["Lunch?", "Yes"]);
+  await expectShown("body", ["Lunch? At 12*30*", "Yes"]);
 });
 
 test("an agent that waits in a room tells its sender what it wants, unless they look at the room", async () => {

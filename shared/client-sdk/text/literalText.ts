@@ -1,0 +1,161 @@
+import { LINK_REST } from "../messages/links.ts";
+import { MENTION_TOKEN } from "../messages/mentionTokens.ts";
+
+/**
+ * What is drawn in a literal text: only what can mean nothing else. All other signs, blanks and lines stand as they
+ * were typed.
+ */
+export type LiteralBlock =
+  /** Each line with its end, but the text's last. */
+  | { readonly kind: "lines"; readonly text: string }
+  /** Rows as spreadsheets give them, with tabs between the cells. */
+  | { readonly kind: "columns"; readonly rows: readonly (readonly string[])[] }
+  | { readonly kind: "heading"; readonly level: number; readonly text: string }
+  | { readonly kind: "list"; readonly items: readonly LiteralItem[] }
+  | { readonly kind: "table"; readonly rows: readonly (readonly string[])[] }
+  | { readonly kind: "code"; readonly language: string; readonly text: string };
+
+export interface LiteralItem {
+  /** In characters. */
+  readonly indent: number;
+  /** A number as it was written, or a sign in place of the dash. */
+  readonly marker: string;
+  readonly text: string;
+}
+
+export type LiteralSpan =
+  | { readonly kind: "text" | "code" | "link"; readonly text: string }
+  | { readonly kind: "mention"; readonly name: string; readonly type: string; readonly id: string }
+  | { readonly kind: "strong"; readonly spans: readonly LiteralSpan[] };
+
+/** Chinese, Japanese and Korean have no blanks between words and marks. */
+const WORD = String.raw`(?![\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}])[\p{L}\p{N}]`;
+const LINK = String.raw`(?:https?:\/\/|(?<![\w@.\/-])www\.)${LINK_REST}`;
+const CODE = String.raw`(?<![\w\x60\\])\x60(?=[^\s\x60])([^\x60\n]*[^\s\x60])\x60(?![\w\x60])`;
+/** Neither a power ("2**3"), nor a path ("src/**"), nor arguments ("f(**a, **b)"), nor masks ("张**和李**"). */
+const STRONG = String.raw`(?<![*\/\\]|${WORD})\*\*(?!(?<=\p{L}\*\*)[和与及或跟])(?=[\p{L}\p{N}\p{Extended_Pictographic}\p{Sc}\p{Pi}"'「『《【（([<@#+\x60-])((?:[^*\n]|\*(?!\*))+)(?:(?<=[:：])\*\*|(?<=[^\s*\/])\*\*(?!\*|${WORD}))`;
+
+const SPANS = new RegExp(`${MENTION_TOKEN.source}|(${LINK})|${CODE}|${STRONG}`, "giu");
+
+export function literalSpans(text: string): LiteralSpan[] {
+  const spans: LiteralSpan[] = [];
+  let end = 0;
+  for (const match of text.matchAll(SPANS)) {
+    const [whole, name, type = "", id = "", link, code, strong] = match;
+    if (match.index > end) spans.push({ kind: "text", text: text.slice(end, match.index) });
+    end = match.index + whole.length;
+    if (name !== undefined)
+      spans.push({ kind: "mention", name, type: type.toLowerCase(), id: id.toLowerCase() });
+    else if (link !== undefined) spans.push({ kind: "link", text: link });
+    else if (code !== undefined) spans.push({ kind: "code", text: code });
+    else spans.push({ kind: "strong", spans: literalSpans(strong ?? "") });
+  }
+  if (end < text.length) spans.push({ kind: "text", text: text.slice(end) });
+  return spans;
+}
+
+/** For rows, notifications and search results: the lines joined, and mentions as names. */
+export const literalLine = (text: string): string =>
+  text.replace(MENTION_TOKEN, "@$1").replace(/\s+/g, " ").trim();
+
+export const literalLinkUrl = (link: string): string => (/^https?:/i.test(link) ? link : `https://${link}`);
+
+const FENCE = /^ {0,3}(`{3,})([^`]*)$/;
+const DASHES = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
+const HEADING = /^(#{1,6}) +(\S.*)$/;
+/** In the comments of scripts, a single "#" means no heading. */
+const PLAIN_HEADING = /^##+ +\S/m;
+const ITEM = /^([ \t]*)(?:-[ \t]+(?:\[([ x])\][ \t]+)?|(\d{1,4}(?:[.)](?=[ \t])|[、．）]))[ \t]*)(\S.*)$/i;
+/** A number behind a dash may be negative. */
+const WORD_START = /^[\p{P}\p{S}]*[\p{L}\p{Extended_Pictographic}]/u;
+
+function cellsOf(row: string): string[] {
+  const cells = row
+    .trim()
+    .replace(/^\|/, "")
+    .replace(/(?<!\\)\|$/, "");
+  return cells.split(/(?<!\\)\|/).map((cell) => cell.trim().replaceAll("\\|", "|"));
+}
+
+function itemOf(line: string): LiteralItem | undefined {
+  const [, indent = "", box, number, text = ""] = ITEM.exec(line) ?? [];
+  // A tab between words is a table's.
+  if (text === "" || text.includes("\t")) return undefined;
+  if (number === undefined && box === undefined && !WORD_START.test(text)) return undefined;
+  const marker = number ?? (box === undefined ? "•" : box === " " ? "☐" : "☑");
+  return { indent: indent.replaceAll("\t", "    ").length, marker, text };
+}
+
+const isListed = (line: string) => /^[ \t]*(?:-|\d{1,4}[.)])[ \t]+\S|^[ \t]*\d{1,4}[、．）]/.test(line);
+
+function columnsAt(lines: readonly string[], start: number): [LiteralBlock, number] | undefined {
+  const rows: string[][] = [];
+  for (let cells = lines[start]?.split("\t"); cells && cells.length === (rows[0] ?? cells).length;) {
+    rows.push(cells);
+    cells = lines[start + rows.length]?.split("\t");
+  }
+  // Tabs at the start alone are an indent.
+  const isTable = rows.length > 1 && rows.some((cells) => cells.slice(0, -1).some((cell) => /\S/.test(cell)));
+  return isTable ? [{ kind: "columns", rows }, start + rows.length] : undefined;
+}
+
+/** The block that begins with a line, and the line behind it. */
+function blockAt(
+  lines: readonly string[],
+  start: number,
+  hasHeadings: boolean,
+): [LiteralBlock, number] | undefined {
+  const line = lines[start] ?? "";
+  if (line.includes("\t")) return columnsAt(lines, start);
+  const [, fence, language = ""] = FENCE.exec(line) ?? [];
+  if (fence) {
+    const end = lines.findIndex(
+      (each, at) => at > start && each.trimStart().startsWith(fence) && !/[^`\s]/.test(each),
+    );
+    if (end < 0) return undefined;
+    return [
+      { kind: "code", language: language.trim(), text: lines.slice(start + 1, end).join("\n") },
+      end + 1,
+    ];
+  }
+  const [, marks = "", heading] = HEADING.exec(line) ?? [];
+  if (heading && hasHeadings) return [{ kind: "heading", level: marks.length, text: heading }, start + 1];
+  const next = lines[start + 1] ?? "";
+  if (line.includes("|") && next.includes("-") && DASHES.test(next)) {
+    const header = cellsOf(line);
+    if (header.length !== cellsOf(next).length) return undefined;
+    let end = start + 2;
+    while (lines[end]?.includes("|")) end += 1;
+    return [{ kind: "table", rows: [header, ...lines.slice(start + 2, end).map(cellsOf)] }, end];
+  }
+  return undefined;
+}
+
+function listAt(lines: readonly string[], start: number): [LiteralBlock, number] {
+  let end = start;
+  while (isListed(lines[end] ?? "")) end += 1;
+  const items = lines.slice(start, end).flatMap((line) => itemOf(line) ?? []);
+  if (items.length > 1 && items.length === end - start) return [{ kind: "list", items }, end];
+  return [{ kind: "lines", text: `${lines.slice(start, end).join("\n")}\n` }, end];
+}
+
+/** Reads the text once: it may be a whole document's. */
+export function literalBlocks(text: string): LiteralBlock[] {
+  const lines = text.replace(/\r\n?/g, "\n").split("\n");
+  const hasHeadings = PLAIN_HEADING.test(text);
+  const blocks: LiteralBlock[] = [];
+  for (let at = 0; at < lines.length;) {
+    const line = lines[at] ?? "";
+    const [block, next] =
+      blockAt(lines, at, hasHeadings) ??
+      (isListed(line) ? listAt(lines, at) : [{ kind: "lines", text: `${line}\n` } as const, at + 1]);
+    const last = blocks.at(-1);
+    if (block.kind === "lines" && last?.kind === "lines")
+      blocks[blocks.length - 1] = { kind: "lines", text: last.text + block.text };
+    else blocks.push(block);
+    at = next;
+  }
+  const last = blocks.at(-1);
+  if (last?.kind === "lines") blocks.splice(-1, 1, { kind: "lines", text: last.text.slice(0, -1) });
+  return blocks;
+}

@@ -1,0 +1,188 @@
+import { mayContainEmoji } from "@corvane/client-sdk/text/emoji.ts";
+import {
+  literalBlocks,
+  literalLinkUrl,
+  literalSpans,
+  type LiteralBlock,
+  type LiteralSpan,
+} from "@corvane/client-sdk/text/literalText.ts";
+import { memo, useMemo, type ReactNode } from "react";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useMaskedText } from "../../transcript/useMaskedText.ts";
+import { WorkMessageEmojiText } from "../../workMessages/WorkMessageEmojiText.tsx";
+import { cn } from "../cn.ts";
+import { CodeBlock } from "./code/CodeBlock.tsx";
+import { MentionChip } from "./MentionChip.tsx";
+import { WebLink } from "./WebLink.tsx";
+
+/** Whether a mention stands out, such as the reader's own. */
+type IsAddressed = (type: string, id: string) => boolean;
+
+interface SpansProps {
+  readonly spans: readonly LiteralSpan[];
+  readonly isAddressed: IsAddressed;
+}
+
+function Mention({
+  name,
+  isChip,
+  type,
+}: {
+  readonly name: string;
+  readonly isChip: boolean;
+  readonly type: string;
+}) {
+  const t = useTranslate();
+  const label = `@${type === "all" ? t("groupChat.mention.allMembers") : name}`;
+  return isChip ? (
+    <MentionChip>{label}</MentionChip>
+  ) : (
+    <bdi className="font-medium text-accent-ink">{label}</bdi>
+  );
+}
+
+function Spans({ spans, isAddressed }: SpansProps): ReactNode {
+  return spans.map((span, index) => {
+    switch (span.kind) {
+      case "text":
+        return mayContainEmoji(span.text) ? (
+          <WorkMessageEmojiText key={index} value={span.text} />
+        ) : (
+          span.text
+        );
+      case "link":
+        return (
+          <WebLink
+            key={index}
+            href={literalLinkUrl(span.text)}
+            className="text-accent-ink underline decoration-accent-ink/40 underline-offset-2 hover:decoration-current"
+          >
+            {span.text}
+          </WebLink>
+        );
+      case "code":
+        return (
+          <code key={index} className="rounded-sm bg-fill px-1 py-px text-sm">
+            {span.text}
+          </code>
+        );
+      case "strong":
+        return (
+          <strong key={index} className="font-semibold">
+            <Spans spans={span.spans} isAddressed={isAddressed} />
+          </strong>
+        );
+      case "mention":
+        return (
+          <Mention key={index} name={span.name} type={span.type} isChip={isAddressed(span.type, span.id)} />
+        );
+    }
+  });
+}
+
+const MAX_TAB = 60;
+
+interface BlockProps {
+  readonly block: LiteralBlock;
+  readonly isAddressed: IsAddressed;
+}
+
+function Block({ block, isAddressed }: BlockProps) {
+  const drawn = (text: string) => <Spans spans={literalSpans(text)} isAddressed={isAddressed} />;
+  switch (block.kind) {
+    case "lines":
+      return <div>{drawn(block.text)}</div>;
+    case "columns": {
+      // A blank is half as wide as most letters.
+      const longest = block.rows
+        .flatMap((cells) => cells.slice(0, -1))
+        .reduce((most, { length }) => Math.max(most, length), 0);
+      return (
+        <div
+          className="overflow-x-auto whitespace-pre"
+          style={{ tabSize: Math.min(MAX_TAB, 2 * longest + 4) }}
+        >
+          {drawn(block.rows.map((cells) => `${cells.join("\t")}\n`).join(""))}
+        </div>
+      );
+    }
+    case "heading":
+      return (
+        <div
+          role="heading"
+          aria-level={block.level}
+          className={cn("font-semibold", ["text-xl", "text-lg"][block.level - 1])}
+        >
+          {drawn(block.text)}
+        </div>
+      );
+    case "list":
+      return (
+        <ul>
+          {block.items.map(({ indent, marker, text }, index) => (
+            <li key={index} className="flex gap-[1ch]" style={{ paddingInlineStart: `${indent + 1}ch` }}>
+              <span className="shrink-0 text-muted">{marker}</span>
+              <span className="min-w-0">{drawn(text)}</span>
+            </li>
+          ))}
+        </ul>
+      );
+    case "table": {
+      const [header = [], ...rows] = block.rows;
+      return (
+        <div className="cvn-markdown my-1 overflow-x-auto">
+          <table>
+            <thead>
+              <tr>
+                {header.map((cell, index) => (
+                  <th key={index}>{drawn(cell)}</th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {rows.map((cells, index) => (
+                <tr key={index}>
+                  {cells.map((cell, column) => (
+                    <td key={column}>{drawn(cell)}</td>
+                  ))}
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </div>
+      );
+    }
+    case "code":
+      return (
+        <div className="my-1">
+          <CodeBlock code={block.text} language={block.language} />
+        </div>
+      );
+  }
+}
+
+interface LiteralTextProps {
+  /** With mentions as tokens. */
+  readonly text: string;
+  readonly isAddressed?: IsAddressed;
+  readonly className?: string;
+}
+
+const everybody = () => true;
+
+/** What somebody has typed or pasted, or a file holds: each sign, tab, indent and empty line stays. */
+export const LiteralText = memo(function LiteralText({
+  text,
+  isAddressed = everybody,
+  className,
+}: LiteralTextProps) {
+  const shown = useMaskedText(text);
+  const blocks = useMemo(() => literalBlocks(shown), [shown]);
+  return (
+    <div className={cn("min-w-0 leading-6 wrap-anywhere whitespace-pre-wrap", className)}>
+      {blocks.map((block, index) => (
+        <Block key={index} block={block} isAddressed={isAddressed} />
+      ))}
+    </div>
+  );
+});
