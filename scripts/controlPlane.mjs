@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { readDesktopKey } from "../platform/control-plane/desktopKey.mjs";
 import { applicationDataFolder } from "../platform/desktop-shell/application/folders.mjs";
 import { keepControlPlane } from "./keepControlPlane.mjs";
 import { root } from "./setup.mjs";
@@ -122,6 +123,7 @@ export async function localControlPlane(/** @type {string} */ build) {
     environment: {
       CORVANE_DEV_API_URL: address,
       CORVANE_DEV_APP_URL: process.env.CORVANE_DEV_APP_URL || address,
+      CORVANE_DEV_DESKTOP_KEY: readDesktopKey(folder),
       ...redactionRelease(folder, address),
       ...workCliRelease(build, address),
       ...messengers(address),

@@ -11,7 +11,10 @@ let instance: Instance;
 
 beforeEach(async () => {
   plane = await startControlPlane();
-  instance = createInstance({ CORVANE_DEV_API_URL: plane.baseUrl() });
+  instance = createInstance({
+    CORVANE_DEV_API_URL: plane.baseUrl(),
+    CORVANE_DEV_DESKTOP_KEY: plane.desktopKey,
+  });
 });
 afterEach(async () => {
   await instance.dispose();

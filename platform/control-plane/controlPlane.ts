@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import type { AddressInfo, Server, Socket } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { readDesktopKey } from "./desktopKey.mjs";
 import { DEFAULT_PASSWORD_HASH_COST } from "./login/passwordHash.ts";
 import type { ControlPlane, ControlPlaneModule, StopHook } from "./module.ts";
 import { orderModules } from "./moduleOrder.ts";
@@ -50,6 +51,7 @@ export function createControlPlane(options: ControlPlaneOptions = {}): RunningCo
     origin: port.promise.then((number) => `http://127.0.0.1:${number}`),
     now,
     passwordHashCost,
+    desktopKey: readDesktopKey(dataRoot),
   };
   const release = () => {
     plane.database.close();

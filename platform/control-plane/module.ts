@@ -40,7 +40,12 @@ export interface Principal {
   readonly isApiToken?: true;
 }
 
-export interface Caller extends Principal {
+interface Origin {
+  /** Whether the request comes from the desktop that belongs to this control plane, which knows its key. */
+  readonly isOwnDesktop?: boolean;
+}
+
+export interface Caller extends Principal, Origin {
   /** The account's language, or the device's until it has chosen one. */
   readonly locale: Locale;
   /** Aborts when the client disconnects before the response is complete. */
@@ -56,7 +61,7 @@ export interface WorkspaceCaller extends Caller {
 }
 
 /** The caller of a public operation. The address serves for rate limits. */
-export interface AnonymousCaller {
+export interface AnonymousCaller extends Origin {
   readonly address: string;
   readonly signal: AbortSignal;
 }
@@ -107,6 +112,7 @@ export interface ControlPlane extends Transactions, ServiceLookup {
   readonly origin: Promise<string>;
   readonly now: () => number;
   readonly passwordHashCost: number;
+  readonly desktopKey: string;
 }
 
 export type RawRoute = (url: URL, request: IncomingMessage, response: ServerResponse) => Promise<void>;

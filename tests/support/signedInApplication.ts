@@ -142,6 +142,7 @@ export async function startSignedInApplication({
     {
       CORVANE_DEV_API_URL: connection,
       CORVANE_DEV_APP_URL: connection,
+      CORVANE_DEV_DESKTOP_KEY: plane.desktopKey,
       LANGUAGE: language,
       LANG: `${language}.UTF-8`,
       ...environment,

@@ -126,10 +126,10 @@ test("a personal token signs a program in to what it is for, as long as it is go
 });
 
 test("password recovery revokes personal tokens, which an intruder may have made", async () => {
-  const { plane, client, signIn } = await startTestControlPlane();
+  const { plane, client, fetchAsDesktop, signIn } = await startTestControlPlane();
   const request = { name: "Build", scopes: ["REPOSITORY_READ"], expiresAt: "2026-06-03T08:00:00Z" } as const;
   const { token } = await client.createPersonalTokenV1(request, signIn("lin@example.com").accessToken);
-  const passwords = createProductPasswordLoginClient(plane.baseUrl(), fetch);
+  const passwords = createProductPasswordLoginClient(plane.baseUrl(), fetchAsDesktop);
   const { challengeId, developmentCode } = await passwords.requestRecovery("lin@example.com", "desktop-1");
   await passwords.completeRecovery({ challengeId, proof: developmentCode!, newPassword: "orange kettle 47" });
   await expect(client.getProfileV1(token)).rejects.toMatchObject({ code: "IDENTITY_TOKEN_INVALID" });

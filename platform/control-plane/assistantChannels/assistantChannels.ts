@@ -15,6 +15,7 @@ import { recordAudit } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide, serviceKey } from "../services.ts";
 import { requireMembership } from "../workspaces/membership.ts";
+import { hasSandbox, requireSandbox } from "../workspaces/sandbox.ts";
 import { CloudAssistantChannels, credentialMigration } from "./channels.ts";
 import { appendToConversation, cloudAssistantSessionId } from "./conversation.ts";
 import { ChannelHosts, hostCountMigration, hostMigration, type ChannelHost } from "./hosts.ts";
@@ -47,7 +48,7 @@ async function describe(
   answer?: AssistantChannelSnapshot,
 ): Promise<AssistantChannelSnapshot> {
   const shared = {
-    cloudAvailable: caller.role !== "VIEWER",
+    cloudAvailable: caller.role !== "VIEWER" && hasSandbox(plane, caller.workspaceId),
     cloudSessionId: openConversation(plane, caller),
   };
   const { hosts, cloud } = plane.service(assistantChannelHosting);
@@ -85,6 +86,7 @@ async function carryOut(
   }
   const isForCloud = request.operation !== "host" || request.executionHost === "CLOUD";
   if (isForCloud) requireMembership(plane, caller, caller.workspaceId, "MEMBER");
+  if (isForCloud && request.operation !== "disconnect") requireSandbox(plane, caller.workspaceId);
   if (request.operation === "host") {
     const next = plane.transaction(() =>
       request.executionHost === "LOCAL"

@@ -29,6 +29,7 @@ import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executi
 import { contentPath } from "../files/contentStore.ts";
 import { findFile, receiveFile } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
+import { hasSandbox } from "../workspaces/sandbox.ts";
 import { appendToConversation, earlierMessages, isConversationBusy } from "./conversation.ts";
 
 export const messageMigration = `
@@ -218,7 +219,8 @@ export class CloudMessageWorkbench {
     );
     if (!next || this.#isClosed || open.some(({ state }) => state === "RUNNING" || state === "ASKING"))
       return;
-    if (isConversationBusy(this.#plane, owner)) return this.#retry(owner);
+    if (isConversationBusy(this.#plane, owner) || !hasSandbox(this.#plane, owner.workspaceId))
+      return this.#retry(owner);
     if (asked) return this.#answerQuestion(owner, asked, next);
     const { members, waitMs } = this.#collect(open, next);
     if (waitMs > 0) this.#retry(owner, waitMs);

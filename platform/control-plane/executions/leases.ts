@@ -20,6 +20,7 @@ import { hashOf, newToken } from "../login/secrets.ts";
 import { hasStepRules } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
+import { WORKSPACES_WITH_SANDBOX } from "../workspaces/sandbox.ts";
 import { displayNameOf } from "./access.ts";
 import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
@@ -27,7 +28,7 @@ import { latestVersion } from "./latestFiles.ts";
 import { appendMessages, finalResponseOf, placesOfOutputs } from "./messages.ts";
 import { englishOmissions, omissionsForModels } from "./omissions.ts";
 import { mayUseOwnLogins, usableServers } from "./ownLogins.ts";
-import type { ExecutionHolder } from "./sandboxRuntime.ts";
+import { SANDBOX_RUNTIME_ID, type ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources, modelWaitObservers, OUTPUT_OWNER } from "./services.ts";
 import {
   direct,
@@ -198,7 +199,8 @@ export function claimNext(
   asksForLogins = false,
 ): ExecutionAssignment | undefined {
   if (readiness !== "READY" || countLeases(plane, registrationId) >= totalSlots) return undefined;
-  const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED' AND control ->> 'waitsFor' IS NULL AND ${WORKER_HAS_CAPACITY}
+  const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED' AND control ->> 'waitsFor' IS NULL
+    AND (runtime_id <> ${SANDBOX_RUNTIME_ID} OR workspace_id IN ${WORKSPACES_WITH_SANDBOX}) AND ${WORKER_HAS_CAPACITY}
     ORDER BY record ->> 'priority' DESC, position LIMIT 1`;
   for (let execution; (execution = selectExecutions(plane, next)[0]);) {
     let work: ReturnType<typeof describeWork>;

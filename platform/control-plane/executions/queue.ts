@@ -11,6 +11,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
+import { requireSandbox } from "../workspaces/sandbox.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
 import { knewFile, latestVersion } from "./latestFiles.ts";
@@ -62,7 +63,10 @@ export function actAs(plane: ControlPlane, { actorId, workspaceId, locale }: Req
 
 /** Work runs only on its requester's own computers, or in the sandbox. */
 function chooseRuntime(plane: ControlPlane, { workspaceId, actorId }: Requester, runtimeId?: string): string {
-  if (runtimeId === SANDBOX_RUNTIME_ID) return runtimeId;
+  if (runtimeId === SANDBOX_RUNTIME_ID) {
+    requireSandbox(plane, workspaceId);
+    return runtimeId;
+  }
   const registry = plane.service(runtimeRegistry);
   const runtime = runtimeId ? registry.latest(runtimeId) : registry.defaultOf(workspaceId, actorId);
   if (runtime?.workspaceId === workspaceId && runtime.actorId === actorId) return runtime.logicalRuntimeId;

@@ -33,6 +33,15 @@ interface Challenge extends Recipient {
   attempts: number;
 }
 
+/** In the terminal, which only whoever runs the control plane reads. */
+function askOwner({ email, purpose, code }: Challenge): void {
+  const name = email.replace(/\p{C}/gu, "");
+  const wish = purpose === "login" ? "sign in" : "set a new password";
+  console.error(
+    `${name} wants to ${wish}, not from this platform's own desktop. If that's right, pass on the code ${code}.`,
+  );
+}
+
 const toIso = (time: number) => new Date(time).toISOString();
 
 /** Six digits prove that somebody reads an address's mail. They are stored nowhere. */
@@ -46,7 +55,11 @@ export class EmailCodes {
   }
 
   /** Within a minute the first code is still on its way: asking `isAgain` for another one has to wait. */
-  send({ address }: AnonymousCaller, recipient: Recipient, isAgain = false): EmailCodeChallenge {
+  send(
+    { address, isOwnDesktop }: AnonymousCaller,
+    recipient: Recipient,
+    isAgain = false,
+  ): EmailCodeChallenge {
     const { email, purpose, clientFingerprint } = recipient;
     const now = this.#plane.now();
     const last = this.#challenges.newest(
@@ -66,12 +79,18 @@ export class EmailCodes {
     const code = String(randomInt(1_000_000)).padStart(6, "0");
     const { id, value, expiresAt } =
       last ?? this.#challenges.add({ email, purpose, clientFingerprint, code, sentAt: now, attempts: 0 });
-    return { challengeId: id, expiresAt: toIso(expiresAt), resendAt: toIso(value.sentAt + RESEND_MS) };
+    if (!isOwnDesktop && !last) askOwner(value);
+    return {
+      challengeId: id,
+      expiresAt: toIso(expiresAt),
+      resendAt: toIso(value.sentAt + RESEND_MS),
+      ...(!isOwnDesktop && { isPassedOn: true }),
+    };
   }
 
-  /** The code itself: this control plane sends no mail. */
-  read(challengeId: string): string | undefined {
-    return this.#challenges.get(challengeId)?.code;
+  /** The code itself, for the control plane's own desktop: no mail is sent. */
+  read({ isOwnDesktop }: AnonymousCaller, challengeId: string): string | undefined {
+    return isOwnDesktop ? this.#challenges.get(challengeId)?.code : undefined;
   }
 
   /** Whose mail the code came with, or why it counts for nothing. */

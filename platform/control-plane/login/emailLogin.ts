@@ -35,16 +35,17 @@ export function emailLogin(
     requestEmailCodeV1: send(false),
     resendEmailCodeV1: send(true),
 
-    verifyEmailCodeV1(_caller, { challengeId, proof }) {
+    verifyEmailCodeV1(caller, { challengeId, proof }) {
       const proven = codes.prove(challengeId, "login", proof);
       if ("reason" in proven) throw new ApiError(400, "IDENTITY_CODE_INVALID", proven);
       codes.spend(challengeId);
-      return plane.transaction(() => openLoginSession(plane, accountForEmail(plane, proven.email).id));
+      return plane.transaction(() =>
+        openLoginSession(plane, accountForEmail(plane, proven.email).id, caller),
+      );
     },
 
-    /** Whoever knows the challenge's id has asked for the code. */
-    readDevelopmentEmailCode({ address }, challengeId) {
-      const code = address === "127.0.0.1" ? codes.read(challengeId) : undefined;
+    readDevelopmentEmailCode(caller, challengeId) {
+      const code = codes.read(caller, challengeId);
       if (code === undefined) throw new ApiError(404, "IDENTITY_CODE_NOT_FOUND");
       return { code };
     },

@@ -1,4 +1,5 @@
-import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { createControlPlaneClient, createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { withDesktopKey } from "@corvane/client-sdk/controlPlane/desktopKey.ts";
 import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import { createProductPasswordLoginClient } from "@corvane/client-sdk/passwordLogin/client.ts";
 import { expect, test, vi } from "vitest";
@@ -19,9 +20,13 @@ const email = "lin@example.com";
 
 async function start() {
   const started = await startTestControlPlane([login]);
-  const { plane, client } = started;
-  const direct = createOperationClient(directOperations, { baseUrl: plane.baseUrl(), surface: "test" });
-  const passwords = createProductPasswordLoginClient(plane.baseUrl(), fetch);
+  const { plane, client, fetchAsDesktop } = started;
+  const direct = createOperationClient(directOperations, {
+    baseUrl: plane.baseUrl(),
+    surface: "test",
+    fetch: fetchAsDesktop,
+  });
+  const passwords = createProductPasswordLoginClient(plane.baseUrl(), fetchAsDesktop);
   return {
     ...started,
     passwords,
@@ -54,6 +59,35 @@ test("an e-mail code signs in once, to the same account each time", async () => 
   const again = await verify(second.challengeId, await readCode(second.challengeId));
   expect(again.actorId).toBe(session.actorId);
   expect(again.sessionId).not.toBe(session.sessionId);
+});
+
+test("codes are told only to the platform's own desktop; elsewhere its owner passes them on", async () => {
+  const { plane, verify } = await start();
+  const terminal = vi.spyOn(console, "error").mockReturnValue();
+  const elsewhere = { baseUrl: plane.baseUrl(), surface: "test" };
+  const { requestEmailCodeV1 } = createControlPlaneClient(elsewhere);
+  const { challengeId, isPassedOn } = await requestEmailCodeV1({ email, clientFingerprint: "desktop-2" });
+  expect(isPassedOn).toBe(true);
+  for (const key of ["", "guessed"]) {
+    const { readDevelopmentEmailCode } = createOperationClient(directOperations, {
+      ...elsewhere,
+      fetch: withDesktopKey(key, fetch),
+    });
+    await expect(readDevelopmentEmailCode(challengeId)).rejects.toThrow("IDENTITY_CODE_NOT_FOUND");
+  }
+  const recovery = createProductPasswordLoginClient(plane.baseUrl(), fetch).requestRecovery(
+    email,
+    "desktop-2",
+  );
+  expect(await recovery).not.toHaveProperty("developmentCode");
+
+  const lines = terminal.mock.calls.map(String);
+  expect(lines).toEqual([
+    expect.stringMatching(/^lin@example.com wants to sign in.* \d{6}\.$/),
+    expect.stringMatching(/^lin@example.com wants to set a new password.* \d{6}\.$/),
+  ]);
+  const { accessToken } = await verify(challengeId, /\d{6}/.exec(lines[0] ?? "")?.[0] ?? "");
+  expect(accessToken).toBeTruthy();
 });
 
 test("a wrong code reports the remaining attempts, and after the last the right one is refused too", async () => {

@@ -13,6 +13,7 @@ import {
   deletedLoginsMigration,
   endLoginSession,
   refreshLoginSession,
+  ownDesktopMigration,
   replacedAtMigration,
   sessionMigration,
 } from "./sessions.ts";
@@ -37,6 +38,7 @@ export const login = controlPlaneModule({
     "add-replaced-at": replacedAtMigration,
     "add-login-names": loginNameMigration,
     "create-deleted-logins": deletedLoginsMigration,
+    "add-own-desktop": ownDesktopMigration,
   },
   authenticate: (plane) => (token, operation) => callerOf(plane, token, operation === logoutV1),
   handlers: (plane) => {
@@ -44,7 +46,7 @@ export const login = controlPlaneModule({
     return {
       ...emailLogin(plane, codes),
       ...passwordLogin(plane, codes),
-      bindDesktopSessionV2: ({ sessionId }) => bindToDesktop(plane, sessionId),
+      bindDesktopSessionV2: (caller) => bindToDesktop(plane, caller),
       refreshSessionV1: (_caller, { secret }) => refreshLoginSession(plane, secret),
       logoutV1(caller, { sessionId }) {
         if (sessionId !== caller.sessionId) throw new ApiError(404, "IDENTITY_SESSION_NOT_FOUND");

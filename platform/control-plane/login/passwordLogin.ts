@@ -61,12 +61,12 @@ export function passwordLogin(
       return puzzles.solve(answer.challengeId, owner, answer.code ?? "");
     },
 
-    async login({ address }, given, context) {
+    async login(caller, given, context) {
       const name = nameOf(given.username);
       if (requireAttemptsLeft(plane, passwordsForName, name) > 0) {
         puzzles.spendTicket(given.puzzleTicket, { context, name });
       }
-      countAttempt(plane, passwordsFromVisitor, address);
+      countAttempt(plane, passwordsFromVisitor, caller.address);
       countAttempt(plane, passwordsForName, name);
       const account = findAccountByName(plane, name);
       const result = await checkPassword(plane, account, given.password);
@@ -85,7 +85,7 @@ export function passwordLogin(
           throw new ApiError(403, "IDENTITY_LOGIN_ACCESS_DENIED");
         }
         if (hash !== undefined) setPassword(plane, account.id, hash);
-        return openLoginSession(plane, account.id);
+        return openLoginSession(plane, account.id, caller);
       });
     },
 
@@ -93,7 +93,7 @@ export function passwordLogin(
       const email = nameOf(account);
       if (!isEmail(email)) throw new ApiError(400, "IDENTITY_DELIVERY_FAILED");
       const challenge = codes.send(visitor, { purpose: "recovery", email, clientFingerprint });
-      const developmentCode = codes.read(challenge.challengeId);
+      const developmentCode = codes.read(visitor, challenge.challengeId);
       return { ...challenge, maskedEmail: masked(email), ...(developmentCode && { developmentCode }) };
     },
 

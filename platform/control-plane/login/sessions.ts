@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { DELETED } from "@corvane/client-sdk/identity/deletion.ts";
 import { CLIENT_TOKEN_PREFIX, REFRESH_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
-import { ApiError, type ControlPlane, type Principal } from "../module.ts";
+import { ApiError, type Caller, type ControlPlane, type Principal } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import { hashOf, newToken } from "./secrets.ts";
 
@@ -38,6 +38,10 @@ export const replacedAtMigration = "ALTER TABLE login_tokens ADD COLUMN replaced
 export const deletedLoginsMigration = `
   CREATE TABLE deleted_logins (refresh_hash TEXT PRIMARY KEY, expires_at INTEGER NOT NULL) STRICT, WITHOUT ROWID`;
 
+/** Whether the login is one of the desktop that belongs to this control plane. */
+export const ownDesktopMigration =
+  "ALTER TABLE login_sessions ADD COLUMN own_desktop INTEGER NOT NULL DEFAULT 0";
+
 /** Modules that issue credentials of their own provide the function that revokes an account's. */
 export const credentialRevokers = serviceKey<(actorId: string) => void>("credential revokers");
 
@@ -64,22 +68,35 @@ function issueTokens(plane: ControlPlane, sessionId: string, actorId: string, ve
   };
 }
 
-export function openLoginSession(plane: ControlPlane, actorId: string): LoginSession {
+/** Whoever opens one without a request has the control plane itself in hand. */
+export function openLoginSession(
+  plane: ControlPlane,
+  actorId: string,
+  { isOwnDesktop = false }: Pick<Caller, "isOwnDesktop"> = { isOwnDesktop: true },
+): LoginSession {
   const { sql, now, transaction } = plane;
   const sessionId = randomUUID();
   return transaction(() => {
     sql.run`DELETE FROM login_tokens WHERE refresh_expires_at <= ${now()}`;
     sql.run`DELETE FROM deleted_logins WHERE expires_at <= ${now()}`;
     sql.run`DELETE FROM login_sessions WHERE id NOT IN (SELECT session_id FROM login_tokens)`;
-    sql.run`INSERT INTO login_sessions VALUES (${sessionId}, ${actorId}, 1, ${now()}, NULL)`;
+    sql.run`INSERT INTO login_sessions VALUES (${sessionId}, ${actorId}, 1, ${now()}, NULL, ${Number(isOwnDesktop)})`;
     return issueTokens(plane, sessionId, actorId, 1);
   });
 }
 
 /** From now on the session is that of a desktop, which says so each time it starts. */
-export function bindToDesktop({ sql, now }: ControlPlane, sessionId: string): void {
-  sql.run`UPDATE login_sessions SET desktop_bound_at = ${now()} WHERE id = ${sessionId}`;
+export function bindToDesktop(
+  { sql, now }: ControlPlane,
+  { sessionId, isOwnDesktop = false }: Pick<Caller, "sessionId" | "isOwnDesktop">,
+): void {
+  sql.run`UPDATE login_sessions
+    SET desktop_bound_at = ${now()}, own_desktop = max(own_desktop, ${Number(isOwnDesktop)})
+    WHERE id = ${sessionId}`;
 }
+
+export const isOfOwnDesktop = ({ sql }: ControlPlane, { sessionId }: Principal): boolean =>
+  sql.get`SELECT 1 FROM login_sessions WHERE id = ${sessionId} AND own_desktop = 1` !== undefined;
 
 export const isLoginSessionOpen = ({ sql }: ControlPlane, sessionId: string): boolean =>
   sql.get`SELECT 1 FROM login_sessions WHERE id = ${sessionId}` !== undefined;

@@ -1,6 +1,9 @@
+import { timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
+import { DESKTOP_KEY_HEADER } from "@corvane/client-sdk/controlPlane/desktopKey.ts";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { hashOf } from "../login/secrets.ts";
 import {
   ApiError,
   type Authenticator,
@@ -23,6 +26,11 @@ export function rejectWebPages({ headers, socket }: IncomingMessage): void {
   if (origin !== undefined && !hosts.some((host) => origin === `http://${host}`)) {
     throw new ApiError(403, "ORIGIN_DENIED");
   }
+}
+
+export function isOwnDesktop({ desktopKey }: ControlPlane, { headers }: IncomingMessage): boolean {
+  const given = headers[DESKTOP_KEY_HEADER];
+  return isString(given) && timingSafeEqual(Buffer.from(hashOf(given)), Buffer.from(hashOf(desktopKey)));
 }
 
 export function bearerToken({ headers }: IncomingMessage): string {

@@ -15,7 +15,7 @@ import {
   type RawRoute,
 } from "../module.ts";
 import { idempotent } from "../storage/idempotency.ts";
-import { authenticate, authorize, rejectWebPages } from "./access.ts";
+import { authenticate, authorize, isOwnDesktop, rejectWebPages } from "./access.ts";
 import { argumentParser, headerValue, readJsonBody, type RequestInput } from "./arguments.ts";
 import { disconnectSignal, sendFailure, sendResult } from "./responses.ts";
 import { Router } from "./router.ts";
@@ -107,16 +107,19 @@ export function createControlPlaneServer(
     }
     const { operation } = match.target;
     const signal = disconnectSignal(response);
+    const origin = { isOwnDesktop: isOwnDesktop(plane, request) };
     const principal =
       operation.access === "public" ? undefined : authenticate(authenticators, request, operation);
     const caller = principal && {
       ...principal,
+      ...origin,
       locale: localeOf(plane, principal.actorId, headers),
       signal,
     };
     const body = await readJsonBody(operation, request);
     const input = { headers, path: match.values, query: new URLSearchParams(url.slice(path.length)), body };
     const result = await invoke(plane, match.target, caller, input, {
+      ...origin,
       address: request.socket.remoteAddress ?? "",
       signal,
     });

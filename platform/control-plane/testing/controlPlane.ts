@@ -1,4 +1,5 @@
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { withDesktopKey } from "@corvane/client-sdk/controlPlane/desktopKey.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { onTestFinished } from "vitest";
@@ -17,9 +18,12 @@ export async function startTestControlPlane(modules?: readonly ControlPlaneModul
     ...(modules && { modules }),
   });
   onTestFinished(plane.close);
+  const fetchAsDesktop = withDesktopKey(plane.desktopKey, fetch);
   return {
     plane,
-    client: createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test" }),
+    client: createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", fetch: fetchAsDesktop }),
+    /** As the desktop that belongs to the control plane. */
+    fetchAsDesktop,
     /** Lets this many milliseconds pass. */
     wait: (milliseconds: number) => void (time += milliseconds),
     /** Past the login itself; an address without an account gets one. */

@@ -6,6 +6,7 @@ import {
 import { canCreateWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { isPageName } from "@corvane/client-sdk/navigation/routes.ts";
 import { findAccount } from "../login/accounts.ts";
+import { isOfOwnDesktop } from "../login/sessions.ts";
 import { newId } from "../ids.ts";
 import { controlPlaneModule, ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
@@ -23,6 +24,7 @@ import {
   ownersMigration,
   requireMembership,
 } from "./membership.ts";
+import { sandboxMigration } from "./sandbox.ts";
 
 const {
   listWorkspacesV1,
@@ -117,6 +119,7 @@ export const workspaces = controlPlaneModule({
     "create-owners-view": ownersMigration,
     "create-deleted-workspaces": deletedWorkspacesMigration,
     "clear-deleted-selections": deletedSelectionsMigration,
+    "add-sandbox": sandboxMigration,
   },
   audits: {
     updateWorkspaceV1: {
@@ -156,7 +159,8 @@ export const workspaces = controlPlaneModule({
           return readWorkspace(plane, workspaceId);
         }),
 
-      createWorkspaceV1: ({ actorId }, input) => {
+      createWorkspaceV1: (caller, input) => {
+        const { actorId } = caller;
         return transaction(() => {
           const roles = readMemberships(plane, actorId).map(({ role }) => role);
           if (roles.length > 0 && !roles.some(canCreateWorkspace)) {
@@ -166,8 +170,9 @@ export const workspaces = controlPlaneModule({
           const tenantId = findAccount(plane, actorId)?.tenantId ?? "";
           requireFreeSlug(plane, tenantId, input.slug, id);
           const avatarId = input.avatar ? requireOwnPicture(plane, actorId, input.avatar) : null;
-          sql.run`INSERT INTO workspaces (id, tenant_id, name, slug, work_item_prefix, avatar_id)
-            VALUES (${id}, ${tenantId}, ${input.name}, ${input.slug}, ${input.workItemPrefix}, ${avatarId})`;
+          const ownSandbox = Number(isOfOwnDesktop(plane, caller));
+          sql.run`INSERT INTO workspaces (id, tenant_id, name, slug, work_item_prefix, avatar_id, has_sandbox)
+            VALUES (${id}, ${tenantId}, ${input.name}, ${input.slug}, ${input.workItemPrefix}, ${avatarId}, ${ownSandbox})`;
           appendEvent(
             plane,
             { tenantId, workspaceId: id },

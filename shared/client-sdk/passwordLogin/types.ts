@@ -77,6 +77,8 @@ export interface RecoveryChallenge {
   readonly resendAt: string;
   /** Only where no real mail is sent. */
   readonly developmentCode?: string;
+  /** No mail is sent: whoever runs the control plane sees the code and passes it on. */
+  readonly isPassedOn?: true;
 }
 
 export interface RecoveryProof {

@@ -8,6 +8,12 @@ export const apiProblemMessages = defineMessages({
     "サービスを一時的に利用できません。しばらくしてからもう一度お試しください。",
     "서비스를 일시적으로 사용할 수 없습니다. 잠시 후 다시 시도하세요.",
   ],
+  "api.problem.CLOUD_SANDBOX_WORKSPACE_DENIED": [
+    "此工作空间没有云端沙箱：它不是在平台所在的电脑上创建的。",
+    "This workspace has no cloud sandbox: it wasn't made on the platform's computer.",
+    "このワークスペースにクラウド環境はありません。プラットフォームのコンピューターで作成されたものではないためです。",
+    "이 워크스페이스에는 클라우드 샌드박스가 없습니다. 플랫폼이 실행되는 컴퓨터에서 만든 것이 아니기 때문입니다.",
+  ],
   "api.problem.COMPANION_MEMORY_CATEGORY_EXISTS": [
     "已有同名分类。",
     "There is a category of this name already.",

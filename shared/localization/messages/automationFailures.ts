@@ -70,6 +70,12 @@ export const automationFailuresMessages = defineMessages({
     "作成者の名前で動作することがまだ許可されていません。",
     "만든 사람의 이름으로 동작하도록 아직 허용되지 않았습니다.",
   ],
+  "automation.failure.CLOUD_SANDBOX_WORKSPACE_DENIED": [
+    "此工作空间没有云端沙箱：它不是在平台所在的电脑上创建的。",
+    "This workspace has no cloud sandbox: it wasn't made on the platform's computer.",
+    "このワークスペースにクラウド環境はありません。プラットフォームのコンピューターで作成されたものではないためです。",
+    "이 워크스페이스에는 클라우드 샌드박스가 없습니다. 플랫폼이 실행되는 컴퓨터에서 만든 것이 아니기 때문입니다.",
+  ],
   "automation.failure.EXECUTION_PRINCIPAL_DEFAULT_RUNTIME_REQUIRED": [
     "还没有可用的电脑。请在电脑上登录一次。",
     "No computer is there to run it. Sign in on your computer once.",

@@ -99,6 +99,12 @@ export const desktopWorkbenchComposerMessages = defineMessages({
   "desktop.workbench.execution.label": ["运行位置", "Where to run", "実行場所", "실행 위치"],
   "desktop.workbench.execution.local": ["本机", "This computer", "このコンピューター", "이 컴퓨터"],
   "desktop.workbench.execution.cloud": ["云端沙箱", "Cloud sandbox", "クラウド環境", "클라우드 샌드박스"],
+  "desktop.workbench.execution.cloudRefused": [
+    "仅限在平台所在电脑上创建的工作空间",
+    "Only in workspaces made on the platform's computer",
+    "プラットフォームのコンピューターで作成したワークスペースのみ",
+    "플랫폼이 실행되는 컴퓨터에서 만든 워크스페이스만",
+  ],
   "desktop.workbench.execution.cloudDesktop": [
     "查看云端桌面",
     "View the cloud desktop",

@@ -68,6 +68,12 @@ export const loginMessages = defineMessages({
     "ローカル環境のコードは {code} です。",
     "로컬 서비스라 이메일이 오지 않습니다. 인증 코드는 {code}입니다.",
   ],
+  "login.code.passedOn": [
+    "此平台不发送邮件。请向运行该平台的人索取验证码，验证码显示在其终端中。",
+    "This platform sends no email. Ask whoever runs it for the code, which stands in their terminal.",
+    "このプラットフォームはメールを送信しません。運用している人にコードを確認してください。コードはその人のターミナルに表示されています。",
+    "이 플랫폼은 이메일을 보내지 않습니다. 플랫폼을 실행하는 사람에게 인증 코드를 물어보세요. 코드는 그 사람의 터미널에 표시됩니다.",
+  ],
   "login.code.fill": ["填入", "Fill in", "入力する", "입력하기"],
 
   "login.password.instead": [

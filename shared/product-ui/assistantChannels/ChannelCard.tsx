@@ -146,7 +146,7 @@ export function ChannelCard(props: ChannelCardProps) {
           {t("assistantChannels.host.takeOver")}
         </Button>
       )}
-      {!hostedElsewhere && !isUnreachable && cloudAvailable && (
+      {!hostedElsewhere && !isUnreachable && (cloudAvailable || executionHost === "CLOUD") && (
         <div className="grid gap-1.5 border-t border-line pt-2.5">
           <span className="text-sm text-muted">{t("assistantChannels.host")}</span>
           <HostControl

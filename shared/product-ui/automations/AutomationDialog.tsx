@@ -30,6 +30,7 @@ import { useSharedEdit } from "../data/useSharedEdit.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ModelProviderLogo } from "../models/ModelProviderLogo.tsx";
 import { modelChoiceValue } from "../models/modelChoices.tsx";
+import { cloudRefusal } from "../workbench/cloudRefusal.ts";
 import {
   AUTOMATIONS,
   useAutomations,
@@ -124,7 +125,7 @@ function ReadersNote({ draft, options }: Pick<PartProps, "draft" | "options">) {
 
 function WhereFields({ draft, options, onChange }: PartProps) {
   const t = useTranslate();
-  const { pickDirectory } = useAutomations();
+  const { pickDirectory, isCloudRefused } = useAutomations();
   const { reuseConversation, directory, place } = draft;
   const target = targetOf(draft);
   async function chooseDirectory() {
@@ -167,7 +168,7 @@ function WhereFields({ draft, options, onChange }: PartProps) {
             choices={[
               { value: OWN_COMPUTER, label: t("automation.place.own") },
               ...options.runtimes.map(({ id, name }) => ({ value: id, label: name })),
-              { value: CLOUD, label: t("automation.place.cloud") },
+              { value: CLOUD, label: t("automation.place.cloud"), ...(isCloudRefused && cloudRefusal(t)) },
             ]}
           />
         </Field>

@@ -31,6 +31,7 @@ export interface AutomationsScreen {
   /** Undefined once the page has moved on. */
   readonly submit: (form: AutomationForm) => Promise<AutopilotCommandResult | undefined>;
   readonly actors: ActorSource;
+  readonly isCloudRefused: boolean;
   /** Null when the user cancels. */
   readonly pickDirectory: (expectedPath?: string) => Promise<LocalDirectorySelection | null>;
   readonly createDirectory: () => Promise<LocalDirectorySelection>;

@@ -13,6 +13,7 @@ interface Challenge {
   readonly challengeId: string;
   readonly resendAt: string;
   readonly developmentCode?: string;
+  readonly isPassedOn?: true;
 }
 
 interface CodeStepProps {
@@ -62,7 +63,8 @@ export function CodeStep({
     productToast.success(t("login.code.resent"));
   };
 
-  const messageKey = challenge.developmentCode === undefined ? "login.code.sent" : "login.code.enter";
+  const isMailed = challenge.developmentCode === undefined && !challenge.isPassedOn;
+  const messageKey = isMailed ? "login.code.sent" : "login.code.enter";
   return (
     <LoginStep
       title={t("login.code.title")}
@@ -73,7 +75,7 @@ export function CodeStep({
       onSubmit={() => verify(code)}
       help={
         <div className="mt-4 text-sm text-muted">
-          {challenge.developmentCode === undefined && <p>{t("login.code.notArrived")}</p>}
+          {isMailed && <p>{t("login.code.notArrived")}</p>}
           <ResendCode
             key={challenge.challengeId}
             resendAt={challenge.resendAt}
@@ -86,6 +88,9 @@ export function CodeStep({
       <Field label={t("login.code.label")} error={failure?.field === "code" ? failure.text : undefined}>
         <CodeInput ref={input} autoFocus value={code} onValueChange={enter} readOnly={running === "submit"} />
       </Field>
+      {challenge.isPassedOn && (
+        <p className="mb-4 rounded-md bg-warning-soft px-3 py-2 text-sm">{t("login.code.passedOn")}</p>
+      )}
       {challenge.developmentCode !== undefined && (
         <div className="mb-4 flex items-center gap-3 rounded-md bg-warning-soft px-3 py-2 text-sm">
           <p className="grow">{t("login.code.development", { code: challenge.developmentCode })}</p>

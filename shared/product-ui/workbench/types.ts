@@ -330,6 +330,8 @@ export interface ProductLocalWorkbenchPageProps {
   readonly onSessionChange?: (sessionId: string | undefined) => void;
 
   readonly executionLocations?: readonly WorkbenchExecutionLocation[];
+  /** Shows the cloud as a choice that this workspace doesn't have. */
+  readonly isCloudRefused?: boolean;
   readonly defaultExecutionLocation?: WorkbenchExecutionLocation;
   readonly defaultApprovalPolicy?: WorkbenchApprovalPolicy;
   readonly sendBehavior?: SendBehavior;

@@ -4,6 +4,7 @@ import {
   createControlPlaneClient,
   type ControlPlaneClient,
 } from "@corvane/client-sdk/controlPlane/client.ts";
+import { withDesktopKey } from "@corvane/client-sdk/controlPlane/desktopKey.ts";
 import { createDesktopAuthService, type DesktopAuthService } from "../../main/identity/auth/authService.ts";
 import { createLoopbackDevelopmentCodeReader } from "../../main/identity/auth/login/developmentCodes.ts";
 import type { ChangeSink } from "../../main/identity/ports.ts";
@@ -56,12 +57,15 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
     languages: () => application.preferredLanguages(),
     telemetry: desktopTelemetryConfiguration(),
   };
-  const client = createControlPlaneClient(options);
+  // Looked up with each call: another step replaces it for the whole process.
+  const plainFetch: typeof fetch = (...request) => globalThis.fetch(...request);
+  // `npm start` tells the key of the control plane that it runs.
+  const { CORVANE_DEV_DESKTOP_KEY: desktopKey } = host.environment;
+  const fetchImpl = desktopKey ? withDesktopKey(desktopKey, plainFetch) : plainFetch;
+  const client = createControlPlaneClient({ ...options, fetch: fetchImpl });
   /** A client has hundreds of methods, and services ask for theirs with every call. */
   const workspaceClients = new Map<string, ControlPlaneClient>();
   const fingerprint = new DesktopFingerprintStore(inIdentityDirectory("fingerprint"));
-  // Looked up with each call: another step replaces it for the whole process.
-  const fetchImpl: typeof fetch = (...request) => globalThis.fetch(...request);
   const ledger = lazy(async () => {
     const { OwnerLedger: Ledger } = await import("../ownerData/ledger.ts");
     return new Ledger(path.join(userData, "local-owners.json"), baseUrl);

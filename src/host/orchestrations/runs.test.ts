@@ -190,7 +190,7 @@ const toolFailure = async ({ view }: Pick<ReturnType<typeof createFlows>, "view"
 test("a run that started by itself gets its tools from any desktop of its owner that has them", async () => {
   const { plane, workspaceId, flows, desktop, calls, owner, desktopOf, signIn, wait } = await setUp();
   const sessions = [signIn("owner@example.com"), signIn("owner@example.com")];
-  for (const { sessionId } of sessions) bindToDesktop(plane, sessionId);
+  for (const session of sessions) bindToDesktop(plane, session);
   const [office, home] = sessions.map((session) => desktopOf({ ...owner, ...session }));
   const id = await flows.draw(withTool);
   await owner.client.publishOrchestrationV1(...flows.own, id, '"2"', owner.accessToken);

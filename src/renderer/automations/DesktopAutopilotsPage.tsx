@@ -25,6 +25,7 @@ import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data
 import { useActorSource } from "../quickCreate/useActorSource.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute, useShell, useTabTitle } from "../shell/context.ts";
+import { useCloudSandbox } from "../workbench/useCloudSandbox.ts";
 
 const MAX_TAB_LENGTH = 128;
 const RUNNING_STATES: readonly string[] = ["starting", "running", "recovering", "stopping"];
@@ -107,12 +108,14 @@ export function DesktopAutopilotsPage() {
   const [root, automationId] = useRoute().segments;
   const submit = useSubmit();
   const actors = useActorSource();
+  const { isRefused: isCloudRefused } = useCloudSandbox();
   const listKey = `automation-list:${actorId}:${id}`;
   const onChanges = onWorkspaceEvents(id, ["automation", "automation_run"]);
   const screen: AutomationsScreen = {
     api: autopilots,
     submit,
     actors,
+    isCloudRefused,
     pickDirectory: directories.pick,
     createDirectory: directories.createManaged,
     saveFile: ({ uri, name }) =>

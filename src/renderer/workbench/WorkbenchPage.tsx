@@ -3,7 +3,6 @@ import { WORKBENCH_ROUTE, workbenchSessionIdFromRoute } from "@corvane/client-sd
 import { workbenchExecutionLocations } from "@corvane/client-sdk/workbench/sessions.ts";
 import { DesktopCompleteBrandMark } from "@corvane/product-ui/brand/DesktopCompleteBrandMark.tsx";
 import { externalTodoPath } from "@corvane/product-ui/externalTodos/paths.ts";
-import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { notificationTargetChanged } from "@corvane/product-ui/inbox/attention.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { lazyScreen } from "@corvane/product-ui/start/lazyScreen.tsx";
@@ -28,6 +27,7 @@ import { useMemoryConsolidationNotices } from "./memoryNotices.ts";
 import { useDesktopWorkbenchMentions } from "./mentions.ts";
 import { createDesktopWorkbenchDictationController } from "./models.ts";
 import { useWorkbenchSections } from "./sections.tsx";
+import { useCloudSandbox } from "./useCloudSandbox.ts";
 import { useModelKnowledge, useModelOptions } from "./useModelOptions.ts";
 
 const completeBrandMark = <DesktopCompleteBrandMark />;
@@ -36,16 +36,13 @@ const AssistantSection = lazyScreen(
 );
 
 export function WorkbenchPage() {
-  const { workbench, modelProviders, productSettings } = useBridge();
+  const { modelProviders, productSettings } = useBridge();
   const { id: workspaceId, slug } = useWorkspace();
   const { route, query } = useRoute();
   const { navigate, openNewTab, exitInfiniteMode } = useNavigation();
   const visible = useDocumentTabVisible();
   const { actions, projectMemoryScope } = useWorkbenchActions();
-  const cloud = useQuery({
-    key: ["workbench", "cloudSandboxAvailable"],
-    load: () => workbench.cloudSandboxAvailable(workspaceId),
-  });
+  const cloud = useCloudSandbox();
   const dictation = useMemo(
     () => createDesktopWorkbenchDictationController(modelProviders, workspaceId, slug),
     [modelProviders, workspaceId, slug],
@@ -100,7 +97,8 @@ export function WorkbenchPage() {
           // While the route names a task that the user has left, a second link to it would change nothing.
           if (routedId && id !== routedId && visible) void navigate(WORKBENCH_ROUTE);
         }}
-        executionLocations={cloud.data ? workbenchExecutionLocations : undefined}
+        executionLocations={cloud.isAvailable || cloud.isRefused ? workbenchExecutionLocations : undefined}
+        isCloudRefused={cloud.isRefused}
         roster={useDesktopWorkbenchMentions()}
         dictation={dictation}
         sections={{

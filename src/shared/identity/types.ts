@@ -13,6 +13,8 @@ export interface DesktopEmailCodeChallenge {
   readonly resendAt: string;
   /** Only where no real mail is sent. */
   readonly developmentCode?: string;
+  /** No mail is sent: whoever runs the control plane sees the code and passes it on. */
+  readonly isPassedOn?: true;
 }
 
 /** The account must choose a new password before it can sign in. */

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
 import { createControlPlane } from "../../../platform/control-plane/controlPlane.ts";
+import { readDesktopKey } from "../../../platform/control-plane/desktopKey.mjs";
 import { applicationDataFolder } from "../../../platform/desktop-shell/application/folders.mjs";
 import { openDesktopShell } from "../../../platform/desktop-shell/index.ts";
 import { placeOfLocalControlPlane } from "../../../scripts/controlPlane.mjs";
@@ -93,7 +94,10 @@ export async function openChatHost(directory: string): Promise<ChatHost> {
 
   const place = await placeOfLocalControlPlane();
   const plane = place?.socket && createControlPlane({ dataRoot: place.folder });
-  if (place) environment.CORVANE_DEV_API_URL = `http://127.0.0.1:${place.port}`;
+  if (place) {
+    environment.CORVANE_DEV_API_URL = `http://127.0.0.1:${place.port}`;
+    environment.CORVANE_DEV_DESKTOP_KEY = readDesktopKey(place.folder);
+  }
   if (plane && place?.socket) await plane.listen(place.socket);
 
   const { platform } = application;

@@ -8,6 +8,8 @@ import { SANDBOX_RUNTIME } from "../../executions/sandboxRuntime.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { controlPlaneModule } from "../../module.ts";
 
+const CLAIM_INTERVAL_MS = 30_000;
+
 const report = (failure: unknown) =>
   console.error("[control-plane] An execution in the sandbox failed.", failure);
 
@@ -62,7 +64,10 @@ export const sandboxExecutions = controlPlaneModule({
       if (aggregateType === "execution" && payload?.["state"] !== "RUNNING")
         scheduled ??= setImmediate(claim);
     });
+    // An earlier workspace gets its sandbox as soon as its administrator's desktop has started.
+    const waking = setInterval(claim, CLAIM_INTERVAL_MS).unref();
     return async () => {
+      clearInterval(waking);
       unsubscribe();
       clearImmediate(scheduled);
       shutdown.abort();

@@ -15,6 +15,7 @@ import { receiveFile } from "../../files/fileStore.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { runPeriodically } from "../../periodic.ts";
 import { provide } from "../../services.ts";
+import { hasSandbox, requireSandbox } from "../../workspaces/sandbox.ts";
 import { SandboxCommands } from "./commands.ts";
 import { locateFile } from "./files.ts";
 import {
@@ -86,6 +87,7 @@ async function registerAttachment(
 /** A folder needs no warming up, so a preparation is ready at once. */
 function prepare(plane: ControlPlane, caller: WorkspaceCaller, id: string): CloudSandboxPreparation {
   if (!isUuidShaped(id)) throw new ApiError(400, "REQUEST_INVALID");
+  requireSandbox(plane, caller.workspaceId);
   const expiry = plane.now() + LEASE_LIFETIME_MS;
   plane.sql.run`INSERT OR REPLACE INTO sandbox_preparations
     VALUES (${caller.workspaceId}, ${caller.actorId}, ${id}, ${expiry})`;
@@ -102,7 +104,10 @@ const removePreparation = (
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND id = ${id} AND expires_at > ${now()}`
     .changes > 0;
 
-/** Lends members folders to work in, with a shell. It isolates nothing: commands run as this process's user. */
+/**
+ * Lends members folders to work in, with a shell. It isolates nothing: commands run as this process's user, so
+ * `requireSandbox` guards every way here.
+ */
 export const cloudSandbox = controlPlaneModule({
   name: "cloudSandbox",
   operations: cloudSandboxOperations,
@@ -120,9 +125,9 @@ export const cloudSandbox = controlPlaneModule({
     };
   },
   handlers: (plane) => ({
-    getCloudSandboxCapabilityV1: ({ role }) => ({
+    getCloudSandboxCapabilityV1: ({ role, workspaceId }) => ({
       enabled: true,
-      available: role !== "VIEWER",
+      available: role !== "VIEWER" && hasSandbox(plane, workspaceId),
       compatibility: "MANAGED_V1",
     }),
     acquireCloudSandboxLeaseV1: (caller, _tenantId, _workspaceId, request) =>

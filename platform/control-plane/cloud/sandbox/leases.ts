@@ -12,6 +12,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { serviceKey } from "../../services.ts";
 import { openSecret, sealSecret } from "../../storage/sealedSecrets.ts";
 import { requireMembership } from "../../workspaces/membership.ts";
+import { requireSandbox } from "../../workspaces/sandbox.ts";
 import type { SandboxCommands } from "./commands.ts";
 
 /** Several heartbeats long, so that a lease survives an outage of the network. */
@@ -81,6 +82,7 @@ export function authenticateLease(
   if (!timingSafeEqual(Buffer.from(hashOf(token)), Buffer.from(hashOf(tokensOf(plane, lease)[kind]))))
     throw new ApiError(401, "CLOUD_SANDBOX_TOKEN_INVALID");
   requireMembership(plane, lease, lease.workspaceId, "MEMBER");
+  requireSandbox(plane, lease.workspaceId);
   if (kind === "access" && lease.purpose !== "TASK")
     throw new ApiError(403, "CLOUD_SANDBOX_TASK_LEASE_REQUIRED");
   return lease;
@@ -131,6 +133,7 @@ export async function acquireLease(
   { workspaceId, actorId }: WorkspaceCaller,
   { purpose, taskReference: reference }: LeaseRequest,
 ): Promise<CloudSandboxLease | QueuedLease> {
+  requireSandbox(plane, workspaceId);
   const baseUrl = await plane.origin;
   const { sql } = plane;
   const now = plane.now();

@@ -26,6 +26,8 @@ export interface EmailCodeChallenge {
   readonly challengeId: string;
   readonly expiresAt: string;
   readonly resendAt: string;
+  /** No mail is sent: whoever runs the control plane sees the code and passes it on. */
+  readonly isPassedOn?: true;
 }
 
 export const challengeProof = z.lazy(() => z.object({ challengeId: line(200), proof: line(20) }));

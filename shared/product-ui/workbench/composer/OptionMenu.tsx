@@ -71,7 +71,7 @@ export const Options = <Value extends string>({ choices, value, onValueChange }:
     onValueChange={(chosen) => chosen !== value && onValueChange(chosen as Value)}
   >
     {choices.map((choice) => (
-      <DropdownMenuRadioItem key={choice.value} value={choice.value}>
+      <DropdownMenuRadioItem key={choice.value} value={choice.value} disabled={choice.disabled}>
         <ChoiceRow choice={choice} />
       </DropdownMenuRadioItem>
     ))}

@@ -6,6 +6,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overlays/DropdownMenu.tsx";
 import { useStore } from "../../data/store.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { cloudRefusal } from "../cloudRefusal.ts";
 import { useScreen, useScreenState } from "../state/screen.ts";
 import { folderName, groupTasks, projectDirectory } from "../state/sessions.ts";
 import { choosePlace, pickFolder } from "../state/workingDirectory.ts";
@@ -75,7 +76,7 @@ function FolderMenu() {
 export function PlaceMenus() {
   const t = useTranslate();
   const { screen, props } = useScreen();
-  const { executionLocations = [] } = props;
+  const { executionLocations = [], isCloudRefused = false } = props;
   const location = useScreenState((state) => state.executionLocation);
   return (
     <div className="flex items-center gap-1 px-1.5 pt-1.5 pb-1">
@@ -89,6 +90,7 @@ export function PlaceMenus() {
             choices={executionLocations.map((value) => ({
               value,
               label: t(`desktop.workbench.execution.${value}`),
+              ...(isCloudRefused && value === "cloud" && cloudRefusal(t)),
             }))}
             value={location}
             onValueChange={(executionLocation) =>

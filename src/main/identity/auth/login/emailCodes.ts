@@ -21,11 +21,11 @@ export function emailAddress(typed: string): string {
 }
 
 function challenge(response: unknown, email: string): DesktopEmailCodeChallenge {
-  const { challengeId, expiresAt, resendAt } = isRecord(response) ? response : {};
+  const { challengeId, expiresAt, resendAt, isPassedOn } = isRecord(response) ? response : {};
   if (!isChallengeId(challengeId) || !isDateString(expiresAt) || !isDateString(resendAt)) {
     throw new Error("DESKTOP_AUTH_CHALLENGE_INVALID");
   }
-  return { challengeId, email, expiresAt, resendAt };
+  return { challengeId, email, expiresAt, resendAt, ...(isPassedOn === true && { isPassedOn }) };
 }
 
 /** Sign-in with a code sent by e-mail. */

@@ -1,0 +1,22 @@
+// Plain JavaScript: what starts the application from a checkout runs it on whatever Node the machine has.
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import path from "node:path";
+
+/**
+ * By this key, which only its user can read, a control plane knows the desktop that belongs to it. It lies with
+ * the control plane's data; whoever of the two comes first makes it.
+ * @param {string} folder
+ * @returns {string}
+ */
+export function readDesktopKey(folder) {
+  const file = path.join(folder, "desktop-key");
+  const known = existsSync(file) && readFileSync(file, "utf8");
+  // A power failure may have left it empty.
+  if (known) return known;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const draft = `${file}.${process.pid}`;
+  writeFileSync(draft, randomBytes(32).toString("base64url"), { mode: 0o600 });
+  renameSync(draft, file);
+  return readFileSync(file, "utf8");
+}
