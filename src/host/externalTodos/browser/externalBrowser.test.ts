@@ -118,13 +118,14 @@ test("no profile outlives its browser, the application or the next start after a
   const site = await startOfficePlatform();
   onTestFinished(site.close);
   const address = `${site.origin}/login`;
-  // Both have one browser, where the later attempt takes the place of the earlier.
-  const attempts = [browser.openAuthorization(address, KEY), browser.openAuthorization(address, KEY)];
-  expect((await Promise.allSettled(attempts)).map(({ status }) => status)).toContain("fulfilled");
+  // A second click while the browser starts.
+  await Promise.all([browser.openAuthorization(address, KEY), browser.openAuthorization(address, KEY)]);
   const [first = "", ...others] = profilesIn(root);
   expect(others).toEqual([]);
   expect(first).not.toContain("1-crashed");
   const page = await look(root);
+  expect(page.context().pages()).toEqual([page]);
+  expect(page.url()).toBe(address);
   // The user closes the window, and tries again.
   const window = await page.context().browser()!.newBrowserCDPSession();
   await window.send("Browser.close").catch(() => undefined);

@@ -6,6 +6,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { ostrelKeltSiteOrigin } from "@corvane/assistant-runtime/ostrel-kelt/sites.ts";
 import { isString, recordsIn, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import { parseOstrelKeltBrowserCookies } from "./cookies.ts";
 import { resolveChromiumExecutable } from "./executable.ts";
 import { BROWSER_CLOSED, ChromiumPipeProtocol } from "./pipeProtocol.ts";
@@ -48,6 +49,11 @@ function externalTarget(address: string, partitionKey: string, code: string): st
 const isAlive = ({ child, protocol }: BrowserInstance) =>
   child.exitCode === null && child.signalCode === null && !child.killed && !protocol.closed;
 
+const rejectOnAbort = (signal: AbortSignal) =>
+  new Promise<never>((_resolve, reject) =>
+    signal.addEventListener("abort", () => reject(signal.reason as Error), { once: true }),
+  );
+
 async function listTargets(protocol: ChromiumPipeProtocol): Promise<readonly ValueRecord[]> {
   const { targetInfos } = await protocol.command("Target.getTargets");
   return recordsIn(targetInfos);
@@ -88,6 +94,7 @@ export class OstrelKeltExternalBrowser {
   readonly #temporaryProfile: boolean;
   readonly #instances = new Map<string, BrowserInstance>();
   readonly #launches = new Map<string, Promise<BrowserInstance>>();
+  readonly #authorizations = createKeyedQueue();
   /** All that were started, until they have ended. */
   readonly #running = new Map<Promise<unknown>, ChildProcess>();
   #disposed = false;
@@ -116,10 +123,21 @@ export class OstrelKeltExternalBrowser {
     }
   }
 
-  /** Goes to the address in the key's one tab for signing in, which a repeated call brings back. */
+  /**
+   * Goes to the address in the key's one tab for signing in, which a repeated call brings back. Two at once would
+   * both take the browser's first tab, and one of them be refused the address to which the other is going.
+   */
   async openAuthorization(address: string, partitionKey: string, signal?: AbortSignal): Promise<void> {
     const url = externalTarget(address, partitionKey, "OSTREL_KELT_AUTHORIZATION_URL_INVALID");
-    signal?.throwIfAborted();
+    await this.#authorizations(partitionKey, () => {
+      signal?.throwIfAborted();
+      const opening = this.#openAuthorization(url, partitionKey, signal);
+      // The next attempt needn't wait for a page that nobody wants any more.
+      return signal ? Promise.race([opening, rejectOnAbort(signal)]) : opening;
+    });
+  }
+
+  async #openAuthorization(url: string, partitionKey: string, signal?: AbortSignal): Promise<void> {
     const instance = await this.#instance(partitionKey);
     let tab: AuthorizationTab | undefined;
     try {
