@@ -26,7 +26,7 @@ test.each([
   ],
   ["<b>a</b>", "&lt;b&gt;a&lt;/b&gt;"],
 ])("%j leaves the application whole", (markdown, html) => {
-  expect(markdownToHtml(markdown, true)).toContain(html);
+  expect(markdownToHtml(markdown)).toContain(html);
 });
 
 test("all rows of a long table are copied", () => {

@@ -1,18 +1,12 @@
 import type { Nodes, Root } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
-import { gfmFromMarkdown } from "mdast-util-gfm";
-import { gfm } from "micromark-extension-gfm";
 import { isTooCostlyToParse } from "./markdownCost.ts";
-import { masks } from "./masks.ts";
-import { webAddresses } from "./webAddresses.ts";
+import { markdownSyntax, type MarkdownKind } from "./markdownSyntax.ts";
 
-/** Putting them together takes longer than parsing a sentence. */
-const extensions = { extensions: [gfm(), webAddresses, masks], mdastExtensions: [gfmFromMarkdown()] };
-
-export const parseMarkdown = (text: string): Root =>
+export const parseMarkdown = (text: string, kind: MarkdownKind = "answer"): Root =>
   isTooCostlyToParse(text)
     ? { type: "root", children: [{ type: "paragraph", children: [{ type: "text", value: text }] }] }
-    : fromMarkdown(text, extensions);
+    : fromMarkdown(text, markdownSyntax(text, kind));
 
 /** The lower-cased id of an `attachment://` URL. */
 export const attachmentLinkId = (url: string): string | undefined =>

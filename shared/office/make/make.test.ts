@@ -152,8 +152,9 @@ test("a Word file has the text's headings, lists and tables", async () => {
   const markdown = [
     "# Offer",
     "Dear *Ann*",
-    "3. Tea\n   - green\n4. Cake",
+    "3. Tea\n   - green\n4. Cake\n7. Milk\n8. Bread",
     "1. Anew",
+    "Ann Lee\nMill Road 3\n60*40*40 cm",
     "| a | b |\n| --- | --- |\n|  | 1 |",
   ].join("\n\n<!-- -->\n\n");
   const text = await documentText(await wordFromMarkdown(markdown), ".docx");
@@ -163,7 +164,10 @@ test("a Word file has the text's headings, lists and tables", async () => {
     "3. Tea",
     "   - green",
     "4. Cake",
+    "7. Milk",
+    "8. Bread",
     "1. Anew",
+    "Ann Lee\nMill Road 3\n60*40*40 cm",
     "| a | b |\n| --- | --- |\n|  | 1 |",
   ]);
 });

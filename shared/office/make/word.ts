@@ -1,3 +1,4 @@
+import { ownNumber } from "@corvane/client-sdk/text/markdownSyntax.ts";
 import { parseMarkdown } from "@corvane/client-sdk/text/markdownText.ts";
 import {
   AlignmentType,
@@ -100,18 +101,20 @@ function tableOf({ children, align = [] }: MarkdownTable): Table {
 
 /** Lays Markdown out as a Word document, with real headings, lists and tables. */
 export function wordFromMarkdown(markdown: string): Promise<Uint8Array> {
-  /** Each numbered list counts by itself, from its own first number. */
+  /** Each numbered list counts by itself, from its own first number, and once more where it leaves some out. */
   const starts: number[] = [];
 
   const spaced = { spacing: { after: 120 } };
 
   function listBlocks({ ordered, start, children }: List, level: number): (Paragraph | Table)[] {
-    const instance = ordered ? starts.push(start ?? 1) - 1 : -1;
-    const marker: IParagraphOptions = ordered
-      ? { numbering: { reference: `numbers-${instance}`, level } }
-      : { numbering: { reference: "bullets", level } };
-    return children.flatMap(({ checked, children: blocks }) =>
-      blocks.flatMap((block, at) => {
+    let instance = ordered ? starts.push(start ?? 1) - 1 : -1;
+    return children.flatMap((item) => {
+      const { checked, children: blocks } = item;
+      const number = ownNumber(item);
+      if (number !== undefined) instance = starts.push(number) - 1;
+      const reference = ordered ? `numbers-${instance}` : "bullets";
+      const marker: IParagraphOptions = { numbering: { reference, level } };
+      return blocks.flatMap((block, at) => {
         if (block.type === "list") return listBlocks(block, Math.min(level + 1, MAX_LEVEL));
         if (block.type !== "paragraph") return blocksOf(block, level + 1);
         const box = typeof checked === "boolean" && at === 0 ? [new TextRun(checked ? "☑ " : "☐ ")] : [];
@@ -122,8 +125,8 @@ export function wordFromMarkdown(markdown: string): Promise<Uint8Array> {
             children: runs,
           }),
         ];
-      }),
-    );
+      });
+    });
   }
 
   function blocksOf(node: RootContent, level = 0): (Paragraph | Table)[] {

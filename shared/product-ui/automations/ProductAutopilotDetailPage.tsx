@@ -66,7 +66,7 @@ function Settings({
     <>
       <Section title={t("automation.form.what")}>
         <div className="rounded-lg bg-fill/60 px-4 py-3">
-          <Markdown text={automation.runbook} />
+          <Markdown kind="answer" text={automation.runbook} />
         </div>
       </Section>
       <DescriptionList>

@@ -44,7 +44,7 @@ function NotificationDetail({ item, busy, onOpen, onMove }: DetailProps) {
           <time dateTime={item.occurredAt}>{format.dateTime(item.occurredAt)}</time>
         </div>
         <h2 className="text-lg font-semibold wrap-anywhere">{notificationDisplayText(item.title)}</h2>
-        <Markdown text={item.body} />
+        <Markdown kind="answer" text={item.body} />
         <div className="mt-2 flex gap-2">
           {onOpen && (
             <Button tone="primary" icon={ArrowUpRight} onClick={onOpen}>

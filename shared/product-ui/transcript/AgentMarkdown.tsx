@@ -1,6 +1,7 @@
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { messageAttachmentPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import { isLocalWebUrl } from "@corvane/client-sdk/workbench/outputFiles.ts";
+import type { MarkdownKind } from "@corvane/client-sdk/text/markdownSyntax.ts";
 import { createContext, use, useCallback, useMemo, type ReactNode } from "react";
 import type { Components } from "react-markdown";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
@@ -83,6 +84,8 @@ const keepUrl = (url: string) => url;
 
 interface AgentMarkdownProps extends LinkBase {
   readonly text: string;
+  /** Says when the text is a file's. */
+  readonly kind?: MarkdownKind;
   readonly streaming?: boolean | undefined;
   /** Disables the fields and buttons of structured views. */
   readonly readOnly?: boolean;
@@ -90,7 +93,13 @@ interface AgentMarkdownProps extends LinkBase {
 }
 
 /** What an agent wrote: Markdown with structured views, charts, mentions and, in a `ResourceScope`, file links. */
-export function AgentMarkdown({ attachments, basePath, readOnly, ...given }: AgentMarkdownProps) {
+export function AgentMarkdown({
+  attachments,
+  basePath,
+  readOnly,
+  kind = "answer",
+  ...given
+}: AgentMarkdownProps) {
   const t = useTranslate();
   const markdown = { ...given, text: useMaskedText(given.text) };
   const links = useMemo(() => ({ attachments, basePath }), [attachments, basePath]);
@@ -103,6 +112,7 @@ export function AgentMarkdown({ attachments, basePath, readOnly, ...given }: Age
       <LinkContext value={links}>
         <Markdown
           {...markdown}
+          kind={kind}
           components={components}
           urlTransform={keepUrl}
           renderCodeBlock={renderCodeBlock}

@@ -56,7 +56,7 @@ function ReleaseNotes({ notes, title }: { readonly notes: ProductReleaseNotes; r
           <p className="mt-1 whitespace-pre-wrap text-muted">{notes.summary}</p>
         )}
         <KnownAddressContext value={isOwn}>
-          <Markdown text={notes.details} className="mt-2" />
+          <Markdown kind="file" text={notes.details} className="mt-2" />
         </KnownAddressContext>
       </div>
     </Section>

@@ -1,6 +1,5 @@
 import { isTooCostlyToParse } from "@corvane/client-sdk/text/markdownCost.ts";
-import { masks } from "@corvane/client-sdk/text/masks.ts";
-import { webAddresses } from "@corvane/client-sdk/text/webAddresses.ts";
+import { markdownSyntax, type MarkdownKind } from "@corvane/client-sdk/text/markdownSyntax.ts";
 import {
   createContext,
   memo,
@@ -12,7 +11,6 @@ import {
   type ReactNode,
 } from "react";
 import ReactMarkdown, { type Components, type ExtraProps, type Options } from "react-markdown";
-import remarkGfm from "remark-gfm";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { Button } from "../buttons/Button.tsx";
 import { cn } from "../cn.ts";
@@ -35,7 +33,11 @@ interface RenderOptions extends Pick<Options, "components" | "remarkPlugins" | "
   readonly renderCodeBlock?: ((block: FencedCode) => ReactNode) | undefined;
 }
 
-const OptionsContext = createContext<RenderOptions>({});
+interface ParseOptions extends RenderOptions {
+  readonly kind: MarkdownKind;
+}
+
+const OptionsContext = createContext<ParseOptions>({ kind: "answer" });
 
 function Fence(block: FencedCode) {
   return (
@@ -59,8 +61,13 @@ const Table = ({ children }: ComponentProps<"table">) => (
 
 /** Numbers above 99 need more room than the usual margin, and whatever scrolls cuts them off there. */
 function NumberedList({ node, style, ...list }: ComponentProps<"ol"> & ExtraProps) {
-  const items = node?.children.filter((child) => child.type === "element").length ?? 0;
-  const digits = String((list.start ?? 1) + items - 1).length;
+  let [number, widest] = [(list.start ?? 1) - 1, 0];
+  for (const child of node?.children ?? []) {
+    if (child.type !== "element") continue;
+    number = Number(child.properties["value"] ?? number + 1);
+    widest = Math.max(widest, number);
+  }
+  const digits = String(widest).length;
   return <ol {...list} style={digits > 2 ? { ...style, paddingLeft: `${digits + 1.5}ch` } : style} />;
 }
 
@@ -76,10 +83,10 @@ const baseComponents: Components = {
   table: Table,
 };
 
-const remarkSyntax: NonNullable<Options["remarkPlugins"]>[number] = function () {
-  const data = this.data() as { micromarkExtensions?: unknown[] };
-  (data.micromarkExtensions ??= []).push(webAddresses, masks);
-};
+function remarkSyntax(this: { data: () => object }, source: string, kind: MarkdownKind): void {
+  const { extensions, mdastExtensions } = markdownSyntax(source, kind);
+  Object.assign(this.data(), { micromarkExtensions: extensions, fromMarkdownExtensions: mdastExtensions });
+}
 
 const firstRows: Components = { table: ({ children }) => children };
 const laterRows: Components = { ...firstRows, thead: () => null };
@@ -91,17 +98,12 @@ const Parsed = memo(function Parsed({
   readonly source: string;
   readonly overrides?: Components;
 }) {
-  const { components, remarkPlugins, urlTransform } = use(OptionsContext);
+  const { kind, components, remarkPlugins, urlTransform } = use(OptionsContext);
   if (isTooCostlyToParse(source)) return <p className="whitespace-pre-wrap">{source}</p>;
   return (
     <ReactMarkdown
       components={{ ...baseComponents, ...components, ...overrides }}
-      remarkPlugins={[
-        [remarkGfm, { singleTilde: false }],
-        remarkSyntax,
-        lineBreakTags,
-        ...(remarkPlugins ?? []),
-      ]}
+      remarkPlugins={[[remarkSyntax, source, kind], lineBreakTags, ...(remarkPlugins ?? [])]}
       urlTransform={urlTransform}
     >
       {source}
@@ -194,7 +196,7 @@ const BlockGroup = memo(
 /** Link definitions and footnotes reach across blocks. */
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]: /m;
 
-export interface MarkdownProps extends RenderOptions {
+export interface MarkdownProps extends ParseOptions {
   readonly text: string;
   /** The text is still growing. Keep the other props stable then, or every block is parsed again. */
   readonly streaming?: boolean | undefined;
@@ -205,6 +207,7 @@ export interface MarkdownProps extends RenderOptions {
 export const Markdown = memo(function Markdown(props: MarkdownProps) {
   const {
     text,
+    kind,
     streaming = false,
     className,
     components,
@@ -214,8 +217,8 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
   } = props;
   const [split] = useState(createBlockSplitter);
   const options = useMemo(
-    () => ({ components, remarkPlugins, urlTransform, renderCodeBlock }),
-    [components, remarkPlugins, urlTransform, renderCodeBlock],
+    () => ({ kind, components, remarkPlugins, urlTransform, renderCodeBlock }),
+    [kind, components, remarkPlugins, urlTransform, renderCodeBlock],
   );
   const [wasStreamed] = useState(streaming);
   const blocks = split(text);

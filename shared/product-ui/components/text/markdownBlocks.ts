@@ -1,3 +1,5 @@
+import { markRole } from "@corvane/client-sdk/text/markdownMarks.ts";
+
 /**
  * Cuts Markdown into blocks that are parsed one by one, so that a growing text costs only its last block.
  * Overlong lists, tables and paragraphs are cut too.
@@ -140,7 +142,7 @@ export function completeHalfWritten(source: string): string {
   const text = source
     // A table's header without its delimiter row, and a line of nothing but markers.
     .replace(/(^|\n\n|^[^|\n]*\n)\|[^\n]*(?:\n[ |:-]*)?$/, "$1")
-    .replace(/(^|\n)[ \t]*(?:[-*+=#>`~_]+|\d+[.)]?)[ \t]*$/, "$1");
+    .replace(/(^|\n)[ \t]*(?:[-*#>`~_]+|\d+[.)]?)[ \t]*$/, "$1");
   const lineStart = text.lastIndexOf("\n") + 1;
   let line = text.slice(lineStart);
   let closers = "";
@@ -156,13 +158,10 @@ export function completeHalfWritten(source: string): string {
   }
   const open: string[] = [];
   const prose = (line + closers).replace(/`[^`]*`|\\./g, "x");
-  for (const { 0: mark, index } of prose.matchAll(/\*\*|~~|\*/g)) {
-    if (open.includes(mark)) open.splice(open.lastIndexOf(mark), 1);
-    else if (
-      /\S/.test(prose[index + mark.length] ?? "") &&
-      !(mark === "*" && /\w/.test(prose[index - 1] ?? ""))
-    )
-      open.push(mark);
+  for (const { 0: marks, index } of prose.matchAll(/\*+|~~/g)) {
+    const { opens, closes } = markRole(marks, prose[index - 1] ?? "", prose[index + marks.length] ?? "");
+    if (closes && open.includes(marks)) open.splice(open.lastIndexOf(marks), 1);
+    else if (opens) open.push(marks);
   }
   return text.slice(0, lineStart) + line + closers + open.toReversed().join("");
 }

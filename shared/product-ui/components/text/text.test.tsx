@@ -41,20 +41,20 @@ test("lists in plain text are shown as lists, and other lines stay as they are",
 
 test("merged paragraphs keep their blank lines, and a list ends the run", () => {
   const markup = renderToStaticMarkup(
-    <Markdown text={"a\n\nb\n\n\nc\n\n- x\n\nd"} remarkPlugins={[mergeAdjacentParagraphs]} />,
+    <Markdown kind="answer" text={"a\n\nb\n\n\nc\n\n- x\n\nd"} remarkPlugins={[mergeAdjacentParagraphs]} />,
   );
   expect(markup.match(/<p>.*?<\/p>/gs)).toEqual(["<p>a\n\nb\n\n\nc</p>", "<p>d</p>"]);
 });
 
 test("a table of many rows shows the first ones and says how many are left", () => {
   const table = `| n |\n|---|\n${Array.from({ length: 20_007 }, (_, index) => `| ${index} |\n`).join("")}`;
-  const markup = renderToStaticMarkup(<Markdown text={table} />);
+  const markup = renderToStaticMarkup(<Markdown kind="answer" text={table} />);
   expect(markup.match(/<td>/g)).toHaveLength(200);
   expect(markup).toContain("19,807");
 });
 
 test("a table's cell has several lines, and code keeps its tags", () => {
-  const markup = renderToStaticMarkup(<Markdown text={"| a |\n|---|\n| one<br>two<BR /> `<br>` |"} />);
+  const markup = renderToStaticMarkup(<Markdown kind="answer" text={"| a |\n|---|\n| one<br>two<BR /> `<br>` |"} />);
   expect(markup).toMatch(/<td>one<br\/>\n?two<br\/>\n? ?<code>&lt;br&gt;<\/code><\/td>/);
 });
 
@@ -64,17 +64,17 @@ test.each([
   ["[Ann](mailto:ann%2Bb@a.example)", "Ann (ann+b@a.example)"],
 ])("the mail address in %j is text that can be copied", (text, shown) => {
   for (const View of [Markdown, AgentMarkdown])
-    expect(renderToStaticMarkup(<View text={text} />)).toContain(`<p>${shown}</p>`);
+    expect(renderToStaticMarkup(<View kind="answer" text={text} />)).toContain(`<p>${shown}</p>`);
 });
 
 test("a bare web address ends at Chinese punctuation", () => {
-  const markup = renderToStaticMarkup(<Markdown text="打开 https://a.example/docs，然后点击登录。" />);
+  const markup = renderToStaticMarkup(<Markdown kind="answer" text="打开 https://a.example/docs，然后点击登录。" />);
   expect(markup).toMatch(/ href="https:\/\/a\.example\/docs"[^>]*>https:\/\/a\.example\/docs<\/a>，然后/);
 });
 
 test("masked numbers keep their asterisks, beside what is emphasised", () => {
   const markup = renderToStaticMarkup(
-    <Markdown text="**Call** 138****5678, 139****4321 or *ann*: `a****b`" />,
+    <Markdown kind="answer" text="**Call** 138****5678, 139****4321 or *ann*: `a****b`" />,
   );
   expect(markup).toContain(
     "<strong>Call</strong> 138****5678, 139****4321 or <em>ann</em>: <code>a****b</code>",
@@ -83,7 +83,7 @@ test("masked numbers keep their asterisks, beside what is emphasised", () => {
 
 test("Markdown runs no markup and no script URL", () => {
   const markup = renderToStaticMarkup(
-    <Markdown text="<img src=x onerror=alert(1)> [a](javascript:alert(1))" />,
+    <Markdown kind="answer" text="<img src=x onerror=alert(1)> [a](javascript:alert(1))" />,
   );
   expect(markup).not.toMatch(/<img|javascript:/);
 });

@@ -76,7 +76,7 @@ function PlainText({ document, revision, words = "" }: Omit<DocumentContentProps
           <div className="mx-auto max-w-184 px-6 py-5 leading-6">
             <ReadingMark />
             {mediaType === "text/markdown" ? (
-              <AgentMarkdown text={content} />
+              <AgentMarkdown kind="file" text={content} />
             ) : (
               <p className="break-words whitespace-pre-wrap">{content}</p>
             )}

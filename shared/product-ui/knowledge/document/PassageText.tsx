@@ -151,7 +151,7 @@ export function PassageText({
         {LITERAL_TYPES.includes(document.mediaType) ? (
           <PageText headings={headings.map(({ heading }) => heading)} text={content} />
         ) : (
-          <AgentMarkdown text={markdownHeadings(headings) + content} />
+          <AgentMarkdown kind="file" text={markdownHeadings(headings) + content} />
         )}
       </section>
     );

@@ -62,7 +62,7 @@ function Answer({
       )}
       {answer && (
         <div className="mt-1">
-          <Markdown text={answer} />
+          <Markdown kind="answer" text={answer} />
         </div>
       )}
       {citations.length > 0 && (

@@ -37,7 +37,7 @@ export function ReplyBlocks({
       {blocks.map(
         ({ id, kind, text }) =>
           (kind === "SUMMARY" || kind === "RULE" || kind === "CONFIGURING") && (
-            <Markdown key={id} text={text} />
+            <Markdown key={id} kind="answer" text={text} />
           ),
       )}
       {steps.length > 0 && (

@@ -44,7 +44,7 @@ export function TextViewer({ file, name, preview }: ViewerProps) {
       </div>
       {isMarkdown && view === "rendered" ? (
         <div tabIndex={0} className="min-h-0 grow overflow-y-auto px-5 py-3 -outline-offset-2">
-          <AgentMarkdown text={text} basePath={file.path} className="mx-auto max-w-200" />
+          <AgentMarkdown kind="file" text={text} basePath={file.path} className="mx-auto max-w-200" />
         </div>
       ) : (
         <HighlightedCode

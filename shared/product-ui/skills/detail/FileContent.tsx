@@ -57,7 +57,7 @@ export function FileContent(props: FileContentProps) {
           ))}
         </DescriptionList>
       )}
-      <Markdown text={body} />
+      <Markdown kind="file" text={body} />
     </div>
   );
 }

@@ -62,7 +62,11 @@ function Note({ message }: { readonly message: NotedMessage & TodayMessageContex
         <Subject key={`${reference.kind}:${reference.id}`} reference={reference} />
       ))}
       {todayPageAction && (
-        <Markdown text={todayHomePageActionMessage(todayPageAction, t)} className="text-sm text-muted" />
+        <Markdown
+          kind="answer"
+          text={todayHomePageActionMessage(todayPageAction, t)}
+          className="text-sm text-muted"
+        />
       )}
     </>
   );

@@ -63,7 +63,7 @@ export function HumanDecisionCard({
           reading.isLong && "mask-b-from-[calc(100%-2rem)]",
         )}
       >
-        <AgentMarkdown readOnly text={prompt} className="[&_p]:whitespace-pre-line" />
+        <AgentMarkdown readOnly text={prompt} />
         {fullText && <FullTextNote file={fullText} />}
         <div ref={reading.end} className="h-px" />
       </div>

@@ -201,7 +201,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                   value={description}
                   maxLength={MAX_WORK_DESCRIPTION}
                 >
-                  <AgentMarkdown readOnly text={description} className="[&_p]:whitespace-pre-line" />
+                  <AgentMarkdown readOnly text={description} />
                 </EditableText>
               )}
               {!isQuestion && item.fullText && <FullTextNote file={item.fullText} />}

@@ -37,7 +37,7 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
         ) : (
           allowedActions.includes("ANSWER") && (
             <>
-              <AgentMarkdown readOnly text={description} className="mb-2 [&_p]:whitespace-pre-line" />
+              <AgentMarkdown readOnly text={description} className="mb-2" />
               {fullText && <FullTextNote file={fullText} />}
               <StepFiles text={description} />
               <TaskQuestionCard

@@ -87,7 +87,7 @@ function CommentBody({ item }: { readonly item: WorkCommentItem }) {
         (answerSource ? (
           <ResultValueView value={resultTextWithoutFiles(text, attachments)} />
         ) : (
-          <AgentMarkdown readOnly text={text} className="[&_p]:whitespace-pre-line" />
+          <AgentMarkdown readOnly text={text} />
         ))}
       {blocks.filter(isKnowledgeReference).map((block) => (
         <KnowledgeReference key={block.text} reference={block.text} />

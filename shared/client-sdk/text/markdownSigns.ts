@@ -1,0 +1,188 @@
+import type { Extension } from "micromark-extension-gfm";
+import { parse } from "micromark";
+import { markRole, MASK_LENGTH } from "./markdownMarks.ts";
+
+export type Construct = Extract<NonNullable<Extension["text"]>[string], { readonly tokenize: unknown }>;
+type Context = ThisParameterType<Construct["tokenize"]>;
+type State = Parameters<Construct["tokenize"]>[1];
+type Token = ReturnType<Parameters<Construct["tokenize"]>[0]["enter"]>;
+
+const [ASTERISK, UNDERSCORE, TILDE, BACKSLASH, PLUS, COLON] = [42, 95, 126, 92, 43, 58];
+const LINE_ENDS = [-5, -4, -3];
+
+const standard = parse().constructs;
+
+/** One of the standard rules that are tried at a sign. */
+export function standardConstruct(
+  rules: "text" | "contentInitial",
+  code: number,
+  name: string,
+): Construct {
+  const found = [standard[rules][code] ?? []].flat().find((construct) => construct.name === name);
+  if (!found) throw new Error(`Markdown has no rule for ${name}`);
+  return found;
+}
+
+const signOf = (code: number | null) =>
+  code === null || code < 0 ? "" : String.fromCharCode(code);
+
+/** Takes all marks in a row, and `settle` says what becomes of them: nothing leaves them to the next rule. */
+const marks = (
+  name: string,
+  mark: number,
+  settle: (token: Token, length: number, before: string, after: string) => boolean,
+): Construct => ({
+  name,
+  tokenize(effects, ok, nok) {
+    const { previous } = this;
+    let length = 0;
+    const follow: State = (code) => {
+      if (code === mark) {
+        length += 1;
+        effects.consume(code);
+        return follow;
+      }
+      const token = effects.exit("data");
+      return settle(token, length, signOf(previous), signOf(code)) ? ok(code) : nok(code);
+    };
+    return (code) => {
+      effects.enter("data");
+      return follow(code);
+    };
+  },
+});
+
+const mask = marks("mask", ASTERISK, (_token, length) => length >= MASK_LENGTH);
+
+/** For files, which other programs read, too: there, "138****5678 or 139****4321" is only a fault of theirs. */
+export const masks: Extension = { text: { [ASTERISK]: mask } };
+
+const attention = standardConstruct("text", ASTERISK, "attention");
+
+const asterisks: Construct = {
+  ...marks("asterisks", ASTERISK, (token, length, before, after) => {
+    const { opens, closes } = markRole("*".repeat(length), before, after);
+    if (opens || closes)
+      Object.assign(token, { type: "attentionSequence", _open: opens, _close: closes });
+    return true;
+  }),
+  ...(attention.resolveAll && { resolveAll: attention.resolveAll }),
+};
+
+/** As in "__init__.py". */
+const underscores = marks("underscores", UNDERSCORE, (_token, length) => length > 1);
+
+const tildes = marks("tildes", TILDE, (_token, length, before, after) => {
+  if (before === "~") return false;
+  const { opens, closes } = markRole("~".repeat(length), before, after);
+  return !opens && !closes;
+});
+
+const PATH = /[^\s<>"|?*`~[\]()，。；：！？、（）【】「」『』《》“”‘’]/;
+const ESCAPED = /[`*_~<>|#$\]]/;
+
+/** What stands before the backslash in its line, unless other rules have read some of that. */
+function lineBefore({ events, sliceSerialize }: Context): string | undefined {
+  const endsLine = (index: number) => {
+    const token = events.at(index)?.[1];
+    return !token || token.type === "lineEnding" || token.type === "linePrefix";
+  };
+  if (endsLine(-1)) return "";
+  const [, token] = events.at(-1) ?? [];
+  return token?.type === "data" && endsLine(-3) ? sliceSerialize(token) : undefined;
+}
+
+/** It is written before a mark to make that a sign. Elsewhere, as in a path or a formula, it is one itself. */
+const backslash: Construct = {
+  name: "backslash",
+  tokenize(effects, ok, nok) {
+    const isAfterDrive = this.previous === COLON;
+    const isAfterSpace = !signOf(this.previous).trim();
+    const before = lineBefore(this);
+    const path: State = (code) => {
+      if (PATH.test(signOf(code))) {
+        effects.consume(code);
+        return path;
+      }
+      effects.exit("data");
+      return ok(code);
+    };
+    const formula: State = (code) => {
+      if (signOf(code).trim()) return nok(code);
+      effects.exit("data");
+      return ok(code);
+    };
+    const follow: State = (code) => {
+      const next = signOf(code);
+      if (isAfterDrive || next === "\\") return path(code);
+      if (next === "[") {
+        effects.consume(code);
+        return formula;
+      }
+      const isEscape =
+        next === "" ||
+        (ESCAPED.test(next) && !(next === "]" && isAfterSpace)) ||
+        (before === "" && /[-+]/.test(next)) ||
+        (/^\d+$/.test(before ?? "") && /[.)]/.test(next));
+      if (isEscape) return nok(code);
+      effects.exit("data");
+      return ok(code);
+    };
+    return (code) => {
+      effects.enter("data");
+      effects.consume(code);
+      return follow;
+    };
+  },
+};
+
+const lineEnding = standardConstruct("text", -4, "lineEnding");
+const lines = new WeakSet<Token>();
+
+const line: Construct = {
+  name: "line",
+  tokenize(effects, ok, nok) {
+    const enter: typeof effects.enter = (type, fields) => {
+      const token = effects.enter(type, fields);
+      if (type === "lineEnding") lines.add(token);
+      return token;
+    };
+    return lineEnding.tokenize.call(this, { ...effects, enter }, ok, nok);
+  },
+  resolveAll(events, context) {
+    const all = events.flatMap((event, index): typeof events => {
+      const [step, token] = event;
+      const previous = events[index - 1]?.[1].type ?? "";
+      if (step === "exit" || !lines.has(token) || previous.startsWith("hardBreak")) return [event];
+      const lineBreak: Token = { type: "hardBreakTrailing", start: { ...token.start }, end: { ...token.start } };
+      return [["enter", lineBreak, context], ["exit", lineBreak, context], event];
+    });
+    // The caller holds on to the array.
+    for (const [index, event] of all.entries()) events[index] = event;
+    return events;
+  },
+};
+
+/** Begins no list: the rule for lists, which is tried next, takes only the mark that its list has begun with. */
+const plus: Construct = {
+  name: "plus",
+  tokenize(_effects, _ok, nok) {
+    return (code) => {
+      if (this.containerState) this.containerState.marker = ASTERISK;
+      return nok(code);
+    };
+  },
+};
+
+/** Line ends, signs and numbers of what models write stay as they are. */
+export const signs: Extension = {
+  disable: { null: ["setextUnderline"] },
+  document: { [PLUS]: plus },
+  text: {
+    [ASTERISK]: asterisks,
+    [UNDERSCORE]: underscores,
+    [TILDE]: tildes,
+    [BACKSLASH]: backslash,
+    ...Object.fromEntries(LINE_ENDS.map((code) => [code, line])),
+  },
+};

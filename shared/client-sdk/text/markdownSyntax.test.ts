@@ -1,0 +1,49 @@
+import type { Nodes } from "mdast";
+import { expect, test } from "vitest";
+import { markdownToHtml } from "../structuredViews/markdownHtml.ts";
+import { parseMarkdown } from "./markdownText.ts";
+
+const drawn = (html: string) =>
+  html
+    .replace(/<br \/>\n/g, "\n")
+    .replace(/<[^>]*>/g, "")
+    .trim();
+
+test.each([
+  "120*80*60 cm, 长*宽*高 or (a+b)*(c+d)*(e+f)",
+  "open 9~12 and 14~18, or 9~~12 and 14~~18",
+  "x**2 + y**2 = (a+b)**2 + 2**(c+d)",
+  "f(*args, **kwargs), g(*args, **kwargs), h(**a,**b)",
+  "*.txt and src/*.ts, src/**/*.ts and lib/**/*.js",
+  "__init__.py and __main__.py",
+  "\\\\server\\_sales\\x, C:\\data\\*.csv and D:\\_old\\",
+  "\\(x + y\\) and \\[ x \\]",
+  "138****5678 or 139****4321",
+  "Ann Lee\nMill Road 3\n12345 Springfield",
+  "+ 3 pieces\n+ 4 pieces",
+  "Total\n=====\n12",
+  "[注意]: 请先备份数据库\n[^2]: see above",
+])("%j keeps every sign", (text) => {
+  expect(drawn(markdownToHtml(text))).toBe(text);
+});
+
+test.each([
+  ["**合计：**500元, **Total:**500", "<strong>合计：</strong>500元, <strong>Total:</strong>500"],
+  ["其中**华东**增长**30%**。", "其中<strong>华东</strong>增长<strong>30%</strong>。"],
+  ["~~旧方案~~新方案 *a*", "<del>旧方案</del>新方案 <em>a</em>"],
+  ["\\*a\\* b\\_c", "*a* b_c"],
+  ["1\\. a", "1. a"],
+  ["[a][1]\n\n[1]: https://a.example", '<a href="https://a.example">a</a>'],
+  ["3. a\n7. b\n8. c\n8. d", '<ol start="3">\n<li>a</li>\n<li value="7">b</li>\n<li>c</li>\n<li value="8">d</li>\n</ol>'],
+  ["1. a\n1. b", "<ol>\n<li>a</li>\n<li>b</li>\n</ol>"],
+])("%j is still Markdown", (text, html) => {
+  expect(markdownToHtml(text)).toContain(html);
+});
+
+test("a file reads as in other programs", () => {
+  const types = (node: Nodes): string[] => [node.type, ...("children" in node ? node.children.flatMap(types) : [])];
+  const text = "Title\n===\n\n__a__\nb\n\n+ c";
+  expect(types(parseMarkdown(text, "file"))).toEqual(
+    "root heading text paragraph strong text text list listItem paragraph text".split(" "),
+  );
+});
