@@ -15,8 +15,7 @@ const isWestern = (sign: string) => LETTER.test(sign) && !CHINESE.test(sign);
 function areSigns(marks: string, before: string, after: string): boolean {
   if (marks.length >= MASK_LENGTH || (/[\\/]/.test(before) && /[./]/.test(after))) return true;
   const isAfterBracket = /[)\]）]/.test(before);
-  if (marks.length > 1)
-    return isAfterBracket ? /\d/.test(after) : isWestern(before) && isWestern(after);
+  if (marks.length > 1) return isAfterBracket ? /\d/.test(after) : isWestern(before) && isWestern(after);
   return (
     before === "\\" ||
     (LETTER.test(after) && (isAfterBracket || LETTER.test(before))) ||

@@ -13,18 +13,13 @@ const LINE_ENDS = [-5, -4, -3];
 const standard = parse().constructs;
 
 /** One of the standard rules that are tried at a sign. */
-export function standardConstruct(
-  rules: "text" | "contentInitial",
-  code: number,
-  name: string,
-): Construct {
+export function standardConstruct(rules: "text" | "contentInitial", code: number, name: string): Construct {
   const found = [standard[rules][code] ?? []].flat().find((construct) => construct.name === name);
   if (!found) throw new Error(`Markdown has no rule for ${name}`);
   return found;
 }
 
-const signOf = (code: number | null) =>
-  code === null || code < 0 ? "" : String.fromCharCode(code);
+const signOf = (code: number | null) => (code === null || code < 0 ? "" : String.fromCharCode(code));
 
 /** Takes all marks in a row, and `settle` says what becomes of them: nothing leaves them to the next rule. */
 const marks = (
@@ -62,8 +57,7 @@ const attention = standardConstruct("text", ASTERISK, "attention");
 const asterisks: Construct = {
   ...marks("asterisks", ASTERISK, (token, length, before, after) => {
     const { opens, closes } = markRole("*".repeat(length), before, after);
-    if (opens || closes)
-      Object.assign(token, { type: "attentionSequence", _open: opens, _close: closes });
+    if (opens || closes) Object.assign(token, { type: "attentionSequence", _open: opens, _close: closes });
     return true;
   }),
   ...(attention.resolveAll && { resolveAll: attention.resolveAll }),
@@ -82,14 +76,15 @@ const PATH = /[^\s<>"|?*`~[\]()，。；：！？、（）【】「」『』《�
 const ESCAPED = /[`*_~<>|#$\]]/;
 
 /** What stands before the backslash in its line, unless other rules have read some of that. */
-function lineBefore({ events, sliceSerialize }: Context): string | undefined {
+function lineBefore(context: Context): string | undefined {
+  const { events } = context;
   const endsLine = (index: number) => {
     const token = events.at(index)?.[1];
     return !token || token.type === "lineEnding" || token.type === "linePrefix";
   };
   if (endsLine(-1)) return "";
   const [, token] = events.at(-1) ?? [];
-  return token?.type === "data" && endsLine(-3) ? sliceSerialize(token) : undefined;
+  return token?.type === "data" && endsLine(-3) ? context.sliceSerialize(token) : undefined;
 }
 
 /** It is written before a mark to make that a sign. Elsewhere, as in a path or a formula, it is one itself. */
@@ -154,7 +149,11 @@ const line: Construct = {
       const [step, token] = event;
       const previous = events[index - 1]?.[1].type ?? "";
       if (step === "exit" || !lines.has(token) || previous.startsWith("hardBreak")) return [event];
-      const lineBreak: Token = { type: "hardBreakTrailing", start: { ...token.start }, end: { ...token.start } };
+      const lineBreak: Token = {
+        type: "hardBreakTrailing",
+        start: { ...token.start },
+        end: { ...token.start },
+      };
       return [["enter", lineBreak, context], ["exit", lineBreak, context], event];
     });
     // The caller holds on to the array.

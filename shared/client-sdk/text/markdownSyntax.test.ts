@@ -34,14 +34,20 @@ test.each([
   ["\\*a\\* b\\_c", "*a* b_c"],
   ["1\\. a", "1. a"],
   ["[a][1]\n\n[1]: https://a.example", '<a href="https://a.example">a</a>'],
-  ["3. a\n7. b\n8. c\n8. d", '<ol start="3">\n<li>a</li>\n<li value="7">b</li>\n<li>c</li>\n<li value="8">d</li>\n</ol>'],
+  [
+    "3. a\n7. b\n8. c\n8. d",
+    '<ol start="3">\n<li>a</li>\n<li value="7">b</li>\n<li>c</li>\n<li value="8">d</li>\n</ol>',
+  ],
   ["1. a\n1. b", "<ol>\n<li>a</li>\n<li>b</li>\n</ol>"],
 ])("%j is still Markdown", (text, html) => {
   expect(markdownToHtml(text)).toContain(html);
 });
 
 test("a file reads as in other programs", () => {
-  const types = (node: Nodes): string[] => [node.type, ...("children" in node ? node.children.flatMap(types) : [])];
+  const types = (node: Nodes): string[] => [
+    node.type,
+    ...("children" in node ? node.children.flatMap(types) : []),
+  ];
   const text = "Title\n===\n\n__a__\nb\n\n+ c";
   expect(types(parseMarkdown(text, "file"))).toEqual(
     "root heading text paragraph strong text text list listItem paragraph text".split(" "),

@@ -45,7 +45,8 @@ const listNumbers: MdastExtension = {
   enter: {
     listItemPrefix(token) {
       const item = this.stack.at(-1);
-      if (item?.type === "listItem") writtenNumbers.set(item, Number.parseInt(this.sliceSerialize(token), 10));
+      if (item?.type === "listItem")
+        writtenNumbers.set(item, Number.parseInt(this.sliceSerialize(token), 10));
     },
   },
   transforms: [(root: Root) => keepNumbers(root)],
@@ -87,7 +88,10 @@ function usedDefinitions(text: string): Extension {
 const github = gfm({ singleTilde: false });
 
 /** Putting them together takes longer than parsing a sentence. */
-const FILE: MarkdownSyntax = { extensions: [github, webAddresses, masks], mdastExtensions: [gfmFromMarkdown()] };
+const FILE: MarkdownSyntax = {
+  extensions: [github, webAddresses, masks],
+  mdastExtensions: [gfmFromMarkdown()],
+};
 const ANSWER: MarkdownSyntax = {
   extensions: [github, webAddresses, signs],
   mdastExtensions: [gfmFromMarkdown(), listNumbers],
@@ -96,5 +100,7 @@ const ANSWER: MarkdownSyntax = {
 /** The rules by which every parser reads a text, whatever becomes of it. */
 export function markdownSyntax(text: string, kind: MarkdownKind): MarkdownSyntax {
   if (kind === "file") return FILE;
-  return text.includes("]:") ? { ...ANSWER, extensions: [...ANSWER.extensions, usedDefinitions(text)] } : ANSWER;
+  return text.includes("]:")
+    ? { ...ANSWER, extensions: [...ANSWER.extensions, usedDefinitions(text)] }
+    : ANSWER;
 }

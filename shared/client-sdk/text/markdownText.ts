@@ -1,7 +1,7 @@
-import type { Nodes, Root } from "mdast";
+import type { Code, List, ListItem, Nodes, Root } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { isTooCostlyToParse } from "./markdownCost.ts";
-import { markdownSyntax, type MarkdownKind } from "./markdownSyntax.ts";
+import { markdownSyntax, ownNumber, type MarkdownKind } from "./markdownSyntax.ts";
 
 export const parseMarkdown = (text: string, kind: MarkdownKind = "answer"): Root =>
   isTooCostlyToParse(text)
@@ -44,35 +44,53 @@ const SPACED_CONTAINERS = new Set(["root", "blockquote", "list", "listItem", "ta
 /** Without any of these a text says just what it holds, as most messages do. */
 const SYNTAX = /[\\`*_~#<>|[\]&]|^[ \t]*(?:[-+=:]|\d+[.)])|^(?: {4}| *\t)/m;
 
-export function markdownToPlainText(markdown: string): { text: string; codeBlocks: CodeBlock[] } {
-  const codeBlocks: CodeBlock[] = [];
-  if (!SYNTAX.test(markdown)) return { text: markdown.replace(/\s+/g, " ").trim(), codeBlocks };
+function* numberedItems({ ordered, start, children }: List): Generator<[prefix: string, item: ListItem]> {
+  let number = (start ?? 1) - 1;
+  for (const item of children) {
+    number = ownNumber(item) ?? number + 1;
+    yield [ordered ? `${number}. ` : "", item];
+  }
+}
+
+/** Its words without marks, with `gap` between its blocks and lines. `onCode` takes the code out. */
+function wordsOf(root: Root, gap: string, onCode?: (code: Code) => void): string {
   const reduce = (node: Nodes): string => {
-    if (node.type === "code")
-      codeBlocks.push({ value: node.value, ...(node.lang && { language: node.lang }) });
-    if (node.type === "code" || node.type === "definition") return "";
+    if (node.type === "code" && onCode) onCode(node);
+    if ((node.type === "code" && onCode) || node.type === "definition") return "";
     if (node.type === "html" && HTML.test(node.value.trimStart())) return "";
-    if (node.type === "break") return " ";
+    if (node.type === "break") return gap;
+    if (node.type === "list")
+      return Array.from(numberedItems(node), ([prefix, item]) => prefix + reduce(item)).join(gap);
     if ("value" in node) return node.value;
     if ("alt" in node) return node.alt ?? "";
-    return "children" in node
-      ? node.children.map(reduce).join(SPACED_CONTAINERS.has(node.type) ? " " : "")
-      : "";
+    if (!("children" in node)) return "";
+    const separator = node.type === "tableRow" ? " " : SPACED_CONTAINERS.has(node.type) ? gap : "";
+    return node.children.map(reduce).join(separator);
   };
-  return { text: reduce(parseMarkdown(markdown)).replace(/\s+/g, " ").trim(), codeBlocks };
+  return reduce(root);
 }
+
+export function markdownToPlainText(
+  markdown: string,
+  kind?: MarkdownKind,
+): { text: string; codeBlocks: CodeBlock[] } {
+  const codeBlocks: CodeBlock[] = [];
+  if (!SYNTAX.test(markdown)) return { text: markdown.replace(/\s+/g, " ").trim(), codeBlocks };
+  const text = wordsOf(parseMarkdown(markdown, kind), " ", ({ value, lang }) =>
+    codeBlocks.push({ value, ...(lang && { language: lang }) }),
+  );
+  return { text: text.replace(/\s+/g, " ").trim(), codeBlocks };
+}
+
+/** Its words line by line. */
+export const markdownLines = (markdown: string): string =>
+  SYNTAX.test(markdown) ? wordsOf(parseMarkdown(markdown), "\n") : markdown;
 
 const MAX_TITLE_LENGTH = 80;
 
 export function markdownTitle(text: string, fallback: string): string {
   const line = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(text)?.[1] ?? /\S.*/.exec(text)?.[0] ?? fallback;
-  const title = line
-    .slice(0, 2000)
-    .replace(/^[-*>#\d.)\s]+/, "")
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
-    .replace(/[*_`~]/g, "")
-    .replace(/\s+/g, " ")
-    .trim();
+  const title = markdownToPlainText(line.slice(0, 2000)).text.replace(/^[-*>#\d.)\s]+/, "");
   return Array.from(title || fallback)
     .slice(0, MAX_TITLE_LENGTH)
     .join("");

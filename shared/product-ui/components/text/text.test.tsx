@@ -54,7 +54,9 @@ test("a table of many rows shows the first ones and says how many are left", () 
 });
 
 test("a table's cell has several lines, and code keeps its tags", () => {
-  const markup = renderToStaticMarkup(<Markdown kind="answer" text={"| a |\n|---|\n| one<br>two<BR /> `<br>` |"} />);
+  const markup = renderToStaticMarkup(
+    <Markdown kind="answer" text={"| a |\n|---|\n| one<br>two<BR /> `<br>` |"} />,
+  );
   expect(markup).toMatch(/<td>one<br\/>\n?two<br\/>\n? ?<code>&lt;br&gt;<\/code><\/td>/);
 });
 
@@ -68,7 +70,9 @@ test.each([
 });
 
 test("a bare web address ends at Chinese punctuation", () => {
-  const markup = renderToStaticMarkup(<Markdown kind="answer" text="打开 https://a.example/docs，然后点击登录。" />);
+  const markup = renderToStaticMarkup(
+    <Markdown kind="answer" text="打开 https://a.example/docs，然后点击登录。" />,
+  );
   expect(markup).toMatch(/ href="https:\/\/a\.example\/docs"[^>]*>https:\/\/a\.example\/docs<\/a>，然后/);
 });
 
