@@ -1,3 +1,4 @@
+import { literalAsCell, literalAsFile } from "../text/fileMarkdown.ts";
 import { numberedParts, openOfficePackage, readLocalDocxDocumentXml, readPartXml } from "./officePackage.ts";
 import { CellReader } from "./spreadsheet/cells.ts";
 import { columnNumber } from "./spreadsheet/references.ts";
@@ -38,7 +39,7 @@ function sheetTable(xml: string, reader: CellReader, budget: number): string {
       length += value.length;
       if (column > MAX_COLUMNS || length + 3 * width * table.length > budget)
         throw new Error(MARKDOWN_TOO_LARGE);
-      texts[column - 1] = value.trim().replaceAll("|", "\\|").replace(/\r?\n/g, "<br>");
+      texts[column - 1] = literalAsCell(value.trim());
     }
   }
   if (3 * width * table.length > budget) throw new Error(MARKDOWN_TOO_LARGE);
@@ -54,7 +55,7 @@ export async function extractOfficeMarkdown(
   heading: OfficeHeading,
 ): Promise<string> {
   if (extension === ".docx")
-    return paragraphTexts((await readLocalDocxDocumentXml(bytes)) ?? "").join("\n\n");
+    return literalAsFile(paragraphTexts((await readLocalDocxDocumentXml(bytes)) ?? "").join("\n\n"));
   if (extension !== ".pptx" && extension !== ".xlsx") return "";
   const parts = openOfficePackage(bytes);
   const kind = extension === ".pptx" ? "slide" : "sheet";
@@ -69,7 +70,8 @@ export async function extractOfficeMarkdown(
   let budget = MAX_MARKDOWN_BYTES;
   for (const name of numberedParts(parts, kind === "slide" ? "ppt/slides/slide" : "xl/worksheets/sheet")) {
     const xml = (await readPartXml(parts, name)) ?? "";
-    const text = kind === "slide" ? paragraphTexts(xml).join("\n\n") : sheetTable(xml, reader, budget);
+    const text =
+      kind === "slide" ? literalAsFile(paragraphTexts(xml).join("\n\n")) : sheetTable(xml, reader, budget);
     budget -= text.length;
     if (budget < 0) throw new Error(MARKDOWN_TOO_LARGE);
     sections.push(`## ${heading(kind, sections.length + 1)}\n\n${text}`);

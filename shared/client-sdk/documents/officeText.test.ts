@@ -31,7 +31,7 @@ test.each([
 
 test("office files become Markdown", async () => {
   expect(await markdown(sampleDocument(), ".docx")).toMatch(
-    /^季度报告\n\nSales grew in Q3 <by 13%> & costs fell.\n\nRegion/,
+    /^季度报告\n\nSales grew in Q3 \\<by 13%> & costs fell.\n\nRegion/,
   );
   expect(await markdown(sampleWorkbook(), ".xlsx")).toContain(
     "## sheet 3\n\n| a\\|b<br>c |  | Draft |\n| --- | --- | --- |",

@@ -1,9 +1,6 @@
-const MAX_LENGTH = 10_000;
-const LINK = /!?\[((?:\\.|[^\\[\]\n])*)\]\([^()\s]*\)/g;
-/** Once the strong words have lost their marks. */
-const EMPHASIS = /(?<![\w*])\*(\S(?:[^*\n]*\S)?)\*(?![\w*])/g;
-const MARKS = /^ {0,3}(?:#{1,6}|[-*>]) +|^```.*|\*\*|`/gm;
+import { markdownLines } from "./markdownText.ts";
 
-/** The start of a text, for the excerpts in rows, notifications and search results. */
-export const withoutMarkdown = (text: string): string =>
-  text.slice(0, MAX_LENGTH).replace(LINK, "$1").replace(MARKS, "").replace(EMPHASIS, "$1");
+const MAX_LENGTH = 10_000;
+
+/** The start of an answer, for the excerpts in rows, notifications and search results. */
+export const withoutMarkdown = (answer: string): string => markdownLines(answer.slice(0, MAX_LENGTH));

@@ -1,5 +1,6 @@
 import { defaultLocale, isSupportedLocale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
+import { answerAsFile, literalAsFile } from "../text/fileMarkdown.ts";
 import { visibleExecutionReply } from "../workItems/executionReply.ts";
 import { visibleWorkbenchTitlePrompt } from "./titles.ts";
 
@@ -54,7 +55,7 @@ export function renderWorkbenchConversationArchive(
     });
     return [
       `## ${inline(author)} · ${new Date(at).toISOString()}`,
-      isUser ? visibleWorkbenchTitlePrompt(text) : visibleExecutionReply(text),
+      isUser ? literalAsFile(visibleWorkbenchTitlePrompt(text)) : answerAsFile(visibleExecutionReply(text)),
       files.join("\n"),
     ];
   });

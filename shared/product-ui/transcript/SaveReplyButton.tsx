@@ -21,14 +21,16 @@ export function SaveReplyButton({
   const { actions, directory } = useResources();
   const { wikiSave } = actions;
   if (!wikiSave) return null;
-  const bodyMarkdown = withoutAttachmentLinks(visibleExecutionReply(text));
+  const answer = withoutAttachmentLinks(visibleExecutionReply(text));
   return (
     <SaveToWikiButton
       {...wikiSave}
-      name={markdownTitle(bodyMarkdown, t("personalWiki.untitledNote"))}
-      save={(destination, title) =>
-        wikiSave.saveReply(directory, { title, bodyMarkdown, attachments }, destination)
-      }
+      name={markdownTitle(answer, t("personalWiki.untitledNote"))}
+      save={async (destination, title) => {
+        const { answerAsFile } = await import("@corvane/client-sdk/text/fileMarkdown.ts");
+        const bodyMarkdown = answerAsFile(answer);
+        return wikiSave.saveReply(directory, { title, bodyMarkdown, attachments }, destination);
+      }}
     />
   );
 }

@@ -1,14 +1,20 @@
 import type { MeetingMinutes } from "@corvane/client-sdk/meetings/records.ts";
+import { literalAsFile } from "@corvane/client-sdk/text/fileMarkdown.ts";
 import type { Translate } from "@corvane/localization";
 import { groupDiscussionTopics } from "./discussion.ts";
 
-const section = (heading: string, lines: readonly string[]) =>
-  lines.length === 0 ? [] : [`## ${heading}`, lines.map((line) => `- ${line}`).join("\n")];
+const section = (heading: string, lines: readonly string[], mark = "-") =>
+  lines.length === 0
+    ? []
+    : [
+        `## ${literalAsFile(heading)}`,
+        lines.map((line) => `${mark} ${literalAsFile(line).replaceAll("\n", "\n  ")}`).join("\n"),
+      ];
 
 /** The minutes as the Markdown of a note, whose tasks can be ticked off. */
 export function minutesNote({ summary, discussion, decisions, tasks }: MeetingMinutes, t: Translate): string {
   return [
-    summary,
+    literalAsFile(summary),
     ...groupDiscussionTopics(discussion).flatMap(({ title, items }) =>
       section(
         title || t("meetingClient.delivery.lDiscussionRecap"),
@@ -23,7 +29,8 @@ export function minutesNote({ summary, discussion, decisions, tasks }: MeetingMi
     ),
     ...section(
       t("meetingClient.minutes.tasks"),
-      tasks.map(({ text, owner, due }) => `[ ] ${[text, owner, due].filter(Boolean).join(" · ")}`),
+      tasks.map(({ text, owner, due }) => [text, owner, due].filter(Boolean).join(" · ")),
+      "- [ ]",
     ),
   ].join("\n\n");
 }

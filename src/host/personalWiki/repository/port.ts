@@ -221,7 +221,7 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
       renaming(() =>
         inRepository(repository, async (root) => {
           const { title: heading } = await readDocument(repository.id, root, relative);
-          const title = markdownToPlainText(`# ${heading}`).text;
+          const title = markdownToPlainText(`# ${heading}`, "file").text;
           // A title of marks alone names nothing.
           if (isUntitled(title) || !/[\p{L}\p{N}]/u.test(title)) return relative;
           const { path: file } = await existingEntry(root, relative, "MARKDOWN");

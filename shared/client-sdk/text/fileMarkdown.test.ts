@@ -1,0 +1,29 @@
+import { micromark } from "micromark";
+import { gfm, gfmHtml } from "micromark-extension-gfm";
+import { expect, test } from "vitest";
+import { answerAsFile, literalAsCell, literalAsFile } from "./fileMarkdown.ts";
+
+/** As other programs read it. */
+const elsewhere = (markdown: string) =>
+  micromark(markdown, { extensions: [gfm()], htmlExtensions: [gfmHtml()] });
+
+test.each([
+  ["60*40*40, 9~12 and 14~18\n__init__.py", "<p>60*40*40, 9~12 and 14~18<br />\n__init__.py</p>"],
+  ["C:\\data\\*.csv <name> + 3", "<p>C:\\data\\*.csv &lt;name&gt; + 3</p>"],
+  ["**合计：**500元", "<p><strong>合计</strong>：500元</p>"],
+  ["3. a\n7. b\n8. c", '<ol start="3">\n<li>a</li>\n</ol>\n<ol start="7">\n<li>b</li>\n<li>c</li>\n</ol>'],
+  [
+    "- [x] *a* `b*c`\n\n```py\na*b\n```",
+    '<em>a</em> <code>b*c</code></li>\n</ul>\n<pre><code class="language-py">a*b\n',
+  ],
+])("%j reads the same in a note", (answer, html) => {
+  expect(elsewhere(answerAsFile(answer))).toContain(html);
+});
+
+test("a text without markup keeps its signs and lines", () => {
+  const text = "1. *a*\n# b\n\n> c https://a.example/x*y_z.";
+  expect(elsewhere(literalAsFile(text))).toBe(
+    '<p>1. *a*<br />\n# b</p>\n<p>&gt; c <a href="https://a.example/x*y_z">https://a.example/x*y_z</a>.</p>',
+  );
+  expect(literalAsCell("a|b*\nc")).toBe("a\\|b\\*<br>c");
+});
