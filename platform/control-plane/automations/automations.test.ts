@@ -413,8 +413,13 @@ test("an agent that asks hears that nobody is there, and doesn't hold up the nex
   ]);
   expect(await runs(id)).toMatchObject([{ status: "RUNNING" }]);
   for (let count = 0; count < 3; count += 1) ask();
-  expect(await runs(id)).toMatchObject([{ status: "FAILED", failure: { subject: "Ada" } }]);
+  expect(await runs(id)).toMatchObject([
+    { status: "FAILED", failure: { code: "AUTOMATION_QUESTION_UNANSWERED", subject: "Ada" } },
+  ]);
   expect(unfinished()).toEqual([]);
+  // Of questions that are answered already its creator hears nothing.
+  const told = plane.sql.all`SELECT body FROM notifications`.map(({ body }) => body);
+  expect(told).toEqual([expect.stringContaining("请把答案写进说明")]);
 });
 
 test.each(["RUN_ONLY", "CREATE_WORK_ITEM"] as const)(

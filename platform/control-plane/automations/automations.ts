@@ -7,6 +7,7 @@ import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
 import { sourceOfFlow, toldByAutomation } from "../audiences/services.ts";
 import {
+  answeredExecutions,
   executionObservers,
   executionQueue,
   modelWaitObservers,
@@ -48,6 +49,7 @@ import {
   followExecution,
   followFlow,
   noteModelWait,
+  runOfAttempt,
   startDueAttempts,
   startRun,
   type RunRequest,
@@ -181,6 +183,7 @@ export const automations = controlPlaneModule({
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followExecution(plane, execution);
     }),
+    provide(answeredExecutions, (plane) => (execution) => runOfAttempt(plane, execution) !== undefined),
     provide(modelWaitObservers, (plane) => (execution) => noteModelWait(plane, execution)),
     provide(orchestrationRunFollowers, (plane) => (run) => noteModelWait(plane, run)),
     provide(

@@ -17,14 +17,18 @@ import {
 } from "@corvane/client-sdk/automations/runs.ts";
 import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
 import { isSameDay } from "@corvane/client-sdk/automations/schedule.ts";
-import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import {
+  isTerminalExecutionState,
+  STOP_CODES,
+  type ExecutionRecord,
+} from "@corvane/client-sdk/executions/records.ts";
 import {
   isLastingModelFailure,
   modelFailureCodeIn,
 } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { missedTimesText, type MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { omissionTexts, withoutSteps, type Omission } from "@corvane/client-sdk/results/omissions.ts";
-import { present } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import { WORK_ITEM_AGGREGATE, WORK_ITEM_CREATED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
@@ -626,7 +630,9 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
     const hasActed = failed.failureOperatorAction || executions.some(({ id }) => queue.mayHaveActed(id));
     const modelFailure = modelFailureCodeIn(failed.failureSafeMessage ?? "") ?? "";
     const mayRetry =
-      !hasActed && failed.failureCode !== "TASK_BLOCKED" && !isLastingModelFailure(modelFailure);
+      !hasActed &&
+      !isOneOf(failed.failureCode, ["TASK_BLOCKED", ...STOP_CODES]) &&
+      !isLastingModelFailure(modelFailure);
     return failedOutcome(plane, run, failureOf(failed), mayRetry);
   }
   const cancelled = executions.find(({ state }) => state === "CANCELLED");
@@ -660,25 +666,14 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
 }
 
 /** Its requester may be away for days, and the next run would wait for this one. */
-function answerForAbsent(
-  plane: ControlPlane,
-  run: StoredRun,
-  { id: attemptId, state }: ExecutionRecord,
-): void {
+function answerForAbsent(plane: ControlPlane, { id: attemptId, state }: ExecutionRecord): void {
   const questions = plane
     .service(executionQueue)
     .answer(attemptId, { response: NOBODY_ANSWERS, userText: "" });
   if (questions <= MAX_QUESTIONS) return;
   // It has asked nothing, but stopped each time before it was done.
   const code = state === "AWAITING_INTERVENTION" ? "AUTOMATION_UNFINISHED" : "AUTOMATION_QUESTION_UNANSWERED";
-  plane.transaction(() => {
-    const { executor } = loadDefinition(plane, run);
-    save(plane, run, {
-      status: "FAILED",
-      failure: { code, subject: executor.name },
-    });
-    for (const { id } of executionsOf(plane, run)) plane.service(executionQueue).cancel(id, code);
-  });
+  plane.service(executionQueue).stop(attemptId, code);
 }
 
 function flowOutcome(plane: ControlPlane, run: StoredRun, flow: FinishedRun): Outcome {
@@ -701,7 +696,7 @@ function flowOutcome(plane: ControlPlane, run: StoredRun, flow: FinishedRun): Ou
 }
 
 /** The run whose present attempt this is. */
-function runOfAttempt(
+export function runOfAttempt(
   plane: ControlPlane,
   attempt: Pick<ExecutionRecord, "id" | "tenantId" | "workspaceId">,
 ): StoredRun | undefined {
@@ -732,7 +727,7 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   if (!isAsking && !isTerminalExecutionState(execution.state)) return noteModelWait(plane, execution);
   const run = runOfAttempt(plane, execution);
   if (!run) return;
-  if (isAsking) return plane.afterCommit(() => answerForAbsent(plane, run, execution));
+  if (isAsking) return plane.afterCommit(() => answerForAbsent(plane, execution));
   const executions = executionsOf(plane, run);
   if (executions.every(({ state }) => isTerminalExecutionState(state)))
     save(plane, run, outcomeOf(plane, run, executions));

@@ -365,7 +365,7 @@ test("nobody works on for a member who has left", async () => {
   await client.leaveWorkspaceV1(scope.workspaceId, '"1"', scope.accessToken);
   await expect
     .poll(() => [running, queued].map((id) => queue.find(id)?.state))
-    .toEqual(["CANCELLED", "CANCELLED"]);
+    .toEqual(["FAILED", "FAILED"]);
 });
 
 test("a direct execution is enqueued once, and its assertion serves no second request", async () => {

@@ -31,7 +31,7 @@ import {
   requireExecution,
   selectExecutions,
 } from "./store.ts";
-import { cancelForFormerMembers, extendLeases, timeOutOverdue } from "./transitions.ts";
+import { stopForFormerMembers, extendLeases, timeOutOverdue } from "./transitions.ts";
 
 const SWEEP_INTERVAL_MS = 1000;
 /** A longer gap between sweeps means that the control plane was not running. */
@@ -49,7 +49,7 @@ function startSweeping(plane: ControlPlane) {
     if (Date.now() - lastSweepAt > MAX_SWEEP_GAP_MS) extendLeases(plane);
     lastSweepAt = Date.now();
     timeOutOverdue(plane);
-    if (hasMemberLeft) cancelForFormerMembers(plane);
+    if (hasMemberLeft) stopForFormerMembers(plane);
     hasMemberLeft = false;
   });
   return async () => {

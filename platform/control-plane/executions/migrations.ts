@@ -101,4 +101,6 @@ export const executionMigrations = {
       actor_id TEXT NOT NULL,
       PRIMARY KEY (approval_id, actor_id)
     ) STRICT, WITHOUT ROWID`,
+  "index-stopped-for-former-members": `CREATE INDEX stopped_for_former_members ON executions (work_item_id)
+    WHERE record ->> 'failureCode' = 'EXECUTION_REQUESTER_LEFT'`,
 };

@@ -39,7 +39,7 @@ import {
   visibleTo,
   type Execution,
 } from "./store.ts";
-import { answer, finish, mayHaveActed, requeue } from "./transitions.ts";
+import { answer, fail, finish, mayHaveActed, requeue } from "./transitions.ts";
 
 const DEFAULT_QUEUE_TIMEOUT_MS = 2 * 60 * 60_000;
 const TASK_BRIEF_LENGTH = 500;
@@ -167,6 +167,11 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         if (isTerminalExecutionState(execution.record.state)) return;
         execution.record.cancelReason = reason;
         finish(plane, execution, "CANCELLED");
+      }),
+
+    stop: (attemptId, code) =>
+      void change(attemptId, (execution) => {
+        if (!isTerminalExecutionState(execution.record.state)) fail(plane, execution, code);
       }),
 
     pause: (attemptId) =>

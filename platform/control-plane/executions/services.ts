@@ -1,7 +1,7 @@
 import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
-import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
+import type { ExecutionRecord, ExecutionState, StopCode } from "@corvane/client-sdk/executions/records.ts";
 import type {
   ExecutionAssignment,
   ExecutionResources,
@@ -158,8 +158,10 @@ export interface ExecutionQueue {
   list(filter: ExecutionFilter, limit?: number): ExecutionRecord[];
   /** A condition on `executions` for those that the person may see. */
   visibleTo(actorId: string): Fragment;
-  /** Leaves a finished execution as it is. */
+  /** As a person wants it, or whatever the execution belongs to, which says why. Leaves a finished one as it is. */
   cancel(attemptId: string, reason: string): ExecutionRecord;
+  /** The system has it stop, and says why wherever its result was expected. Leaves a finished one as it is. */
+  stop(attemptId: string, code: StopCode): void;
   pause(attemptId: string): ExecutionRecord;
   resume(attemptId: string): ExecutionRecord;
   /** Answers in its requester's place; returns how often the execution has asked by now. */
@@ -215,6 +217,9 @@ export const executionObservers =
  * own, and a change of state ends it.
  */
 export const modelWaitObservers = serviceKey<(execution: ExecutionRecord) => void>("modelWaitObservers");
+
+/** Provided by domains that answer an execution's questions themselves, so that nobody needs to hear of them. */
+export const answeredExecutions = serviceKey<(execution: ExecutionRecord) => boolean>("answered executions");
 
 /** The steps that guardrail rules leave to administrators. */
 export interface ReviewedApprovals {

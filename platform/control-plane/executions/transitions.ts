@@ -170,15 +170,16 @@ export function timeOutOverdue(plane: ControlPlane): void {
 }
 
 /** Nobody works on for somebody who has left the workspace or closed their account. */
-export function cancelForFormerMembers(plane: ControlPlane): void {
+export function stopForFormerMembers(plane: ControlPlane): void {
   const isFormer = fragment`${IS_UNFINISHED} AND NOT EXISTS (SELECT 1 FROM memberships
-    WHERE memberships.workspace_id = executions.workspace_id AND actor_id = record ->> 'requesterId')`;
+    WHERE memberships.workspace_id = executions.workspace_id AND actor_id = record ->> 'requesterId')
+    ORDER BY position`;
   for (const { record } of selectExecutions(plane, isFormer))
     plane.transaction(() => {
       const execution = requireExecution(plane, record.id);
-      if (isTerminalExecutionState(execution.record.state)) return;
-      execution.record.cancelReason = "EXECUTION_REQUESTER_LEFT";
-      finish(plane, execution, "CANCELLED");
+      // It may have waited for the one before it.
+      if (!isTerminalExecutionState(execution.record.state))
+        fail(plane, execution, "EXECUTION_REQUESTER_LEFT");
     });
 }
 

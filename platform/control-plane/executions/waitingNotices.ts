@@ -3,6 +3,7 @@ import type { ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { pendingApprovalText } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
+import { answeredExecutions } from "./services.ts";
 
 export interface WaitingNotice {
   readonly about: "approval" | "question" | "stopped";
@@ -16,11 +17,12 @@ const isWaiting = (state: ExecutionState) => state.startsWith("AWAITING_");
 /** Call it for each change of state: `tell` announces that the execution waits for people, until it goes on. */
 export function followWaiting(
   plane: ControlPlane,
-  { id, state, version, workspaceId }: ExecutionRecord,
+  execution: ExecutionRecord,
   previous: ExecutionState,
   occasion: string,
   tell: (notice: WaitingNotice) => void,
 ): void {
+  const { id, state, version, workspaceId } = execution;
   const keyPrefix = `${occasion}:${id}:`;
   if (isWaiting(previous)) {
     const open = plane.sql.all`SELECT DISTINCT occasion FROM notifications
@@ -31,6 +33,7 @@ export function followWaiting(
   const request = listHumanRequests(plane, id).findLast(({ status }) => status === "PENDING");
   const about =
     state === "AWAITING_APPROVAL" ? "approval" : request?.kind === "INTERVENTION" ? "stopped" : "question";
+  if (about !== "approval" && plane.services(answeredExecutions).some((isAnswered) => isAnswered(execution))) return;
   const body = about === "approval" ? pendingApprovalText(plane, id) : request?.prompt;
   tell({ about, body, key: keyPrefix + version });
 }

@@ -30,7 +30,9 @@ export const deleteRuntime = (
     const plan = planDeletion(plane, caller, runtimeId);
     if (confirmation !== plan.confirmation) throw new ApiError(409, "RUNTIME_DELETION_PLAN_CHANGED");
     if (mode === "REFUSE_REFERENCES" && plan.references.length > 0) throw new ApiError(409, "RUNTIME_IN_USE");
-    for (const { id } of plan.executions) plane.service(executionQueue).cancel(id, "RUNTIME_DELETED");
+    // The first one first: those that wait for it end with it.
+    for (const { id } of plan.executions.toReversed())
+      plane.service(executionQueue).stop(id, "EXECUTION_RUNTIME_DELETED");
     // Read again each time, because removing a supervisor gives its reports new versions.
     for (let worker; (worker = boundWorkers(plane, caller, runtimeId)[0]);) {
       const { id, version, workerKind } = worker;

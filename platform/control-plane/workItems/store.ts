@@ -110,7 +110,10 @@ export function saveItem({ sql }: ControlPlane, item: WorkItem): void {
     sql.run`INSERT INTO work_assignees VALUES (${id}, ${assignee.id}, ${assignee.type})`;
 }
 
-/** Nobody does these any more, and flows wait for some of them. Viewers may be assigned what others do. */
+/**
+ * Nobody does these any more, and flows wait for some of them. Viewers may be assigned what others do. An agent's work
+ * has stopped with whoever asked for it.
+ */
 export function strandedTasks(plane: ControlPlane): StrandedWork[] {
   const assignee = [fragment`item.workspace_id`, fragment`work_assignees.actor_id`] as const;
   return allRows(
@@ -120,6 +123,11 @@ export function strandedTasks(plane: ControlPlane): StrandedWork[] {
         record ->> '$.title' AS name
       FROM work_assignees JOIN work_items AS item ON item.id = work_item_id
       WHERE type = 'MEMBER' AND status NOT IN ('DONE', 'CANCELLED')
-        AND iif(${isRequest}, ${hasStoppedWorking(...assignee)}, ${isFormerMember(...assignee)})`,
+        AND iif(${isRequest}, ${hasStoppedWorking(...assignee)}, ${isFormerMember(...assignee)})
+      UNION SELECT item.id, item.workspace_id, stopped.record ->> 'requesterId', 'task', item.record ->> '$.title'
+      FROM executions AS stopped JOIN work_items AS item ON item.id = stopped.work_item_id
+      WHERE stopped.record ->> 'failureCode' = 'EXECUTION_REQUESTER_LEFT' AND status NOT IN ('DONE', 'CANCELLED')
+        AND NOT EXISTS (SELECT 1 FROM executions AS later WHERE later.work_item_id = item.id
+          AND later.worker_id = stopped.worker_id AND later.position > stopped.position)`,
   ) as unknown as StrandedWork[];
 }

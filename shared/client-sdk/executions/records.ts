@@ -22,7 +22,7 @@ export type ExecutionState = (typeof EXECUTION_STATES)[number];
 export const isTerminalExecutionState = (state: string): boolean =>
   (TERMINAL_EXECUTION_STATES as readonly string[]).includes(state);
 
-/** With which an execution is cancelled once its agent has spent what it may in a month or a run. */
+/** With which an execution was once cancelled when its agent had spent what it may in a month or a run. */
 export const isBudgetReason = (cancelReason: string | undefined): cancelReason is string =>
   cancelReason === "AGENT_BUDGET_EXCEEDED" || cancelReason === "AGENT_RUN_BUDGET_EXCEEDED";
 
@@ -102,7 +102,20 @@ export interface ExecutionUsage {
   readonly estimated: boolean;
 }
 
+/** Why the system itself has stopped an execution. Another attempt would only end in the same way. */
+export const STOP_CODES = [
+  "AGENT_BUDGET_EXCEEDED",
+  "AGENT_RUN_BUDGET_EXCEEDED",
+  "AUTOMATION_QUESTION_UNANSWERED",
+  "AUTOMATION_UNFINISHED",
+  "EXECUTION_REQUESTER_LEFT",
+  "EXECUTION_RUNTIME_DELETED",
+] as const;
+
+export type StopCode = (typeof STOP_CODES)[number];
+
 export type ExecutionFailureCode =
+  | StopCode
   | "TASK_BLOCKED"
   | "EXECUTION_AGENT_FAILED"
   | "EXECUTION_LEASE_LOST"

@@ -22,6 +22,12 @@ export const automationFailuresMessages = defineMessages({
     "{subject}は今月の予算を使い切りました。",
     "{subject}이(가) 이번 달 예산을 모두 사용했습니다.",
   ],
+  "automation.failure.AGENT_RUN_BUDGET_EXCEEDED": [
+    "{subject}单次运行的预算已用完。请提高预算，或把任务拆小。",
+    "{subject} has used up its budget for one run. Raise it, or give it less to do.",
+    "{subject}は 1 回の実行の予算を使い切りました。予算を増やすか、作業を小さくしてください。",
+    "{subject}이(가) 1회 실행 예산을 모두 사용했습니다. 예산을 늘리거나 작업을 줄이세요.",
+  ],
   "automation.failure.RUDUZOROR_ACCESS_DENIED": [
     "你已无权使用{subject}。",
     "You may no longer use {subject}.",

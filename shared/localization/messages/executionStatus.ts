@@ -116,6 +116,42 @@ export const executionStatusMessages = defineMessages({
     "実行が制限時間を超えました。作業を小さくして、もう一度お試しください。",
     "실행이 제한 시간을 초과했습니다. 작업을 줄여 다시 시도하세요.",
   ],
+  "executionStatus.AGENT_BUDGET_EXCEEDED": [
+    "智能体本月的预算已用完。请提高预算，或等到下个月。",
+    "The agent has used up its budget for this month. Raise it, or wait for the next month.",
+    "エージェントは今月の予算を使い切りました。予算を増やすか、来月までお待ちください。",
+    "에이전트가 이번 달 예산을 모두 사용했습니다. 예산을 늘리거나 다음 달까지 기다리세요.",
+  ],
+  "executionStatus.AGENT_RUN_BUDGET_EXCEEDED": [
+    "智能体单次运行的预算已用完。请提高预算，或把任务拆小。",
+    "The agent has used up its budget for one run. Raise it, or give the agent less to do.",
+    "エージェントは 1 回の実行の予算を使い切りました。予算を増やすか、作業を小さくしてください。",
+    "에이전트가 1회 실행 예산을 모두 사용했습니다. 예산을 늘리거나 작업을 줄이세요.",
+  ],
+  "executionStatus.AUTOMATION_QUESTION_UNANSWERED": [
+    "智能体需要有人回答问题才能继续，而自动化运行时无人回答。请把答案写进说明。",
+    "The agent can't go on without answers, and nobody gives any while an automation runs. Add them to the instructions.",
+    "エージェントは回答がないと続行できませんが、オートメーションの実行中は誰も回答しません。指示に答えを書き足してください。",
+    "에이전트가 답변 없이는 계속할 수 없지만 자동화 실행 중에는 아무도 답변하지 않습니다. 지침에 답을 추가하세요.",
+  ],
+  "executionStatus.AUTOMATION_UNFINISHED": [
+    "智能体执行了很多步骤仍未完成。请把任务拆小。",
+    "The agent took very many steps without finishing. Give it less to do at a time.",
+    "エージェントは多くの手順を実行しても完了できませんでした。作業を小さく分けてください。",
+    "에이전트가 많은 단계를 실행했지만 완료하지 못했습니다. 작업을 더 작게 나누세요.",
+  ],
+  "executionStatus.EXECUTION_REQUESTER_LEFT": [
+    "发起人已离开工作空间，因此执行已停止。如仍需要，请由其他人重新运行。",
+    "Whoever asked for this has left the workspace, so it was stopped. Somebody else can run it again.",
+    "依頼した人がワークスペースを離れたため、停止しました。必要であれば、ほかの人がもう一度実行できます。",
+    "요청한 사람이 워크스페이스를 떠나 중지되었습니다. 필요하면 다른 사람이 다시 실행할 수 있습니다.",
+  ],
+  "executionStatus.EXECUTION_RUNTIME_DELETED": [
+    "执行任务的电脑已被移除。请在其他电脑上重新运行。",
+    "The computer that did the work has been removed. Run it again on another one.",
+    "作業を行っていたコンピューターが削除されました。別のコンピューターでもう一度実行してください。",
+    "작업을 실행하던 컴퓨터가 제거되었습니다. 다른 컴퓨터에서 다시 실행하세요.",
+  ],
   "executionStatus.TASK_BLOCKED": [
     "任务受阻。请补充说明后重试。",
     "The task is blocked. Say how it should go on, then try again.",

@@ -103,7 +103,7 @@ export const workerOfCall =
     const isOver = runId !== undefined && isRunSpent(plane, worker, runId);
     if (isOver || isMonthSpent(plane, worker)) {
       const code = isOver ? "AGENT_RUN_BUDGET_EXCEEDED" : "AGENT_BUDGET_EXCEEDED";
-      if (execution) plane.service(executionQueue).cancel(execution.id, code);
+      if (execution) plane.service(executionQueue).stop(execution.id, code);
       throw new ApiError(409, code);
     }
     return { workerId: worker.id, runId };

@@ -97,7 +97,7 @@ test("runs wait for the worker's concurrency limit, keep it busy and are cancell
   });
 });
 
-test("a run that overspends is cancelled, and a spent month refuses the next", async () => {
+test("a run that overspends has failed, and a spent month refuses the next", async () => {
   const { agents, workspaceId: id, owner, plane, queue } = await startDesktop();
   const prices = { inputPerMillion: 3, outputPerMillion: 0, cacheReadPerMillion: 0, cacheWritePerMillion: 0 };
   const modelPricing = JSON.stringify({ paid: { mode: "PRICED", ...prices } });
@@ -123,8 +123,8 @@ test("a run that overspends is cancelled, and a spent month refuses the next", a
   begin()({ inputTokens: 1_000_000, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 });
   expect(begin).toThrow("AGENT_RUN_BUDGET_EXCEEDED");
   expect(queue.find(attemptId)).toMatchObject({
-    state: "CANCELLED",
-    cancelReason: "AGENT_RUN_BUDGET_EXCEEDED",
+    state: "FAILED",
+    failureCode: "AGENT_RUN_BUDGET_EXCEEDED",
   });
   await expect(agents.startTest(id, agent, 2, "Again")).rejects.toThrow("AGENT_BUDGET_EXCEEDED");
 });
