@@ -363,9 +363,7 @@ test("nobody works on for a member who has left", async () => {
   await run();
   addMember("OWNER");
   await client.leaveWorkspaceV1(scope.workspaceId, '"1"', scope.accessToken);
-  await expect
-    .poll(() => [running, queued].map((id) => queue.find(id)?.state))
-    .toEqual(["FAILED", "FAILED"]);
+  await expect.poll(() => [running, queued].map((id) => queue.find(id)?.state)).toEqual(["FAILED", "FAILED"]);
 });
 
 test("a direct execution is enqueued once, and its assertion serves no second request", async () => {

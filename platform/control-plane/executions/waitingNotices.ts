@@ -33,7 +33,8 @@ export function followWaiting(
   const request = listHumanRequests(plane, id).findLast(({ status }) => status === "PENDING");
   const about =
     state === "AWAITING_APPROVAL" ? "approval" : request?.kind === "INTERVENTION" ? "stopped" : "question";
-  if (about !== "approval" && plane.services(answeredExecutions).some((isAnswered) => isAnswered(execution))) return;
+  if (about !== "approval" && plane.services(answeredExecutions).some((isAnswered) => isAnswered(execution)))
+    return;
   const body = about === "approval" ? pendingApprovalText(plane, id) : request?.prompt;
   tell({ about, body, key: keyPrefix + version });
 }
