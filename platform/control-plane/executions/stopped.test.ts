@@ -25,15 +25,15 @@ async function setUp() {
     agent,
     caller,
     /** Gives the agent a task, which its requester's computer begins. */
-    begin(title: string, by = caller) {
+    begin: (title: string, by = caller) => {
       const item = records.create(by, { title, assignees: [{ type: "AGENT", id: agent.id }] });
       const runtimeId = by === caller ? undefined : SANDBOX_RUNTIME_ID;
       const [execution] = records.start(by, item, { runtimeId });
       return { id: item.id, attemptId: execution?.id ?? "" };
     },
     notices: (to = actorId) =>
-      plane.sql.all`SELECT title, body FROM notifications WHERE actor_id = ${to} ORDER BY rowid`.map(
-        ({ title, body }) => `${title}: ${body}`,
+      plane.sql.all`SELECT title, body FROM notifications WHERE actor_id = ${to} ORDER BY rowid`.map((row) =>
+        Object.values(row).join(": "),
       ),
   };
 }
