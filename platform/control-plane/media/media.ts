@@ -153,7 +153,6 @@ export const media = controlPlaneModule({
         await mediaPart(mediaType, await readFile(contentPath(plane, file.id))),
       ];
       const { text } = await answerOffering(plane, caller, offering, content);
-      if (text.trim() === "") throw new ApiError(424, "MEDIA_ANALYSIS_EMPTY");
       return { text, ...namesOf(offering) };
     },
 

@@ -4,7 +4,7 @@ import { withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { isRefusedByRules } from "../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { answerOffering } from "./answerOffering.ts";
+import { askOffering } from "./answerOffering.ts";
 import type { Offering } from "./offerings.ts";
 import { resolvePurpose } from "./purposes.ts";
 import type { ChatAnswer } from "./upstream/chat/writer.ts";
@@ -57,11 +57,11 @@ async function answerAllowed(
   question: string,
 ): Promise<ChatAnswer> {
   try {
-    return await answerOffering(plane, caller, model, question);
+    return await askOffering(plane, caller, model, question);
   } catch (failure) {
     const allowed = changeEarlierLines(question, withoutSuspects);
     if (!isRefusedByRules(failure) || allowed === question) throw failure;
-    return answerOffering(plane, caller, model, allowed);
+    return askOffering(plane, caller, model, allowed);
   }
 }
 
@@ -77,11 +77,11 @@ export async function askModel<Value>(
 ): Promise<Value> {
   let question = prompt;
   for (let attempt = 1; attempt <= attempts; attempt += 1) {
-    const { text: response, isCutOff } = await answerAllowed(plane, caller, model, question);
+    const { text: response, flaw } = await answerAllowed(plane, caller, model, question);
     const json = jsonIn(response);
     const result = schema.safeParse(json);
     if (result.success) return result.data;
-    if (isCutOff) throw new ProviderFailure("MODEL_PROVIDER_OUTPUT_TRUNCATED");
+    if (flaw === "MODEL_PROVIDER_OUTPUT_TRUNCATED") throw new ProviderFailure(flaw);
     const mistakes = json === undefined ? "It holds no JSON object." : JSON.stringify(result.error.issues);
     question = correctionOf(prompt, response, mistakes);
   }

@@ -1,4 +1,4 @@
-import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { answerOffering } from "./answerOffering.ts";
 import { resolvePurpose } from "./purposes.ts";
 
@@ -21,9 +21,7 @@ export async function generateTitle(
   const task =
     content.length > MAX_CONTENT_LENGTH ? `${content.slice(0, half)}\n…\n${content.slice(-half)}` : content;
   const question = `${INSTRUCTION}\n\n${JSON.stringify(task)}`;
-  const { text: response } = await answerOffering(plane, caller, model, question);
-  // Some reasoning models put their thoughts in front of the answer.
-  const [title] = response.replace(/^\s*<think>.*?(?:<\/think>|$)/s, "").match(/\S.*/) ?? [];
-  if (title === undefined) throw new ApiError(502, "WORK_ITEM_TITLE_UNAVAILABLE");
+  const { text } = await answerOffering(plane, caller, model, question);
+  const [title = ""] = text.trim().split("\n");
   return title.trim();
 }

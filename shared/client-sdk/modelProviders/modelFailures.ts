@@ -51,6 +51,7 @@ const PASSING_PROVIDER_FAILURES = [
 /** Asked once more, the model may say something else. */
 const CHANCE_FAILURES = [
   "MODEL_ANSWER_EMPTY",
+  "MODEL_PROVIDER_ANSWER_EMPTY",
   "MODEL_PROVIDER_OUTPUT_TRUNCATED",
   "MODEL_PROVIDER_UNEXPECTED_RESPONSE",
 ] as const satisfies readonly (ModelFailureCode | ProviderFailureCode)[];

@@ -4,6 +4,8 @@ import type { MessageKey } from "@corvane/localization/translator.ts";
 export const PROVIDER_FAILURES = {
   MEDIA_GENERATION_REJECTED: "modelFailure.MODEL_REQUEST_REFUSED",
   MODEL_PROVIDER_ADDRESS_NOT_CONFIGURED: "models.failure.addressNotConfigured",
+  MODEL_PROVIDER_ANSWER_EMPTY: "modelFailure.MODEL_ANSWER_EMPTY",
+  MODEL_PROVIDER_ANSWER_REFUSED: "modelFailure.MODEL_CONTENT_REFUSED",
   MODEL_PROVIDER_AUTHENTICATION_FAILED: "modelFailure.MODEL_KEY_REFUSED",
   MODEL_PROVIDER_BALANCE_EMPTY: "modelFailure.MODEL_BALANCE_EMPTY",
   MODEL_PROVIDER_BUSY: "models.failure.busy",

@@ -19,7 +19,7 @@ import {
   executionWorkers,
 } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
-import { answerOffering } from "../../models/answerOffering.ts";
+import { askOffering } from "../../models/answerOffering.ts";
 import { listOfferings } from "../../models/offerings.ts";
 import { RULES_MODEL } from "../../models/rulesChat.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -141,7 +141,7 @@ async function modelHealth(
     if (!check) return { status: "CONFIGURED", ...names };
     const start = performance.now();
     const signal = AbortSignal.any([caller.signal, AbortSignal.timeout(HEALTH_CHECK_TIMEOUT_MS)]);
-    await answerOffering(plane, caller, offering, "Reply with OK.", signal);
+    await askOffering(plane, caller, offering, "Reply with OK.", signal);
     return { status: "HEALTHY", ...names, latencyMillis: Math.round(performance.now() - start) };
   } catch (failure) {
     const code = failure instanceof ApiError ? failure.message : "MODEL_PROVIDER_UNREACHABLE";

@@ -11,7 +11,7 @@ import { generatedKind } from "../modelTraits.ts";
 import { upstreamOf } from "../offerings.ts";
 import { currentSpeechEndpoint, speechUpstreamOf } from "../speechOfferings.ts";
 import { compatibleUrl, nativeUrl, type Upstream } from "../upstream/endpoints.ts";
-import { completeChat } from "../upstream/forwardChat.ts";
+import { answerChat, requireAnswer } from "../upstream/forwardChat.ts";
 import { jsonRequest, ProviderFailure, requestJson, unexpectedResponse } from "../upstream/http.ts";
 import { probeVisualModel } from "../upstream/visual/images.ts";
 import { listProviderModels } from "../upstream/modelList.ts";
@@ -49,8 +49,8 @@ const TEST_TOOL = {
   },
 };
 
-const ask = (upstream: Upstream, signal: AbortSignal, options: object) =>
-  completeChat(upstream, "Reply with OK.", signal, options);
+const ask = async (upstream: Upstream, signal: AbortSignal, options: object) =>
+  requireAnswer(await answerChat(upstream, "Reply with OK.", signal, options));
 
 /** Sends what an agent sends: providers refuse streams or tools of models that answer a plain question. */
 async function chat({ configuration, upstream: given, signal }: Probe): Promise<unknown> {

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import { isDeepStrictEqual } from "node:util";
 import { modelRefusalIn } from "@corvane/client-sdk/modelProviders/refusalSigns.ts";
-import { isRecord, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createParser } from "eventsource-parser";
 import { ApiError, StreamedResponse } from "../../module.ts";
 import { ChatRequest } from "../chatRequest.ts";
@@ -107,8 +107,11 @@ async function* streamed(
   }
 }
 
-async function whole(response: IncomingMessage, protocol: ChatProtocol, model: string) {
-  const writer = new WholeWriter(model);
+async function readWhole(
+  response: IncomingMessage,
+  protocol: ChatProtocol,
+  writer: WholeWriter,
+): Promise<WholeWriter> {
   for await (const _ of translate(response, protocol, writer));
   return writer;
 }
@@ -148,7 +151,7 @@ export async function forwardChat(
       const type = { "Content-Type": "text/event-stream; charset=utf-8" };
       return new StreamedResponse(status, type, streamed(response, protocol, chat.model));
     }
-    const { failure, completion } = await whole(response, protocol, chat.model);
+    const { failure, completion } = await readWhole(response, protocol, new WholeWriter(chat.model));
     if (failure) return chatError(502, failure.code, failure);
     return new StreamedResponse(status, { "Content-Type": "application/json; charset=utf-8" }, [
       JSON.stringify(completion),
@@ -160,7 +163,7 @@ export async function forwardChat(
   }
 }
 
-/** One question and the whole text of its answer, for the control plane's own use. */
+/** One question and its answer, as far as that has come: all of it is paid for. */
 export async function answerChat(
   given: Upstream,
   content: string | readonly object[],
@@ -171,31 +174,34 @@ export async function answerChat(
   // Many models of known providers only stream; a custom server may not be able to.
   const stream = upstream.provider !== "CUSTOM";
   const body = { model: upstream.model, messages: [{ role: "user", content }], stream, ...options };
-  const chat = new ChatRequest(Buffer.from(JSON.stringify(body)));
+  const counts = body.stream && upstream.profile !== "CONSERVATIVE";
+  const question = { ...body, ...(counts && { stream_options: { include_usage: true } }) };
+  const chat = new ChatRequest(Buffer.from(JSON.stringify(question)));
   try {
     const { response, status, refusal } = await ask({ protocol, upstream }, chat, signal);
     if (status >= 300) {
       response.destroy();
       throw statusFailure(status, refusal.slice(0, 10_000));
     }
+    const writer = new WholeWriter(upstream.model);
     if (response.headers["content-type"]?.startsWith("text/event-stream")) {
-      const { failure, answer } = await whole(response, protocol, upstream.model);
-      if (failure) throw statusFailure(502);
-      return answer;
+      // What has come before it broke off is paid for, too.
+      await readWhole(response, protocol, writer).catch(() => undefined);
+      return writer.answer;
     }
     const completion = parseJson((await readBody(response)).toString());
-    const choice = valueAt(completion, "choices", 0);
-    const text = valueAt(valueAt(choice, "message") ?? unexpectedResponse(), "content");
-    return {
-      text: isString(text) ? text : "",
-      isCutOff: valueAt(choice, "finish_reason") === "length",
-      usage: valueAt(completion, "usage"),
-    };
+    if (!isRecord(completion) || !valueAt(completion, "choices", 0, "message")) unexpectedResponse();
+    const events = completions.reader(writer);
+    events.read(completion);
+    events.end?.();
+    return writer.answer;
   } catch (failure) {
     throw failure instanceof ProviderFailure ? failure : new ProviderFailure(UNREACHABLE);
   }
 }
 
-/** Where an answer that was cut off is as good as any. */
-export const completeChat = async (...question: Parameters<typeof answerChat>): Promise<string> =>
-  (await answerChat(...question)).text;
+/** For whoever judges the answer: only one that has broken off is none. */
+export function requireAnswer(answer: ChatAnswer): ChatAnswer {
+  if (answer.flaw === UNREACHABLE) throw new ProviderFailure(UNREACHABLE);
+  return answer;
+}

@@ -12,7 +12,11 @@ export type Adjustment =
   | "withoutThinking"
   | "withoutEffort"
   | "withLowLimit"
+  | "withLowestLimit"
   | "withPlainSchemas";
+
+/** Also of servers that count the question in. */
+const LIMIT = /max.?(?:output.?|completion.?)?tokens|in the completion/i;
 
 /**
  * Models of one provider differ, accounts have different rights, and items made under another account's key
@@ -30,13 +34,19 @@ const REFUSALS: readonly (readonly [RegExp, Adjustment])[] = [
   ],
   [/reasoning.summar/i, "withoutSummaries"],
   [/\beffort|thinking.?level/i, "withoutEffort"],
-  [/max_tokens/i, "withLowLimit"],
+  [LIMIT, "withLowLimit"],
+  [LIMIT, "withLowestLimit"],
   [/thinking/i, "withoutThinking"],
   [/schema|function.?(?:declarations|parameters)/i, "withPlainSchemas"],
 ];
 
 /** Other conversations have other items, tools and lengths, and one that is under way must not change. */
-const OF_CONVERSATION: readonly Adjustment[] = ["withoutOwnItems", "withLowLimit", "withPlainSchemas"];
+const OF_CONVERSATION: readonly Adjustment[] = [
+  "withoutOwnItems",
+  "withLowLimit",
+  "withLowestLimit",
+  "withPlainSchemas",
+];
 
 const MAX_LEARNED = 1000;
 /** What has been refused once isn't sent to the same place again. */

@@ -1,4 +1,5 @@
 import {
+  isCount,
   isRecord,
   isString,
   recordsIn,
@@ -105,8 +106,18 @@ export const toolsOf = (chat: ValueRecord, adjustments: Pick<Adjustments, "has">
       schema: toolSchema(tool["parameters"], adjustments),
     }));
 
-export const maxTokensOf = (chat: ValueRecord): unknown =>
-  chat["max_completion_tokens"] ?? chat["max_tokens"];
+/** What a model may think beside its answer: both count towards a limit. */
+export const THOUGHT_TOKENS = 32_000;
+export const FEW_THOUGHT_TOKENS = 8_000;
+
+/** Some models refuse a limit with that much room, and the smallest ones with any. */
+export function lowered(limit: unknown, adjustments: Pick<Adjustments, "has">): unknown {
+  if (!isCount(limit) || limit <= THOUGHT_TOKENS || !adjustments.has("withLowLimit")) return limit;
+  return limit - THOUGHT_TOKENS + (adjustments.has("withLowestLimit") ? 0 : FEW_THOUGHT_TOKENS);
+}
+
+export const maxTokensOf = (chat: ValueRecord, adjustments: Pick<Adjustments, "has">): unknown =>
+  lowered(chat["max_completion_tokens"] ?? chat["max_tokens"], adjustments);
 
 /** The schema that the answer must follow, if there is one. */
 export const answerSchemaOf = (chat: ValueRecord): ValueRecord | undefined => {

@@ -1,11 +1,17 @@
 import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { isRecord, recordsIn, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isCount,
+  isRecord,
+  recordsIn,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import type { ChatRequest } from "../../chatRequest.ts";
 import { chatUrl, type Upstream } from "../endpoints.ts";
 import type { Adjustments } from "./adjustments.ts";
-import { stringOf, type ChatProtocol, type EventReader } from "./chat.ts";
+import { lowered, maxTokensOf, stringOf, type ChatProtocol, type EventReader } from "./chat.ts";
 import { toolSchema } from "./toolSchemas.ts";
-import type { ChatEnd, ChatWriter } from "./writer.ts";
+import type { ChatEnd, ChatUsage, ChatWriter } from "./writer.ts";
 
 /** What providers expect of chat completions beyond the common protocol. */
 
@@ -110,33 +116,73 @@ function bodyFor({ provider, model }: Upstream, request: ChatRequest, adjustment
   const addsThoughts = adjustments.has("withThoughts");
   const dropsThoughts = adjustments.has("withoutThoughts");
   const dropsEffort = adjustments.has("withoutEffort");
+  const lowersLimit = adjustments.has("withLowLimit") && maxTokensOf(request.body, adjustments) !== undefined;
   const isAdjusted =
-    addsThoughts || dropsThoughts || dropsEffort || adjustments.has("withPlainSchemas") || adjust;
+    addsThoughts ||
+    dropsThoughts ||
+    dropsEffort ||
+    lowersLimit ||
+    adjustments.has("withPlainSchemas") ||
+    adjust;
   if (!isAdjusted) return request.withModel(model);
   const chat = request.parse();
   changeSchemas(chat, (schema) => toolSchema(schema, adjustments));
   if (dropsEffort) delete chat["reasoning_effort"];
+  for (const name of ["max_tokens", "max_completion_tokens"])
+    if (chat[name] !== undefined) chat[name] = lowered(chat[name], adjustments);
   adjust?.(chat, model);
   if (addsThoughts) keepThoughts(chat);
   else if (dropsThoughts) withoutThoughts(chat);
   return JSON.stringify({ ...chat, model });
 }
 
-const REASONS: readonly unknown[] = ["length", "content_filter"] satisfies ChatEnd["reason"][];
+const REASONS: readonly unknown[] = [
+  "length",
+  "content_filter",
+  "insufficient_system_resource",
+] satisfies ChatEnd["reason"][];
 
-/** Only for answers that the control plane itself wants whole: agents get the provider's own chunks. */
+function usageOf(usage: unknown): ChatUsage | undefined {
+  const count = (...path: string[]) => {
+    const value = valueAt(usage, ...path);
+    return isCount(value) ? value : undefined;
+  };
+  const [input, output] = [count("prompt_tokens"), count("completion_tokens")];
+  if (input === undefined || output === undefined) return undefined;
+  return {
+    input,
+    output,
+    cached: count("prompt_tokens_details", "cached_tokens"),
+    stored: count("prompt_tokens_details", "cache_creation_tokens"),
+    reasoning: count("completion_tokens_details", "reasoning_tokens"),
+  };
+}
+
+/**
+ * Only for answers that the control plane itself wants whole: agents get the provider's own chunks. An answer that
+ * isn't streamed is a single event.
+ */
 function reader(writer: ChatWriter): EventReader {
   let finish: unknown;
+  let usage: unknown;
   return {
     read(event) {
       const { error } = event;
       if (error) return writer.fail(stringOf(valueAt(error, "code")), stringOf(valueAt(error, "message")));
-      writer.text(stringOf(valueAt(event, "choices", 0, "delta", "content")));
-      finish = valueAt(event, "choices", 0, "finish_reason") ?? finish;
+      usage = event["usage"] ?? usage;
+      const choice = valueAt(event, "choices", 0);
+      const message = valueAt(choice, "message");
+      const said = message ?? valueAt(choice, "delta");
+      writer.text(stringOf(valueAt(said, "content")));
+      writer.thought(stringOf(valueAt(said, "reasoning_content") ?? valueAt(said, "reasoning")));
+      writer.refusal(stringOf(valueAt(said, "refusal")));
+      // Not every server says how a whole message has ended.
+      finish = valueAt(choice, "finish_reason") ?? finish ?? (message && "stop");
     },
     end() {
       if (!finish || writer.isFinished) return;
-      writer.finish({ reason: REASONS.includes(finish) ? (finish as ChatEnd["reason"]) : "stop" });
+      const reason = REASONS.includes(finish) ? (finish as ChatEnd["reason"]) : "stop";
+      writer.finish({ reason, usage: usageOf(usage) });
     },
   };
 }

@@ -175,7 +175,7 @@ export const gemini: ChatProtocol = {
         toolConfig: toolConfig(chat["tool_choice"]),
       }),
       generationConfig: {
-        maxOutputTokens: maxTokensOf(chat),
+        maxOutputTokens: maxTokensOf(chat, adjustments),
         temperature: chat["temperature"],
         ...(schema !== undefined && { responseMimeType: "application/json", responseJsonSchema: schema }),
         ...(!adjustments.has("withoutThinking") && {

@@ -11,11 +11,13 @@ import { chatUrl, type Upstream } from "../endpoints.ts";
 
 import {
   answerSchemaOf,
+  FEW_THOUGHT_TOKENS,
   maxTokensOf,
   pictureUrl,
   readChat,
   readDataUrl,
   stringOf,
+  THOUGHT_TOKENS,
   toolsOf,
   unsupportedContent,
   type ChatProtocol,
@@ -24,9 +26,6 @@ import {
 } from "./chat.ts";
 import type { ChatEnd, ChatWriter } from "./writer.ts";
 
-/** The limit is required, and thoughts count too. */
-const MAX_TOKENS = 32_000;
-const LOW_MAX_TOKENS = 8_000;
 /** These think only with a fixed budget, if at all. */
 const EARLIER_CLAUDE = /^claude-(?:[\d.-]+|[a-z]+-[34](?:-[0-5])?(?:-\d{6,}|$))/;
 /** These tie their thoughts to all that came before, and refuse them when tools have changed since. */
@@ -230,7 +229,10 @@ export const messages: ChatProtocol = {
     };
     const body = {
       model: upstream.model,
-      max_tokens: maxTokensOf(chat) ?? (adjustments.has("withLowLimit") ? LOW_MAX_TOKENS : MAX_TOKENS),
+      max_tokens:
+        maxTokensOf(chat, adjustments) ??
+        // It is required.
+        (adjustments.has("withLowLimit") ? FEW_THOUGHT_TOKENS : THOUGHT_TOKENS),
       stream: true,
       thinking,
       ...(Object.keys(outputConfig).length > 0 && { output_config: outputConfig }),

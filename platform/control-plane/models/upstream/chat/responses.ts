@@ -155,7 +155,7 @@ export const responses: ChatProtocol = {
       stream: true,
       store: false,
       prompt_cache_key: cacheKey(chat),
-      max_output_tokens: maxTokensOf(chat),
+      max_output_tokens: maxTokensOf(chat, adjustments),
       ...(thinks
         ? {
             include: ["reasoning.encrypted_content"],

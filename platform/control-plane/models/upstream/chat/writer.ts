@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { ProviderFailureCode } from "@corvane/client-sdk/modelProviders/providerFailures.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 
 export interface ChatUsage {
@@ -11,16 +12,27 @@ export interface ChatUsage {
 }
 
 export interface ChatEnd {
-  readonly reason: "stop" | "length" | "content_filter";
+  /** With the last one, a provider's server has broken off. */
+  readonly reason: "stop" | "length" | "content_filter" | "insufficient_system_resource";
   /** The provider's own items under their protocol's name, for `extra_content`. */
   readonly own?: ValueRecord | undefined;
   readonly usage?: ChatUsage | undefined;
 }
 
+export type AnswerFlaw = Extract<
+  ProviderFailureCode,
+  | "MODEL_PROVIDER_ANSWER_EMPTY"
+  | "MODEL_PROVIDER_ANSWER_REFUSED"
+  | "MODEL_PROVIDER_OUTPUT_TRUNCATED"
+  | "MODEL_PROVIDER_UNREACHABLE"
+>;
+
 export interface ChatAnswer {
+  /** Some servers leave thoughts in front of it. */
   readonly text: string;
-  /** Whether it ended at its greatest length. */
-  readonly isCutOff: boolean;
+  readonly thought: string;
+  /** Why it isn't whole. */
+  readonly flaw: AnswerFlaw | undefined;
   /** In the form of chat completions. */
   readonly usage?: unknown;
 }
@@ -47,6 +59,10 @@ const usageOf = ({ input, output, cached, stored, reasoning }: ChatUsage) => ({
 });
 
 const created = () => Math.floor(Date.now() / 1000);
+
+/** Thoughts that never end leave no answer. */
+export const withoutThoughts = (text: string): string =>
+  text.replace(/^\s*<think>.*?(?:<\/think>\s*|$)/s, "");
 
 /** Writes the chunks of a stream. `take` returns what is due, so that one read makes one write. */
 export class StreamWriter implements ChatWriter {
@@ -162,9 +178,23 @@ export class WholeWriter implements ChatWriter {
     this.failure = { code, message, type: code };
   }
 
+  get #flaw(): AnswerFlaw | undefined {
+    const { reason = "insufficient_system_resource" } = this.#end ?? {};
+    if (reason === "insufficient_system_resource") return "MODEL_PROVIDER_UNREACHABLE";
+    if (reason === "content_filter" || this.#refusal) return "MODEL_PROVIDER_ANSWER_REFUSED";
+    if (reason === "length") return "MODEL_PROVIDER_OUTPUT_TRUNCATED";
+    return withoutThoughts(this.#text).trim() ? undefined : "MODEL_PROVIDER_ANSWER_EMPTY";
+  }
+
+  /** As far as it has come. */
   get answer(): ChatAnswer {
-    const { reason, usage } = this.#end ?? {};
-    return { text: this.#text, isCutOff: reason === "length", usage: usage && usageOf(usage) };
+    const { usage } = this.#end ?? {};
+    return {
+      text: this.#text,
+      thought: this.#thought,
+      flaw: this.#flaw,
+      usage: usage && usageOf(usage),
+    };
   }
 
   get completion(): object {

@@ -1,0 +1,73 @@
+import type { ServerResponse } from "node:http";
+import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import { isCount, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { expect, test } from "vitest";
+import { startModel, streamHeaders, type Reply } from "../../../../agent-runtime/testing/model.ts";
+import { connectTestModel } from "../../../models/testing/connectTestModel.ts";
+import { startTestWorkspace } from "../../../testing/controlPlane.ts";
+import { createFlows, graphOf, outputsOf, settled } from "../testing/flows.ts";
+
+const usage = { prompt_tokens: 10, completion_tokens: 6000 };
+
+const answer =
+  (delta: object, finish = "stop") =>
+  (response: ServerResponse) => {
+    const events = [
+      { choices: [{ index: 0, delta, finish_reason: null }] },
+      { choices: [{ index: 0, delta: {}, finish_reason: finish }] },
+      { choices: [], usage },
+    ];
+    const stream = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
+    response.writeHead(200, streamHeaders).end(`${stream}data: [DONE]\n\n`);
+  };
+
+/** A flow that has a model write a letter. */
+async function write(replies: readonly Reply[], provider: ModelProviderId = "DEEPSEEK") {
+  const { plane, client, scope } = await startTestWorkspace();
+  const model = await startModel(replies);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { provider, baseUrl, models: ["m"] });
+  const flows = createFlows(client, scope);
+  const messages = [{ role: "user", content: "Write" }];
+  const letter = ["llm", { modelId: "m", messages, retryCount: 0 }] as const;
+  const flow = await flows.draw(graphOf({ begin: ["start"], letter }, [["begin", "letter"]]));
+  const { id } = await flows.start(flow);
+  await settled(plane, id);
+  const view = await flows.view(id);
+  return {
+    requests: model.requests,
+    outcome: view.run.errorMessage ?? outputsOf(view, "letter")?.["text"],
+    counted: plane.sql.get`SELECT sum(output_tokens) AS tokens FROM model_calls`?.["tokens"],
+  };
+}
+
+test.each<[string, Reply]>([
+  ["MODEL_PROVIDER_OUTPUT_TRUNCATED", answer({ content: "Dear" }, "length")],
+  ["MODEL_PROVIDER_ANSWER_REFUSED", answer({ content: "Dear" }, "content_filter")],
+  ["MODEL_PROVIDER_ANSWER_REFUSED", answer({ refusal: "I can't help with that." })],
+  ["MODEL_PROVIDER_ANSWER_EMPTY", answer({ reasoning_content: "Hm." })],
+  ["MODEL_PROVIDER_ANSWER_EMPTY", answer({ content: "<think>Dear or Hello?" })],
+])("a flow goes on with no answer that isn't whole, which counts all the same: %s", async (code, reply) => {
+  expect(await write([reply])).toMatchObject({ outcome: code, counted: 6000 });
+});
+
+test("an answer with which the provider has broken off is asked for again, and both are counted", async () => {
+  const broken = answer({ content: "Dear Mr" }, "insufficient_system_resource");
+  const { outcome, counted } = await write([broken, answer({ content: "<think>Hm.</think>\nDear Mr Bean" })]);
+  expect([outcome, counted]).toEqual(["Dear Mr Bean", 12_000]);
+});
+
+test.each<[ModelProviderId, number, limits: number[]]>([
+  ["DEEPSEEK", 65_536, [34_048]],
+  ["DEEPSEEK", 16_384, [34_048, 10_048]],
+  ["CUSTOM", 4096, [34_048, 10_048, 2048]],
+])("%s may think beside its answer, as far as a limit of %i allows", async (provider, highest, limits) => {
+  const limited: Reply = (response, _request, chat) => {
+    const limit = valueAt(chat, "max_tokens");
+    if (isCount(limit) && limit <= highest) return answer({ content: "Dear" })(response);
+    const error = { message: `Range of max_tokens should be [1, ${highest}]` };
+    return response.writeHead(400).end(JSON.stringify({ error }));
+  };
+  const { outcome, requests } = await write([limited, limited, limited], provider);
+  expect([outcome, requests.map((request) => valueAt(request, "max_tokens"))]).toEqual(["Dear", limits]);
+});
