@@ -104,6 +104,9 @@ export class Relay implements SessionChannel {
     const id = String(chunk.messageId);
     if (text === undefined) return;
     this.#texts.set(id, (this.#texts.get(id) ?? "") + text);
+    const index = this.#finalMessageIds.indexOf(id);
+    // One that was cut off goes on, and is settled again.
+    if (phase !== undefined && index >= 0) this.#finalMessageIds.splice(index, 1);
     if (phase !== "final_answer") return this.#send(chunk);
     this.#finalMessageIds.push(id);
     if (text !== "") this.#send(agentText(id, text));

@@ -3,7 +3,7 @@ import path from "node:path";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
-import type { Reply } from "../testing/model.ts";
+import { streamHeaders, words, type Reply } from "../testing/model.ts";
 import { runNodes } from "./schedule.ts";
 
 const ONE_BY_ONE = { mode: "GRAPH", graph: { maxParallelNodes: 1 } };
@@ -21,7 +21,11 @@ test("nodes work in the folder and build on results; a failure blocks only what 
     graph(node("sum", "write"), node("write"), node("broken"), node("after", "broken")),
     { tool: "write_file", input: { path: "a.txt", content: "3" } },
     "Wrote 3.",
-    "The sum is 3.",
+    (response) => {
+      const end = { choices: [{ delta: {}, finish_reason: "length" }] };
+      response.writeHead(200, streamHeaders).end(`${words("The sum ")}data: ${JSON.stringify(end)}\n\n`);
+    },
+    "is 3.",
     refused,
     "Half of it is done.",
   ]);

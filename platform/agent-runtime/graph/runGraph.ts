@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
+import { lastAnswer } from "../loop/lastAnswer.ts";
 import { GRAPH_LIMITS } from "../protocol/capabilities.ts";
 import { runtimeEventUpdate, singleLine } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -79,8 +80,7 @@ class GraphRun {
       });
       if (end.stopReason === "cancelled") return "cancelled";
       if (end.stopReason === "refusal") this.#refused.abort(new RefusedTurn(node.title));
-      const answer = child.conversation.messages.findLast(({ role }) => role === "assistant");
-      node.result = answer?.text.slice(0, MAX_RESULT_LENGTH) ?? "";
+      node.result = lastAnswer(child.conversation.messages).slice(0, MAX_RESULT_LENGTH);
       return end.stopReason === "end_turn" && !("recoveryDisposition" in end) ? "completed" : "failed";
     } finally {
       this.#signal.removeEventListener("abort", cancel);

@@ -4,6 +4,7 @@ import { toldMessage } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { requestCompletion } from "../model/completion.ts";
 import { ModelFailure } from "../model/failure.ts";
 import { chatRequest } from "../model/request.ts";
+import { wholeText } from "../model/response.ts";
 import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
 import {
   isRecalled,
@@ -75,6 +76,7 @@ const withCalls = (message: Message): Message =>
 /** What a shorter or another text may settle. Anything else would fail the conversation's next request too. */
 const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
   "MODEL_ANSWER_BROKEN_OFF",
+  "MODEL_ANSWER_EMPTY",
   "MODEL_ANSWER_TOO_LONG",
   "MODEL_CONTENT_REFUSED",
   "MODEL_CONVERSATION_TOO_LONG",
@@ -115,7 +117,7 @@ async function summarize(
         turn.signal,
       ),
     );
-    return response.isRefusal ? "" : response.text.trim();
+    return wholeText(response).trim();
   } catch (failure) {
     if (failure instanceof ModelFailure && SUMMARY_FAILURES.includes(failure.code)) return "";
     throw failure;

@@ -2,7 +2,7 @@ import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { withRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
-import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { expect, test } from "vitest";
@@ -146,12 +146,15 @@ test("a question ends the turn, and the next message answers it", async () => {
   ]);
 });
 
-const cut: Reply = (response) => {
-  const end = { choices: [{ index: 0, delta: {}, finish_reason: "length" }] };
-  response
-    .writeHead(200, streamHeaders)
-    .end(`${words("So")}data: ${JSON.stringify(end)}\n\ndata: [DONE]\n\n`);
-};
+const ended =
+  (text: string, finish_reason: string): Reply =>
+  (response) => {
+    const end = { choices: [{ index: 0, delta: {}, finish_reason }] };
+    response
+      .writeHead(200, streamHeaders)
+      .end(`${words(text)}data: ${JSON.stringify(end)}\n\ndata: [DONE]\n\n`);
+  };
+const cut = ended("So", "length");
 
 test.each<[string, Reply, number]>([
   ["max_turn_requests", { tool: "list_files", input: {} }, 4],
@@ -168,6 +171,29 @@ test.each<[string, Reply, number]>([
     input: { questions: [question] },
   });
   expect(await prompt("继续")).toEqual({ stopReason: "end_turn" });
+});
+
+test("an answer that is cut off goes on in the same message, also after its rest has broken off", async () => {
+  const { runtime, prompt } = await startConversation([
+    ended("It is long, ", "length"),
+    ended("but", "insufficient_system_resource"),
+    ended("and long, ", "length"),
+    "and it ends.",
+  ]);
+  await prompt("Well?");
+  const messages = new Map<unknown, { text: string; phase: unknown }>();
+  for (const update of runtime.updates) {
+    if (update.sessionUpdate !== "agent_message_chunk") continue;
+    const { text, phase } = messages.get(update.messageId) ?? { text: "", phase: undefined };
+    messages.set(update.messageId, {
+      text: text + String(valueAt(update, "content", "text")),
+      phase: valueAt(update, "_meta", "corvane", "messagePhase") ?? phase,
+    });
+  }
+  expect([...messages.values()].filter(({ text }) => text)).toEqual([
+    { text: "It is long, but", phase: "discarded" },
+    { text: "It is long, and long, and it ends.", phase: "final_answer" },
+  ]);
 });
 
 test("a plan changes nothing", async () => {

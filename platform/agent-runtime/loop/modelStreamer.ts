@@ -34,6 +34,8 @@ export class ModelStreamer {
   readonly #settings: ModelSettings;
   readonly #translate: Translate;
   readonly #stepOf: StepOf;
+  /** The last message, as the user reads it. */
+  #message = { id: "", text: "" };
 
   constructor(turn: Turn, settings: ModelSettings, translate: Translate, stepOf: StepOf) {
     this.#turn = turn;
@@ -42,22 +44,26 @@ export class ModelStreamer {
     this.#stepOf = stepOf;
   }
 
-  stream(request: ModelRequest): Promise<ModelResponse | PartialResponse> {
-    return waitOut(this.#turn, (onAnswer, isLast) => this.#attempt(request, onAnswer, isLast));
+  /** An answer that continues the last one, which was cut off, joins its message: whoever reads only that has it all. */
+  stream(request: ModelRequest, continues: boolean): Promise<ModelResponse | PartialResponse> {
+    return waitOut(this.#turn, (onAnswer, isLast) => this.#attempt(request, continues, onAnswer, isLast));
   }
 
   async #attempt(
     request: ModelRequest,
+    continues: boolean,
     onAnswer: () => void,
     isLast: boolean,
   ): Promise<ModelResponse | PartialResponse> {
     const turn = this.#turn;
-    const id = randomUUID();
+    const before = continues ? this.#message : { id: randomUUID(), text: "" };
+    const { id } = before;
+    const thoughtId = randomUUID();
     let streamed = "";
     const text = new TextStream((delta) => turn.update(agentText(id, delta)));
-    const thought = new TextStream((delta) => turn.update(agentThought(`${id}-thought`, delta)));
+    const thought = new TextStream((delta) => turn.update(agentThought(`${thoughtId}-thought`, delta)));
     // The transcript shows the reasoning inside this call, with its duration.
-    const analysisId = `analysis:${id}`;
+    const analysisId = `analysis:${thoughtId}`;
     let analysis: "none" | "running" | "ended" = "none";
     const endAnalysis = () => {
       thought.flush();
@@ -97,8 +103,15 @@ export class ModelStreamer {
     const end = (phase: "commentary" | "final_answer" | "discarded") => {
       endAnalysis();
       text.flush();
-      if (streamed) turn.update(agentText(id, "", phase));
-      if (streamed && phase === "final_answer") turn.answerId = id;
+      this.#message = { id, text: before.text + streamed };
+      if (!streamed) return;
+      turn.update(agentText(id, "", phase));
+      if (phase === "final_answer") turn.answerId = id;
+      // Only what was to follow is gone.
+      if (phase === "discarded" && before.text) {
+        showAnswer(turn, before.text);
+        this.#message = { id: turn.answerId ?? "", text: before.text };
+      }
     };
     const { steered, signal } = turn;
     try {

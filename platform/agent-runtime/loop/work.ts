@@ -23,6 +23,7 @@ import type { ToolResult } from "../tools/tool.ts";
 import { compact } from "./compaction.ts";
 import { sendAnswer, ModelStreamer, type PartialResponse } from "./modelStreamer.ts";
 import { adviseOn } from "./describeFailure.ts";
+import { GO_ON } from "./lastAnswer.ts";
 import { giveInstructions } from "./instructions.ts";
 import { offeredTools } from "./offeredTools.ts";
 import { callUsageOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
@@ -38,7 +39,6 @@ const MAX_REDUCTIONS = 4;
 const REDUCTION = 0.7;
 const MIN_CONTEXT_TOKENS = 1_000;
 
-const GO_ON = "Go on exactly where you stopped.";
 const EMPTY = "Your answer was empty. Go on, or say what came out.";
 const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call finish.";
 const ON_HOLD: ToolResult = { text: "Not run: a question to the user came first." };
@@ -63,6 +63,8 @@ export class Work {
   #compactedLength = 0;
   #reductions = 0;
   #autoContinues = 0;
+  /** The last answer was cut off, and the next one goes on with it. */
+  #isCutOff = false;
   #lastStep = "";
   #repeats = 0;
 
@@ -79,7 +81,10 @@ export class Work {
     const turn = this.#turn;
     for (let step = 0; ; step += 1) {
       // Each message of the user has the full number of steps.
-      if (turn.takeSteering()) step = this.#repeats = this.#autoContinues = 0;
+      if (turn.takeSteering()) {
+        step = this.#repeats = this.#autoContinues = 0;
+        this.#isCutOff = false;
+      }
       const end = this.#stopAtLimit(step) ?? (await this.#step());
       // A message that arrives at the last moment is still answered.
       if (end && turn.closeSteering()) return end;
@@ -152,7 +157,7 @@ export class Work {
         continue;
       }
       try {
-        const response = await this.#streamer.stream(request);
+        const response = await this.#streamer.stream(request, this.#isCutOff);
         this.#keepOmission();
         if ("isPartial" in response) return response;
         const { text, opening, thought, tools, extraContent } = response;
@@ -256,11 +261,13 @@ export class Work {
   async #handleResponse({ text, tools, finish }: ModelResponse): Promise<TurnEnd | undefined> {
     if (tools.length) {
       this.#autoContinues = 0;
+      this.#isCutOff = false;
       return this.#callTools(tools);
     }
     if (finish === "content_filter") throw new ModelFailure("MODEL_CONTENT_REFUSED", "");
     const isCut = finish === "length";
     const isGoalOpen = this.#turn.prompt.mode === "GOAL";
+    this.#isCutOff = isCut;
     const urge = isCut ? GO_ON : !text.trim() ? EMPTY : isGoalOpen ? GOAL_OPEN : undefined;
     if (urge && this.#autoContinues < MAX_AUTO_CONTINUES) {
       this.#autoContinues += 1;

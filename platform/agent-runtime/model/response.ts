@@ -7,6 +7,7 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
+import { ModelFailure } from "./failure.ts";
 import { ThoughtTags } from "./thoughtTags.ts";
 
 export interface ModelResponse {
@@ -26,6 +27,14 @@ export interface ModelResponse {
   readonly outputTokens?: number | undefined;
   /** How many the provider had cached, which cost less. */
   readonly cacheReadTokens?: number;
+}
+
+/** For whoever asks for no continuation. Throws unless the answer is whole. */
+export function wholeText({ text, finish, isRefusal }: ModelResponse): string {
+  if (isRefusal || finish === "content_filter") throw new ModelFailure("MODEL_CONTENT_REFUSED", finish);
+  if (finish === "length") throw new ModelFailure("MODEL_ANSWER_TOO_LONG", finish);
+  if (!text.trim()) throw new ModelFailure("MODEL_ANSWER_EMPTY", finish);
+  return text;
 }
 
 /** A tool call as far as it has come. */
@@ -124,6 +133,9 @@ export class ResponseReader {
 
   end(): ModelResponse {
     this.#tags.end();
+    // DeepSeek's server has broken off.
+    if (this.#finish === "insufficient_system_resource")
+      throw new ModelFailure("MODEL_OVERLOADED", this.#finish);
     return {
       text: this.#text,
       opening: this.#tags.opening,

@@ -30,17 +30,26 @@ const textOf = (block: unknown): string => (isRecord(block) && isString(block["t
 
 /** Turns the agent's session updates into execution messages, and keeps what the outcome needs. */
 export class Transcript {
-  /** The agent's final words. */
-  response = "";
   questions: z.infer<typeof humanQuestionsSchema> = [];
   readonly #lease: Pick<Lease, "append" | "count" | "summarize">;
-  readonly #texts = new Map<unknown, string>();
-  /** What counts of the text since the last tool call. */
-  #said = "";
+  /** By id, in their order: those since the last tool call, and those that are still written. */
+  readonly #messages = new Map<unknown, { text: string; phase: unknown }>();
   readonly #openTools = new Map<unknown, string>();
 
   constructor(lease: Pick<Lease, "append" | "count" | "summarize">) {
     this.#lease = lease;
+  }
+
+  /** The agent's final words. */
+  get response(): string {
+    return this.#textOf(({ phase }) => phase === "final_answer");
+  }
+
+  #textOf(counts: (message: { readonly phase: unknown }) => boolean): string {
+    return [...this.#messages.values()]
+      .filter(counts)
+      .map(({ text }) => text)
+      .join("");
   }
 
   receive(update: ValueRecord): void {
@@ -58,18 +67,18 @@ export class Transcript {
 
   #text(messageId: unknown, text: string, phase: unknown): void {
     if (text !== "") this.#lease.append({ kind: "TEXT", content: text });
-    const whole = (this.#texts.get(messageId) ?? "") + text;
-    if (phase === undefined || phase === "candidate") return void this.#texts.set(messageId, whole);
-    this.#texts.delete(messageId);
-    if (phase === "discarded") {
-      // Pages have it already, since they show answers while they are written.
-      if (whole !== "") this.#lease.append({ kind: "PROGRESS", tool: DISCARDED_TEXT, content: "" });
-      if (whole !== "" && this.#said !== "") this.#lease.append({ kind: "TEXT", content: this.#said });
-      return;
-    }
-    this.#said += whole;
-    // A truncated answer continues in the next message.
-    if (phase === "final_answer") this.response += whole;
+    const message = this.#messages.get(messageId) ?? { text: "", phase: undefined };
+    this.#messages.set(messageId, message);
+    message.text += text;
+    // An answer that was cut off goes on, and stays the answer unless it says otherwise.
+    if (phase !== undefined && phase !== "candidate") message.phase = phase;
+    if (phase !== "discarded") return;
+    this.#messages.delete(messageId);
+    if (message.text === "") return;
+    // Pages have it already, since they show answers while they are written.
+    this.#lease.append({ kind: "PROGRESS", tool: DISCARDED_TEXT, content: "" });
+    const said = this.#textOf((each) => each.phase !== undefined);
+    if (said !== "") this.#lease.append({ kind: "TEXT", content: said });
   }
 
   #tool(update: ValueRecord, { toolName, awaitingUserInput }: ValueRecord): void {
@@ -83,7 +92,7 @@ export class Transcript {
       const summary = truncate(redact(isString(title) ? title : tool), MAX_SUMMARY_LENGTH);
       this.#lease.summarize(summary);
       if (STATUS_TOOLS.has(tool)) return this.#lease.append({ kind: "PROGRESS", tool, content: summary });
-      this.response = this.#said = "";
+      for (const [id, { phase }] of this.#messages) if (phase !== undefined) this.#messages.delete(id);
       this.#openTools.set(toolCallId, tool);
       this.#lease.count({ toolCalls: 1 });
       this.#lease.append({ kind: "TOOL_CALL", tool, content: loggedJson(rawInput ?? {}) });

@@ -2,6 +2,7 @@ import type { FileHandle } from "node:fs/promises";
 import { shownPicture } from "@corvane/office/shownPicture.ts";
 import { requestCompletion } from "../../model/completion.ts";
 import { ModelFailure } from "../../model/failure.ts";
+import { wholeText } from "../../model/response.ts";
 import { waitOut } from "../../loop/waiting.ts";
 import { ToolFailure, toToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 
@@ -66,7 +67,7 @@ export async function showPictures(
     const isMissing = failure instanceof ModelFailure && failure.message.includes(NO_VISION_MODEL);
     throw isMissing ? unseen(name) : failure;
   });
-  return { text: response.text };
+  return { text: wholeText(response) };
 }
 
 export async function lookAt(
