@@ -1,8 +1,10 @@
+import { isTransientReadFailure, wait } from "@corvane/client-sdk/async/retry.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { mediaTypeEssence } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import { officeExtension } from "@corvane/office/convertToPdf.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { WebFailure } from "@corvane/web/failure.ts";
 import type { WebResponse } from "@corvane/web/http.ts";
 import type { AddressRules } from "@corvane/web/publicAddress.ts";
 import { requestPublic } from "@corvane/web/publicRequest.ts";
@@ -73,6 +75,30 @@ async function toPage(url: URL, response: WebResponse, signal: AbortSignal): Pro
   };
 }
 
+/** Its server may well send the page a moment later. */
+class BusyServer extends ToolFailure {}
+
+/** After the first failures of a page that may pass. */
+const RETRY_DELAYS_MS = [1_000, 3_000, 8_000];
+/** A server that takes its time to fail isn't asked again. */
+const PATIENCE_MS = 20_000;
+
+/** Reads a page as soon as its server is able to send it. How often that is asked depends on nothing but its answers. */
+export async function readPagePatiently(address: string, signal: AbortSignal): Promise<WebPage> {
+  const start = Date.now();
+  for (let attempt = 0; ; attempt += 1)
+    try {
+      return await readPage(address, signal);
+    } catch (failure) {
+      const mayPass =
+        failure instanceof BusyServer ||
+        (failure instanceof WebFailure && failure.code === "WEB_UNREACHABLE");
+      const delay = RETRY_DELAYS_MS[attempt];
+      if (!mayPass || delay === undefined || Date.now() - start > PATIENCE_MS) throw failure;
+      await wait(delay, signal);
+    }
+}
+
 export async function readPage(
   address: string,
   signal: AbortSignal,
@@ -82,7 +108,9 @@ export async function readPage(
   if (!start) throw new ToolFailure("TOOL_INPUT_INVALID", "That is no complete URL.");
   const request = { url: start, headers: HEADERS, maxBytes: MAX_DOCUMENT_BYTES };
   const { url, ...response } = await requestPublic(request, signal, addressRules);
-  if (response.status >= 300)
-    throw new ToolFailure("TOOL_WEB_UNREACHABLE", `The page responded with HTTP ${response.status}.`);
+  if (response.status >= 300) {
+    const Failure = isTransientReadFailure({ status: response.status }) ? BusyServer : ToolFailure;
+    throw new Failure("TOOL_WEB_UNREACHABLE", `The page responded with HTTP ${response.status}.`);
+  }
   return toPage(url, response, signal);
 }

@@ -76,6 +76,27 @@ test.each(Object.entries(pages))("%s is read for what it is", async (path, [type
   expect(page.text).toMatch(text);
 });
 
+test("a page whose server was busy for a moment is read, however often the agent tries", async () => {
+  const [busy, gone] = ["http://example.test/busy", "http://example.test/gone"];
+  const asked: unknown[] = [];
+  const proxy = await serve(({ url }, response) => {
+    const status = url === gone ? 404 : asked.includes(url) ? 200 : 503;
+    asked.push(url);
+    response.writeHead(status).end("A page");
+  });
+  const { prompt, toolResults } = await startConversation(
+    [[busy, busy, gone, gone].map((url) => open(url)), "Done."],
+    { environment: { HTTP_PROXY: proxy } },
+  );
+  await prompt(`Read ${busy} and ${gone}`);
+  const missing = expect.stringContaining("HTTP 404");
+  const read = expect.stringContaining("A page");
+  expect([toolResults(), asked]).toEqual([
+    [read, read, missing, missing],
+    [busy, busy, gone],
+  ]);
+});
+
 const open = (url: string, links?: readonly string[]) => ({ tool: "web_fetch", input: { url, links } });
 const unknown = expect.stringContaining("Search with web_search");
 const refused = expect.stringContaining("didn't allow this");

@@ -12,7 +12,7 @@ import type { Turn } from "../../sessions/turn.ts";
 import { resourceEntry } from "../files/places.ts";
 import { count, list, optional, text } from "../input.ts";
 import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
-import { readPage, type WebPage } from "./readPage.ts";
+import { readPagePatiently, type WebPage } from "./readPage.ts";
 
 const DEFAULT_RESULTS = 8;
 const MAX_RESULTS = 20;
@@ -74,7 +74,7 @@ function visit(url: string, { turn, signal }: ToolContext): Promise<WebPage> {
   const key = addressKey(url) ?? url;
   const known = visits.get(key);
   if (known) return known;
-  const visiting = readPage(url, signal);
+  const visiting = readPagePatiently(url, signal);
   visits.set(key, visiting);
   visiting.then(
     (page) => visits.set(addressKey(page.url) ?? page.url, visiting),
