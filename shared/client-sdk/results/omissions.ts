@@ -11,7 +11,6 @@ const STEP_REASONS = ["REFUSED", "UNANSWERED", "UNATTENDED"] as const;
 
 export const OMISSION_REASONS = [
   ...STEP_REASONS,
-  "ANSWER_CUT",
   "DOCUMENT_CUT",
   "NO_REPLY",
   "PAGE_CUT",

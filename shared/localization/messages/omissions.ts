@@ -20,12 +20,6 @@ export const omissionMessages = defineMessages({
     "許可できる人がいなかったため、{count} 件の操作は実行されませんでした：{kinds}",
     "허용할 사람이 없어 단계 {count}개가 실행되지 않았습니다: {kinds}",
   ],
-  "omission.ANSWER_CUT": [
-    "模型的回答达到了长度上限，因此不完整。",
-    "The model's answer breaks off: it had reached its greatest length.",
-    "モデルの回答は長さの上限に達したため、途中で切れています。",
-    "모델의 답변이 최대 길이에 도달하여 중간에 끊겼습니다.",
-  ],
   "omission.DOCUMENT_CUT": [
     "只读取了较长文档的开头，后面还有内容。",
     "Only the beginning of a long document was read; there is more.",

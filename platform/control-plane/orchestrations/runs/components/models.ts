@@ -73,11 +73,11 @@ export const llm: CallComponent = {
       options,
     );
     const outputs = { text, out: text, reasoning_content: "", usage: isRecord(usage) ? usage : {} };
-    if (!schema) return { outputs };
+    if (!schema) return { outputs, omissions: [] };
     const fence = /```(?:json)?\s*(.*?)```/s.exec(text)?.[1];
     const value = parseJson(fence ?? text);
     if (value === undefined) throw new NodeFailure("MODEL_ANSWER_INVALID");
-    return { outputs: { ...outputs, structured_output: value } };
+    return { outputs: { ...outputs, structured_output: value }, omissions: [] };
   },
 };
 
