@@ -165,6 +165,24 @@ export const commonMessages = defineMessages({
     "最大 {max} 文字です。現在 {length} 文字あります。",
     "최대 {max}자입니다. 현재 {length}자입니다.",
   ],
+  "common.limits.excess": [
+    "超出 {count, plural, other {#}} 个字",
+    "{count, plural, one {# character} other {# characters}} too long",
+    "{count, plural, other {#}} 文字オーバー",
+    "{count, plural, other {#}}자 초과",
+  ],
+  "common.limits.line": [
+    "内容太长，无法粘贴到单行输入框：最多 {max, plural, other {#}} 个字符，这里有 {length, plural, other {#}} 个。",
+    "Not pasted: a line takes at most {max, plural, other {#}} characters, and there would be {length, plural, other {#}}.",
+    "貼り付けできませんでした。1 行は最大 {max, plural, other {#}} 文字ですが、{length, plural, other {#}} 文字になります。",
+    "붙여넣지 않았습니다. 한 줄은 최대 {max, plural, other {#}}자인데 {length, plural, other {#}}자가 됩니다.",
+  ],
+  "common.limits.entries": [
+    "最多 {max} 项，现在有 {count} 项。",
+    "At most {max} entries; there are {count}.",
+    "最大 {max} 件です。現在 {count} 件あります。",
+    "최대 {max}개입니다. 현재 {count}개입니다.",
+  ],
   "common.limits.lines": [
     "最多 {max} 行，现在有 {count} 行。",
     "At most {max} lines; there are {count}.",

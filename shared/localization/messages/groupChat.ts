@@ -19,12 +19,6 @@ export const groupChatMessages = defineMessages({
     "このワークスペースでは閲覧者のため、メッセージは読むだけです。書き込むには、管理者に役割の変更を依頼してください。",
     "이 워크스페이스에서 뷰어이므로 메시지를 읽기만 할 수 있습니다. 메시지를 쓰려면 관리자에게 역할 변경을 요청하세요.",
   ],
-  "groupChat.composer.tooLong": [
-    "超出 {count} 个字",
-    "{count} characters too long",
-    "{count} 文字オーバー",
-    "{count}자 초과",
-  ],
   "groupChat.copy.withoutFiles": [
     "已复制文字，文件不在剪贴板中",
     "Copied without the files",

@@ -10,6 +10,9 @@ import { useEffect, useState, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
+import { useLineGuard } from "../components/forms/Input.tsx";
+import { excessError } from "../components/forms/limits.ts";
+import { TextProblem } from "../components/forms/TextProblem.tsx";
 import { decorativeIcon, type Icon } from "../components/icon.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../components/overlays/Dialog.tsx";
 import { useReturnFocus } from "../components/overlays/useReturnFocus.ts";
@@ -54,10 +57,12 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
   const [text, setText] = useState("");
   const [composing, setComposing] = useState(false);
   const [query, setQuery] = useState("");
+  const problem = excessError(text, MAX_SEARCH_QUERY_LENGTH, t);
+  const isWaiting = composing || problem !== undefined;
   useEffect(() => {
-    const timer = composing ? undefined : setTimeout(() => setQuery(text.trim()), DEBOUNCE_MS);
+    const timer = isWaiting ? undefined : setTimeout(() => setQuery(text.trim()), DEBOUNCE_MS);
     return () => clearTimeout(timer);
-  }, [text, composing]);
+  }, [text, isWaiting]);
 
   const { data, error, isFetching, refetch } = useQuery({
     key: ["navigation", "search", query],
@@ -122,13 +127,14 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
             {isFetching ? <Spinner /> : <Search aria-hidden="true" className="size-4 shrink-0" />}
             <Command.Input
               placeholder={t("quickActions.searchPlaceholder")}
-              maxLength={MAX_SEARCH_QUERY_LENGTH}
+              {...useLineGuard({})}
               className="h-12 w-full text-ink outline-none placeholder:text-muted/80"
               value={text}
               onValueChange={setText}
               onCompositionStart={() => setComposing(true)}
               onCompositionEnd={() => setComposing(false)}
             />
+            {problem !== undefined && <TextProblem text={problem} />}
           </div>
           {error !== undefined && (
             <Alert

@@ -21,6 +21,7 @@ import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
+import { Input } from "../components/forms/Input.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import {
   Dialog,
@@ -233,14 +234,14 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
             >
               <div data-guide="create-prompt" className="grid grid-cols-1 gap-1">
                 {isManual && (
-                  <input
+                  <Input
                     ref={titleField}
                     aria-label={t("workItems.field.title")}
                     placeholder={t("workItems.field.title")}
                     maxLength={MAX_WORK_TITLE}
-                    className="bg-transparent text-lg font-medium outline-none placeholder:text-muted"
+                    className="border-0 bg-transparent p-0 text-lg font-medium outline-none placeholder:text-muted"
                     value={draft.title}
-                    onChange={({ target }) => write({ title: target.value })}
+                    onValueChange={(title) => write({ title })}
                   />
                 )}
                 <MessageEditor

@@ -89,7 +89,7 @@ export function ChatComposer(props: ChatComposerProps) {
     addFiles,
   }));
 
-  const excess = text.trim().length - maxLength;
+  const excess = trimText(text).length - maxLength;
   const isEmpty = text.trim() === "" && files.length === 0;
   function submit() {
     if (isEmpty || excess > 0) return;
@@ -186,7 +186,7 @@ export function ChatComposer(props: ChatComposerProps) {
         <div className="grow" />
         {excess > 0 && (
           <span role="status" className="px-2 text-sm text-danger-ink tabular-nums">
-            {t("groupChat.composer.tooLong", { count: excess })}
+            {t("common.limits.excess", { count: excess })}
           </span>
         )}
         {props.actions}

@@ -39,7 +39,7 @@ export function Button({
   icon,
   count,
   iconOnly = false,
-  busy = false,
+  busy,
   asChild = false,
   className,
   onClick,
@@ -49,6 +49,8 @@ export function Button({
   const shared = {
     "data-slot": "button",
     "data-tone": tone,
+    // Whatever can be busy saves or sends something, and waits while a text beside it is too long.
+    "data-sends": (tone !== "danger" && (tone === "primary" || busy !== undefined)) || rest.type === "submit" || undefined,
     className: cn(
       "inline-flex shrink-0 items-center justify-center gap-1.5 rounded-md font-medium transition-colors disabled:pointer-events-none disabled:opacity-45",
       tones[tone],

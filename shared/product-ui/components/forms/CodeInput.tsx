@@ -1,6 +1,7 @@
 import type { ComponentProps } from "react";
 import { cn } from "../cn.ts";
 import { useFieldControl } from "./Field.tsx";
+import { useLineGuard } from "./Input.tsx";
 
 const LENGTH = 6;
 
@@ -39,9 +40,8 @@ export function CodeInput({ value, onValueChange, className, ...rest }: CodeInpu
           inputMode="numeric"
           autoComplete="one-time-code"
           spellCheck={false}
-          // Room for the sentence that a code was copied with.
-          maxLength={200}
           {...field}
+          {...useLineGuard({})}
           className="h-full w-[calc(100%+var(--pitch))] bg-transparent pl-[calc((var(--pitch)-0.5rem-1ch)/2)] tracking-[calc(var(--pitch)-1ch)] outline-none"
           value={value}
           onChange={(event) => {

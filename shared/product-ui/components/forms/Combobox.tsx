@@ -12,10 +12,14 @@ import { menuItemClass } from "../overlays/menuClasses.ts";
 import { Popover, PopoverAnchor, PopoverContent } from "../overlays/Popover.tsx";
 import { ChoiceRow, type Choice } from "./choice.tsx";
 import { useFieldControl } from "./Field.tsx";
+import { useLineGuard } from "./Input.tsx";
+import { excessError } from "./limits.ts";
 import { pickerTriggerClass, type PickerProps } from "./Select.tsx";
+import { TextProblem } from "./TextProblem.tsx";
 
 /** Nobody scrolls further; typing finds the rest. */
 const MAX_SHOWN_CHOICES = 200;
+const MAX_QUERY_LENGTH = 200;
 
 interface ComboboxChoice<Value extends string> extends Choice<Value> {
   /** The heading that it is listed under. */
@@ -48,6 +52,8 @@ export function ChoiceList<Value extends string>({
   const t = useTranslate();
   const [text, setText] = useState("");
   const input = useRef<HTMLInputElement>(null);
+  const problem = excessError(text, MAX_QUERY_LENGTH, t);
+  const search = (typed: string) => typed.length <= MAX_QUERY_LENGTH && onSearch?.(typed);
   const query = onSearch ? "" : text.trim().toLowerCase();
   const matches = choices.filter(({ label, description = "", group = "", keywords = "" }) =>
     nameMatchesQuery(`${label} ${description} ${group} ${keywords}`.toLowerCase(), query),
@@ -60,15 +66,14 @@ export function ChoiceList<Value extends string>({
         <Command.Input
           ref={input}
           placeholder={t("common.search")}
-          maxLength={200}
+          {...useLineGuard({})}
           className="h-9 w-full text-ink outline-none placeholder:text-muted/80"
           value={text}
           onValueChange={setText}
-          onInput={({ currentTarget, nativeEvent }) =>
-            nativeEvent.isComposing || onSearch?.(currentTarget.value)
-          }
-          onCompositionEnd={({ currentTarget }) => onSearch?.(currentTarget.value)}
+          onInput={({ currentTarget, nativeEvent }) => nativeEvent.isComposing || search(currentTarget.value)}
+          onCompositionEnd={({ currentTarget }) => search(currentTarget.value)}
         />
+        {problem !== undefined && <TextProblem text={problem} />}
       </div>
       <Command.List label={t("common.select")} className="max-h-72 scroll-py-1 overflow-y-auto p-1">
         {matches.length === 0 && (

@@ -1,4 +1,4 @@
-import { createContext, use, useId, type ComponentProps, type ReactNode } from "react";
+import { createContext, use, useId, useState, type ComponentProps, type ReactNode } from "react";
 import { cn } from "../cn.ts";
 
 interface FieldControl {
@@ -8,6 +8,9 @@ interface FieldControl {
 }
 
 export const FieldContext = createContext<FieldControl | undefined>(undefined);
+
+/** Shows what is wrong with the text that a field's control holds. */
+export const FieldProblemContext = createContext<((problem: string | undefined) => void) | undefined>(undefined);
 
 /** What ties a control to the label and the texts of the field that it stands in. */
 export const useFieldControl = () => use(FieldContext);
@@ -45,8 +48,10 @@ interface FieldProps {
  * A control with its label, and a line below for its description or error. The line is there also when
  * empty: it is the room between two fields, and nothing moves when an error comes.
  */
-export function Field({ label, name, aside, description, error, className, children }: FieldProps) {
+export function Field({ label, name, aside, description, className, children, ...rest }: FieldProps) {
   const id = useId();
+  const [problem, setProblem] = useState<string>();
+  const error = problem ?? rest.error;
   const control = { id, "aria-describedby": `${id}-text`, "aria-invalid": error !== undefined };
   return (
     <div
@@ -59,7 +64,9 @@ export function Field({ label, name, aside, description, error, className, child
         {label}
       </label>
       <div className="col-span-2 row-start-2 min-w-0">
-        <FieldContext value={control}>{children}</FieldContext>
+        <FieldContext value={control}>
+          <FieldProblemContext value={setProblem}>{children}</FieldProblemContext>
+        </FieldContext>
       </div>
       {/* After the control for the keyboard: from the field above, Tab leads to this field's own. */}
       {aside !== undefined && <div className="col-start-2 row-start-1">{aside}</div>}

@@ -1,8 +1,21 @@
-import { createContext, use, type ChangeEvent, type ComponentProps, type KeyboardEvent } from "react";
+import {
+  createContext,
+  use,
+  type ChangeEvent,
+  type ClipboardEvent,
+  type ComponentProps,
+  type DragEvent,
+  type FocusEvent,
+  type KeyboardEvent,
+  type SyntheticEvent,
+} from "react";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { cn } from "../cn.ts";
+import { productToast } from "../feedback/ProductToaster.tsx";
 import { isComposing } from "./composition.ts";
 import { useFieldControl } from "./Field.tsx";
+import { excessError } from "./limits.ts";
+import { TextProblem } from "./TextProblem.tsx";
 
 /** The look of every control that takes text or a choice. */
 export const controlClass =
@@ -15,25 +28,43 @@ export const controlClass =
 export const SavingContext = createContext<boolean | undefined>(undefined);
 
 /** A whole document pasted by mistake would freeze the page. */
-const MAX_LINE_LENGTH = 1000;
+const MAX_LINE_LENGTH = 100_000;
 
-interface TextHandlers<Element> {
+interface TextProps<Element> {
+  /**
+   * What can be saved. The browser never gets it, as it would cut what is pasted: the control keeps all, says how much is
+   * too long, and isn't saved meanwhile.
+   */
+  readonly maxLength?: number;
+  /** Another reason why the text can't be saved as it is. */
+  readonly problem?: string | undefined;
   readonly onValueChange?: (value: string) => void;
   /** Enter without Shift, and never the one that confirms an input method's candidate. */
   readonly onEnter?: (event: KeyboardEvent<Element>) => void;
   readonly onChange?: (event: ChangeEvent<Element>) => void;
   readonly onKeyDown?: (event: KeyboardEvent<Element>) => void;
+  readonly onBlur?: (event: FocusEvent<Element>) => void;
+  readonly value?: string | number | readonly string[] | undefined;
 }
 
-function withTextHandlers<Element extends HTMLInputElement | HTMLTextAreaElement, Props>({
+function useTextProps<Element extends HTMLInputElement | HTMLTextAreaElement, Props>({
+  maxLength = Infinity,
+  problem: given,
   onValueChange,
   onEnter,
   onChange,
   onKeyDown,
+  onBlur,
   ...rest
-}: TextHandlers<Element> & Props) {
-  return {
+}: TextProps<Element> & Props) {
+  const t = useTranslate();
+  const problem = given ?? excessError(String(rest.value ?? ""), maxLength, t);
+  const isHeld = problem !== undefined;
+  const props = {
     ...rest,
+    ...(isHeld && { "aria-invalid": true }),
+    // Leaving a field may save it, as Enter may.
+    onBlur: isHeld ? undefined : onBlur,
     onChange(event: ChangeEvent<Element>) {
       onChange?.(event);
       onValueChange?.(event.currentTarget.value);
@@ -41,15 +72,40 @@ function withTextHandlers<Element extends HTMLInputElement | HTMLTextAreaElement
     onKeyDown(event: KeyboardEvent<Element>) {
       // Neither this control's handlers nor shortcuts further up see an input method's keys.
       if (isComposing(event)) return event.stopPropagation();
+      if (isHeld && event.key === "Enter") {
+        event.stopPropagation();
+        if (onEnter || event.ctrlKey || event.metaKey || event.currentTarget instanceof HTMLInputElement)
+          event.preventDefault();
+        return;
+      }
       onKeyDown?.(event);
       if (!onEnter || event.key !== "Enter" || event.shiftKey || event.defaultPrevented) return;
       event.preventDefault();
       onEnter(event);
     },
   };
+  return { props, problem: isHeld && <TextProblem text={problem} /> };
 }
 
-export type InputProps = ComponentProps<"input"> & TextHandlers<HTMLInputElement>;
+/** Refuses what would freeze the page, and says so. */
+export function useLineGuard({ onPaste, onDrop }: Pick<ComponentProps<"input">, "onPaste" | "onDrop">) {
+  const t = useTranslate();
+  function refuses(event: SyntheticEvent<HTMLInputElement>, data: DataTransfer): boolean {
+    const length = event.currentTarget.value.length + data.getData("text").length;
+    if (length <= MAX_LINE_LENGTH) return false;
+    event.preventDefault();
+    productToast.error(t("common.limits.line", { max: MAX_LINE_LENGTH, length }));
+    return true;
+  }
+  return {
+    onPaste: (event: ClipboardEvent<HTMLInputElement>) =>
+      refuses(event, event.clipboardData) || onPaste?.(event),
+    onDrop: (event: DragEvent<HTMLInputElement>) => refuses(event, event.dataTransfer) || onDrop?.(event),
+  };
+}
+
+export type InputProps = Omit<ComponentProps<"input">, keyof TextProps<HTMLInputElement>> &
+  TextProps<HTMLInputElement>;
 
 /** A line of text. Inside a `Field` it has that field's label and error. */
 export function Input({ className, ...rest }: InputProps) {
@@ -58,45 +114,53 @@ export function Input({ className, ...rest }: InputProps) {
   // The browser writes a date or time by the language that the field itself has when it is made.
   const isTime = rest.type === "time";
   const lang = isTime || rest.type?.startsWith("date") ? locale : undefined;
+  const { props, problem } = useTextProps<HTMLInputElement, typeof rest>(rest);
   return (
-    <input
-      key={lang}
-      data-slot="input"
-      lang={lang}
-      data-empty-date={rest.type === "date" && rest.value === "" ? t("common.emptyDate") : undefined}
-      maxLength={MAX_LINE_LENGTH}
-      // The browser would offer what was once typed elsewhere.
-      autoComplete="off"
-      {...useFieldControl()}
-      // Wide enough for "오후 08:48".
-      className={cn(controlClass, isTime && "w-32", className)}
-      {...withTextHandlers<HTMLInputElement, typeof rest>(rest)}
-      readOnly={isSaving === true || rest.readOnly}
-    />
+    <>
+      <input
+        key={lang}
+        data-slot="input"
+        lang={lang}
+        data-empty-date={rest.type === "date" && rest.value === "" ? t("common.emptyDate") : undefined}
+        // The browser would offer what was once typed elsewhere.
+        autoComplete="off"
+        {...useFieldControl()}
+        // Wide enough for "오후 08:48".
+        className={cn(controlClass, isTime && "w-32", className)}
+        {...props}
+        {...useLineGuard(rest)}
+        readOnly={isSaving === true || rest.readOnly}
+      />
+      {problem}
+    </>
   );
 }
 
-export type TextareaProps = ComponentProps<"textarea"> &
-  TextHandlers<HTMLTextAreaElement> & {
+export type TextareaProps = Omit<ComponentProps<"textarea">, keyof TextProps<HTMLTextAreaElement>> &
+  TextProps<HTMLTextAreaElement> & {
     /** Grows with its text, up to `max-h-*`. */
     readonly autoGrow?: boolean;
   };
 
 export function Textarea({ autoGrow = false, className, ...rest }: TextareaProps) {
   const isSaving = use(SavingContext);
+  const { props, problem } = useTextProps<HTMLTextAreaElement, typeof rest>(rest);
   return (
-    <textarea
-      data-slot="textarea"
-      rows={3}
-      {...useFieldControl()}
-      className={cn(
-        controlClass,
-        "block py-1.5",
-        autoGrow ? "field-sizing-content max-h-64 resize-none" : "resize-y",
-        className,
-      )}
-      {...withTextHandlers<HTMLTextAreaElement, typeof rest>(rest)}
-      readOnly={isSaving === true || rest.readOnly}
-    />
+    <>
+      <textarea
+        data-slot="textarea"
+        rows={3}
+        {...useFieldControl()}
+        className={cn(
+          controlClass,
+          "block py-1.5",
+          autoGrow ? "field-sizing-content max-h-64 resize-none" : "resize-y",
+          className,
+        )}
+        {...props}
+        readOnly={isSaving === true || rest.readOnly}
+      />
+      {problem}
+    </>
   );
 }

@@ -22,6 +22,7 @@ export function SearchField({
   debounceMs = 200,
   placeholder,
   className,
+  maxLength = 200,
   onKeyDown,
   ...rest
 }: SearchFieldProps) {
@@ -33,6 +34,7 @@ export function SearchField({
   const [composing, setComposing] = useState(false);
   const text = draft ?? value;
   const commit = (query: string) => {
+    if (query.length > maxLength) return;
     setDraft(undefined);
     if (query === value) return;
     scrollListToTop(field.current);
@@ -56,7 +58,7 @@ export function SearchField({
         aria-label={label}
         placeholder={label}
         spellCheck={false}
-        maxLength={200}
+        maxLength={maxLength}
         className="px-8"
         value={text}
         onValueChange={setDraft}

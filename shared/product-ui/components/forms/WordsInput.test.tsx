@@ -8,15 +8,26 @@ function Example() {
   return (
     <>
       <WordsInput words={words} onChange={setWords} placeholder="Add" maxWords={4} maxLength={8} />
-      <output>{words.join("|")}</output>
+      <output data-testid="words">{words.join("|")}</output>
     </>
   );
 }
 
-test("a pasted list becomes one word each, within the limits", async () => {
+test("a pasted list becomes one word each, and stays as it is until all of them fit", async () => {
   await show(<Example />);
-  await user.click(screen.getByPlaceholderText("Add"));
-  await user.paste("draft, invoices 2026、tax；tax, legal, more");
+  const [field, added] = [screen.getByPlaceholderText("Add"), screen.getByTestId("words")];
+  await user.click(field);
+  await user.paste("draft, invoices 2026、tax；tax, legal");
   await user.keyboard("{Enter}");
-  expect(screen.getByRole("status").textContent).toBe("draft|invoices|tax|legal");
+  expect(added.textContent).toBe("draft");
+  screen.getByText("5 characters too long");
+
+  await user.clear(field);
+  await user.paste("draft, invoices、tax；tax, legal, more");
+  await user.keyboard("{Enter}");
+  expect(added.textContent).toBe("draft");
+  screen.getByText("At most 4 entries; there are 5.");
+
+  await user.keyboard("{Backspace>6/}{Enter}");
+  expect(added.textContent).toBe("draft|invoices|tax|legal");
 });

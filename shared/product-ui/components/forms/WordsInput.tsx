@@ -1,6 +1,7 @@
 import { use, useState } from "react";
 import { RemovableChip } from "../feedback/RemovableChip.tsx";
 import { Input, SavingContext } from "./Input.tsx";
+import { excessError } from "./limits.ts";
 import { useSaveOnLeaving } from "./savedOnLeaving.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
@@ -15,6 +16,13 @@ interface WordsInputProps {
   readonly autoFocus?: boolean;
 }
 
+const wordsOf = (text: string): string[] =>
+  text
+    // A table's cells come with tabs between them.
+    .split(/[,，、;；\p{Cc}]/u)
+    .map((word) => word.toWellFormed().trim())
+    .filter(Boolean);
+
 /** Words that are added one by one, or pasted together, with Enter or on leaving the field. */
 export function WordsInput({
   words,
@@ -26,15 +34,18 @@ export function WordsInput({
 }: WordsInputProps) {
   const t = useTranslate();
   const [text, setText] = useState("");
+  const withTyped = (typed: string) => [...new Set([...words, ...wordsOf(typed)])];
+  function problemOf(typed: string): string | undefined {
+    const count = withTyped(typed).length;
+    if (count > maxWords) return t("common.limits.entries", { max: maxWords, count });
+    return excessError(wordsOf(typed).find(({ length }) => length > maxLength) ?? "", maxLength, t);
+  }
   async function add(typed: string): Promise<boolean> {
-    const added = typed
-      // A table's cells come with tabs between them.
-      .split(/[,，、;；\p{Cc}]/u)
-      .map((word) => word.trim().slice(0, maxLength).toWellFormed().trimEnd())
-      .filter((word) => word !== "" && !words.includes(word));
+    if (problemOf(typed) !== undefined) return false;
+    const next = withTyped(typed);
     setText("");
-    if (added.length === 0) return true;
-    const isSaved = (await onChange([...words, ...new Set(added)].slice(0, maxWords))) !== false;
+    if (next.length === words.length) return true;
+    const isSaved = (await onChange(next)) !== false;
     if (!isSaved) setText((current) => current || typed);
     return isSaved;
   }
@@ -60,7 +71,8 @@ export function WordsInput({
         autoFocus={autoFocus}
         value={text}
         placeholder={placeholder}
-        disabled={words.length >= maxWords}
+        disabled={text === "" && words.length >= maxWords}
+        problem={problemOf(text)}
         onValueChange={setText}
         onEnter={addNow}
         onBlur={addNow}

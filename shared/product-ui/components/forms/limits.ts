@@ -25,6 +25,10 @@ export function lengthError(text: string, max: number, t: Translate): string | u
   return text.length > max ? t("common.limits.length", { max, length: text.length }) : undefined;
 }
 
+/** What a field shows that holds more than can be saved. */
+export const excessError = (text: string, max: number, t: Translate): string | undefined =>
+  text.length > max ? t("common.limits.excess", { count: text.length - max }) : undefined;
+
 /** Of a field that takes one entry a line. */
 export function linesError(
   lines: readonly string[],

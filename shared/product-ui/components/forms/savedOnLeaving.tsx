@@ -39,7 +39,8 @@ interface SavedText {
   /** Resolves to whether that succeeded. */
   readonly onSave: (value: string) => Promise<boolean>;
   /** An empty field keeps what it held. */
-  readonly required?: boolean;
+  readonly required?: boolean | undefined;
+  readonly maxLength?: number | undefined;
 }
 
 interface Typed {
@@ -49,7 +50,7 @@ interface Typed {
 }
 
 /** Nothing replaces what is being typed; what was saved gives way to the stored value as soon as that is there. */
-function useSavedText({ value, onSave, required = false }: SavedText) {
+function useSavedText({ value, onSave, required = false, maxLength = Infinity }: SavedText) {
   const [typed, setTyped] = useState<Typed>();
   if (typed?.savedOver !== undefined && (value !== typed.savedOver || value === trimText(typed.text)))
     setTyped(undefined);
@@ -60,7 +61,7 @@ function useSavedText({ value, onSave, required = false }: SavedText) {
   const text = typed && typed.savedOver === undefined ? trimText(typed.text) : undefined;
   const unsaved = text === value || (required && text === "") ? undefined : text;
   const { isSending, saveNow } = useSaveOnLeaving(unsaved, async (sent) => {
-    const isSaved = await onSave(sent);
+    const isSaved = sent.length <= maxLength && (await onSave(sent));
     // What was typed meanwhile is saved when the field is left again.
     if (isSaved && latest.current === typed) setTyped({ text: sent, savedOver: value });
     return isSaved;
@@ -79,11 +80,11 @@ type Control<Props> = Omit<Props, keyof SavedText | "defaultValue" | "onValueCha
 
 /** A line of text, a date or a time that is saved as soon as it is left. */
 export function SavedInput({ value, onSave, required, ...rest }: Control<InputProps>) {
-  const field = useSavedText({ value, onSave, ...(required && { required }) });
+  const field = useSavedText({ value, onSave, required, maxLength: rest.maxLength });
   return <Input {...rest} {...field} onEnter={field.onBlur} />;
 }
 
 /** A text that is saved as soon as it is left. */
 export function SavedTextarea({ value, onSave, required, ...rest }: Control<TextareaProps>) {
-  return <Textarea {...rest} {...useSavedText({ value, onSave, ...(required && { required }) })} />;
+  return <Textarea {...rest} {...useSavedText({ value, onSave, required, maxLength: rest.maxLength })} />;
 }

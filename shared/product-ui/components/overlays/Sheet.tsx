@@ -50,6 +50,7 @@ export function Sheet({
     <Dialog open={open} onOpenChange={() => void close()}>
       <DialogContent
         data-variant="sheet"
+        data-form={isForm || undefined}
         onInput={(event) => {
           wasEdited.current ||= !isSearch(event);
         }}

@@ -133,7 +133,7 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
   async function submit() {
     if (speech.current && !(await speech.current.finish())) return;
     const question = trimText(readDraft(draftKey, draftSchema)?.text ?? "");
-    if (question) ask.mutate(question);
+    if (question && question.length <= MAX_QUESTION_LENGTH) ask.mutate(question);
   }
   const cannotAnswer = meeting.missing.includes("model");
 
@@ -173,7 +173,7 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
             controller={dictation}
             onText={(heard) => {
               const typed = readDraft(draftKey, draftSchema)?.text;
-              setText([typed, heard].filter(Boolean).join(" ").slice(0, MAX_QUESTION_LENGTH));
+              setText([typed, heard].filter(Boolean).join(" "));
             }}
           />
         )}

@@ -1,5 +1,6 @@
 import { Field } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { linesError } from "../../components/forms/limits.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 /** The shared limit for lists of texts in a proposal. */
@@ -19,8 +20,9 @@ export function LinesField({ label, lines, onChange }: LinesFieldProps) {
       <Textarea
         autoGrow
         rows={2}
+        problem={linesError(lines, { lines: MAX_LINES, length: Infinity }, t)}
         value={lines.map((line) => line.replaceAll(/\s*\n\s*/g, " ")).join("\n")}
-        onValueChange={(text) => onChange(text === "" ? [] : text.split("\n").slice(0, MAX_LINES))}
+        onValueChange={(text) => onChange(text === "" ? [] : text.split("\n"))}
       />
     </Field>
   );
