@@ -50,7 +50,10 @@ export function Button({
     "data-slot": "button",
     "data-tone": tone,
     // Whatever can be busy saves or sends something, and waits while a text beside it is too long.
-    "data-sends": (tone !== "danger" && (tone === "primary" || busy !== undefined)) || rest.type === "submit" || undefined,
+    "data-sends":
+      (tone !== "danger" && (tone === "primary" || busy !== undefined)) ||
+      rest.type === "submit" ||
+      undefined,
     className: cn(
       "inline-flex shrink-0 items-center justify-center gap-1.5 rounded-md font-medium transition-colors disabled:pointer-events-none disabled:opacity-45",
       tones[tone],

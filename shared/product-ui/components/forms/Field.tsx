@@ -10,7 +10,9 @@ interface FieldControl {
 export const FieldContext = createContext<FieldControl | undefined>(undefined);
 
 /** Shows what is wrong with the text that a field's control holds. */
-export const FieldProblemContext = createContext<((problem: string | undefined) => void) | undefined>(undefined);
+export const FieldProblemContext = createContext<((problem: string | undefined) => void) | undefined>(
+  undefined,
+);
 
 /** What ties a control to the label and the texts of the field that it stands in. */
 export const useFieldControl = () => use(FieldContext);

@@ -33,7 +33,14 @@ function Comment() {
   const send = () => void save(text);
   return (
     <div>
-      <Textarea aria-label="Name" maxLength={8} value={text} onValueChange={setText} onEnter={send} onBlur={send} />
+      <Textarea
+        aria-label="Name"
+        maxLength={8}
+        value={text}
+        onValueChange={setText}
+        onEnter={send}
+        onBlur={send}
+      />
       <Button onClick={() => undefined}>Cancel</Button>
       <Button busy={false} onClick={send}>
         Save
