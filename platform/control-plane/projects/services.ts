@@ -8,6 +8,7 @@ export {
   projectPeople,
   requireNotArchived,
   requireProject,
+  projectsSeenBy,
   visibleProjectIds,
 } from "./store.ts";
 

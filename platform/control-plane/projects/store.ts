@@ -52,12 +52,19 @@ const takesPart = fragment`(membership.actor_id IN (project.data ->> 'createdBy'
       (SELECT id FROM own_organizations WHERE own_organizations.actor_id = membership.actor_id
         AND (is_direct OR target.value ->> 'includeDescendants'))))`;
 
-/** A subquery for the ids of the projects that the person may see, in all of their workspaces. */
-export const visibleProjectIds = (actorId: string): Fragment => fragment`
-  ${ownOrganizations(fragment`actor_id = ${actorId}`)}
-  SELECT project.id FROM memberships AS membership JOIN projects AS project USING (workspace_id)
-  WHERE membership.actor_id = ${actorId} AND (
+const visibleProjects = (columns: Fragment, people: Fragment): Fragment => fragment`
+  ${ownOrganizations(fragment`actor_id ${people}`)}
+  SELECT ${columns} FROM memberships AS membership JOIN projects AS project USING (workspace_id)
+  WHERE membership.actor_id ${people} AND (
     membership.role IN ('OWNER', 'ADMIN') OR project.data ->> 'visibility' = 'TENANT' OR ${takesPart})`;
+
+/** A subquery for the ids of the projects that the person may see, in all of their workspaces. */
+export const visibleProjectIds = (actorId: string): Fragment =>
+  visibleProjects(fragment`project.id`, fragment`= ${actorId}`);
+
+/** The same for many people, each with the ids of theirs. */
+export const projectsSeenBy = (actorIds: Fragment): Fragment =>
+  visibleProjects(fragment`membership.actor_id, project.id`, fragment`IN ${actorIds}`);
 
 /** A subquery. */
 export const archivedProjectIds = (workspaceId: string): Fragment =>

@@ -1,23 +1,29 @@
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
-import { fragment } from "../storage/fragments.ts";
+import { allRows, fragment } from "../storage/fragments.ts";
 import { readersOfTask } from "./readers.ts";
 import type { WorkItem } from "./services.ts";
-import { findItem, isVisibleTo, visibleItems } from "./store.ts";
+import { among, findItem, isHiddenFromAnyOf, visibleItems } from "./store.ts";
 
 /** What whoever works on an item learns of others: all who read the answer have to see those, too. */
 
 export const MAX_SUBTASKS = 100;
 
-function isSeenByReadersOf(plane: ControlPlane, item: WorkItem, other: WorkItem): boolean {
+function seenByReadersOf(plane: ControlPlane, item: WorkItem, others: readonly WorkItem[]): WorkItem[] {
+  if (others.length === 0) return [];
   const readers = readersOfTask(plane, item.id);
-  return readers === "everybody"
-    ? readersOfTask(plane, other.id) === "everybody"
-    : typeof readers === "object" && readers.every(({ actorId }) => isVisibleTo(plane, actorId, other.id));
+  if (readers === "everybody") return others.filter(({ id }) => readersOfTask(plane, id) === "everybody");
+  if (typeof readers !== "object") return [];
+  const hidden = allRows(
+    plane,
+    fragment`SELECT id FROM work_items AS item WHERE id IN ${among(others.map(({ id }) => id))}
+      AND ${isHiddenFromAnyOf(readers.map(({ actorId }) => actorId))}`,
+  );
+  return others.filter(({ id }) => !hidden.some((row) => row["id"] === id));
 }
 
 export function parentOf(plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): WorkItem | undefined {
   const parent = item.parentId === undefined ? undefined : findItem(plane, caller, item.parentId);
-  return parent && isSeenByReadersOf(plane, item, parent) ? parent : undefined;
+  return parent && seenByReadersOf(plane, item, [parent])[0];
 }
 
 /** The latest, the oldest first. */
@@ -27,6 +33,12 @@ export const subtasksOf = (
   item: WorkItem,
   maximum = MAX_SUBTASKS,
 ): WorkItem[] =>
-  visibleItems(plane, caller, fragment`parent_id = ${item.id} ORDER BY position DESC LIMIT ${maximum}`)
-    .toReversed()
-    .filter((subtask) => isSeenByReadersOf(plane, item, subtask));
+  seenByReadersOf(
+    plane,
+    item,
+    visibleItems(
+      plane,
+      caller,
+      fragment`parent_id = ${item.id} ORDER BY position DESC LIMIT ${maximum}`,
+    ).toReversed(),
+  );

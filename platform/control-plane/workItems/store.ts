@@ -1,7 +1,12 @@
 import { WORK_PRIORITIES } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import type { StrandedWork } from "../memberships/services.ts";
-import { findProjectRecord, requireNotArchived, visibleProjectIds } from "../projects/services.ts";
+import {
+  findProjectRecord,
+  projectsSeenBy,
+  requireNotArchived,
+  visibleProjectIds,
+} from "../projects/services.ts";
 import { allRows, fragment, type Fragment, type Row } from "../storage/fragments.ts";
 import { administeredWorkspaceIds, hasStoppedWorking, isFormerMember } from "../workspaces/membership.ts";
 import type { WorkItem } from "./services.ts";
@@ -29,17 +34,29 @@ export const isAssignedTo = (actorIds: readonly string[]): Fragment =>
   fragment`EXISTS (SELECT 1 FROM work_assignees WHERE work_item_id = item.id AND +actor_id IN ${among(actorIds)})`;
 
 /** Few items are confidential, and their index names all of them. */
-const isConfidentialFrom = (actorId: string): Fragment =>
+const isConfidentialFrom = (actorId: string | Fragment): Fragment =>
   fragment`EXISTS (SELECT 1 FROM work_items AS closed INDEXED BY work_items_confidential
     WHERE closed.position = item.position AND closed.record ->> '$.isConfidential' AND closed.created_by <> ${actorId}
       AND closed.id NOT IN (SELECT work_item_id FROM work_assignees WHERE actor_id = ${actorId})
       AND NOT EXISTS (SELECT 1 FROM json_each(closed.record, '$.askedActorIds') WHERE value = ${actorId})
       AND closed.workspace_id NOT IN (${administeredWorkspaceIds(actorId)}))`;
 
-/** An item of a private project is also for its own creator and assignees. Membership is checked elsewhere. */
+/** An item of a private project is also for its own creator and assignees. */
+const isVisible = (actorId: string | Fragment, seesProject: Fragment): Fragment =>
+  fragment`((item.project_id IS NULL OR ${seesProject}
+    OR +item.created_by = ${actorId}
+    OR EXISTS (SELECT 1 FROM work_assignees WHERE work_item_id = item.id AND +actor_id = ${actorId})) AND NOT ${isConfidentialFrom(actorId)})`;
+
+/** Membership is checked elsewhere. */
 export const isVisibleItem = (actorId: string): Fragment =>
-  fragment`((item.project_id IS NULL OR +item.project_id IN (${visibleProjectIds(actorId)})
-    OR +item.created_by = ${actorId} OR ${isAssignedTo([actorId])}) AND NOT ${isConfidentialFrom(actorId)})`;
+  isVisible(actorId, fragment`+item.project_id IN (${visibleProjectIds(actorId)})`);
+
+/** The same for many people at once. */
+export const isHiddenFromAnyOf = (actorIds: readonly string[]): Fragment =>
+  fragment`EXISTS (SELECT 1 FROM json_each(${JSON.stringify(actorIds)}) AS person WHERE NOT ${isVisible(
+    fragment`person.value`,
+    fragment`(person.value, item.project_id) IN (${projectsSeenBy(among(actorIds))})`,
+  )})`;
 
 export const selectItems = (plane: ControlPlane, clauses: Fragment): WorkItem[] =>
   allRows(plane, fragment`SELECT record FROM work_items AS item WHERE ${clauses}`).map((row) =>

@@ -85,7 +85,7 @@ export const hasStoppedWorking = (workspaceId: Fragment, actorId: Fragment): Fra
   fragment`(${isFormerMember(workspaceId, actorId)} OR EXISTS (SELECT 1 FROM memberships
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND role = 'VIEWER'))`;
 
-export const administeredWorkspaceIds = (actorId: string): Fragment =>
+export const administeredWorkspaceIds = (actorId: string | Fragment): Fragment =>
   fragment`SELECT workspace_id FROM memberships WHERE actor_id = ${actorId} AND role IN ('OWNER', 'ADMIN')`;
 
 /** For code that has a workspace's id but no caller. */

@@ -54,6 +54,22 @@ test("an agent takes for its requester's words what they have written, and nothi
   expect(workPrompt(plane, owner.caller(), quoted, "Analyst", asked).userText).toBe("");
 });
 
+test("in a private project an agent knows of the subtasks that all see who read its answer", async () => {
+  const { plane, owner, join } = await startTeam();
+  const records = plane.service(workItemRecords);
+  const bob = join("MEMBER");
+  const caller = owner.caller();
+  const project = { name: "Merger", description: "", status: "PLANNED", visibility: "PRIVATE" } as const;
+  const { id: projectId } = await owner.client.createProjectV1(project, owner.accessToken);
+  const assignees = [{ type: "MEMBER", id: bob.actorId }] as const;
+  const item = records.create(caller, { title: "Value the fleet", projectId, assignees });
+  records.create(caller, { title: "Count ships", projectId, parentId: item.id, assignees });
+  records.create(caller, { title: "Price list", projectId, parentId: item.id });
+  const { prompt } = workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId });
+  expect(prompt).toContain("Count ships");
+  expect(prompt).not.toContain("Price list");
+});
+
 test("an agent knows of all subtasks, and reads what the latest have brought", async () => {
   const { plane, owner } = await startTeam();
   const records = plane.service(workItemRecords);
