@@ -340,6 +340,23 @@ test("cards that the last check has all refused don't stand there as the brief t
   expect(fake.batches).toEqual([]);
 });
 
+test("a model whose first two cards can't be read isn't asked for more, unless it has written one before", async () => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const putOffCard = failureOf("JSON_PARSE", { reason: "CARD_DEFERRED" });
+  const fake = fakeSource();
+  fake.source.composeHarness.mockRejectedValue(putOffCard);
+  await (await open(fake)).reached("unusable");
+  expect(fake.source.composeHarness).toHaveBeenCalledTimes(2);
+
+  const able = fakeSource();
+  const compose = able.source.composeHarness.getMockImplementation();
+  able.source.composeHarness.mockImplementation((value) => {
+    const { length } = able.source.composeHarness.mock.calls;
+    return length === 2 || length === 3 ? Promise.reject(putOffCard) : compose!(value);
+  });
+  await (await open(able)).reached(undefined);
+});
+
 const unusable = { sourceCode: "MODEL_ANSWER_INVALID" };
 test.each<[string, string, (fake: Fake) => void]>([
   [

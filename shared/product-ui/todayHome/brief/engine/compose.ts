@@ -103,6 +103,8 @@ function inOrder(facts: readonly TodayBriefFact[], input: TodayBriefMaterials): 
 const NEWS_CARDS = { brief: 1, standard: 2, deep: 4 } as const;
 /** Far more than an edition takes; a composer that never ends must not cost forever. */
 const MAX_CALLS = 60;
+/** A model that writes so many cards in a form that can't be read, and no other, won't write the next one better. */
+const MAX_UNUSABLE_CARDS = 2;
 /** How often the last check may be tried: it can't have an answer corrected. */
 const MAX_ASSEMBLIES = 3;
 
@@ -231,6 +233,7 @@ export async function composeTodayBriefEdition({
     onProgress("writing");
     const request = { locale, kind, localDate, ...batch, execution: ref };
     let latest: TodayBriefPlaygroundDocument | undefined;
+    let unusable = 0;
 
     /** One more card; nothing when it was put off. */
     async function next(supplementNews: boolean): Promise<number | undefined> {
@@ -242,9 +245,13 @@ export async function composeTodayBriefEdition({
         onProgress("writing", accepted && editionOf(batch, accepted.playground));
         return latest.analysis.cards.length;
       } catch (failure) {
-        const { code, details } = classifyTodayBriefFailure(failure);
+        const classified = classifyTodayBriefFailure(failure);
+        const { code, details } = classified;
         const isPutOff = details["reason"] === "CARD_DEFERRED" || code === "NO_CARD_CANDIDATE";
         if (!isPutOff || todayBriefMustStop(failure)) throw failure;
+        if (isUnusableTodayBriefAnswer(classified)) unusable += 1;
+        const hasCards = latest ?? execution.state.checkpoints["card-cache"];
+        if (unusable >= MAX_UNUSABLE_CARDS && !hasCards) throw failure;
         return undefined;
       }
     }
