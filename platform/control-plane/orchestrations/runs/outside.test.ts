@@ -7,6 +7,7 @@ import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
 import { findRun } from "./store.ts";
+import { canRetryUnattended } from "./repeats.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
 
 async function setUp(handler: RequestHandler) {
@@ -345,6 +346,7 @@ test("the policy has a step tried again, unless it changes something, and stops 
   expect(await settled(plane, id)).toBe("FAILED");
   expect((await view(id)).run).toMatchObject({ errorMessage: code, completedNodeCount: 3 });
   expect(model.requests).toHaveLength(1);
+  expect(canRetryUnattended(plane, scope, id)).toBe(false);
   await change({ monthlyCostLimitMicros: 1 });
   await expect(start(await draw("mock-data", {}))).rejects.toMatchObject({ code });
 });

@@ -8,6 +8,7 @@ import { fragment } from "../../storage/fragments.ts";
 import { requirePresent } from "../access.ts";
 import { requireUsable } from "../governance/access.ts";
 import { runComponent } from "./components/components.ts";
+import { COST_LIMIT_REACHED } from "./costs.ts";
 import { RunPlan } from "./plan.ts";
 import { createRun, requestKeyOf, requireRun, runOfRequest } from "./start.ts";
 import {
@@ -206,7 +207,8 @@ export function startRetry(
  */
 function unattendedRetryOf(plane: ControlPlane, scope: Pick<WorkspaceCaller, "workspaceId">, runId: string) {
   const run = requireRun(plane, scope, runId);
-  if (isLastingModelFailure(run.errorMessage ?? "")) return undefined;
+  const { errorMessage = "" } = run;
+  if (errorMessage === COST_LIMIT_REACHED || isLastingModelFailure(errorMessage)) return undefined;
   const failed = loadNodes(plane, run.id, fragment`frame = ''`).findLast(
     ({ status, errorMessage }) =>
       (status === "FAILED" || status === "TIMED_OUT") && errorMessage === run.errorMessage,
