@@ -1,5 +1,5 @@
 import { MAX_SEARCH_QUERY_LENGTH } from "@corvane/client-sdk/navigation/resources.ts";
-import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
+import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { parseCount } from "../storage/paging.ts";
 import { searchSources, type SearchableResource } from "./sources.ts";
@@ -26,13 +26,13 @@ function matchPosition({ title, body = "" }: SearchableResource, needle: string)
 }
 
 function snippet(resource: SearchableResource, needle: string): string {
-  const { identifier, body = "" } = resource;
+  const { identifier, body = "", bodyKind = "literal" } = resource;
   const position = matchPosition(resource, needle);
   const lead = body.slice(Math.max(0, position - SNIPPET_LEAD), position);
   // Not in the middle of a word, where there are spaces between them.
   const start = position <= SNIPPET_LEAD ? 0 : position - lead.length + (lead.search(/\s/) + 1);
   const end = start + SNIPPET_LENGTH;
-  const excerpt = withoutMarkdown(body.slice(start, end)).toWellFormed().replaceAll(/\s+/g, " ").trim();
+  const excerpt = textExcerpt(body.slice(start, end), bodyKind).toWellFormed();
   const text = `${start > 0 ? "…" : ""}${excerpt}${end < body.length ? "…" : ""}`;
   return [identifier, text].filter(Boolean).join(" · ");
 }

@@ -1,3 +1,4 @@
+import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 
@@ -8,6 +9,8 @@ export interface SearchableResource {
   readonly identifier?: string | undefined;
   /** The text that snippets are cut from. */
   readonly body?: string | undefined;
+  /** Literal unless it says otherwise. */
+  readonly bodyKind?: TextKind | undefined;
   readonly updatedAt: string;
 }
 

@@ -13,6 +13,7 @@ import {
   countUnreadWorkItems,
   createNotifier,
   notificationsMigration,
+  textKindsMigration,
   toNotification,
   updateNotifications,
   wordingsMigration,
@@ -66,6 +67,7 @@ export const notifications = controlPlaneModule({
     "index-notifications-of-target": `CREATE INDEX notifications_of_target
       ON notifications (workspace_id, actor_id, target_id) WHERE archived = 0`,
     "word-notifications-in-each-language": wordingsMigration,
+    "tell-plain-notifications": textKindsMigration,
   },
   provides: [provide(notifier, createNotifier)],
   handlers: (plane) => {

@@ -14,6 +14,7 @@ export interface NewNotification {
   readonly recipientIds: Iterable<string>;
   readonly kind: NotificationKind;
   readonly source: NotificationSource;
+  /** Neither is Markdown: `textExcerpt` makes what stands in it plain. */
   readonly title: Text;
   readonly body?: Text;
   /** For recipients whose language isn't known yet; usually the caller's. */

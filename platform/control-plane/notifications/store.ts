@@ -44,6 +44,9 @@ export const notificationsMigration = `
 /** By language: whoever changes theirs reads older notifications in the new one. */
 export const wordingsMigration = "ALTER TABLE notifications ADD COLUMN wordings TEXT";
 
+/** Earlier ones may hold Markdown. */
+export const textKindsMigration = "ALTER TABLE notifications ADD COLUMN text_kind TEXT";
+
 interface Wording {
   readonly title: string;
   readonly body: string;
@@ -68,6 +71,7 @@ export const toNotification = (locale: Locale | null | undefined) => (row: Row) 
     archived: row["archived"] === 1,
     occurredAt: row["occurred_at"],
     context: JSON.parse((row["context"] as string | null) ?? "null") ?? undefined,
+    textKind: row["text_kind"] ?? undefined,
   }) as InboxNotification;
 
 export const countUnread = ({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): number =>
@@ -148,11 +152,11 @@ function notifyOne(
   const own = wordingOf(locale);
   const { changes } = plane.sql.run`INSERT INTO notifications
       (id, workspace_id, actor_id, source_event_id, occasion, kind, source, title, body,
-       target_type, target_id, context, occurred_at, completed, wordings)
+       target_type, target_id, context, occurred_at, completed, wordings, text_kind)
     VALUES (${newId()}, ${workspaceId}, ${actorId}, ${sourceEventId}, ${key ?? null}, ${kind}, ${source},
       ${own.title}, ${own.body},
       ${target?.type ?? ""}, ${isUuid(target?.id) ? target.id : null}, ${context ? JSON.stringify(context) : null},
-      ${new Date(plane.now()).toISOString()}, ${Number(completed)}, ${wordings})
+      ${new Date(plane.now()).toISOString()}, ${Number(completed)}, ${wordings}, 'literal')
     ON CONFLICT DO NOTHING`;
   if (changes > 0) announce(plane, workspaceId, actorId, "NOTIFICATION_CREATED");
 }

@@ -1,6 +1,7 @@
 import type { NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
 import { WORK_ITEM_AGGREGATE, WORK_ITEM_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
-import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
+import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
+import { commentTextKind, type TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkTimelineEntry, WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -78,7 +79,9 @@ export function addEntry(
     eventId,
     type,
     actor,
-    summary: excerpt(type === "COMMENT" ? withoutMarkdown(summary) : summary),
+    summary: excerpt(
+      type === "COMMENT" ? textExcerpt(summary, commentTextKind({ authorType: actor.type })) : summary,
+    ),
     occurredAt: currentTime(plane),
   };
   plane.sql.run`INSERT INTO work_timeline (id, work_item_id, type, record)
@@ -138,6 +141,8 @@ interface WorkNotification {
   readonly by: NamedActor;
   readonly to: readonly string[];
   readonly body?: string | undefined;
+  /** Without it, somebody has typed the body. */
+  readonly bodyKind?: TextKind;
   readonly key?: string;
   readonly context?: Readonly<Record<string, unknown>>;
   readonly locale?: Locale;
@@ -147,7 +152,7 @@ interface WorkNotification {
 export function notify(
   plane: ControlPlane,
   item: WorkItem,
-  { about, by, to, body = "", context, locale, key }: WorkNotification,
+  { about, by, to, body = "", bodyKind = "literal", context, locale, key }: WorkNotification,
 ): void {
   plane.service(notifier).notify({
     workspaceId: item.workspaceId,
@@ -160,7 +165,7 @@ export function notify(
         item: `${item.identifier} ${item.title}`,
       }),
     // A step stands as it would be taken.
-    body: excerpt(about === "approval" ? body : withoutMarkdown(body)),
+    body: excerpt(about === "approval" ? body : textExcerpt(body, bodyKind)),
     target: { type: "WORK_ITEM", id: item.id },
     context: { workItemId: item.id, ...context },
     ...(key && { key }),

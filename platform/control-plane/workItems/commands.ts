@@ -1,6 +1,7 @@
 import type { WorkItemUpdateBody } from "@corvane/client-sdk/controlPlane/operations/workItems.ts";
 import { updateStartsExecution, workItemUpdateIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { MAX_WORK_TITLE, type HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
@@ -90,6 +91,7 @@ export function duplicateItem(
     title: `${source.title.slice(0, MAX_WORK_TITLE - suffix.length - 1).toWellFormed()} ${suffix}`,
     status: "BACKLOG",
     description,
+    descriptionKind: descriptionTextKind(source),
     priority,
     acceptanceCriteria,
     parentId: parentId && findItem(plane, caller, parentId)?.id,

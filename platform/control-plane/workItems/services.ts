@@ -15,6 +15,7 @@ import type {
   WorkItemStatus,
   WorkPriority,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { ExecutionTask } from "../executions/services.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import type { FinishedRun } from "../orchestrations/services.ts";
@@ -24,6 +25,7 @@ import type { NumberedPage, NumberedPageRequest } from "../storage/paging.ts";
 export interface WorkItemFields {
   readonly title: string;
   readonly description: string;
+  readonly descriptionKind?: TextKind | undefined;
   readonly status: WorkItemStatus;
   readonly priority: WorkPriority;
   readonly assignees: readonly WorkActor[];

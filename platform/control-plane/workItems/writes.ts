@@ -6,6 +6,7 @@ import {
   type WorkActor,
   type WorkItemStatus,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { executionQueue } from "../executions/services.ts";
 import { deleteFilesOf } from "../files/fileStore.ts";
@@ -157,6 +158,7 @@ function welcomeAssignees(
     by: callerActor(plane, caller),
     to,
     body: item.description,
+    bodyKind: descriptionTextKind(item),
     locale: caller.locale,
   });
 }

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import type { ControlPlaneClient } from "../controlPlane/client.ts";
+import { TEXT_KINDS } from "../text/textKind.ts";
 import { parse, type Schema } from "../validation/parse.ts";
 import {
   boundedString,
@@ -46,6 +47,7 @@ export const notificationSchema = z.lazy(() =>
       context: z.optional(
         mapped(z.unknown(), (value) => (isRecord(value) ? value : value === null ? undefined : {})),
       ),
+      textKind: z.optional(z.enum(TEXT_KINDS)),
     }),
   ),
 ) as Schema<InboxNotification>;

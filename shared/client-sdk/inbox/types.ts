@@ -1,3 +1,5 @@
+import type { TextKind } from "../text/textKind.ts";
+
 export const NOTIFICATION_EVENTS = [
   "MENTION",
   "ASSIGNMENT",
@@ -39,6 +41,8 @@ export interface InboxNotification {
   readonly archived: boolean;
   readonly occurredAt: string;
   readonly context?: Readonly<Record<string, unknown>>;
+  /** Absent in earlier ones, of which nobody knows. */
+  readonly textKind?: TextKind;
 }
 
 export const INBOX_SCOPES = ["ACTIVE", "UNREAD", "ARCHIVED"] as const;

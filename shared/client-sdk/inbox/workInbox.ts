@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import type { ControlPlaneClient } from "../controlPlane/client.ts";
+import { TEXT_KINDS } from "../text/textKind.ts";
 import { parse } from "../validation/parse.ts";
 import { count, emptyAsAbsent, timestamp, uuid, withFallback } from "../validation/schemas.ts";
 import type { WorkInboxQuery } from "./workInboxQuery.ts";
@@ -11,6 +12,7 @@ const itemSchema = z.lazy(() =>
     title: z.string(),
     /** Only its beginning. */
     description: emptyAsAbsent(z.string()),
+    descriptionKind: z.optional(z.enum(TEXT_KINDS)),
     status: z.string(),
     priority: z.string(),
     dueDate: emptyAsAbsent(z.string()),

@@ -1,3 +1,4 @@
+import type { TextKind } from "../text/textKind.ts";
 import type { TaskCollaborationOptions } from "../workItems/taskCollaboration.ts";
 import type {
   WorkActor,
@@ -27,6 +28,8 @@ export interface QuickCreateInput {
   readonly assignees?: readonly QuickCreateAssignee[] | undefined;
   readonly title: string;
   readonly description: string;
+  /** Of what the item says, when it began with somebody else's text. */
+  readonly descriptionKind?: TextKind | undefined;
   readonly acceptanceCriteria?: readonly string[] | undefined;
   /** The texts are not only the user's own words. */
   readonly isQuoted?: boolean | undefined;

@@ -71,6 +71,7 @@ export function createQuickWorkItemRequest(input: QuickCreateInput): WorkItemCre
   return present({
     title,
     description: description || undefined,
+    descriptionKind: (description && input.descriptionKind) || undefined,
     status,
     priority,
     assignees: assignees.length > 0 ? assignees : undefined,

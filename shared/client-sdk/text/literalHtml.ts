@@ -1,5 +1,6 @@
 import { escapeHtml } from "./html.ts";
 import {
+  endsWithEmptyLine,
   literalBlocks,
   literalLinkUrl,
   literalSpans,
@@ -29,8 +30,7 @@ const tableHtml = (rows: readonly (readonly string[])[]) =>
 function blockHtml(block: LiteralBlock): string {
   switch (block.kind) {
     case "lines":
-      // The last break of a paragraph makes no line.
-      return `<p>${inline(block.text.replace(/\n$/, "")).replace(/<br>$/, "<br><br>")}</p>`;
+      return `<p>${inline(block.text)}${endsWithEmptyLine(block.text) ? "<br>" : ""}</p>`;
     case "heading": {
       const tag = `h${Math.min(block.level, MAX_HEADING)}`;
       return `<${tag}>${inline(block.text)}</${tag}>`;

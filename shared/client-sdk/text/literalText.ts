@@ -6,7 +6,6 @@ import { MENTION_TOKEN } from "../messages/mentionTokens.ts";
  * were typed.
  */
 export type LiteralBlock =
-  /** Each line with its end, but the text's last. */
   | { readonly kind: "lines"; readonly text: string }
   /** Rows as spreadsheets give them, with tabs between the cells. */
   | { readonly kind: "columns"; readonly rows: readonly (readonly string[])[] }
@@ -54,9 +53,13 @@ export function literalSpans(text: string): LiteralSpan[] {
   return spans;
 }
 
-/** For rows, notifications and search results: the lines joined, and mentions as names. */
-export const literalLine = (text: string): string =>
-  text.replace(MENTION_TOKEN, "@$1").replace(/\s+/g, " ").trim();
+export const withMentionNames = (text: string): string => text.replace(MENTION_TOKEN, "@$1");
+
+/** For rows, notifications and search results. */
+export const literalLine = (text: string): string => withMentionNames(text).replace(/\s+/g, " ").trim();
+
+/** A break at the end of a paragraph makes no line by itself. */
+export const endsWithEmptyLine = (text: string): boolean => text === "" || text.endsWith("\n");
 
 export const literalLinkUrl = (link: string): string => (/^https?:/i.test(link) ? link : `https://${link}`);
 
@@ -136,7 +139,7 @@ function listAt(lines: readonly string[], start: number): [LiteralBlock, number]
   while (isListed(lines[end] ?? "")) end += 1;
   const items = lines.slice(start, end).flatMap((line) => itemOf(line) ?? []);
   if (items.length > 1 && items.length === end - start) return [{ kind: "list", items }, end];
-  return [{ kind: "lines", text: `${lines.slice(start, end).join("\n")}\n` }, end];
+  return [{ kind: "lines", text: lines.slice(start, end).join("\n") }, end];
 }
 
 /** Reads the text once: it may be a whole document's. */
@@ -148,14 +151,12 @@ export function literalBlocks(text: string): LiteralBlock[] {
     const line = lines[at] ?? "";
     const [block, next] =
       blockAt(lines, at, hasHeadings) ??
-      (isListed(line) ? listAt(lines, at) : [{ kind: "lines", text: `${line}\n` } as const, at + 1]);
+      (isListed(line) ? listAt(lines, at) : [{ kind: "lines", text: line } as const, at + 1]);
     const last = blocks.at(-1);
     if (block.kind === "lines" && last?.kind === "lines")
-      blocks[blocks.length - 1] = { kind: "lines", text: last.text + block.text };
+      blocks[blocks.length - 1] = { kind: "lines", text: `${last.text}\n${block.text}` };
     else blocks.push(block);
     at = next;
   }
-  const last = blocks.at(-1);
-  if (last?.kind === "lines") blocks.splice(-1, 1, { kind: "lines", text: last.text.slice(0, -1) });
   return blocks;
 }

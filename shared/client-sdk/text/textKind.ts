@@ -19,5 +19,11 @@ export const messageTextKind = (message: {
   readonly textKind?: TextKind | undefined;
 }): TextKind => message.textKind ?? kindByAuthor(message.senderType);
 
+/** What a flow asks of people is a model's text, or the flow's own Markdown. */
+export const descriptionTextKind = (item: {
+  readonly descriptionKind?: TextKind | undefined;
+  readonly originType?: string | undefined;
+}): TextKind => item.descriptionKind ?? (item.originType === "ORCHESTRATION_RUN" ? "markdown" : "literal");
+
 export const commentTextKind = ({ authorType }: { readonly authorType?: string | undefined }): TextKind =>
   kindByAuthor(authorType);

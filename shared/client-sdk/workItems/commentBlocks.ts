@@ -1,6 +1,8 @@
+import { trimText } from "../text/trimText.ts";
 import { hasFields, isOneOf, isString, parseJson } from "../validation/values.ts";
 import {
   COMMENT_BLOCK_KINDS,
+  joinCommentBlocks,
   MAX_COMMENT_BLOCK_LENGTH,
   withinCommentBlockLimits,
   type CommentBlock,
@@ -21,27 +23,36 @@ export function parseCommentBlocks(json: unknown, hasAttachments: boolean): Comm
   throw new Error("DESKTOP_WORK_COLLABORATION_BLOCKS_INVALID");
 }
 
-/** Cuts at line ends where it can. */
+/** Cuts behind line ends where it can, and never through a character. */
 export function toParagraphBlocks(text: string, kind: CommentBlock["kind"] = "PARAGRAPH"): CommentBlock[] {
   const blocks: CommentBlock[] = [];
   for (let rest = text; rest !== "";) {
-    const lineEnd =
-      rest.length > MAX_COMMENT_BLOCK_LENGTH ? rest.lastIndexOf("\n", MAX_COMMENT_BLOCK_LENGTH) : -1;
-    const end = lineEnd > MAX_COMMENT_BLOCK_LENGTH / 2 ? lineEnd : MAX_COMMENT_BLOCK_LENGTH;
+    let end = rest.length;
+    if (end > MAX_COMMENT_BLOCK_LENGTH) {
+      end = rest.lastIndexOf("\n", MAX_COMMENT_BLOCK_LENGTH - 1) + 1;
+      if (end < MAX_COMMENT_BLOCK_LENGTH / 2)
+        end = MAX_COMMENT_BLOCK_LENGTH - (/[\ud800-\udbff]/.test(rest[MAX_COMMENT_BLOCK_LENGTH - 1] ?? "") ? 1 : 0);
+    }
     blocks.push({ kind, text: rest.slice(0, end).toWellFormed() });
     rest = rest.slice(end);
   }
   return blocks;
 }
 
-const CODE_OR_QUOTE = /(^```[^]*?^```[^\S\n]*$|(?:^>.*(?:\n|$))+)/m;
+/** With the line end and the empty lines behind it. */
+const CODE_OR_QUOTE = /((?:^```[^]*?^```[^\S\n]*|^>.*(?:\n>.*)*)(?:\n(?:[^\S\n]*\n)*|(?![^])))/m;
 
-/** Code and quotes get blocks of their own, so that a mention in them addresses nobody. */
-export function toCommentBlocks(markdown: string): CommentBlock[] {
-  const blocks = markdown.split(CODE_OR_QUOTE).flatMap((part, index) => {
-    const kind = index % 2 === 0 ? "PARAGRAPH" : part.startsWith(">") ? "QUOTE" : "CODE";
-    return toParagraphBlocks(part.replace(/^\s*\n/, "").trimEnd(), kind);
-  });
+/**
+ * Code and quotes get blocks of their own, so that a mention in them addresses nobody. `joinCommentBlocks` gives back
+ * what was typed.
+ */
+export function toCommentBlocks(text: string): CommentBlock[] {
+  const blocks = trimText(text)
+    .split(CODE_OR_QUOTE)
+    .flatMap((part, index) => {
+      const kind = index % 2 === 0 ? "PARAGRAPH" : part.startsWith(">") ? "QUOTE" : "CODE";
+      return toParagraphBlocks(part, kind);
+    });
   // A comment of files alone still needs a block.
   return blocks.length > 0 ? blocks : [{ kind: "PARAGRAPH", text: "" }];
 }
@@ -56,7 +67,4 @@ function blockMarkdown({ kind, text }: CommentBlock): string {
 export const isKnowledgeReference = ({ kind }: CommentBlock): boolean => kind === "KNOWLEDGE_REFERENCE";
 
 export const commentMarkdown = (blocks: readonly CommentBlock[]): string =>
-  blocks
-    .filter((block) => !isKnowledgeReference(block))
-    .map(blockMarkdown)
-    .join("\n\n");
+  joinCommentBlocks(blocks.filter((block) => !isKnowledgeReference(block)).map(blockMarkdown));

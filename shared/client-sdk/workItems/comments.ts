@@ -1,4 +1,5 @@
 import { MENTION_TOKEN } from "../messages/mentionTokens.ts";
+import { trimText } from "../text/trimText.ts";
 import { isOneOf, isString, isTextList, isUuid, parseJson } from "../validation/values.ts";
 import { WORK_ACTOR_TYPES, type WorkActorType } from "./vocabulary.ts";
 
@@ -16,7 +17,7 @@ export const MAX_COMMENT_ATTACHMENTS = 20;
 export const MAX_COMMENT_MENTIONS = 100;
 export const MAX_COMMENT_KNOWLEDGE_REFERENCES = 20;
 
-/** The text is Markdown, with mentions as `mentionToken` writes them. */
+/** The text has mentions as `mentionToken` writes them. */
 export interface CommentBlock {
   readonly kind: (typeof COMMENT_BLOCK_KINDS)[number];
   readonly text: string;
@@ -48,13 +49,23 @@ export function extractCommentMentions(blocks: readonly CommentBlock[]): Comment
 
 export const isExecutingMention = ({ type }: CommentMention): boolean => type !== "MEMBER";
 
+/** A text that was cut goes on as it was. Other clients, and earlier ones, store paragraphs without their line ends. */
+export const joinCommentBlocks = (texts: readonly string[]): string =>
+  texts
+    .map((text, index) => {
+      const isCut = text.endsWith("\n") || text.length >= MAX_COMMENT_BLOCK_LENGTH - 1;
+      return index === texts.length - 1 || isCut ? text : `${text}\n\n`;
+    })
+    .join("");
+
 /** With "@name" for each mention. */
 export const commentPlainText = (blocks: readonly CommentBlock[]): string =>
-  blocks
-    .filter(({ kind }) => kind !== "KNOWLEDGE_REFERENCE")
-    .map(({ text }) => text.replace(MENTION_TOKEN, "@$1"))
-    .join("\n\n")
-    .trim();
+  trimText(
+    joinCommentBlocks(blocks.flatMap(({ kind, text }) => (kind === "KNOWLEDGE_REFERENCE" ? [] : [text]))).replace(
+      MENTION_TOKEN,
+      "@$1",
+    ),
+  );
 
 export function parseCommentAttachmentIds(json: unknown): string[] {
   if (json === null || json === "") return [];

@@ -3,7 +3,7 @@ import { conversationMentionGroups } from "../messages/conversationMentions.ts";
 import { mentionToken } from "../messages/mentionTokens.ts";
 import { hideWrappedUserMessageEchoes } from "../transcript/userEchoes.ts";
 import { commentMarkdown, parseCommentBlocks, toCommentBlocks } from "./commentBlocks.ts";
-import { extractCommentMentions } from "./comments.ts";
+import { commentPlainText, extractCommentMentions, MAX_COMMENT_BLOCK_LENGTH } from "./comments.ts";
 import { parseDelegationArtifacts, resultTextWithoutFiles } from "./delegationArtifacts.ts";
 import { productMyWorkAfterDeletionHref } from "./myWorkHref.ts";
 
@@ -16,6 +16,22 @@ test("a mention in code or in a quote addresses nobody, and the text survives an
   expect(blocks.map(({ kind }) => kind)).toEqual(["PARAGRAPH", "CODE", "QUOTE", "PARAGRAPH"]);
   expect(extractCommentMentions(blocks)).toEqual([]);
   expect(commentMarkdown(blocks)).toBe(text);
+});
+
+test.each([
+  "Order:\n> 50 pieces\n> 60 pieces\nof each",
+  "\tMon\tTue\nAnn\t1\t2",
+  "a\n```js\nx\n```\n```\ny\n```\n\n\n> b\n\n  c",
+  `${"x".repeat(19_999)}😀${"\ny".repeat(15_000)}`,
+])("a comment is put together again as it was typed (%#)", (text) => {
+  const blocks = toCommentBlocks(`\n \n${text}\n `);
+  expect([commentMarkdown(blocks), commentPlainText(blocks)]).toEqual([text, text]);
+  expect(blocks.every((block) => block.text.length <= MAX_COMMENT_BLOCK_LENGTH)).toBe(true);
+});
+
+test("paragraphs of other clients stay apart", () => {
+  const blocks = ["a", "b"].map((text) => ({ kind: "PARAGRAPH", text }) as const);
+  expect(commentMarkdown(blocks)).toBe("a\n\nb");
 });
 
 test("an empty comment needs a file", () => {

@@ -1,4 +1,5 @@
 import type { FileRecord } from "../controlPlane/operations/files.ts";
+import type { TextKind } from "../text/textKind.ts";
 import type { TaskCollaborationOptions } from "./taskCollaboration.ts";
 import type { HumanDecision, WorkActor, WorkExecutionLocation } from "./vocabulary.ts";
 
@@ -30,6 +31,7 @@ export interface DesktopWorkItem {
   readonly createdAt?: string | undefined;
   readonly updatedAt: string;
   readonly description?: string | undefined;
+  readonly descriptionKind?: TextKind | undefined;
   /** "2027-03-01T23:59", without a zone. */
   readonly dueDate?: string | undefined;
   readonly projectId?: string | undefined;

@@ -11,6 +11,7 @@ import {
   uuid,
   withFallback,
 } from "../validation/schemas.ts";
+import { TEXT_KINDS } from "../text/textKind.ts";
 import { isPlainText, isRecord, isString, present } from "../validation/values.ts";
 import type {
   DesktopWorkItem,
@@ -95,6 +96,7 @@ const itemSchema = z.lazy(() =>
     createdAt: ifString(timestamp),
     updatedAt: timestamp,
     description: responseOptionalText(),
+    descriptionKind: z.optional(z.enum(TEXT_KINDS)),
     dueDate: responseOptionalText(100),
     projectId: ifString(responseText(36)),
     projectName: responseOptionalText(200),

@@ -1,4 +1,4 @@
-import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
+import { notificationLine } from "@corvane/client-sdk/inbox/notificationText.ts";
 import {
   NOTIFICATION_PAGE_SIZES,
   notificationSources,
@@ -83,11 +83,11 @@ function NotificationRow({
   onOpen,
 }: ListProps & { readonly item: InboxNotification }) {
   const t = useTranslate();
-  const { id, title, body, kind, archived } = item;
+  const { id, title, body, kind, archived, textKind } = item;
   const unread = !item.read && !archived;
   const [heading, preview] = useMemo(
-    () => [title, body.slice(0, MAX_PREVIEW_LENGTH)].map(notificationDisplayText),
-    [title, body],
+    () => [title, body.slice(0, MAX_PREVIEW_LENGTH)].map((text) => notificationLine(text, { textKind })),
+    [title, body, textKind],
   );
   const action = (name: "markRead" | "archive" | "restore", icon: typeof Check) => (
     <IconButton

@@ -1,5 +1,5 @@
 import { notificationRoute } from "@corvane/client-sdk/inbox/notificationRoutes.ts";
-import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
+import { notificationLine } from "@corvane/client-sdk/inbox/notificationText.ts";
 import type { InboxNotification, NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
 import Archive from "lucide-react/icons/archive";
 import ArchiveRestore from "lucide-react/icons/archive-restore";
@@ -14,6 +14,7 @@ import { Badge } from "../components/feedback/Badge.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { SplitView } from "../components/layout/SplitView.tsx";
+import { LiteralText } from "../components/text/LiteralText.tsx";
 import { Markdown } from "../components/text/Markdown.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { NotificationFilters, NotificationList } from "./NotificationList.tsx";
@@ -43,8 +44,8 @@ function NotificationDetail({ item, busy, onOpen, onMove }: DetailProps) {
           {item.completed && <Badge tone="success">{t("notificationCenter.completed")}</Badge>}
           <time dateTime={item.occurredAt}>{format.dateTime(item.occurredAt)}</time>
         </div>
-        <h2 className="text-lg font-semibold wrap-anywhere">{notificationDisplayText(item.title)}</h2>
-        <Markdown kind="answer" text={item.body} />
+        <h2 className="text-lg font-semibold wrap-anywhere">{notificationLine(item.title, item)}</h2>
+        {item.textKind === "literal" ? <LiteralText text={item.body} /> : <Markdown kind="answer" text={item.body} />}
         <div className="mt-2 flex gap-2">
           {onOpen && (
             <Button tone="primary" icon={ArrowUpRight} onClick={onOpen}>

@@ -1,4 +1,5 @@
 import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
+import { withMentionNames } from "@corvane/client-sdk/text/literalText.ts";
 import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
 import { useEffect, type PointerEvent } from "react";
 import { Page } from "../components/layout/Page.tsx";
@@ -79,8 +80,10 @@ export function InboxPreview({ item, onOpenPage, busy, onFieldClick, onReplaced 
           </dl>
           <div className="grid min-w-0 content-start gap-4">
             {description && (
-              <p data-shortcut="description" className="line-clamp-12 wrap-anywhere whitespace-pre-line">
-                {withoutMarkdown(description)}
+              <p data-shortcut="description" className="line-clamp-12 wrap-anywhere whitespace-pre-wrap">
+                {item.descriptionKind === "markdown"
+                  ? withoutMarkdown(description)
+                  : withMentionNames(description)}
               </p>
             )}
             <p className="text-sm wrap-anywhere text-muted">

@@ -104,7 +104,15 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
       cloud.markUsed();
       if (!keepsOpen) return onClose();
       const { creationKey, title, text, acceptanceCriteria, files } = newDraft(draft.mode);
-      change({ creationKey, title, text, isQuoted: undefined, acceptanceCriteria, files });
+      change({
+        creationKey,
+        title,
+        text,
+        isQuoted: undefined,
+        descriptionKind: undefined,
+        acceptanceCriteria,
+        files,
+      });
       // The fields are locked until the submission has ended.
       requestAnimationFrame(focusFirstField);
     },

@@ -12,6 +12,7 @@ import {
   MAX_WORK_TITLE,
   WORK_ACTOR_TYPES,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { TEXT_KINDS, type TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import * as z from "zod/mini";
 
 export interface QuickCreateDraft {
@@ -23,6 +24,7 @@ export interface QuickCreateDraft {
   readonly text: string;
   /** It began with what others have said or written. */
   readonly isQuoted?: boolean | undefined;
+  readonly descriptionKind?: TextKind | undefined;
   /** Absent until the user has chosen; the default applies so long. */
   readonly assignees?: readonly ActorOption[] | undefined;
   readonly status: string;
@@ -60,6 +62,7 @@ export const quickCreateDraftSchema = z.lazy(() =>
     title: z.string(),
     text: z.string(),
     isQuoted: z.optional(z.boolean()),
+    descriptionKind: z.optional(z.enum(TEXT_KINDS)),
     assignees: z.optional(actors()),
     status: z.string(),
     priority: z.string(),
@@ -157,6 +160,7 @@ export function planCreation(
     acceptanceCriteria: draft.acceptanceCriteria.split(/\r?\n/).filter((line) => line.trim() !== ""),
     idempotencyKey: draft.creationKey,
     ...(draft.isQuoted && { isQuoted: true }),
+    ...(draft.descriptionKind && { descriptionKind: draft.descriptionKind }),
     ...(draft.redactionId !== undefined && { desensitizationEnabled: true }),
     ...(worker && deferred && { deferAssignee: true }),
     ...(isConversation && {

@@ -67,7 +67,17 @@ function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): Qu
     dueDate = "",
   } = preset;
   const isQuoted = title !== "" || description !== "";
-  return { ...draft, title, text: prompt ?? description, isQuoted, status, projectId, dueDate };
+  const descriptionKind = prompt === undefined ? preset.descriptionKind : undefined;
+  return {
+    ...draft,
+    title,
+    text: prompt ?? description,
+    isQuoted,
+    descriptionKind,
+    status,
+    projectId,
+    dueDate,
+  };
 }
 
 export function DesktopQuickCreateDialog({ preset, onClose }: DesktopQuickCreateDialogProps) {

@@ -22,6 +22,7 @@ import {
   parseWorkExecutionLocationOverride,
   WORK_ACTOR_TYPES,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { TEXT_KINDS } from "@corvane/client-sdk/text/textKind.ts";
 import {
   argument,
   flag,
@@ -116,6 +117,7 @@ const createInput = spread(
   optional(flag("deferAssignee")),
   optional(flag("desensitizationEnabled")),
   optional(flag("isQuoted")),
+  optional(oneOf("descriptionKind", TEXT_KINDS)),
   optional(text("idempotencyKey")),
   entryInput,
   optional(parsed("executionLocationPreference", parseWorkExecutionLocation)),

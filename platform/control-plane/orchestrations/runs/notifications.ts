@@ -4,7 +4,7 @@ import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
-import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
+import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import type { ControlPlane } from "../../module.ts";
@@ -78,7 +78,7 @@ export function followAgents(
     });
     const node = nodes.find((each) => each.id === step?.nodeId);
     // A step stands as it would be taken.
-    const asked = (about === "approval" ? body : withoutMarkdown(body))
+    const asked = (about === "approval" ? body : textExcerpt(body, "markdown"))
       .slice(0, MAX_ASKED_LENGTH)
       .toWellFormed();
     plane.service(notifier).notify({

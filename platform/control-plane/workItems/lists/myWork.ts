@@ -1,5 +1,6 @@
 import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
 import type { WorkItemMention } from "@corvane/client-sdk/workItems/records.ts";
+import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
 import { archivedProjectIds } from "../../projects/services.ts";
@@ -177,6 +178,7 @@ export async function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller
       identifier,
       title,
       description,
+      descriptionKind: descriptionTextKind(item),
       status,
       priority,
       dueDate,

@@ -1,4 +1,5 @@
 import { defaultWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
+import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { SearchSource } from "../../navigation/sources.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -6,13 +7,10 @@ import type { WorkItem } from "../services.ts";
 import { findItem } from "../store.ts";
 import { pageItems, queryFilters } from "./search.ts";
 
-const toResult = ({ id, title, identifier, description, updatedAt }: WorkItem) => ({
-  id,
-  title,
-  identifier,
-  body: description,
-  updatedAt,
-});
+function toResult(item: WorkItem) {
+  const { id, title, identifier, description: body, updatedAt } = item;
+  return { id, title, identifier, body, bodyKind: descriptionTextKind(item), updatedAt };
+}
 
 export const workItemSearchSource = (plane: ControlPlane): SearchSource => ({
   type: "WORK_ITEM",

@@ -89,6 +89,7 @@ function publishResult(plane: ControlPlane, item: WorkItem, execution: Execution
   const notice = {
     by,
     body: response,
+    bodyKind: "markdown" as const,
     locale: localeOf(plane, id),
     context: { commentId: comment.id, attemptId: id },
   };
@@ -117,7 +118,7 @@ function notifyRequester(
     context: { attemptId: id },
   };
   followWaiting(plane, execution, previous, "work-request", (waiting) =>
-    notify(plane, item, { ...notice, ...waiting }),
+    notify(plane, item, { ...notice, ...waiting, bodyKind: "markdown" }),
   );
   if (state !== "FAILED" && state !== "EXPIRED") return;
   const { failureSafeMessage: message = "" } = execution;

@@ -3,6 +3,7 @@ import { parseWorkDevelopmentInput } from "../../quickCreate/development.ts";
 import { CREATION_KEY_PATTERN } from "../../quickCreate/preparation.ts";
 import type { WorkExecutionPreparation } from "../../quickCreate/records.ts";
 import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
+import { TEXT_KINDS } from "../../text/textKind.ts";
 import { count, identifier, multiline, parsedBy, sha256Hex } from "../../validation/schemas.ts";
 import type { WorkItemDetail } from "../../workItems/records.ts";
 import { MAX_WORK_TITLE, parseWorkExecutionLocationOverride } from "../../workItems/vocabulary.ts";
@@ -30,6 +31,7 @@ const createSchema = z.lazy(() =>
     title: multiline(MAX_WORK_TITLE, 1),
     originType: z.optional(identifier),
     originId: z.optional(identifier),
+    descriptionKind: z.optional(z.enum(TEXT_KINDS)),
     conversationExecution: z.optional(z.boolean()),
     deferredExecution: z.optional(
       z.object({ assignee: workActorSchema, conversationExecution: z.boolean() }),

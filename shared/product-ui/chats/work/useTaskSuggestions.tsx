@@ -69,6 +69,7 @@ export function useTaskSuggestions(roomId: string) {
       mode: "manual",
       title: prepared?.title ?? suggestion.title,
       description: prepared?.description ?? suggestion.description,
+      descriptionKind: "markdown",
       memberId: prepared?.assigneeId,
       onCreated(workItemId) {
         if (isCreated) return;

@@ -1,5 +1,6 @@
 import { mayContainEmoji } from "@corvane/client-sdk/text/emoji.ts";
 import {
+  endsWithEmptyLine,
   literalBlocks,
   literalLinkUrl,
   literalSpans,
@@ -91,7 +92,12 @@ function Block({ block, isAddressed }: BlockProps) {
   const drawn = (text: string) => <Spans spans={literalSpans(text)} isAddressed={isAddressed} />;
   switch (block.kind) {
     case "lines":
-      return <div>{drawn(block.text)}</div>;
+      return (
+        <div>
+          {drawn(block.text)}
+          {endsWithEmptyLine(block.text) && <span className="inline-block" />}
+        </div>
+      );
     case "columns": {
       // A blank is half as wide as most letters.
       const longest = block.rows
@@ -102,7 +108,7 @@ function Block({ block, isAddressed }: BlockProps) {
           className="overflow-x-auto whitespace-pre"
           style={{ tabSize: Math.min(MAX_TAB, 2 * longest + 4) }}
         >
-          {drawn(block.rows.map((cells) => `${cells.join("\t")}\n`).join(""))}
+          {drawn(block.rows.map((cells) => cells.join("\t")).join("\n"))}
         </div>
       );
     }
@@ -120,9 +126,14 @@ function Block({ block, isAddressed }: BlockProps) {
       return (
         <ul>
           {block.items.map(({ indent, marker, text }, index) => (
-            <li key={index} className="flex gap-[1ch]" style={{ paddingInlineStart: `${indent + 1}ch` }}>
-              <span className="shrink-0 text-muted">{marker}</span>
-              <span className="min-w-0">{drawn(text)}</span>
+            <li
+              key={index}
+              style={{
+                paddingInlineStart: `${indent + marker.length + 1.5}ch`,
+                textIndent: `-${marker.length + 0.5}ch`,
+              }}
+            >
+              <span className="text-muted">{marker}</span> {drawn(text)}
             </li>
           ))}
         </ul>

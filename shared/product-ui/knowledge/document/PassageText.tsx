@@ -10,6 +10,7 @@ import { Skeleton, skeletonLineWidth } from "../../components/feedback/Skeleton.
 import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { clockTime } from "../../components/media/clockTime.ts";
 import type { Playback } from "../../components/media/playback.ts";
+import { LiteralText } from "../../components/text/LiteralText.tsx";
 import { useStore } from "../../data/store.ts";
 import { useRefOncePer } from "../../data/useOncePer.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
@@ -55,12 +56,9 @@ function linesOf(page: string): readonly Lines[] {
   return parts;
 }
 
-/** The types whose text isn't Markdown. */
-const LITERAL_TYPES = ["application/pdf", "application/json", "text/csv", "text/plain"];
-
 /** Text that stands as it was set, and that no sign in it makes anything else of. */
-const PageText = ({ headings, text }: { readonly headings: readonly string[]; readonly text: string }) =>
-  linesOf([...headings, text].join("\n")).map((part, index) => (
+const PageText = ({ text }: { readonly text: string }) =>
+  linesOf(text).map((part, index) => (
     <p
       key={index}
       className={part.isTable ? "overflow-x-auto font-mono text-sm whitespace-pre" : "whitespace-pre-wrap"}
@@ -68,6 +66,27 @@ const PageText = ({ headings, text }: { readonly headings: readonly string[]; re
       {part.text}
     </p>
   ));
+
+interface PassageBodyProps {
+  readonly headings: ReturnType<typeof newHeadings>;
+  readonly text: string;
+  readonly mediaType: string;
+}
+
+/** Of all files, only Markdown holds Markdown. */
+function PassageBody({ headings, text, mediaType }: PassageBodyProps) {
+  if (mediaType === "text/markdown") return <AgentMarkdown kind="file" text={markdownHeadings(headings) + text} />;
+  return (
+    <>
+      {headings.map(({ heading, level }) => (
+        <div key={level} role="heading" aria-level={level + 1} className="mb-1 font-semibold wrap-anywhere">
+          {heading}
+        </div>
+      ))}
+      {mediaType === "application/pdf" ? <PageText text={text} /> : <LiteralText text={text} />}
+    </>
+  );
+}
 
 function PlayFromHere({ startMs, endMs = Infinity, playback }: TimedPassageProps) {
   const t = useTranslate();
@@ -148,11 +167,7 @@ export function PassageText({
         className={cn("scroll-mt-4 border-l-2 border-transparent pl-4", isFound && "border-accent-ink")}
       >
         {playback && startMs !== undefined && <PlayFromHere {...{ startMs, endMs, playback }} />}
-        {LITERAL_TYPES.includes(document.mediaType) ? (
-          <PageText headings={headings.map(({ heading }) => heading)} text={content} />
-        ) : (
-          <AgentMarkdown kind="file" text={markdownHeadings(headings) + content} />
-        )}
+        <PassageBody headings={headings} text={content} mediaType={document.mediaType} />
       </section>
     );
   };

@@ -1,4 +1,5 @@
-import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
+import { notificationLine } from "@corvane/client-sdk/inbox/notificationText.ts";
+import { literalLine } from "@corvane/client-sdk/text/literalText.ts";
 import { nextTodayBriefEditions } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import { useState, type ReactNode } from "react";
@@ -111,7 +112,7 @@ function NewestMoment() {
         className="w-full rounded-sm text-left hover:text-accent-ink"
         onClick={() => openMoment(post.id)}
       >
-        <span className="line-clamp-4">{notificationDisplayText(post.body)}</span>
+        <span className="line-clamp-4">{literalLine(post.body)}</span>
         <RelativeTime value={post.publishedAt} className="text-sm text-muted" />
       </button>
     </section>
@@ -234,7 +235,7 @@ function Recent() {
       load: async () =>
         (await workSource.loadNotifications()).items.slice(0, MAX_ENTRIES).map((item) => ({
           id: item.id,
-          title: notificationDisplayText(item.title),
+          title: notificationLine(item.title, item),
           at: item.occurredAt,
           onOpen: () => home.onOpenNotification(item),
         })),

@@ -4,6 +4,7 @@ import { workItemLastActivityAt } from "@corvane/client-sdk/workItems/collaborat
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import { MAX_WORK_DESCRIPTION, MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import CircleCheck from "lucide-react/icons/circle-check";
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { cn } from "../../components/cn.ts";
@@ -12,7 +13,7 @@ import { Page } from "../../components/layout/Page.tsx";
 import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { normalizeProductShortcutKey } from "../../quickActions/shortcuts.ts";
-import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
+import { ReadText } from "../../transcript/ReadText.tsx";
 import { Activity } from "./activity/Activity.tsx";
 import { createCollaborationFeed } from "./activity/collaborationFeed.ts";
 import { CommentComposer } from "./activity/CommentComposer.tsx";
@@ -201,7 +202,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                   value={description}
                   maxLength={MAX_WORK_DESCRIPTION}
                 >
-                  <AgentMarkdown readOnly text={description} />
+                  <ReadText text={description} kind={descriptionTextKind(item)} />
                 </EditableText>
               )}
               {!isQuestion && item.fullText && <FullTextNote file={item.fullText} />}

@@ -41,8 +41,7 @@ export async function isNoticeEnabled(context: NoticeContext, kind: Notification
 }
 
 /** Brings the Markdown parser along, so it loads with the first notice. */
-export const loadDisplayText = async () =>
-  (await import("@corvane/client-sdk/inbox/notificationText.ts")).notificationDisplayText;
+export const loadNotificationTexts = () => import("@corvane/client-sdk/inbox/notificationText.ts");
 
 export async function showNotice(
   { bridge, signal, current }: NoticeContext,

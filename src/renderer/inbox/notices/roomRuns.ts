@@ -5,7 +5,7 @@ import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clar
 import type { MessageExecutionView } from "../../../shared/groupChats/executions.ts";
 import type { GroupChatView } from "../workMessages.ts";
 import { isBeingRead, loadChatNoticePreferences, showChatNotice } from "./chatNotice.ts";
-import { ignore, loadDisplayText, type NoticeContext } from "./context.ts";
+import { ignore, loadNotificationTexts, type NoticeContext } from "./context.ts";
 
 /** Returns the handler of the workspace's events that tells members of agents in rooms that wait for them. */
 export function createRoomRunNotices(
@@ -36,11 +36,11 @@ export function createRoomRunNotices(
   }
 
   async function announce({ aggregateId: roomId, eventId }: EventEnvelopeV1, sourceMessageId: string) {
-    const [{ rooms }, request, preferences, displayText] = await Promise.all([
+    const [{ rooms }, request, preferences, { notificationDisplayText }] = await Promise.all([
       loadRoom(roomId),
       readRequest(roomId, sourceMessageId),
       loadChatNoticePreferences(context),
-      loadDisplayText(),
+      loadNotificationTexts(),
     ]);
     if (signal.aborted) return;
     const { t } = current();
@@ -55,7 +55,7 @@ export function createRoomRunNotices(
         categoryLabel: t("settings.notifications.executionCategory"),
         heading,
         title: rooms.find(({ id }) => isSameId(id, roomId))?.title ?? "",
-        body: displayText(request.text),
+        body: notificationDisplayText(request.text),
         channel: "GROUP",
         roomId,
       },

@@ -8,7 +8,7 @@ import {
   shouldShowInboxSystemNotification,
 } from "../systemNotifications.ts";
 import { NOTIFICATION_READ_EVENT } from "../windowEvents.ts";
-import { ignore, loadDisplayText, loadNoticePreferences, showNotice, type NoticeContext } from "./context.ts";
+import { ignore, loadNotificationTexts, loadNoticePreferences, showNotice, type NoticeContext } from "./context.ts";
 
 const FALLBACK_POLL_MS = 4000;
 const REMINDER_STANDS_MS = 7 * 24 * 60 * 60_000;
@@ -55,14 +55,14 @@ export function watchUnread(context: NoticeContext, { onCount, onItems, onRemind
       const { kind } = item;
       if (kind === "ASSIGNMENT" || !shouldShowInboxSystemNotification(item, preferences, document.hasFocus()))
         continue;
-      const displayText = await loadDisplayText();
+      const { notificationLine } = await loadNotificationTexts();
       // An item is offered only once, so one that the host refuses must not take the others with it.
       await showNotice(context, {
         notificationId: item.id,
         kind,
         categoryLabel: current().t(inboxNotificationCategoryKey(item)),
-        title: displayText(item.title),
-        body: displayText(item.body),
+        title: notificationLine(item.title, item),
+        body: notificationLine(item.body, item),
         target: inboxNotificationTarget(item),
       }).then(() => preferences.isPermitted && shownBySystem.add(item.id), ignore);
     }

@@ -4,7 +4,7 @@ import type {
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import { workbenchSessionDisplayTitle } from "@corvane/client-sdk/workbench/titles.ts";
 import type { WorkbenchChangeNotification } from "../../../shared/workbench/notifications.ts";
-import { ignore, isNoticeEnabled, loadDisplayText, showNotice, type NoticeContext } from "./context.ts";
+import { ignore, isNoticeEnabled, loadNotificationTexts, showNotice, type NoticeContext } from "./context.ts";
 
 const COMPLETED_STATES: ReadonlySet<WorkbenchSessionState> = new Set(["completed", "completed_degraded"]);
 const MAX_TITLE_LENGTH = 120;
@@ -73,7 +73,7 @@ export function watchWorkbench(context: NoticeContext): void {
       kind: "EXECUTION",
       categoryLabel: current().t("settings.notifications.executionCategory"),
       title: workbenchNotificationSessionTitle(session),
-      body: detail ? `${text}\n${(await loadDisplayText())(detail)}` : text,
+      body: detail ? `${text}\n${(await loadNotificationTexts()).notificationDisplayText(detail)}` : text,
       target: { type: "WORKBENCH_SESSION", id: session.id },
     });
   }

@@ -1,5 +1,5 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
+import { literalLine } from "@corvane/client-sdk/text/literalText.ts";
 import {
   OFFLINE_ASSISTANT_MODEL,
   type WorkbenchModelOption,
@@ -159,7 +159,7 @@ export function useMomentsSource(): MomentsSource {
       loadWorkActions: productSettings.listTodayMomentsWorkActions,
       async startWork({ id: actionId, postId, prompt }, body) {
         const { provider, model } = requireModel(latest.current.models);
-        const label = notificationDisplayText(body).slice(0, 160).toWellFormed();
+        const label = literalLine(body).slice(0, 160).toWellFormed();
         const selected = { kind: "moment", id: postId, label, intent: "work", actionId };
         await digitalCompanion.send(prompt, { provider, model } as WorkbenchModelSelection, {
           userText: prompt,

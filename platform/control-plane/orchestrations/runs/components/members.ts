@@ -15,6 +15,7 @@ import {
   isTextList,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { mayReadFile } from "../../../files/fileStore.ts";
 import { findMember } from "../../../memberships/services.ts";
@@ -133,7 +134,7 @@ function createTask(
       kind: "ASSIGNMENT",
       source: "WORK_ITEM",
       title,
-      body: description.slice(0, 500).toWellFormed(),
+      body: textExcerpt(description, "markdown").slice(0, 500).toWellFormed(),
       fallbackLocale: run.locale,
       target: { type: "WORK_ITEM", id: item.id },
       key: taskKey(item.id),

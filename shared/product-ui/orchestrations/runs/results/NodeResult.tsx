@@ -6,7 +6,8 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isRecord, isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
+import { isFilledText, isRecord, isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import ExternalLink from "lucide-react/icons/external-link";
 import Pin from "lucide-react/icons/pin";
 import PinOff from "lucide-react/icons/pin-off";
@@ -22,6 +23,7 @@ import { Field, FieldMessage } from "../../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../../components/forms/SegmentedControl.tsx";
 import { useStore } from "../../../data/store.ts";
+import { LiteralText } from "../../../components/text/LiteralText.tsx";
 import { useMutation } from "../../../data/useMutation.ts";
 import { useQuery } from "../../../data/useQuery.ts";
 import { ResultValueView } from "../../../executions/ResultValueView.tsx";
@@ -55,6 +57,14 @@ function ValueView({ value }: { readonly value: unknown }) {
     <ResultValueView value={readableResult(answer ?? valueText(value), t)} />
   );
 }
+
+/** People type their answers, unless another program has answered for them. */
+const AnswerView = ({ value, isTyped }: { readonly value: unknown; readonly isTyped: boolean }) =>
+  isTyped && isFilledText(value) && !looksLikeJson(value) ? (
+    <LiteralText text={value} />
+  ) : (
+    <ValueView value={value} />
+  );
 
 /** What an agent asks, to be answered here. */
 function AgentAsks({ attemptId }: { readonly attemptId: string }) {
@@ -232,7 +242,7 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
         </Badge>
       )}
       {(!isNothing(primary) || (!hasFailed && !isApproval && node.status === "COMPLETED")) && (
-        <ValueView value={primary} />
+        <AnswerView value={primary} isTyped={node.componentKey === "native.member"} />
       )}
       <StepFiles files={node.outputs["files"]} text={readableResult(valueText(primary), t)} />
       {WORKERS.includes(node.componentKey) && isUuid(taskId) && node.status !== "WAITING" && (

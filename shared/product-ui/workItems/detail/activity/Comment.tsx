@@ -2,6 +2,7 @@ import type { WorkComment, WorkCommentItem } from "@corvane/client-sdk/workItems
 import { isDuplicateOfOutputs } from "@corvane/client-sdk/results/duplicates.ts";
 import { commentMarkdown, isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
+import { commentTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import Check from "lucide-react/icons/check";
 import Pencil from "lucide-react/icons/pencil";
 import Reply from "lucide-react/icons/reply";
@@ -17,7 +18,7 @@ import { useStore } from "../../../data/store.ts";
 import { useMutation } from "../../../data/useMutation.ts";
 import { ResultValueView } from "../../../executions/ResultValueView.tsx";
 import { useLocale, useTranslate } from "../../../i18n/useTranslate.ts";
-import { AgentMarkdown } from "../../../transcript/AgentMarkdown.tsx";
+import { ReadText } from "../../../transcript/ReadText.tsx";
 import { useWorkItemPorts } from "../ports.ts";
 import { hasEditDraft } from "../drafts.ts";
 import { useDetailScope } from "../scope.ts";
@@ -69,8 +70,7 @@ function useRepeatsResults({ comment, orchestrationRuns = [] }: WorkCommentItem,
     const value = outputPayload ?? resultSummary;
     return value ? [{ value, truncated: false }] : [];
   });
-  const isByPerson = (comment.authorType ?? "MEMBER") === "MEMBER";
-  return !isByPerson && outputs.length > 0 && isDuplicateOfOutputs(text, outputs, locale);
+  return commentTextKind(comment) === "markdown" && outputs.length > 0 && isDuplicateOfOutputs(text, outputs, locale);
 }
 
 function CommentBody({ item }: { readonly item: WorkCommentItem }) {
@@ -87,7 +87,7 @@ function CommentBody({ item }: { readonly item: WorkCommentItem }) {
         (answerSource ? (
           <ResultValueView value={resultTextWithoutFiles(text, attachments)} />
         ) : (
-          <AgentMarkdown readOnly text={text} />
+          <ReadText text={text} kind={commentTextKind(comment)} />
         ))}
       {blocks.filter(isKnowledgeReference).map((block) => (
         <KnowledgeReference key={block.text} reference={block.text} />
