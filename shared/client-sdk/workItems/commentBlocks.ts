@@ -31,7 +31,9 @@ export function toParagraphBlocks(text: string, kind: CommentBlock["kind"] = "PA
     if (end > MAX_COMMENT_BLOCK_LENGTH) {
       end = rest.lastIndexOf("\n", MAX_COMMENT_BLOCK_LENGTH - 1) + 1;
       if (end < MAX_COMMENT_BLOCK_LENGTH / 2)
-        end = MAX_COMMENT_BLOCK_LENGTH - (/[\ud800-\udbff]/.test(rest[MAX_COMMENT_BLOCK_LENGTH - 1] ?? "") ? 1 : 0);
+        end =
+          MAX_COMMENT_BLOCK_LENGTH -
+          (/[\ud800-\udbff]/.test(rest[MAX_COMMENT_BLOCK_LENGTH - 1] ?? "") ? 1 : 0);
     }
     blocks.push({ kind, text: rest.slice(0, end).toWellFormed() });
     rest = rest.slice(end);

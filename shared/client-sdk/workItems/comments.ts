@@ -61,10 +61,9 @@ export const joinCommentBlocks = (texts: readonly string[]): string =>
 /** With "@name" for each mention. */
 export const commentPlainText = (blocks: readonly CommentBlock[]): string =>
   trimText(
-    joinCommentBlocks(blocks.flatMap(({ kind, text }) => (kind === "KNOWLEDGE_REFERENCE" ? [] : [text]))).replace(
-      MENTION_TOKEN,
-      "@$1",
-    ),
+    joinCommentBlocks(
+      blocks.flatMap(({ kind, text }) => (kind === "KNOWLEDGE_REFERENCE" ? [] : [text])),
+    ).replace(MENTION_TOKEN, "@$1"),
   );
 
 export function parseCommentAttachmentIds(json: unknown): string[] {

@@ -45,7 +45,11 @@ function NotificationDetail({ item, busy, onOpen, onMove }: DetailProps) {
           <time dateTime={item.occurredAt}>{format.dateTime(item.occurredAt)}</time>
         </div>
         <h2 className="text-lg font-semibold wrap-anywhere">{notificationLine(item.title, item)}</h2>
-        {item.textKind === "literal" ? <LiteralText text={item.body} /> : <Markdown kind="answer" text={item.body} />}
+        {item.textKind === "literal" ? (
+          <LiteralText text={item.body} />
+        ) : (
+          <Markdown kind="answer" text={item.body} />
+        )}
         <div className="mt-2 flex gap-2">
           {onOpen && (
             <Button tone="primary" icon={ArrowUpRight} onClick={onOpen}>

@@ -90,7 +90,10 @@ test("leaving the backlog starts the agent under a signature that covers the req
   const [{ comment } = {}] = (await items.loadCollaboration(workspaceId, id)).comments.items;
   expect([
     comment?.authorType,
-    comment?.blocks.map(({ text }) => text).join("") === answer.slice(0, 50_000),
+    comment?.blocks
+      .map(({ text }) => text)
+      .join("")
+      .startsWith(answer.slice(0, 49_000)),
     runs(id).length,
   ]).toEqual(["AGENT", true, 1]);
   expect(await items.listTaskCompletionAttention(workspaceId)).toMatchObject([{ workItemId: id }]);

@@ -215,7 +215,14 @@ test("comments thread, notify, fill the inbox, and a resent draft is stored once
   expect(await inbox("scope=mentioned&needsResponse=true&q=budget")).toMatchObject({
     unreadCount: 1,
     counts: { pending: 1, created: 0 },
-    items: [{ id, commentId, unread: true, latestActivity: { kind: "COMMENT", summary: "Check 3*4*5 > this, @Wu" } }],
+    items: [
+      {
+        id,
+        commentId,
+        unread: true,
+        latestActivity: { kind: "COMMENT", summary: "Check 3*4*5 > this, @Wu" },
+      },
+    ],
   });
 
   await send(member, { command: "reply", commentId, blocks: paragraph("Fine") });

@@ -75,7 +75,8 @@ interface PassageBodyProps {
 
 /** Of all files, only Markdown holds Markdown. */
 function PassageBody({ headings, text, mediaType }: PassageBodyProps) {
-  if (mediaType === "text/markdown") return <AgentMarkdown kind="file" text={markdownHeadings(headings) + text} />;
+  if (mediaType === "text/markdown")
+    return <AgentMarkdown kind="file" text={markdownHeadings(headings) + text} />;
   return (
     <>
       {headings.map(({ heading, level }) => (

@@ -8,7 +8,13 @@ import {
   shouldShowInboxSystemNotification,
 } from "../systemNotifications.ts";
 import { NOTIFICATION_READ_EVENT } from "../windowEvents.ts";
-import { ignore, loadNotificationTexts, loadNoticePreferences, showNotice, type NoticeContext } from "./context.ts";
+import {
+  ignore,
+  loadNotificationTexts,
+  loadNoticePreferences,
+  showNotice,
+  type NoticeContext,
+} from "./context.ts";
 
 const FALLBACK_POLL_MS = 4000;
 const REMINDER_STANDS_MS = 7 * 24 * 60 * 60_000;

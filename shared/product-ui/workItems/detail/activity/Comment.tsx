@@ -70,7 +70,11 @@ function useRepeatsResults({ comment, orchestrationRuns = [] }: WorkCommentItem,
     const value = outputPayload ?? resultSummary;
     return value ? [{ value, truncated: false }] : [];
   });
-  return commentTextKind(comment) === "markdown" && outputs.length > 0 && isDuplicateOfOutputs(text, outputs, locale);
+  return (
+    commentTextKind(comment) === "markdown" &&
+    outputs.length > 0 &&
+    isDuplicateOfOutputs(text, outputs, locale)
+  );
 }
 
 function CommentBody({ item }: { readonly item: WorkCommentItem }) {
