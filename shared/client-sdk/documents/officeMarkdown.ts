@@ -1,4 +1,4 @@
-import { literalAsCell, literalAsFile } from "../text/fileMarkdown.ts";
+import { plainAsCell, plainAsFile } from "../text/fileMarkdown.ts";
 import { numberedParts, openOfficePackage, readLocalDocxDocumentXml, readPartXml } from "./officePackage.ts";
 import { CellReader } from "./spreadsheet/cells.ts";
 import { columnNumber } from "./spreadsheet/references.ts";
@@ -39,7 +39,7 @@ function sheetTable(xml: string, reader: CellReader, budget: number): string {
       length += value.length;
       if (column > MAX_COLUMNS || length + 3 * width * table.length > budget)
         throw new Error(MARKDOWN_TOO_LARGE);
-      texts[column - 1] = literalAsCell(value.trim());
+      texts[column - 1] = plainAsCell(value.trim());
     }
   }
   if (3 * width * table.length > budget) throw new Error(MARKDOWN_TOO_LARGE);
@@ -55,7 +55,7 @@ export async function extractOfficeMarkdown(
   heading: OfficeHeading,
 ): Promise<string> {
   if (extension === ".docx")
-    return literalAsFile(paragraphTexts((await readLocalDocxDocumentXml(bytes)) ?? "").join("\n\n"));
+    return plainAsFile(paragraphTexts((await readLocalDocxDocumentXml(bytes)) ?? "").join("\n\n"));
   if (extension !== ".pptx" && extension !== ".xlsx") return "";
   const parts = openOfficePackage(bytes);
   const kind = extension === ".pptx" ? "slide" : "sheet";
@@ -71,7 +71,7 @@ export async function extractOfficeMarkdown(
   for (const name of numberedParts(parts, kind === "slide" ? "ppt/slides/slide" : "xl/worksheets/sheet")) {
     const xml = (await readPartXml(parts, name)) ?? "";
     const text =
-      kind === "slide" ? literalAsFile(paragraphTexts(xml).join("\n\n")) : sheetTable(xml, reader, budget);
+      kind === "slide" ? plainAsFile(paragraphTexts(xml).join("\n\n")) : sheetTable(xml, reader, budget);
     budget -= text.length;
     if (budget < 0) throw new Error(MARKDOWN_TOO_LARGE);
     sections.push(`## ${heading(kind, sections.length + 1)}\n\n${text}`);

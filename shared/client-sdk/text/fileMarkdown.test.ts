@@ -1,7 +1,7 @@
 import { micromark } from "micromark";
 import { gfm, gfmHtml } from "micromark-extension-gfm";
 import { expect, test } from "vitest";
-import { answerAsFile, literalAsCell, literalAsFile } from "./fileMarkdown.ts";
+import { answerAsFile, literalAsFile, plainAsCell, plainAsFile } from "./fileMarkdown.ts";
 
 /** As other programs read it. */
 const elsewhere = (markdown: string) =>
@@ -22,8 +22,21 @@ test.each([
 
 test("a text without markup keeps its signs and lines", () => {
   const text = "1. *a*\n# b\n\n> c https://a.example/x*y_z.";
-  expect(elsewhere(literalAsFile(text))).toBe(
+  expect(elsewhere(plainAsFile(text))).toBe(
     '<p>1. *a*<br />\n# b</p>\n<p>&gt; c <a href="https://a.example/x*y_z">https://a.example/x*y_z</a>.</p>',
   );
-  expect(literalAsCell("a|b*\nc")).toBe("a\\|b\\*<br>c");
+  expect(plainAsCell("a|b*\nc")).toBe("a\\|b\\*<br>c");
+});
+
+test("what somebody typed is drawn in a note as in a room", () => {
+  const text = "Ann*\n  3. a\n\n**b** 2*3*4\nName\tMon\nLee\t8\n```py\na*b\n```";
+  expect(elsewhere(literalAsFile(text))).toBe(
+    [
+      "<p>Ann*<br />\n\u00a0\u00a03. a</p>",
+      "<p><strong>b</strong> 2*3*4</p>",
+      "<table>\n<thead>\n<tr>\n<th>Name</th>\n<th>Mon</th>\n</tr>\n</thead>",
+      "<tbody>\n<tr>\n<td>Lee</td>\n<td>8</td>\n</tr>\n</tbody>\n</table>",
+      '<pre><code class="language-py">a*b\n</code></pre>',
+    ].join("\n"),
+  );
 });

@@ -1,6 +1,14 @@
-import type { List, Nodes, PhrasingContent } from "mdast";
+import type { Heading, Link, List, Nodes, PhrasingContent, Root, RootContent } from "mdast";
 import { gfmToMarkdown } from "mdast-util-gfm";
 import { toMarkdown, type Options } from "mdast-util-to-markdown";
+import { LINK_REST } from "../messages/links.ts";
+import {
+  literalBlocks,
+  literalLinkUrl,
+  literalSpans,
+  type LiteralBlock,
+  type LiteralSpan,
+} from "./literalText.ts";
 import { isTooCostlyToParse } from "./markdownCost.ts";
 import { ownNumber } from "./markdownSyntax.ts";
 import { parseMarkdown } from "./markdownText.ts";
@@ -21,16 +29,20 @@ const OPTIONS: Options = {
 
 const write = (node: Nodes): string => toMarkdown(node, OPTIONS).trimEnd();
 
-const ADDRESS =
-  /\bhttps?:\/\/[^\s<>"'，。；：！？、（）【】「」《》“”]*[^\s<>"'，。；：！？、（）【】「」《》“”.,;:!?)\]*_~]/gi;
+const ADDRESS = new RegExp(String.raw`\bhttps?:\/\/${LINK_REST}`, "gi");
+const link = (url: string, text = url): Link => ({
+  type: "link",
+  url,
+  children: [{ type: "text", value: text }],
+});
 
-function literalLines(text: string): PhrasingContent[] {
+/** The text as it stands, with links. */
+function plainLines(text: string): PhrasingContent[] {
   return text.split(/\r?\n/).flatMap((line, index) => {
     const parts: PhrasingContent[] = index > 0 ? [{ type: "break" }] : [];
     let done = 0;
     for (const { 0: url, index: start } of line.matchAll(ADDRESS)) {
-      parts.push({ type: "text", value: line.slice(done, start) });
-      parts.push({ type: "link", url, children: [{ type: "text", value: url }] });
+      parts.push({ type: "text", value: line.slice(done, start) }, link(url));
       done = start + url.length;
     }
     return [...parts, { type: "text", value: line.slice(done) }];
@@ -78,7 +90,7 @@ function adapt(node: Nodes): void {
   const children = node.children.flatMap((child): Nodes[] => {
     if (child.type === "list") return listsOf(child);
     if (child.type !== "html" || !isShownHtml(child)) return [child];
-    const text = literalLines(child.value);
+    const text = plainLines(child.value);
     return HOLDS_BLOCKS.has(node.type) ? [{ type: "paragraph", children: text }] : text;
   });
   children.forEach(adapt);
@@ -93,19 +105,84 @@ export function answerAsFile(answer: string): string {
   return write(root);
 }
 
-const paragraph = (text: string) =>
-  write({ type: "paragraph", children: literalLines(text.replace(/^\n+|\n+$/g, "")) });
-
-const FENCED = /^(```[^`\n]*\n(?:[^]*?\n)?```)[^\S\n]*$/m;
-
-/** What somebody typed, or a file holds, as a note or an ".md" file: every sign stands for itself, but code's fences. */
-export const literalAsFile = (text: string): string =>
+/** Each sign of a text stands for itself: for what was extracted from files, or has no markup. */
+export const plainAsFile = (text: string): string =>
   text
-    .split(FENCED)
-    .flatMap((part, index) => (index % 2 === 1 ? part : part.split(/\n(?:[^\S\n]*\n)+/).map(paragraph)))
+    .split(/\n(?:[^\S\n]*\n)+/)
+    .map((lines) => write({ type: "paragraph", children: plainLines(lines.replace(/^\n+|\n+$/g, "")) }))
     .filter(Boolean)
     .join("\n\n");
 
 /** A cell of a table there. */
-export const literalAsCell = (text: string): string =>
-  /[\\`*_~[\]<&|\n]/.test(text) ? write({ type: "tableCell", children: literalLines(text) }) : text;
+export const plainAsCell = (text: string): string =>
+  /[\\`*_~[\]<&|\n]/.test(text) ? write({ type: "tableCell", children: plainLines(text) }) : text;
+
+const NO_BREAK_SPACE = "\u00a0";
+/** Blanks at the start of a line would be gone. */
+const keepIndent = (text: string) =>
+  text.replace(/^[ \t]+/gm, (blanks) => NO_BREAK_SPACE.repeat(blanks.replaceAll("\t", "    ").length));
+
+const phrasing = (spans: readonly LiteralSpan[]): PhrasingContent[] =>
+  spans.flatMap((span): PhrasingContent[] => {
+    switch (span.kind) {
+      case "text":
+        return plainLines(span.text);
+      case "code":
+        return [{ type: "inlineCode", value: span.text }];
+      case "link":
+        return [link(literalLinkUrl(span.text), span.text)];
+      case "strong":
+        return [{ type: "strong", children: phrasing(span.spans) }];
+      case "mention":
+        return [{ type: "text", value: `@${span.name}` }];
+    }
+  });
+
+const spansOf = (text: string) => phrasing(literalSpans(text));
+
+const paragraphsOf = (text: string): RootContent[] =>
+  keepIndent(text)
+    .split(/\n(?:[^\S\n]*\n)+/)
+    .flatMap((lines) => {
+      const children = spansOf(lines.replace(/^\n+|\n+$/g, ""));
+      return children.length > 0 ? [{ type: "paragraph" as const, children }] : [];
+    });
+
+function nodesOf(block: LiteralBlock): RootContent[] {
+  switch (block.kind) {
+    case "lines":
+      return paragraphsOf(block.text);
+    case "heading":
+      return [
+        {
+          type: "heading",
+          depth: Math.min(block.level, 6) as Heading["depth"],
+          children: spansOf(block.text),
+        },
+      ];
+    case "list":
+      return paragraphsOf(
+        block.items.map(({ indent, marker, text }) => `${" ".repeat(indent)}${marker} ${text}`).join("\n"),
+      );
+    case "columns":
+    case "table":
+      return [
+        {
+          type: "table",
+          children: block.rows.map((cells) => ({
+            type: "tableRow",
+            children: cells.map((cell) => ({ type: "tableCell", children: spansOf(cell) })),
+          })),
+        },
+      ];
+    case "code":
+      return [{ type: "code", lang: block.language || null, value: block.text }];
+  }
+}
+
+/** What somebody has typed or pasted. */
+export function literalAsFile(text: string): string {
+  const root: Root = { type: "root", children: literalBlocks(text).flatMap(nodesOf) };
+  adapt(root);
+  return write(root);
+}

@@ -1,5 +1,5 @@
 import type { MeetingMinutes } from "@corvane/client-sdk/meetings/records.ts";
-import { literalAsFile } from "@corvane/client-sdk/text/fileMarkdown.ts";
+import { plainAsFile } from "@corvane/client-sdk/text/fileMarkdown.ts";
 import type { Translate } from "@corvane/localization";
 import { groupDiscussionTopics } from "./discussion.ts";
 
@@ -7,14 +7,14 @@ const section = (heading: string, lines: readonly string[], mark = "-") =>
   lines.length === 0
     ? []
     : [
-        `## ${literalAsFile(heading)}`,
-        lines.map((line) => `${mark} ${literalAsFile(line).replaceAll("\n", "\n  ")}`).join("\n"),
+        `## ${plainAsFile(heading)}`,
+        lines.map((line) => `${mark} ${plainAsFile(line).replaceAll("\n", "\n  ")}`).join("\n"),
       ];
 
 /** The minutes as the Markdown of a note, whose tasks can be ticked off. */
 export function minutesNote({ summary, discussion, decisions, tasks }: MeetingMinutes, t: Translate): string {
   return [
-    literalAsFile(summary),
+    plainAsFile(summary),
     ...groupDiscussionTopics(discussion).flatMap(({ title, items }) =>
       section(
         title || t("meetingClient.delivery.lDiscussionRecap"),
