@@ -13,15 +13,21 @@ import { isTooCostlyToParse } from "./markdownCost.ts";
 import { ownNumber } from "./markdownSyntax.ts";
 import { parseMarkdown } from "./markdownText.ts";
 
+// What is a web address is a link by now.
+const extensions = (gfmToMarkdown({ tablePipeAlign: false }).extensions ?? []).filter(
+  ({ unsafe }) => !unsafe?.some(({ character }) => character === "@"),
+);
+const writeTable = extensions.find(({ handlers }) => handlers?.table)?.handlers?.table;
+
 const OPTIONS: Options = {
   bullet: "-",
   rule: "-",
   listItemIndent: "one",
-  // What is a web address is a link by now.
-  extensions: (gfmToMarkdown({ tablePipeAlign: false }).extensions ?? []).filter(
-    ({ unsafe }) => !unsafe?.some(({ character }) => character === "@"),
-  ),
+  extensions,
   handlers: {
+    // Some programs know a table by three dashes.
+    table: (...given) =>
+      (writeTable?.(...given) ?? "").replace(/(?<=^[^\n]*\n)[^\n]*/, (line) => line.replaceAll("-", "---")),
     // A backslash would read as a sign of the text where its source is shown.
     break: (_node, _parent, state) => (state.stack.includes("tableCell") ? "<br>" : "  \n"),
   },

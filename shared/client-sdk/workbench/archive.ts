@@ -35,16 +35,19 @@ export const workbenchArchiveMediaKey = (sequence: number, index: number): strin
 const inline = (text: string) => text.replace(/\s+/g, " ").replace(/[\\`*_[\]<>]/g, "\\$&");
 
 /** What the user and the agents said, as Markdown. Thoughts, tool calls and withdrawn drafts are left out. */
-export function renderWorkbenchConversationArchive(
+export async function renderWorkbenchConversationArchive(
   input: WorkbenchArchiveInput,
-): WorkbenchConversationArchive {
+): Promise<WorkbenchConversationArchive> {
   const t = createTranslator(isSupportedLocale(input.locale) ? input.locale : defaultLocale);
   const capturedAt = new Date(input.capturedAt).toISOString();
   const messages = input.entries.filter(
     ({ kind, messagePhase }) =>
       kind === "user-message" || (kind === "agent-message" && messagePhase !== "discarded"),
   );
-  const sections = messages.flatMap(({ sequence, at, kind, actor, text = "", attachments = [] }) => {
+  const sections: string[] = [];
+  for (const { sequence, at, kind, actor, text = "", attachments = [] } of messages) {
+    // Others get their turn between the messages of a long conversation.
+    await new Promise((resolve) => setTimeout(resolve));
     const isUser = kind === "user-message";
     const author = actor?.name ?? t(isUser ? "conversationArchive.user" : "conversationArchive.agent");
     const files = attachments.map(({ name, mediaType }, index) => {
@@ -53,12 +56,12 @@ export function renderWorkbenchConversationArchive(
         ? `- ${inline(name)}`
         : `- ${mediaType.startsWith("image/") ? "!" : ""}[${inline(name)}](${link})`;
     });
-    return [
+    sections.push(
       `## ${inline(author)} · ${new Date(at).toISOString()}`,
       isUser ? literalAsFile(visibleWorkbenchTitlePrompt(text)) : answerAsFile(visibleExecutionReply(text)),
       files.join("\n"),
-    ];
-  });
+    );
+  }
   const heading = [
     input.title && `# ${inline(input.title)}`,
     `> ${t("conversationArchive.capturedAt", { time: capturedAt })}`,

@@ -73,8 +73,14 @@ export async function readConversationArchive(
       media.set(workbenchArchiveMediaKey(entry.sequence, index), `${assetDirectory}/${name}`);
     }
   }
+  const archive = await renderWorkbenchConversationArchive({
+    title,
+    capturedAt,
+    entries: history,
+    locale,
+    media,
+  });
   if (records.isGone(sessionId)) throw unavailable();
-  const archive = renderWorkbenchConversationArchive({ title, capturedAt, entries: history, locale, media });
   return assets.length > 0 ? { ...archive, assets, assetDirectory } : archive;
 }
 
