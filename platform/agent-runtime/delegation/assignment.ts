@@ -9,7 +9,7 @@ import type { TeamBudget } from "./teamBudget.ts";
 export interface Assignment {
   readonly delegate: AcpAgentDelegate;
   readonly task: string;
-  /** What it should know of the conversation, or of the work before its own. */
+  /** What it should know of the work before its own. */
   readonly background?: string | undefined;
   /** The user wants a recorded execution. */
   readonly isFormal?: boolean | undefined;

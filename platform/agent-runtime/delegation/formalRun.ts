@@ -70,11 +70,13 @@ function promptOf(
 /** Runs as an execution of the local host program. The host shows its work and its answer. */
 export async function runFormally(
   turn: Turn,
-  assignment: Assignment,
+  given: Assignment,
   translate: Translate,
   signal: AbortSignal,
 ): Promise<Outcome> {
-  const { delegate, task, resumes } = assignment;
+  const { delegate, task, resumes } = given;
+  const background = given.isHandOver ? turn.session.conversation.told.background() : given.background;
+  const assignment = { ...given, background };
   const { id: agentId, provider, model, runtimeId, modelFallback, configurationVersion } = delegate;
   const binding = { agentId, provider, model, runtimeId, modelFallback, configurationVersion };
   function run(text: string, waiting?: PausedAssignment) {

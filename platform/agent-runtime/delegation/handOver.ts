@@ -1,4 +1,3 @@
-import { earlierLine } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -9,16 +8,6 @@ import { askUserFor, describeOutcome, pauseForQuestions, runReported } from "./r
 /** What users write where they don't press a button. */
 const GO_ON =
   /^\s*(?:请?继续|接着做|重试|再试一次|(?:please )?(?:go on|continue)|(?:try again|retry)|続けて|続行|もう一度|계속(?:해 ?줘)?|다시 시도)[\s。.!！]*$/i;
-
-function earlierConversation({ session }: Turn): string | undefined {
-  // The last one is the task itself.
-  const earlier = session.conversation.exchanges
-    .slice(0, -1)
-    .map(({ from, text }) => earlierLine(from, text));
-  return earlier.length > 0
-    ? `Earlier in this conversation, one message a line, as background only:\n${earlier.join("\n")}`
-    : undefined;
-}
 
 /** What the message resumes. A message addressed to another agent leaves the question open. */
 function resumed(
@@ -31,7 +20,7 @@ function resumed(
   if (failed) {
     const reply = prompt.displayText ?? prompt.text;
     const isRepeated = reply.includes(translate("delegateAgain")) || GO_ON.test(reply);
-    const again = { ...failed, isHandOver, background: earlierConversation(turn) };
+    const again = { ...failed, isHandOver };
     return isRepeated ? find(failed.agentId).map((delegate) => ({ ...again, delegate })) : [];
   }
   if (!prompt.delegates.every(({ id }) => paused.some(({ agentId }) => agentId === id))) return [];
@@ -52,7 +41,6 @@ function addressed(turn: Turn): Assignment[] {
   return delegates.map((delegate) => ({
     delegate,
     task: taskFrom(turn.prompt, delegate),
-    background: earlierConversation(turn),
     isFormal: FORMAL_COMMAND.test(userText),
     isHandOver: true,
   }));
@@ -100,7 +88,7 @@ export async function handOver(turn: Turn, translate: Translate): Promise<TurnEn
     session.record("turn.urged", { text: `That answer was passed on. The results:\n\n${results}` });
     return pauseForQuestions(turn, finished, translate);
   }
-  session.record("model.answered", { text: results });
+  session.record("model.answered", { text: results, isPassedOn: true });
   // Nobody would answer, and another agent's model may be away as well.
   if (outcome.status === "failed" && turn.prompt.isUnwatched && modelFailureCodeIn(outcome.text))
     throw new Error(outcome.text);

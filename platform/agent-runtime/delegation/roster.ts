@@ -1,5 +1,6 @@
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
+import { takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Prompt } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -12,11 +13,11 @@ export const FORMAL_COMMAND = /(?:^|\s)\/formal(?=\s|$)/;
 
 /** The user's message as a task: without the mention that addresses it, and with names in place of links. */
 export function taskFrom({ text, displayText = text }: Prompt, { id }: AcpAgentDelegate): string {
-  const message = displayText.replace(FORMAL_COMMAND, "").trim();
+  const message = takeEarlierMessages(displayText).text.replace(FORMAL_COMMAND, "").trim();
   const task = message.replace(MENTION_TOKEN, (_link, name: string, _kind, target: string, offset: number) =>
     offset === 0 && isSameId(target, id) ? "" : `@${name}`,
   );
-  return task.trim() || message.replace(MENTION_TOKEN, "@$1") || displayText;
+  return task.trim() || message.replace(MENTION_TOKEN, "@$1") || message;
 }
 
 /** A sub-agent's instructions about its own role. */

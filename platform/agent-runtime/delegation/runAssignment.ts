@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
+import { earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
 import {
   CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
@@ -20,8 +21,6 @@ import { actorOf, type Assignment, type Asked, type Outcome, type PendingDelegat
 import { runFormally } from "./formalRun.ts";
 import { runSubagent } from "./subagent.ts";
 
-/** So that no delegate fills the context of the agent that asked it. */
-const MAX_RESULT_LENGTH = 24_000;
 const MAX_REASON_LENGTH = 800;
 
 export interface Finished {
@@ -61,8 +60,19 @@ function reasonOf(failure: unknown, translate: Translate): string {
   return text.slice(0, MAX_REASON_LENGTH);
 }
 
+const questionText = ({ questions }: Asked) => questions.map(({ question }) => question).join("\n");
+
 /** Whatever goes wrong with the delegate is its outcome; only the end of the turn is thrown. */
 export async function runAssignment(turn: Turn, given: Assignment, translate: Translate): Promise<Outcome> {
+  const outcome = await work(turn, given, translate);
+  const { id: agentId, name } = given.delegate;
+  const text = outcome.status === "asked" ? questionText(outcome) : outcome.text;
+  // Whoever works next in the conversation learns of it. A team's leader tells its members what they need.
+  if (!turn.session.role) turn.session.record("delegate.answered", { agentId, name, text });
+  return outcome;
+}
+
+async function work(turn: Turn, given: Assignment, translate: Translate): Promise<Outcome> {
   const { role } = turn.session;
   const budgets = role?.budgets ?? [];
   const signal = AbortSignal.any([turn.signal, ...budgets.map((budget) => budget.signal)]);
@@ -142,15 +152,12 @@ export async function runReported(
   return { assignment, outcome };
 }
 
-const questionText = ({ questions }: Asked) => questions.map(({ question }) => question).join("\n");
-
 /** For the model, and in the form that the transcript splits by member. */
 export function describeOutcome({ assignment, outcome }: Finished): string {
   const { name } = assignment.delegate;
   if (outcome.status === "failed") return `[failed] @${name}: ${outcome.text}`;
   if (outcome.status === "asked") return `[waiting] @${name} asks the user: ${questionText(outcome)}`;
-  const isLong = outcome.text.length > MAX_RESULT_LENGTH;
-  return `[completed] @${name}\n${isLong ? `${outcome.text.slice(0, MAX_RESULT_LENGTH)}\n[Cut off]` : outcome.text}`;
+  return `[completed] @${name}\n${earlierText(outcome.text)}`;
 }
 
 /** Puts the questions to the user, or passes them up to the agent that does. */

@@ -1,4 +1,6 @@
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
+import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { readMcpServers } from "../mcp/configs.ts";
 import type { Prompt } from "../sessions/prompt.ts";
 import type { Session } from "../sessions/session.ts";
@@ -38,18 +40,18 @@ function settingsFor({ settings }: Session, { coordinationRuntime: own }: AcpAge
 const promptFor = (
   { prompt, remainingMs }: Turn,
   { delegate, task, isHandOver }: Assignment,
+  asked: string,
   text: string,
-  instructions: string,
 ): Prompt => ({
   ...prompt,
   text,
-  displayText: undefined,
+  displayText: asked,
   // Every other task is an agent's.
-  userText: isHandOver && text === task ? prompt.userText : "",
+  userText: isHandOver && asked === task ? prompt.userText : "",
   mode: prompt.mode === "PLAN" ? "PLAN" : "DEFAULT",
   approval: undefined,
   timeLimitMs: remainingMs,
-  instructions,
+  instructions: describeRole(delegate),
   delegates: [],
   participants: delegate.directReports ?? [],
   // The user has opened their notes to their own agent only.
@@ -72,7 +74,8 @@ export async function runSubagent(
   const { session: parent } = turn;
   if (delegate.prefersFormalRun) giveNotice(turn, delegate, "worksWithoutInstructions", translate);
   const context = await loadEmployeeContext(turn, assignment);
-  const instructions = [describeRole(delegate), context, background].filter(Boolean).join("\n\n");
+  const added = [context, background].filter(Boolean).join("\n\n");
+  const { told } = parent.conversation;
 
   const depth = parent.role ? parent.role.depth + 1 : 0;
   using budget = delegate.delegationLimits && new TeamBudget(delegate.delegationLimits, depth, translate);
@@ -91,7 +94,7 @@ export async function runSubagent(
       !child.steer(
         {
           ...prompt,
-          text: taskFrom(prompt, delegate),
+          text: withEarlierMessages(taskFrom(prompt, delegate), { id: told.idOf(prompt.text), earlier: [] }),
           displayText: undefined,
           delegates: [],
           participants: [],
@@ -101,10 +104,12 @@ export async function runSubagent(
   }
 
   try {
-    for (let text = task, revisions = 0; ; revisions += 1) {
+    const given = isHandOver ? told.handOver(task, delegate.id, child.conversation.told) : task;
+    let text = added ? `${added}\n\n${USER_MESSAGE_MARKER}\n${given}` : given;
+    for (let asked = task, revisions = 0; ; revisions += 1) {
       stopped.throwIfAborted();
       role.asked = undefined;
-      const end = await child.prompt(promptFor(turn, assignment, text, instructions));
+      const end = await child.prompt(promptFor(turn, assignment, asked, text));
       const { answer } = relay;
       turn.signal.throwIfAborted();
       // Its answer is cut short, even if the rest came before it could be stopped.
@@ -123,7 +128,8 @@ export async function runSubagent(
       if (reasons === undefined) return { status: "completed", text: answer };
       if (revisions === MAX_REVISIONS)
         return { status: "failed", text: translate("replyRejected", { reasons }) };
-      text = `Your answer did not pass its evaluation: ${reasons}\nGive the whole answer again, corrected.`;
+      asked = `Your answer did not pass its evaluation: ${reasons}\nGive the whole answer again, corrected.`;
+      text = asked;
     }
   } finally {
     if (isHandOver) turn.steeringTarget = undefined;

@@ -4,6 +4,8 @@ import {
   type RecalledFacts,
 } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { changeEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { withoutSensitiveData } from "@corvane/client-sdk/text/sensitiveData.ts";
 import { SUSPECT, withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
 import {
@@ -19,6 +21,7 @@ import type { PendingDelegation } from "../delegation/assignment.ts";
 import type { ToolDescription } from "../model/request.ts";
 import { unwrapCall } from "../tools/toolSearch.ts";
 import type { LogEvent } from "./log.ts";
+import { Told } from "./told.ts";
 
 export interface ToolRequest {
   readonly id: string;
@@ -45,8 +48,6 @@ export interface Goal {
 }
 
 const MAX_NAME_LENGTH = 64;
-const MAX_EXCHANGES = 12;
-const MAX_EXCHANGE_LENGTH = 2000;
 const MAX_ENDED_LENGTH = 200;
 /** With more, providers take only small ones. */
 const MAX_PICTURES = 20;
@@ -147,6 +148,12 @@ export function withoutMemory(messages: readonly Message[], factIds: readonly st
   });
 }
 
+/** What the product has added to the user's message is nobody's request. */
+function withoutAddedSuspects(text: string): string {
+  const end = Math.max(text.lastIndexOf(USER_MESSAGE_MARKER), 0);
+  return withoutSuspects(text.slice(0, end)) + changeEarlierLines(text.slice(end), withoutSuspects);
+}
+
 /**
  * A rule may be newer than what was said before or is remembered. What the user asks now stays whole, with its results,
  * and so does what stands before `start`.
@@ -157,7 +164,7 @@ function withoutSuspectMessages(messages: readonly Message[], start: number): Me
   return messages.map((message, index): Message => {
     if (index < start) return message;
     const isRemembered = message.role === "tool" && searches.has(message.id);
-    if (index === latest) return { ...message, text: changeEarlierLines(message.text, withoutSuspects) };
+    if (index === latest) return { ...message, text: withoutAddedSuspects(message.text) };
     if (index > latest && !isRemembered) return message;
     const text = withoutSuspects(message.text);
     if (message.role === "assistant") {
@@ -277,10 +284,14 @@ const INTERRUPTING = ["cancelled", "error", "max_turn_requests", "waiting_extern
 /** What the user has written, as far as it is known without the client's additions. */
 const wordsIn = ({ displayTask, task }: ValueRecord): string => textOf(displayTask) || textOf(task);
 
-function ownWords({ displayTask, task, attachments }: ValueRecord): string | undefined {
-  if (!displayTask) return undefined;
+const displayedWords = ({ displayTask }: ValueRecord): string =>
+  takeEarlierMessages(textOf(displayTask)).text;
+
+function ownWords(data: ValueRecord): string | undefined {
+  const { task, attachments } = data;
+  if (!data.displayTask) return undefined;
   const files = isTextList(attachments) ? textOf(task).slice(textOf(task).lastIndexOf(ATTACHED)) : "";
-  return textOf(displayTask) + files;
+  return displayedWords(data) + files;
 }
 
 function speakerOf(participant: unknown): string {
@@ -302,8 +313,8 @@ export class Conversation {
   readonly attachments = new Set<string>();
   /** The web addresses that the user has named or allowed, or that a search has found, as keys. Whoever works in the conversation knows them. */
   readonly addresses: Set<string>;
-  /** The latest messages and answers as the user saw them, which is all that a delegate may receive. */
-  exchanges: { readonly from: string; readonly text: string }[] = [];
+  /** What the agent knows already, and what was said as the user saw it, which is all that a delegate may receive. */
+  told = new Told();
   pendingDelegation: PendingDelegation | undefined;
   /** The user's words for work that has not come to its end. */
   unfinished: string | undefined;
@@ -332,15 +343,19 @@ export class Conversation {
 
   apply({ type, data: given }: LogEvent): void {
     const { prompt, recalled } = takeRecalledFacts(textOf(given.task));
-    const data = recalled ? { ...given, task: prompt } : given;
+    const data: ValueRecord = recalled ? { ...given, task: prompt } : given;
     switch (type) {
       case "turn.started":
       case "turn.steered":
         // A message into the running turn finds tools at work.
         if (type === "turn.started") this.#beginTurn(data);
         this.#recall(recalled);
-        this.messages.push({ role: "user", text: textOf(data.task), words: ownWords(data) });
-        this.#exchange("User", textOf(data.displayTask));
+        this.messages.push({
+          role: "user",
+          text: this.told.receive(textOf(data.task)),
+          words: ownWords(data),
+        });
+        this.told.asked(displayedWords(data));
         if (isTextList(data.attachments)) data.attachments.forEach((uri) => this.attachments.add(uri));
         this.#learnAddresses(data);
         break;
@@ -368,6 +383,8 @@ export class Conversation {
         this.#removePictures(textOf(data.reason));
         break;
       case "model.answered":
+        // What it only passes on has its author.
+        if (recordsIn(data.tools).length === 0 && !data.isPassedOn) this.told.answered(textOf(data.text));
         this.#answer(textOf(data.text), {
           thought: textOf(data.thought),
           opening: textOf(data.opening),
@@ -376,6 +393,9 @@ export class Conversation {
           profile: textOf(data.profile) || undefined,
           extraContent: data.extraContent,
         });
+        break;
+      case "delegate.answered":
+        this.told.answered(textOf(data.text), { id: textOf(data.agentId), name: textOf(data.name) });
         break;
       case "tool.finished":
         this.#finishTool(textOf(data.id), textOf(data.output));
@@ -393,7 +413,11 @@ export class Conversation {
       case "turn.finished":
         if (!isOneOf(data.stopReason, INTERRUPTING)) this.unfinished = undefined;
         // Only rebuilt logs have the answer here: a running session has recorded it before.
-        if (data.message) this.#answer(speakerOf(data.participant) + textOf(data.message));
+        if (data.message) {
+          const answer = speakerOf(data.participant) + textOf(data.message);
+          this.told.answered(answer);
+          this.#answer(answer);
+        }
         break;
       case "goal.started":
         this.goal = {
@@ -432,7 +456,7 @@ export class Conversation {
         this.messages = [];
         this.#recalled = undefined;
         this.earlierWords = [];
-        this.exchanges = [];
+        this.told = new Told();
         this.pendingDelegation = undefined;
         this.#delegates.clear();
         break;
@@ -509,16 +533,10 @@ export class Conversation {
     if (index >= 0) this.messages = this.messages.with(index, { role: "user", text, isOwn: true });
   }
 
-  #exchange(speaker: string, text: string): void {
-    const exchange = { from: speaker, text: text.slice(0, MAX_EXCHANGE_LENGTH).toWellFormed() };
-    if (text !== "") this.exchanges = [...this.exchanges, exchange].slice(-MAX_EXCHANGES);
-  }
-
   #answer(text: string, more: Partial<Extract<Message, { role: "assistant" }>> = {}): void {
     // The runtime's own answers name no model.
     this.hasAnswer ||= more.model !== "";
     const answer = { ...plainAnswer(text), ...more };
-    if (answer.tools.length === 0) this.#exchange("Answer", text);
     for (const { id } of answer.tools) this.#openCalls.add(id);
     this.messages.push(answer);
   }
@@ -547,9 +565,11 @@ export class Conversation {
     // It goes into no summary, and the turn that is running still needs it.
     const recalled = this.#recalled?.facts ?? [];
     const beginning = [textOf(summary), ...retained];
+    const context = this.told.contextBeside(kept.map(({ text }) => text));
     this.messages = [
       { role: "user", text: beginning.join("\n\n"), summary: beginning, isOwn: true },
       ...(recalled.length > 0 ? [recalledMessage(recalled)] : []),
+      ...(context ? [{ role: "user", text: context, isOwn: true } as const] : []),
       ...kept.filter((message) => !("isInstruction" in message)),
     ];
   }

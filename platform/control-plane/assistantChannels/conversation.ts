@@ -14,8 +14,6 @@ import { holdsTaskLease, LEASE_LIFETIME_MS } from "../cloud/sandbox/leases.ts";
 import { findSession, writeSession } from "../cloud/sessions/records.ts";
 import type { ControlPlane } from "../module.ts";
 
-const MAX_EARLIER_MESSAGES = 30;
-
 /** The member's one conversation with the cloud assistant, as their desktops list it. */
 export function cloudAssistantSessionId({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): string {
   return uuidOf(hash("sha256", `corvane:assistant:cloud:${tenantId}:${workspaceId}:${actorId}`, "buffer"));
@@ -82,17 +80,15 @@ export function isConversationBusy(plane: ControlPlane, owner: WorkbenchOwnerSco
   );
 }
 
-/** The latest messages, oldest first. */
+/** The oldest first. */
 export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope) {
   const found = findSession(plane, owner, cloudAssistantSessionId(owner));
   if (!found) return [];
   return plane.sql.all`SELECT role, text, iif(json_valid(details), details ->> '$.userText', NULL) AS typed
     FROM cloud_session_entries
     WHERE session = ${found.key} AND role IN ('USER', 'ASSISTANT') AND text <> ''
-    ORDER BY sequence DESC LIMIT ${MAX_EARLIER_MESSAGES}`
-    .map((row) => {
-      const [role, text] = [String(row["role"]), String(row["text"])];
-      return { role, text, typed: String(row["typed"] ?? text) };
-    })
-    .toReversed();
+    ORDER BY sequence`.map((row) => {
+    const [role, text] = [String(row["role"]), String(row["text"])];
+    return { role, text, typed: String(row["typed"] ?? text) };
+  });
 }

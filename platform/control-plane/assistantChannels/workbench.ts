@@ -19,7 +19,7 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
-import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
+import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { createTranslator, type Locale, type Translate } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
@@ -294,12 +294,10 @@ export class CloudMessageWorkbench {
     const userText = stored.message.text;
     const history = earlierMessages(plane, owner);
     const earlier = earlierMessageLines(history);
-    const prompt = [
-      ...(earlier.length > 0
-        ? [`Earlier in this conversation, one message a line:\n${earlier.join("\n")}`, USER_MESSAGE_MARKER]
-        : []),
+    const prompt = withBackground(
+      earlier.length > 0 ? `Earlier in this conversation, one message a line:\n${earlier.join("\n")}` : "",
       text || "(files only)",
-    ].join("\n\n");
+    );
     plane.transaction(() => {
       for (const member of members) this.#setState(member, "DONE");
       const execution = plane.service(executionQueue).enqueue(

@@ -1,4 +1,5 @@
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
@@ -25,7 +26,6 @@ import {
 
 export const CONVERSATION_SOURCE = "CONVERSATION";
 
-const MAX_EARLIER_MESSAGES = 30;
 const MAX_EARLIER_FILES = 20;
 const MAX_EARLIER_BYTES = 64 * 1024 * 1024;
 const MAX_NOTICE_LENGTH = 1000;
@@ -63,12 +63,10 @@ function promptFor(
 ): string {
   const history = earlierMessageLines(earlier);
   const questions = asked.flatMap((message) => [message.text, describeContext(plane, caller, message)]);
-  return [
-    ...(history.length > 0
-      ? [`Earlier in this conversation, one message a line:\n${history.join("\n")}`, "The member now writes:"]
-      : []),
-    ...questions.filter(Boolean),
-  ].join("\n\n");
+  return withBackground(
+    history.length > 0 ? `Earlier in this conversation, one message a line:\n${history.join("\n")}` : "",
+    questions.filter(Boolean).join("\n\n"),
+  );
 }
 
 /**
@@ -113,9 +111,8 @@ export function answerNext(
   // The last answer may stand behind what was written meanwhile.
   const earlier = selectMessages(
     plane,
-    fragment`${ofConversation} AND NOT ${isAsked} AND text <> ''
-      ORDER BY sequence DESC LIMIT ${MAX_EARLIER_MESSAGES}`,
-  ).toReversed();
+    fragment`${ofConversation} AND NOT ${isAsked} AND text <> '' ORDER BY sequence`,
+  );
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
     prompt: promptFor(plane, caller, earlier, asked),

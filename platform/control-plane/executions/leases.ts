@@ -12,7 +12,8 @@ import {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { addUsage } from "@corvane/client-sdk/executions/usage.ts";
 import { MODEL_WAIT_TOOLS } from "@corvane/client-sdk/toolCalls/names.ts";
-import { earlierLine, earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierLine, earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { findFile, listFiles } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -138,17 +139,16 @@ function takeOver(plane: ControlPlane, attemptId: string, before: readonly Execu
         .run`DELETE FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${namesakes[0]?.fileId ?? ""}`;
     plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${id})`;
   }
-  const results = earlierTexts(before.map(({ id }) => finalResponseOf(plane, id)));
   return before
-    .map(({ workerName, omissions = [] }, index) =>
+    .map(({ id, workerName, omissions = [] }) =>
       [
-        `\n\n## The result of ${workerName}, who worked before you\n${earlierLine(workerName, results[index] ?? "")}`,
+        `## The result of ${workerName}, who worked before you\n${earlierLine(workerName, earlierText(finalResponseOf(plane, id)))}`,
         omissionsForModels(englishOmissions(omissions)),
       ]
         .filter(Boolean)
         .join("\n\n"),
     )
-    .join("");
+    .join("\n\n");
 }
 
 function describeWork(plane: ControlPlane, { record, control }: Execution, asksForLogins: boolean) {
@@ -160,7 +160,7 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
   return {
     locale: control.locale,
     requesterName: displayNameOf(plane, record.workspaceId, record.requesterId),
-    prompt: prompt + earlierResults,
+    prompt: withBackground(earlierResults, prompt),
     userText,
     instructions: [worker, ...resources].flatMap(({ instructions }) => instructions || []).join("\n\n"),
     model: worker.model,

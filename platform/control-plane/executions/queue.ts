@@ -4,6 +4,7 @@ import { DEFAULT_EXECUTION_TIMEOUT_MS } from "@corvane/client-sdk/executions/run
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { readableEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { requestFirst } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { audienceOf } from "../audiences/services.ts";
 import { listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -102,7 +103,7 @@ function enqueue(
     source: task.source,
     orchestrationChild: task.orchestrationChild ?? false,
     visibility: task.visibility ?? (workItemId ? "WORKSPACE" : "PRIVATE"),
-    taskBrief: readableEarlierLines(task.prompt).slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
+    taskBrief: readableEarlierLines(requestFirst(task.prompt)).slice(0, TASK_BRIEF_LENGTH).toWellFormed(),
     executionBackend: task.runtimeId === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
     runtimeId: chooseRuntime(plane, caller, task.runtimeId),
     provider: "CV_AGENT",

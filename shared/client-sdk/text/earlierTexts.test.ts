@@ -1,13 +1,19 @@
 import { expect, test } from "vitest";
-import { earlierLine, earlierTexts, readableEarlierLines } from "./earlierTexts.ts";
+import { earlierLine, earlierLines, readableEarlierLines } from "./earlierTexts.ts";
 
-test("of earlier texts the latest comes whole, and those that are cut say so", () => {
-  const [long, longer] = ["a".repeat(30_000), "b".repeat(60_000)];
-  const [first = "", second, last] = earlierTexts([long, "Yes", longer]);
-  expect([second, last]).toEqual(["Yes", longer]);
-  expect(first).toMatch(/^a{19997} \[…\]$/);
-  const many = earlierTexts(Array.from({ length: 40 }, () => long));
-  expect(many.every((text) => /^a{2000,} \[…\]$/.test(text))).toBe(true);
+test("what was said before comes whole; where the oldest must go, many go at once, and their number is told", () => {
+  const said = Array.from({ length: 300 }, (_, index) => ({
+    from: "Ann",
+    text: `${index}:${"a".repeat(990)}`,
+  }));
+  expect(earlierLines(said.slice(0, 100))).toHaveLength(100);
+  const beginnings = [130, 140, 150, 160].map((count) => earlierLines(said.slice(0, count)));
+  expect(new Set(beginnings.map(([first]) => first)).size).toBe(2);
+  expect(earlierLines(said).at(-1)).toMatch(
+    /^\(The latest \d+ of 300 messages; the rest is missing here\.\)$/,
+  );
+  const [long] = earlierLines([{ from: "Ann", text: "a\n".repeat(100_000) }]);
+  expect(long).toMatch(/ of 100,000 lines; the rest is missing here"\}$/);
 });
 
 test("people read who has said what, not the form that agents get", () => {

@@ -1,40 +1,61 @@
 import { isRecord, parseJson } from "../validation/values.ts";
+import { partNote, shortenText, type PartUnit } from "./shorten.ts";
 
-const LENGTH_OF_EACH = 2000;
-const LENGTH_OF_ALL = 80_000;
+/** In characters, of all that an agent reads of what was said before: a meeting of 90 minutes, or 300 rows of a table. */
+export const MAX_EARLIER_LENGTH = 120_000;
+/** What stays where it is too much. */
+const KEPT_SHARE = 0.75;
 
-const cutText = (text: string, maximum: number): string => text.slice(0, maximum).toWellFormed();
+const lengthOf = ({ length }: string) => Math.min(length, MAX_EARLIER_LENGTH);
 
 /**
- * What an agent reads of what was said before, the oldest first. The latest is most often what it is to go on with, such
- * as a report of its own, so that comes whole as long as there is room. A cut is marked, or it would take a part for all.
+ * The first of the latest texts, the oldest first, for which there is room. Many go at once: while the beginning stays
+ * as it was, the model's provider needn't read it anew.
  */
-export function earlierTexts(texts: readonly string[], cut = cutText): string[] {
-  let spare = LENGTH_OF_ALL - texts.reduce((sum, { length }) => sum + Math.min(length, LENGTH_OF_EACH), 0);
-  return texts
-    .toReversed()
-    .map((text) => {
-      const more = Math.max(0, Math.min(text.length - LENGTH_OF_EACH, spare));
-      spare -= more;
-      const maximum = LENGTH_OF_EACH + more;
-      return text.length > maximum ? `${cut(text, maximum)} […]` : cut(text, maximum);
-    })
-    .toReversed();
+export function firstWithRoom(texts: readonly string[]): number {
+  let [first, length] = [0, 0];
+  for (const [index, text] of texts.entries()) {
+    length += lengthOf(text);
+    if (length <= MAX_EARLIER_LENGTH) continue;
+    for (; first < index && length > MAX_EARLIER_LENGTH * KEPT_SHARE; first += 1)
+      length -= lengthOf(texts[first] ?? "");
+  }
+  return first;
 }
+
+/** One of these texts, which is whole unless it alone is longer than all may be. Agents read English. */
+export const earlierText = (text: string, place?: string): string =>
+  shortenText(text, MAX_EARLIER_LENGTH, { locale: "en-US", place });
 
 /** Where the workspace's rules refuse such lines, models are asked without what they look for. */
 export const earlierLine = (from: string, text: string, more?: object): string =>
   JSON.stringify({ from, ...more, text });
 
-/** The same of a conversation between a member and the agent that reads it, one message a line. */
-export function earlierMessageLines(
-  messages: readonly { readonly role: string; readonly text: string }[],
-): string[] {
-  const texts = earlierTexts(messages.map(({ text }) => text));
-  return messages.map(({ role }, index) =>
-    earlierLine(role === "USER" ? "member" : "you", texts[index] ?? ""),
-  );
+/** Stands after such lines, so that their beginning stays the same: a part would pass for all. */
+export function missingNote(shown: number, all: number, unit: PartUnit = "messages"): string[] {
+  const isWhole = shown >= all;
+  return isWhole ? [] : [`(The latest ${partNote(Math.max(0, shown), all, unit, { locale: "en-US" })}.)`];
 }
+
+export interface EarlierText {
+  readonly from: string;
+  readonly text: string;
+}
+
+/** What was said before, one text a line, the oldest first. Says how many are missing, if there are too many. */
+export function earlierLines(said: readonly EarlierText[]): string[] {
+  const latest = said.slice(firstWithRoom(said.map(({ text }) => text)));
+  return [
+    ...latest.map(({ from, text }) => earlierLine(from, earlierText(text))),
+    ...missingNote(latest.length, said.length),
+  ];
+}
+
+/** The same of a conversation between a member and the agent that reads it. */
+export const earlierMessageLines = (
+  messages: readonly { readonly role: string; readonly text: string }[],
+): string[] =>
+  earlierLines(messages.map(({ role, text }) => ({ from: role === "USER" ? "member" : "you", text })));
 
 /** Changes such lines within a prompt. Each begins with its sender. */
 export const changeEarlierLines = (prompt: string, change: (line: string) => string): string =>

@@ -33,6 +33,18 @@ const PARTS = {
     "全 {all} 件のメッセージ中 {shown} 件",
     "메시지 전체 {all}개 중 {shown}개",
   ],
+  comments: [
+    "{all} 条评论中的 {shown} 条",
+    "{shown} of {all} comments",
+    "全 {all} 件のコメント中 {shown} 件",
+    "댓글 전체 {all}개 중 {shown}개",
+  ],
+  results: [
+    "{all} 项结果中的 {shown} 项",
+    "{shown} of {all} results",
+    "全 {all} 件の結果中 {shown} 件",
+    "결과 전체 {all}개 중 {shown}개",
+  ],
   files: [
     "{all} 个文件中的 {shown} 个",
     "{shown} of {all} files",
@@ -40,6 +52,8 @@ const PARTS = {
     "파일 전체 {all}개 중 {shown}개",
   ],
 } as const satisfies Record<string, Message>;
+
+export type PartUnit = keyof typeof PARTS;
 
 const ALL_IN: Message = [
   "{part}；全部内容见 {place}",
@@ -62,12 +76,7 @@ export interface Reader {
 }
 
 /** Says how much of something is there, such as "200 of 900 rows; all are in orders.csv". */
-export function partNote(
-  shown: number,
-  all: number,
-  unit: keyof typeof PARTS,
-  { locale, place }: Reader,
-): string {
+export function partNote(shown: number, all: number, unit: PartUnit, { locale, place }: Reader): string {
   const part = formatMessage(PARTS[unit], locale, {
     shown: formatNumber(shown, locale),
     all: formatNumber(all, locale),

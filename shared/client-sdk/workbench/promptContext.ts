@@ -7,3 +7,24 @@ export const ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION =
 
 /** Between what an agent is told about a conversation and what its user has written. */
 export const USER_MESSAGE_MARKER = "--- 当前用户消息 ---";
+
+/**
+ * Puts what an agent has to know before the request, which comes last: what stands before it changes little from one
+ * request to the next, and the model's provider needn't read it anew.
+ */
+export function withBackground(background: string, prompt: string): string {
+  if (background === "") return prompt;
+  const end = prompt.lastIndexOf(USER_MESSAGE_MARKER);
+  return end < 0
+    ? `${background}\n\n${USER_MESSAGE_MARKER}\n${prompt}`
+    : `${prompt.slice(0, end)}${background}\n\n${prompt.slice(end)}`;
+}
+
+/** The request first, as people read it. */
+export function requestFirst(prompt: string): string {
+  const end = prompt.lastIndexOf(USER_MESSAGE_MARKER);
+  if (end < 0) return prompt;
+  return [prompt.slice(end + USER_MESSAGE_MARKER.length), prompt.slice(0, end)]
+    .map((part) => part.trim())
+    .join("\n\n");
+}

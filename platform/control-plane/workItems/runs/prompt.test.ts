@@ -70,7 +70,7 @@ test("in a private project an agent knows of the subtasks that all see who read 
   expect(prompt).not.toContain("Price list");
 });
 
-test("an agent knows of all subtasks, and reads what the latest have brought", async () => {
+test("an agent knows of all subtasks and what they have brought", async () => {
   const { plane, owner } = await startTeam();
   const records = plane.service(workItemRecords);
   const caller = owner.caller();
@@ -82,8 +82,7 @@ test("an agent knows of all subtasks, and reads what the latest have brought", a
   }
   const { prompt } = workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId });
   expect(prompt.match(/Week \d+/g)).toHaveLength(25);
-  expect(prompt.match(/End of \d+/g)).toHaveLength(20);
-  expect(prompt).toContain("End of 25");
+  expect(prompt.match(/End of \d+/g)).toHaveLength(25);
 });
 
 test("an agent goes on with what an orchestration has brought, there or in a subtask", async () => {

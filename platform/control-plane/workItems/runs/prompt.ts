@@ -1,5 +1,11 @@
-import { earlierLine, earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
+import {
+  earlierLine,
+  earlierText,
+  firstWithRoom,
+  missingNote,
+} from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskRequest } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
@@ -7,12 +13,10 @@ import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
-import { MAX_SUBTASKS, parentOf, subtasksOf } from "../relatives.ts";
+import { parentOf, subtasksOf } from "../relatives.ts";
 import { parseRecord, projectOf } from "../store.ts";
 
-const RECENT_COMMENTS = 20;
-const RECENT_RESULTS = 20;
-const LENGTH_OF_OLDER_RESULT = 300;
+const MAX_TOLD_SUBTASKS = 1000;
 
 /** What each orchestration has brought last that the item, or a comment there, has asked for. */
 function flowResultsOf(plane: ControlPlane, item: WorkItem, sourceId = item.id) {
@@ -35,14 +39,6 @@ function resultOf(plane: ControlPlane, item: WorkItem): string {
   return said || !isOfFlow ? said : (flowResultsOf(plane, item).at(-1)?.text ?? "");
 }
 
-/** Of many subtasks, only the latest results come whole, but an agent has to know of all. */
-const resultsOf = (plane: ControlPlane, subtasks: readonly WorkItem[]): string[] =>
-  subtasks.map((subtask, index) => {
-    const result = resultOf(plane, subtask);
-    const isWhole = index >= subtasks.length - RECENT_RESULTS || result.length <= LENGTH_OF_OLDER_RESULT;
-    return isWhole ? result : `${result.slice(0, LENGTH_OF_OLDER_RESULT).toWellFormed()} […]`;
-  });
-
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
 
@@ -58,8 +54,8 @@ function isWrittenBy({ sql }: ControlPlane, { actorId }: WorkspaceCaller, item: 
 }
 
 /**
- * The request comes first, then what an agent needs to know about the item, since every run starts afresh.
- * Colleagues write into the item, too: `userText` has only the caller's own words.
+ * Every run starts afresh, so the request comes last: what stands before it changes little from one to the next, and the
+ * model's provider needn't read it anew. Colleagues write into the item, too: `userText` has only the caller's own words.
  */
 export function workPrompt(
   plane: ControlPlane,
@@ -74,20 +70,18 @@ export function workPrompt(
   const parent = parentOf(plane, caller, item);
   const resources = project ? listProjectResources(plane, project) : [];
   const comments = plane.sql.all`SELECT record FROM work_comments
-    WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' ORDER BY position DESC LIMIT ${RECENT_COMMENTS}`.map(
-    (row) => parseRecord<StoredComment>(row),
+    WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' ORDER BY position`.map((row) =>
+    parseRecord<StoredComment>(row),
   );
-  const discussion = comments.toReversed();
-  const subtasks = subtasksOf(plane, caller, item);
-  const asking = discussion.filter(({ mentions }) => mentions.some(({ type }) => type === "ORCHESTRATION"));
+  const subtasks = subtasksOf(plane, caller, item, MAX_TOLD_SUBTASKS);
+  const asking = comments.filter(({ mentions }) => mentions.some(({ type }) => type === "ORCHESTRATION"));
   const flows = [item, ...asking].flatMap(({ id }) => flowResultsOf(plane, item, id));
-  const said = earlierTexts([
-    ...resultsOf(plane, subtasks),
-    ...flows.map(({ text }) => text),
-    ...discussion.map(({ blocks }) => commentPlainText(blocks)),
-  ]);
-  const prompt = [
-    request || description || title,
+  const results = subtasks.map((subtask) => resultOf(plane, subtask));
+  const said = comments.map(({ blocks }) => commentPlainText(blocks));
+  // Where there is too much, the discussion matters most.
+  const first = firstWithRoom([...results, ...flows.map(({ text }) => text), ...said]);
+  const [firstFlow, firstComment] = [first - results.length, first - results.length - flows.length];
+  const background = [
     ...section(`Work item ${identifier}`, [
       title,
       // Whoever asks in a comment hasn't written it now, so what the workspace's rules refuse there can be left out.
@@ -99,9 +93,7 @@ export function workPrompt(
     ...(parent
       ? section(`It is a part of ${parent.identifier}`, [
           parent.title,
-          ...earlierTexts([parent.description])
-            .filter(Boolean)
-            .map((text) => earlierLine(parent.identifier, text)),
+          ...(parent.description ? [earlierLine(parent.identifier, earlierText(parent.description))] : []),
         ])
       : []),
     ...section(
@@ -117,26 +109,28 @@ export function workPrompt(
           ]
         : [],
     ),
-    ...section("Subtasks, and what agents have last said there", [
-      ...(subtasks.length === MAX_SUBTASKS ? ["There may be older ones than these."] : []),
-      ...subtasks.flatMap(({ identifier, status, title: name }, index) => {
-        const report = said[index];
-        return [`- ${identifier} (${status}): ${name}`, ...(report ? [earlierLine(identifier, report)] : [])];
-      }),
-    ]),
-    ...section(
-      "What orchestrations have brought here",
-      flows.map(({ from }, index) => earlierLine(from, said[subtasks.length + index] ?? "")),
-    ),
-    ...section(
-      "Discussion so far, one comment a line",
-      discussion.map(({ author }, index) =>
-        earlierLine(author.name ?? "", said[subtasks.length + flows.length + index] ?? ""),
+    ...section("Discussion so far, one comment a line", [
+      ...comments.flatMap(({ author }, index) =>
+        index < firstComment ? [] : [earlierLine(author.name ?? "", earlierText(said[index] ?? ""))],
       ),
-    ),
-  ]
-    .join("\n\n")
-    .toWellFormed();
+      ...missingNote(comments.length - firstComment, comments.length, "comments"),
+    ]),
+    ...section("What orchestrations have brought here", [
+      ...flows.flatMap(({ from, text }, index) =>
+        index < firstFlow ? [] : [earlierLine(from, earlierText(text))],
+      ),
+      ...missingNote(flows.length - firstFlow, flows.length, "results"),
+    ]),
+    ...section("Subtasks, and what agents have last said there", [
+      ...(subtasks.length === MAX_TOLD_SUBTASKS ? ["There may be older ones than these."] : []),
+      ...subtasks.flatMap(({ identifier: of, status, title: name }, index) => {
+        const report = index < first ? "" : results[index];
+        return [`- ${of} (${status}): ${name}`, ...(report ? [earlierLine(of, earlierText(report))] : [])];
+      }),
+      ...missingNote(results.length - first, results.length, "results"),
+    ]),
+  ];
+  const prompt = withBackground(background.join("\n\n"), request || description || title).toWellFormed();
   const own = comments.filter(({ author }) => author.id === caller.actorId);
   const ownItem = isWrittenBy(plane, caller, item) ? [title, description, ...acceptanceCriteria] : [];
   const ownWords = [

@@ -1,6 +1,6 @@
 import type { AgentTrigger } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
-import { earlierLine, earlierTexts } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskExecutionIntent } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
 import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
@@ -124,7 +124,7 @@ function withUnanswered(plane: ControlPlane, triggers: readonly Trigger[], last:
     .map(({ commentId }) => commentPlainText(loadComment(plane, commentId)?.blocks ?? []))
     .filter(Boolean);
   if (texts.length === 0) return last;
-  const lines = earlierTexts(texts).map((text) => earlierLine("member", text));
+  const lines = earlierLines(texts.map((text) => ({ from: "member", text })));
   const unanswered = ["Asked of you before that, and not answered yet:", ...lines].join("\n");
   const briefing = [last.worker.briefing, unanswered].filter(Boolean).join("\n\n");
   return { ...last, worker: { ...last.worker, briefing } };

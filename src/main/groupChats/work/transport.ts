@@ -125,6 +125,8 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       ...targets,
       ...files,
       prompt: workMessageWorkbenchPrompt(prompt, earlier, {
+        id: execution.sourceMessageId,
+        count: earlier.length + Math.max(0, message.sequence - 1 - EARLIER_MESSAGES),
         attached,
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,

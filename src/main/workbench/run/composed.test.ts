@@ -18,8 +18,10 @@ const composers: Record<string, (text: string) => string> = {
       now: new Date(),
     }),
   room: (text) => {
-    const message = { senderName: "Ann", content: text, attachments: [] };
-    return workMessageWorkbenchPrompt("What is it?", [message], { attached: new Set(), quoted: message });
+    const sender = { senderId: "ann", senderType: "MEMBER", senderName: "Ann" } as const;
+    const message = { ...sender, id: "1", content: text, attachments: [] };
+    const parts = { id: "3", count: 1, attached: new Set<string>(), quoted: { ...message, id: "2" } };
+    return workMessageWorkbenchPrompt("What is it?", [message], parts);
   },
   phone: (text) => withQuotation("What is it?", text),
   "home page": (text) =>

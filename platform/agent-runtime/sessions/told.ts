@@ -1,0 +1,153 @@
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import {
+  earlierLine,
+  earlierText,
+  firstWithRoom,
+  missingNote,
+  type EarlierText,
+} from "@corvane/client-sdk/text/earlierTexts.ts";
+import {
+  answerId,
+  EARLIER_MESSAGES,
+  takeEarlierMessages,
+  withEarlierMessages,
+} from "@corvane/client-sdk/workbench/earlierMessages.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
+import { isSameId, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+
+interface Said {
+  readonly id: string;
+  readonly said: EarlierText | string;
+  /** The delegate whose answer it is. */
+  readonly by?: string | undefined;
+}
+
+/** A shorter part costs less than a word about it. */
+const MIN_REPEATED_LENGTH = 250;
+const AS_BEFORE = "[… as with the message before]";
+/** More than that stands in a summary, and comes again with the next message. */
+const MAX_KEPT_CONTEXT = 20_000;
+
+const isData = (line: string) => line.startsWith("{");
+
+const lineOf = ({ said }: Said): string => {
+  if (typeof said === "string") return said;
+  return said.text && earlierLine(said.from, earlierText(said.text.replace(MENTION_TOKEN, "@$1")));
+};
+
+/** What an agent has been told besides the user's message, and what was said in its conversation. */
+export class Told {
+  readonly #said: Said[] = [];
+  readonly #known = new Set<string>();
+  #messages = 0;
+  /** The id of the message that came last. */
+  #messageId = "";
+  /** The same, where the agent that handed the task over has told it. */
+  #handedOver: string | undefined;
+  /** The parts of what was added to it, and their lines of data. */
+  #context: ReadonlySet<string> = new Set();
+  #parts: readonly string[] = [];
+
+  /** The id that a message has, or will have once it comes. */
+  idOf(prompt: string): string {
+    return takeEarlierMessages(prompt).id ?? `${this.#messages + 1}`;
+  }
+
+  /** Takes a message in. Returns what of it the agent doesn't know yet, with the message itself at its end. */
+  receive(prompt: string): string {
+    const end = prompt.indexOf(USER_MESSAGE_MARKER);
+    const { text, id, earlier, note } = takeEarlierMessages(
+      end < 0 ? prompt : prompt.slice(end + USER_MESSAGE_MARKER.length).replace(/^\n/, ""),
+    );
+    this.#messages += 1;
+    this.#messageId = id ?? `${this.#messages}`;
+    this.#handedOver = id ?? this.#handedOver;
+    const news = earlier.filter((message) => !this.#knows(message));
+    for (const { id: saidId = "", line } of news) this.#add({ id: saidId, said: line });
+    // Where one of them is known, none is missing in between.
+    const missing = note !== undefined && news.length === earlier.length ? [note] : [];
+    const added = [
+      end < 0 ? "" : this.#newContext(prompt.slice(0, end)),
+      news.length > 0 ? [EARLIER_MESSAGES, ...news.map(({ line }) => line), ...missing].join("\n") : "",
+    ].filter(Boolean);
+    return added.length > 0 ? [...added, `${USER_MESSAGE_MARKER}\n${text}`].join("\n\n") : text;
+  }
+
+  #add(said: Said): void {
+    this.#said.push(said);
+    this.#known.add(said.id);
+  }
+
+  #knows({ id, line }: { readonly id?: string | undefined; readonly line: string }): boolean {
+    if (id === undefined) return false;
+    if (this.#known.has(id)) return true;
+    // The conversation's own agent may have answered in another's name.
+    const own = answerId(id.split("/", 1)[0] ?? "", "");
+    const answer = this.#known.has(own) && this.#said.findLast((each) => each.id === own)?.said;
+    return typeof answer === "object" && answer.text === valueAt(parseJson(line), "text");
+  }
+
+  #newContext(context: string): string {
+    const parts = context.split(/\n{2,}/).filter((part) => part.trim() !== "");
+    const known = this.#context;
+    this.#parts = parts;
+    this.#context = new Set(parts.flatMap((part) => [part, ...part.split("\n").filter(isData)]));
+    return parts
+      .map((part) => {
+        if (part.length < MIN_REPEATED_LENGTH) return part;
+        const lines = part.split("\n");
+        if (known.has(part)) return `${lines[0]?.slice(0, MIN_REPEATED_LENGTH)} ${AS_BEFORE}`;
+        const news = lines.filter((line) => !isData(line) || !known.has(line));
+        return news.length < lines.length ? [...news, AS_BEFORE].join("\n") : part;
+      })
+      .join("\n\n");
+  }
+
+  /** What a summary must not take from the message that is being worked on, unless these texts hold it. */
+  contextBeside(kept: readonly string[]): string {
+    const missing = this.#parts.filter((part) => !kept.some((text) => text.includes(part))).join("\n\n");
+    if (missing.length <= MAX_KEPT_CONTEXT) return missing;
+    this.#context = new Set();
+    return "";
+  }
+
+  /** The user's own words, as others may learn them. */
+  asked(text: string): void {
+    this.#add({ id: this.#messageId, said: { from: "User", text } });
+  }
+
+  /** Without a delegate, the conversation's own agent has answered. */
+  answered(text: string, by?: { readonly id: string; readonly name: string }): void {
+    if (text === "") return;
+    const said = { from: by?.name ?? "Answer", text };
+    this.#add({ id: answerId(this.#messageId, by?.id ?? ""), said, by: by?.id });
+  }
+
+  /** A task for a delegate, after all that was said since the last one that it got, apart from its own answers. */
+  handOver(task: string, delegateId: string, delegate: Told): string {
+    const start = this.#said.findLastIndex(({ id }) => id === delegate.#handedOver) + 1;
+    const { lines, count } = this.#before(start, delegateId);
+    return withEarlierMessages(task, {
+      id: this.#messageId,
+      earlier: lines.map((line) => ({ line })),
+      count,
+    });
+  }
+
+  /** The same for one that starts afresh each time, without the task. */
+  background(): string | undefined {
+    const { lines, count } = this.#before(0);
+    return lines.length > 0
+      ? [EARLIER_MESSAGES, ...lines, ...missingNote(lines.length, count)].join("\n")
+      : undefined;
+  }
+
+  #before(start: number, withoutId = "") {
+    const said = this.#said
+      .slice(start)
+      .filter(({ id, by = "" }) => id !== this.#messageId && (by === "" || !isSameId(by, withoutId)))
+      .map(lineOf)
+      .filter(Boolean);
+    return { lines: said.slice(firstWithRoom(said)), count: said.length };
+  }
+}
