@@ -4,6 +4,7 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { workMessageWorkbenchPrompt } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
 import {
   CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
   CORVANE_RUN_AGENT_METHOD,
@@ -165,6 +166,46 @@ test("a sub-agent's question is answered after a restart; a failed hand-over can
   expect(await prompt("Delegate again", later)).toMatchObject(waits);
   await prompt("Go on.", later);
   expect([runtime.said(), model.requests.length]).toEqual(["Written.", 0]);
+});
+
+test("in a room, each of two agents knows every message and the other's answers, and is told none twice", async () => {
+  const answers = (name: string) => Array.from({ length: 6 }, (_, index) => `<${name} ${index}>`);
+  const workers = [await worker("ada", answers("ada")), await worker("bob", answers("bob"))] as const;
+  const { prompt, runtime, session, cwd, settings } = await startConversation([]);
+  const said: Parameters<typeof workMessageWorkbenchPrompt>[1][number][] = [];
+  const say = (content: string, more?: object) =>
+    said.push({
+      id: `m${said.length + 1}`,
+      senderId: "ann",
+      senderName: "Ann",
+      senderType: "MEMBER",
+      content,
+      attachments: [],
+      ...more,
+    });
+  for (let question = 0; question < 12; question += 1) {
+    if (question === 7)
+      await runtime.call("session/load", {
+        sessionId: session,
+        cwd,
+        _meta: { corvane: { runtimeEnvironment: settings } },
+      });
+    const asked = workers[question % 2] ?? workers[0];
+    say(`<remark ${question}>`);
+    const parts = { id: `m${said.length + 1}`, count: said.length, attached: new Set<string>() };
+    // As many as a room gives each time.
+    const text = workMessageWorkbenchPrompt(`<question ${question}>`, said.slice(-30), parts);
+    await prompt(text, { ...to(asked), displayPrompt: text });
+    const id = say(`<question ${question}>`);
+    const { id: senderId } = asked.delegate;
+    say(`<${senderId} ${question >> 1}>`, { senderId, senderType: "AGENT", replyTo: `m${id}` });
+  }
+  for (const [index, { sent }] of workers.entries()) {
+    const told = sent().match(/<(?:remark|question|ada|bob) \d+>/g);
+    // The last answer of the last one asked came after its request.
+    const known = said.map(({ content }) => content).slice(0, index === 0 ? -4 : -1);
+    expect(told?.toSorted()).toEqual(known.toSorted());
+  }
 });
 
 test("a formal run's question keeps its options, and the answer resumes that run after a restart", async () => {

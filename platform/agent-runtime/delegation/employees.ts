@@ -62,7 +62,7 @@ export async function evaluateReply(
     action: "verify",
     gateId,
     answer: bounded(answer),
-    evidence: bounded(evidence),
+    evidence: evidence.slice(0, MAX_AGENT_PROMPT_LENGTH),
     purpose: "FINAL_REPLY",
   };
   const { passed, replyEvaluation } = await callHost({ turn }, method, reply, verdictSchema);

@@ -58,10 +58,12 @@ const promptFor = (
   wikiFolder: undefined,
 });
 
+/** The latest results first: where there is too much to judge, the oldest are missing. */
 const evidenceOf = ({ conversation }: Session, context: string | undefined) =>
-  [context, ...conversation.messages.flatMap(({ role, text }) => (role === "tool" ? [text] : []))].join(
-    "\n\n",
-  );
+  [
+    context,
+    ...conversation.messages.flatMap(({ role, text }) => (role === "tool" ? [text] : [])).toReversed(),
+  ].join("\n\n");
 
 /** Works in the conversation's folder, with the delegate's own model, instructions, skills and connectors. */
 export async function runSubagent(

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
 import * as z from "zod/mini";
 import { lastAnswer } from "../loop/lastAnswer.ts";
 import { GRAPH_LIMITS } from "../protocol/capabilities.ts";
@@ -9,8 +10,6 @@ import { RefusedTurn } from "../tools/permits.ts";
 import { defineTool, ToolFailure } from "../tools/tool.ts";
 import { nodeChannel } from "./nodeChannel.ts";
 import { graphProblem, runNodes, type GraphNode, type NodeStatus } from "./schedule.ts";
-
-const MAX_RESULT_LENGTH = 8_000;
 
 const NODE_INSTRUCTIONS =
   "You do one part of a larger task; others do the rest, some at the same time. Do only your part. You can't ask the user. End with your result, complete enough to build on.";
@@ -80,7 +79,7 @@ class GraphRun {
       });
       if (end.stopReason === "cancelled") return "cancelled";
       if (end.stopReason === "refusal") this.#refused.abort(new RefusedTurn(node.title));
-      node.result = lastAnswer(child.conversation.messages).slice(0, MAX_RESULT_LENGTH);
+      node.result = earlierText(lastAnswer(child.conversation.messages));
       return end.stopReason === "end_turn" && !("recoveryDisposition" in end) ? "completed" : "failed";
     } finally {
       this.#signal.removeEventListener("abort", cancel);

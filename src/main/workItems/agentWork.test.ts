@@ -76,7 +76,7 @@ test("leaving the backlog starts the agent under a signature that covers the req
 
   owner.network.fetch = fetch;
   await items.update(workspaceId, id, 0, patch);
-  expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(/^Sum it\n[^]*By region/);
+  expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(/By region[^]*\nSum it$/);
   expect(await items.listRunningWorkItemIds(workspaceId)).toEqual([id]);
   await expect(items.delete(workspaceId, id, 1)).rejects.toThrow("WORK_ACTIVE_EXECUTION");
 
@@ -114,7 +114,7 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   );
   succeed(id, "Begun");
   expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(
-    /^@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}\n\n## [^]*"from":"Analyst","text":"Begun"/,
+    /"from":"Analyst","text":"Begun"[^]*\n@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}$/,
   );
 
   await comment(id, "And a table");
@@ -219,7 +219,7 @@ test("a child that goes to an agent is a delegation, which is sent back and then
     "WORK_DELEGATION_STATE_CONFLICT",
   );
   await items.reworkDelegation(workspaceId, id, (await current()).version, "Shorter");
-  expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toMatch(/^Shorter/);
+  expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toMatch(/\nShorter(?:\n|$)/);
   succeed(child.id, "Second");
   expect(await items.acceptDelegation(workspaceId, id, (await current()).version, " Good ")).toMatchObject({
     status: "ACCEPTED",
@@ -257,7 +257,7 @@ test.each([
   succeed(item.id, "Done");
   const [delegation = expect.unreachable()] = await items.listDelegations(workspaceId, item.id);
   await items.reworkDelegation(workspaceId, delegation.id, delegation.version, "Shorter");
-  expect(latestPrompt(item.id)).toMatch(/^Shorter\n\n.*\nCite sources\./);
+  expect(latestPrompt(item.id)).toMatch(/\nShorter\n\n.*\nCite sources\./);
 
   const other = owner.create("Monday");
   await comment(other.id, `${mentionToken({ id, name: "Crew", type: "SQUAD" })} ${title}`);
