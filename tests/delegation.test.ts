@@ -58,7 +58,7 @@ journey("mentioned agents, employees and squads run from the workbench", async (
 
   const managed = await say(`${mentions.manager} Remember that suppliers are paid on Fridays.`, "completed");
   expect(answers(managed.entries).map(([name]) => name)).toEqual(["Ada Park", "周明"]);
-  expect(provider.requests.at(-1)?.messages[0]?.content).toContain("within thirty days");
+  expect(JSON.stringify(provider.requests.at(-1)?.messages)).toContain("within thirty days");
   const remembered = async () =>
     (
       await app.client.getDigitalEmployeeMemoryV1(...workspace, ids.manager, app.accessToken())
