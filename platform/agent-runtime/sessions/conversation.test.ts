@@ -72,6 +72,37 @@ test("what is recalled is told once, and no more once something has been forgott
   expect(told(...first, ["turn.started", { task: "And now?" }])).not.toContain("tea");
 });
 
+test("what is added to a message is told again only once it has changed, or after a summary", () => {
+  const rules = `Rules of the page:\n${"Look before you act. ".repeat(20)}`;
+  const meeting = (...said: string[]) =>
+    ["The meeting:", ...said.map((text) => JSON.stringify({ text: text.repeat(100) }))].join("\n");
+  const ask = (text: string, ...parts: string[]) =>
+    [
+      "turn.started",
+      { task: `${parts.join("\n\n")}\n\n${USER_MESSAGE_MARKER}\n${text}`, displayTask: text },
+    ] as const;
+  const events = [
+    ask("One", rules, meeting("budget ")),
+    ask("Two", rules, meeting("budget ", "deadline ")),
+    ask("Three", rules, "Elsewhere."),
+    ask("Four", rules, meeting("budget ", "deadline ")),
+  ];
+  const texts = conversationOf(events).messages.map(({ text }) => text);
+  const holds = (part: string) => texts.map((text) => text.includes(part));
+  expect(holds("Look before")).toEqual([true, false, false, false]);
+  expect(texts[1]).toMatch(/^Rules of the page: \[….*\]\n\nThe meeting:\n.*deadline[^]*\nTwo$/);
+  // In between it was not what the message was about.
+  expect(holds("budget")).toEqual([true, false, false, true]);
+
+  const { messages } = conversationOf([
+    ...events,
+    ["conversation.compacted", { summary: "All", keptMessages: 1 }],
+  ]);
+  const kept = messages.map(({ text }) => text);
+  expect(kept.filter((text) => text.includes("Look before"))).toHaveLength(1);
+  expect(kept.filter((text) => text.includes("budget"))).toHaveLength(1);
+});
+
 test("a summary stands beside what is remembered, and a conversation from before lets go of it", () => {
   const compacted = ["conversation.compacted", { summary: "All", keptMessages: 1 }] as const;
   const events = [asked("1", [tea], "One"), asked("1", [tea], "Two"), compacted] as const;

@@ -1,5 +1,7 @@
 import type { MeetingAction, MeetingAnswers, MeetingCommand, MeetingCommandOf } from "./commands.ts";
 import type { MeetingUtterance } from "./records.ts";
+import { MAX_EARLIER_LENGTH } from "../text/earlierTexts.ts";
+import { partNote } from "../text/shorten.ts";
 import { isUuidShaped } from "../validation/values.ts";
 
 /** What a conversation's agent is told of the meeting that was recorded there. */
@@ -16,7 +18,6 @@ const MEETING_WORDS =
 
 export const isWorkbenchMeetingQuestion = (prompt: string): boolean => MEETING_WORDS.test(prompt);
 
-const MAX_TRANSCRIPT_LENGTH = 40_000;
 const PAGE_SIZE = 500;
 /** What is said right before and after belongs to a passage. */
 const NEIGHBOURS = 2;
@@ -38,7 +39,7 @@ function termsOf(text: string): Set<string> {
 export function relevantUtterances<Spoken extends Pick<MeetingUtterance, "text">>(
   utterances: readonly Spoken[],
   question: string,
-  maxLength = MAX_TRANSCRIPT_LENGTH,
+  maxLength = MAX_EARLIER_LENGTH,
 ): readonly Spoken[] {
   const length = utterances.reduce((sum, { text }) => sum + text.length, 0);
   if (length <= maxLength) return utterances;
@@ -66,11 +67,16 @@ export function relevantUtterances<Spoken extends Pick<MeetingUtterance, "text">
   return utterances;
 }
 
+/** Only the passages that may have to do with the question are there. */
+export const missingPassages = (shown: number, all: number): string[] =>
+  shown < all ? [`Of the transcript ${partNote(shown, all, "lines", { locale: "en-US" })}.`] : [];
+
+/** Each utterance is a part of its own: of a meeting that goes on, an agent is told only what is new. */
 export async function readWorkbenchMeetingContext(
   request: (command: MeetingCommand) => Promise<unknown>,
   id: string,
   prompt: string,
-): Promise<object> {
+): Promise<readonly object[]> {
   const ask = <Action extends MeetingAction>(command: MeetingCommandOf<Action>) =>
     request(command) as Promise<MeetingAnswers[Action]>;
   const [meeting, minutes, notes] = await Promise.all([
@@ -92,11 +98,13 @@ export async function readWorkbenchMeetingContext(
   const transcript = relevantUtterances(utterances, prompt);
   const { title, createdAt, captureState, durationMs, analysisState, minutesState, missing, location } =
     meeting;
-  return {
-    meeting: { title, createdAt, captureState, durationMs, analysisState, minutesState, missing, location },
-    ...(minutes.resultVersion > 0 && { minutes }),
-    notes: notes.items.map(({ text, atMs }) => ({ text, atMs })),
-    transcript: transcript.map(({ startMs, speakerLabel, text }) => ({ startMs, speakerLabel, text })),
-    isTranscriptComplete: transcript.length === utterances.length,
-  };
+  return [
+    {
+      meeting: { title, createdAt, captureState, durationMs, analysisState, minutesState, missing, location },
+      ...(minutes.resultVersion > 0 && { minutes }),
+      notes: notes.items.map(({ text, atMs }) => ({ text, atMs })),
+    },
+    ...transcript.map(({ startMs, speakerLabel, text }) => ({ startMs, speakerLabel, text })),
+    ...missingPassages(transcript.length, utterances.length).map((isMissing) => ({ isMissing })),
+  ];
 }

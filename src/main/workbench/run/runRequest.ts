@@ -42,7 +42,7 @@ export interface WorkbenchRunServices {
   };
   readonly meetings?: {
     isWorkbenchMeetingQuestion(prompt: string): boolean;
-    /** Returns the evidence for the question, as a JSON value. */
+    /** Returns the evidence for the question, as a JSON value. Each item of a list is a part of its own. */
     readWorkbenchMeetingContext(
       workspaceId: string,
       meetingId: string,
@@ -215,7 +215,8 @@ function meetingContextTask(
   return async (signal) => {
     try {
       const evidence = await meetings.readWorkbenchMeetingContext(workspaceId, meetingId, prompt, signal);
-      const text = await prepareText(input, "meeting-context.txt", addedData(evidence), signal);
+      const lines = [evidence].flat().map((part) => addedData(part));
+      const text = await prepareText(input, "meeting-context.txt", lines.join("\n"), signal);
       return `${MEETING_HEADER}\n${text}`;
     } catch {
       signal.throwIfAborted();
