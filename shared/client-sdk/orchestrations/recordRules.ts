@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { trimText } from "../text/trimText.ts";
 import { boundedJsonRecord } from "../validation/boundedJson.ts";
 import type { Schema } from "../validation/parse.ts";
 import { withCode } from "../validation/parse.ts";
@@ -52,7 +53,7 @@ export const orchestrationName = /* @__PURE__ */ z.lazy(() =>
   ),
 );
 export const orchestrationDescription = /* @__PURE__ */ z.lazy(() =>
-  mapped(optionalText(10_000), (text) => text.trim()),
+  mapped(optionalText(10_000), trimText),
 );
 
 export const idList = /* @__PURE__ */ z.lazy(() => list(uuid, MAX_IDS).check(uniqueBy()));

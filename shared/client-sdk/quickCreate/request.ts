@@ -1,5 +1,6 @@
 import type { WorkItemCreateRequest } from "../controlPlane/operations/workItemCreation.ts";
 import { failureCode, failureField } from "../errors/failures.ts";
+import { trimText } from "../text/trimText.ts";
 import { isOneOf, isString, isUuid, present, toPlainText } from "../validation/values.ts";
 import { normalizeWorkItemSchedule } from "../workItems/schedule.ts";
 import { parseTaskCollaborationOptions } from "../workItems/taskCollaboration.ts";
@@ -19,7 +20,7 @@ function refuse(code: string): never {
   throw new Error(code);
 }
 
-const clean = (text: string) => toPlainText(text).toWellFormed().trim();
+const clean = (text: string) => trimText(toPlainText(text).toWellFormed());
 
 /** Blank lines don't count. */
 export const acceptanceCriteriaOf = (lines: readonly string[]): string[] => lines.map(clean).filter(Boolean);
@@ -44,7 +45,7 @@ export const deferredAssigneeOf = <Assignee extends QuickCreateAssignee>(assigne
 
 /** Normalises as the control plane does, so that both sides compute the intent digest from the same values. */
 export function createQuickWorkItemRequest(input: QuickCreateInput): WorkItemCreateRequest {
-  const title = clean(input.title).replace(/\s+/g, " ");
+  const title = clean(input.title).replace(/\s+/g, " ").trim();
   const description = (input.mode === "agent" ? [input.prompt, input.description] : [input.description])
     .map(clean)
     .filter(Boolean)

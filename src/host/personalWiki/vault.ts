@@ -2,6 +2,7 @@ import { hash } from "node:crypto";
 import { chmod, lstat, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { PersonalWikiPage, PersonalWikiSnapshot } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { singleLine } from "../../main/personalWiki/inputs.ts";
 import { temporaryWikiName } from "./markdownFiles.ts";
@@ -22,9 +23,9 @@ export function vaultPageName({ id, title }: Pick<PersonalWikiPage, "id" | "titl
 
 function bodyWithoutTitle({ title, bodyMarkdown }: PersonalWikiPage): string {
   const [heading, text] = /^#[^\S\r\n]+([^\r\n]*)(?:[\r\n]+|$)/.exec(bodyMarkdown) ?? [];
-  return (
-    heading && text?.trim() === title.trim() ? bodyMarkdown.slice(heading.length) : bodyMarkdown
-  ).trim();
+  return trimText(
+    heading && text?.trim() === title.trim() ? bodyMarkdown.slice(heading.length) : bodyMarkdown,
+  );
 }
 
 export function vaultPageMarkdown(page: PersonalWikiPage): string {
