@@ -52,9 +52,7 @@ export const orchestrationName = /* @__PURE__ */ z.lazy(() =>
     withCode(z.string().check(z.trim(), z.minLength(1)), "DESKTOP_ORCHESTRATION_NAME_INVALID"),
   ),
 );
-export const orchestrationDescription = /* @__PURE__ */ z.lazy(() =>
-  mapped(optionalText(10_000), trimText),
-);
+export const orchestrationDescription = /* @__PURE__ */ z.lazy(() => mapped(optionalText(10_000), trimText));
 
 export const idList = /* @__PURE__ */ z.lazy(() => list(uuid, MAX_IDS).check(uniqueBy()));
 

@@ -156,7 +156,12 @@ export function ExecutionApprovalCard({
         <Button disabled={busy !== undefined} onClick={() => setMode(undefined)}>
           {t("common.cancel")}
         </Button>
-        <Button tone={mode === "deny" ? "danger" : "primary"} busy={busy === "form"} onClick={submitReason}>
+        <Button
+          sends
+          tone={mode === "deny" ? "danger" : "primary"}
+          busy={busy === "form"}
+          onClick={submitReason}
+        >
           {t(`work.approval.${mode}`)}
         </Button>
       </div>

@@ -29,6 +29,11 @@ export interface ButtonProps extends ComponentProps<"button"> {
   readonly iconOnly?: boolean;
   /** The action is running: the button keeps its width and the focus, and ignores clicks. */
   readonly busy?: boolean;
+  /**
+   * It saves or sends the texts beside it, and so waits while one is too long. By default, whatever is primary or can be
+   * busy does, unless it is dangerous.
+   */
+  readonly sends?: boolean;
   /** Draws the only child, such as a link, as the button. */
   readonly asChild?: boolean;
 }
@@ -40,6 +45,7 @@ export function Button({
   count,
   iconOnly = false,
   busy,
+  sends = tone !== "danger" && (tone === "primary" || busy !== undefined),
   asChild = false,
   className,
   onClick,
@@ -49,11 +55,7 @@ export function Button({
   const shared = {
     "data-slot": "button",
     "data-tone": tone,
-    // Whatever can be busy saves or sends something, and waits while a text beside it is too long.
-    "data-sends":
-      (tone !== "danger" && (tone === "primary" || busy !== undefined)) ||
-      rest.type === "submit" ||
-      undefined,
+    "data-sends": sends || rest.type === "submit" || undefined,
     className: cn(
       "inline-flex shrink-0 items-center justify-center gap-1.5 rounded-md font-medium transition-colors disabled:pointer-events-none disabled:opacity-45",
       tones[tone],

@@ -4,7 +4,6 @@ import type {
   ExternalTodoWorkflowDetail,
   WorkflowActionOption,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
-import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
 import ChevronDown from "lucide-react/icons/chevron-down";
 import CircleCheck from "lucide-react/icons/circle-check";
 import CircleQuestionMark from "lucide-react/icons/circle-question-mark";
@@ -45,7 +44,7 @@ import { WorkflowFormView } from "./WorkflowForm.tsx";
 import { WorkflowHistory } from "./WorkflowHistory.tsx";
 
 const draftSchema = z.lazy(() =>
-  z.object({ opinion: boundedString(2000), edits: z.optional(z.record(z.string(), z.string())) }),
+  z.object({ opinion: z.string(), edits: z.optional(z.record(z.string(), z.string())) }),
 );
 const NO_EDITS: Readonly<Record<string, string>> = {};
 
@@ -100,6 +99,7 @@ function Actions({
         const props = {
           tone: toneOf(option, option === shown[0]),
           className: "min-w-16",
+          sends: true,
           disabled: decision.isSending,
           onClick: () => decision.choose(option),
           children: labelOf(option),

@@ -4,6 +4,8 @@ import { Textarea } from "../../components/forms/Input.tsx";
 import { useOncePer } from "../../data/useOncePer.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
+export const MAX_OPINION_LENGTH = 2000;
+
 interface SignatureOpinionProps {
   readonly value: string | undefined;
   readonly onValueChange: (value: string) => void;
@@ -43,7 +45,7 @@ export function SignatureOpinion({
         ref={field}
         id={id}
         rows={3}
-        maxLength={2000}
+        maxLength={MAX_OPINION_LENGTH}
         aria-describedby={`${id}-hint`}
         aria-invalid={error !== undefined}
         disabled={disabled}

@@ -15,6 +15,7 @@ import { errorMessage, type ErrorTable, type ErrorTexts } from "../../data/error
 import { useInvalidate } from "../../data/invalidation.ts";
 import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { EXTERNAL_TODOS_KEY, type ExternalTodoSource } from "../source.ts";
+import { MAX_OPINION_LENGTH } from "./SignatureOpinion.tsx";
 
 export const todoErrors: ErrorTable = {
   OSTREL_KELT_AUTH_REQUIRED: "externalTodos.error.signIn",
@@ -186,6 +187,8 @@ export function useDecision({
       setStep(undefined);
     },
     choose(option: WorkflowActionOption) {
+      // Its field says so.
+      if (opinion.length > MAX_OPINION_LENGTH) return;
       send.reset();
       if (option.feedback === "REQUIRED" && opinion.trim() === "") return setLacksOpinion(true);
       setLacksOpinion(false);

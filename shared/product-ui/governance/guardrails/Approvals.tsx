@@ -90,7 +90,7 @@ export function Approvals({ api, approvals, draftKey }: ApprovalsProps) {
             value={reason}
             onValueChange={(text) => setReason(text || undefined)}
           />
-          <Button disabled={!isReady} onClick={() => decide.mutate("reject")}>
+          <Button sends disabled={!isReady} onClick={() => decide.mutate("reject")}>
             {t("guardrails.reject")}
           </Button>
           <Button tone="primary" disabled={!isReady} onClick={() => decide.mutate("approve")}>
