@@ -308,8 +308,8 @@ export const automations = controlPlaneModule({
         granted: claimConversation(plane, caller, id, desktop),
         hasStepRules: hasStepRules(plane, caller.workspaceId),
       }),
-      reportAutomationConversationV1: (caller, _tenant, _workspace, id, { failure, hasBegun }) =>
-        followConversation(plane, caller, id, failure, hasBegun),
+      reportAutomationConversationV1: (caller, _tenant, _workspace, id, outcome) =>
+        followConversation(plane, caller, id, outcome),
 
       issueAutomationWebhookCredentialV1: (caller, _tenant, _workspace, id) => issueWebhook(caller, id),
       rotateAutomationWebhookCredentialV1: (caller, _tenant, _workspace, id) => issueWebhook(caller, id),

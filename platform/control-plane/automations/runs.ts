@@ -1,3 +1,4 @@
+import type { ConversationReport } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import {
   DEFAULT_RELIABILITY,
   type AutomationTriggerKind,
@@ -71,7 +72,8 @@ const RUN_MISSED = "AUTOMATION_RUN_MISSED";
 type Outcome = Partial<RunFields> &
   (
     | { readonly status: Exclude<RunFields["status"], "COMPLETED"> }
-    | { readonly status: "COMPLETED"; readonly omissions: readonly Omission[] }
+    // Of a conversation, its desktop tells it later.
+    | { readonly status: "COMPLETED"; readonly omissions: readonly Omission[] | undefined }
   );
 
 const policyOf = ({ reliabilityPolicy }: Definition) => reliabilityPolicy ?? DEFAULT_RELIABILITY;
@@ -202,7 +204,7 @@ function startInWorkItem(
   const done = { workItemId: item.id };
   if (opensConversation(definition)) {
     requireExecutor(plane, caller, definition.executorKind, definition.executorId);
-    return { ...done, status: "COMPLETED", omissions: [], awaitsConversation: true };
+    return { ...done, status: "COMPLETED", omissions: undefined, awaitsConversation: true };
   }
   const { executor } = definition;
   const runtimeId = runtimeFor(definition);
@@ -282,7 +284,7 @@ function begin(plane: ControlPlane, start: Start): Outcome {
   if (!opensConversation(definition)) return startAlone(plane, caller, start, prompt);
   requireExecutor(plane, caller, definition.executorKind, definition.executorId);
   const result = AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED;
-  return { status: "COMPLETED", result, omissions: [], awaitsConversation: true };
+  return { status: "COMPLETED", result, omissions: undefined, awaitsConversation: true };
 }
 
 /** What can't start has failed, and another attempt would fail in the same way. */
@@ -777,8 +779,7 @@ export function followConversation(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   runId: string,
-  failure: AutomationRunFailure | undefined,
-  hasBegun = false,
+  { failure, hasBegun = false, omissions }: ConversationReport,
 ): void {
   plane.transaction(() => {
     const run = requireOwnRun(plane, caller, runId);
@@ -791,12 +792,14 @@ export function followConversation(
       const trace = hasBegun ? { conversationOpenedAt } : { result: "" };
       return void save(plane, run, { status: "FAILED", failure, awaitsConversation: false, ...trace });
     }
-    runTable.update(
+    const updated = runTable.update(
       plane,
       run,
       { id: run.id, tag: null, eventType: RUN_CHANGED },
-      { status: "COMPLETED", failure: null, awaitsConversation: false, conversationOpenedAt },
+      { status: "COMPLETED", failure: null, omissions, awaitsConversation: false, conversationOpenedAt },
     );
+    const automation = automationTable.find(plane, run, run.automationId);
+    if (automation) tellOfOmissions(plane, updated, automation);
   });
 }
 

@@ -60,8 +60,9 @@ export function presentAutomation(
     hasWebhookSecrets: plane.service(triggers).hasWebhook(triggerOf(automation)),
     nextRunAt: nextRunAt(plane, automation),
     recentRuns: latest.map((run) => {
-      const { id, status, isRejected, createdAt } = run;
-      return { id, status, isRejected, waitsForModel: waitsForModel(run), createdAt };
+      const { id, status, isRejected, omissions = [], createdAt } = run;
+      const isIncomplete = omissions.length > 0 || undefined;
+      return { id, status, isRejected, isIncomplete, waitsForModel: waitsForModel(run), createdAt };
     }),
     createdByName: findAppearance(plane, caller.workspaceId, automation.createdBy)?.displayName,
     allowedActions: allowedActions(caller, automation),

@@ -207,8 +207,8 @@ export function createAutomationConversationRecovery({
     recover,
     /** A conversation has ended. */
     retryBusy,
-    /** A run's turn has failed, maybe after a pass in flight had looked at it. The next one reports it. */
-    async turnFailed(): Promise<void> {
+    /** A run's turn has ended, maybe after a pass in flight had looked at it. The next one reports it. */
+    async turnEnded(): Promise<void> {
       await recovering;
       await recover();
     },

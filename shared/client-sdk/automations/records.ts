@@ -21,7 +21,10 @@ export interface AutomationExecutor {
 export type AutomationRunTick = Pick<
   AutomationRun,
   "id" | "status" | "isRejected" | "waitsForModel" | "createdAt"
->;
+> & {
+  /** Its result lacks something. */
+  readonly isIncomplete?: boolean | undefined;
+};
 
 export interface AutomationRecord extends Omit<
   AutomationDefinition,

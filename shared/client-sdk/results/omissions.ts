@@ -47,6 +47,9 @@ export const omissionSchema = z.lazy(() =>
 
 const isStep = ({ reason }: Omission) => isOneOf(reason, STEP_REASONS);
 
+/** They can still be taken once somebody allows it. */
+export const hasRefusedSteps = (omissions: readonly Omission[]): boolean => omissions.some(isStep);
+
 /** Whatever refuses, shortens or expires is noted with this. Steps of a kind are counted together. */
 export function noteOmission(noted: readonly Omission[], omission: Omission): Omission[] {
   const isSame = (each: Omission) =>

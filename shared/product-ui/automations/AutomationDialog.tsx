@@ -360,7 +360,10 @@ function AutomationForm({ automation, creation, stored, onChange, save, onClose 
                 ))}
               </div>
             )}
-            <Field label={t(startsFlow(draft) ? "automation.form.input" : "automation.form.what")}>
+            <Field
+              label={t(startsFlow(draft) ? "automation.form.input" : "automation.form.what")}
+              description={!startsFlow(draft) && t("automation.form.unattended")}
+            >
               <Textarea
                 autoFocus
                 autoGrow

@@ -8,6 +8,7 @@ import {
   type AutomationRunArtifact,
 } from "@corvane/client-sdk/automations/runs.ts";
 import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
+import { hasRefusedSteps, omissionTexts } from "@corvane/client-sdk/results/omissions.ts";
 import { missedTimesText } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import FileText from "lucide-react/icons/file-text";
 import History from "lucide-react/icons/history";
@@ -97,7 +98,8 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
   const format = useFormat();
   const { navigate } = useAutomations();
   const { status, triggerKind, failure, result, workItem, attempt, nextAttemptAt, artifacts } = run;
-  const { startedAt, completedAt, retryOf, missed, isRejected, waitsForModel } = run;
+  const { startedAt, completedAt, retryOf, missed, isRejected, waitsForModel, omissions = [] } = run;
+  const isIncomplete = omissions.length > 0;
   const duration =
     startedAt && completedAt && !isAutomationWorkspaceConversationRun(run)
       ? Date.parse(completedAt) - Date.parse(startedAt)
@@ -117,17 +119,27 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
           ? t("automation.run.conversation")
           : result && notificationDisplayText(result.slice(0, MAX_SHOWN_RESULT));
   const isFinished = isFinishedAutomationRun(run);
+  const hasConversation = artifacts.some(({ uri }) => uri.startsWith(SESSION_LINK));
+  const place = hasConversation ? "conversation" : workItem ? "task" : undefined;
   return (
     <li className="grid gap-1.5 px-4 py-3">
       <div className="flex min-h-7 items-center gap-3">
-        <Badge dot tone={isRejected || waitsForModel ? "warning" : RUN_TONES[status]}>
-          {runStatusText(run, t)}
+        <Badge dot tone={isRejected || waitsForModel || isIncomplete ? "warning" : RUN_TONES[status]}>
+          {runStatusText({ ...run, isIncomplete }, t)}
         </Badge>
         <span className="shrink-0">{format.dateTime(run.createdAt)}</span>
         <span className="min-w-0 grow truncate text-sm text-muted">{facts.join(" · ")}</span>
         {canRetry && isFinished && <Retry run={run} asks={isFlow && workItem !== undefined} />}
       </div>
       {text && <p className="line-clamp-4 whitespace-pre-wrap">{text}</p>}
+      {isIncomplete && (
+        <p className="whitespace-pre-line text-warning-ink">
+          {[
+            ...omissionTexts(omissions, t, format),
+            ...(hasRefusedSteps(omissions) && place ? [t(`automation.run.allowIn.${place}`)] : []),
+          ].join("\n")}
+        </p>
+      )}
       {nextAttemptAt && (
         <p className="text-sm text-muted">
           {t("automation.run.nextAttempt", { time: format.relativeTime(nextAttemptAt) })}

@@ -21,10 +21,16 @@ export const RUN_TONES: Readonly<Record<AutomationRunStatus, BadgeTone>> = {
 };
 
 export const runStatusText = (
-  { status, isRejected, waitsForModel }: Pick<AutomationRunTick, "status" | "isRejected" | "waitsForModel">,
+  {
+    status,
+    isRejected,
+    isIncomplete,
+    waitsForModel,
+  }: Pick<AutomationRunTick, "status" | "isRejected" | "isIncomplete" | "waitsForModel">,
   t: Translate,
 ): string => {
   if (isRejected) return t("orchestration.timeline.rejected");
+  if (status === "COMPLETED" && isIncomplete) return t("omission.completed");
   return t(waitsForModel ? "work.execution.state.waitingForModel" : `automation.run.${status}`);
 };
 

@@ -296,13 +296,15 @@ test("a runtime that is still starting is tried again; a folder that is gone end
   expect(await service.openWorkspaceConversation(workspaceId, other, other)).toBeUndefined();
 });
 
-test("a run whose turn fails in its conversation has failed, and still leads there", async () => {
+test("a run whose turn fails in its conversation has failed, and another says what it was refused there", async () => {
   const { create, execute, service, workspaceId, sessions } = await setUp();
   const id = await create({ reuseConversation: true });
   for (const payload of ["one", "two"]) await execute({ type: "TRIGGER", automationId: id, payload });
   const [session] = sessions.values();
   const [first, second] = session?.history ?? [];
-  const history = [first, { kind: "error", code: "network", message: "" }, second, { kind: "status" }];
+  const refused = { name: "run_command", output: { errorCode: "TOOL_PERMISSION_DENIED" } };
+  const ends = [{ kind: "error", code: "network", message: "" }, { kind: "tool", toolCall: refused }];
+  const history = [first, ends[0], second, ends[1], { kind: "status" }];
   const ended = {
     ...session,
     state: "completed",
@@ -314,7 +316,11 @@ test("a run whose turn fails in its conversation has failed, and still leads the
   const { runs } = await service.loadDetail(workspaceId, id);
   const artifacts = [{ uri: `workbench-session://${ended.id}` }];
   expect(runs).toMatchObject([
-    { status: "COMPLETED", artifacts },
+    {
+      status: "COMPLETED",
+      omissions: [{ reason: "UNATTENDED", tool: "run_command", count: 1 }],
+      artifacts,
+    },
     { status: "FAILED", failure: { code: "CONVERSATION_NETWORK", subject: "Ada" }, artifacts },
   ]);
 });

@@ -62,7 +62,7 @@ export function startConversationRecovery({ bridge, workspaceId, actorId, onFail
       const isOwn = ownerScope === undefined || ownerScope.actorId === actorId;
       if (!isOwn || !sessionState || RUNNING_STATES.includes(sessionState)) return;
       queue.retryBusy();
-      if (sessionState === "failed" && isLocalAutomationConversation(sessionId)) void queue.turnFailed();
+      if (isLocalAutomationConversation(sessionId)) void queue.turnEnded();
     }),
     subscribeDesktopWorkspace({
       workspaceId,

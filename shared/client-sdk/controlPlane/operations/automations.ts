@@ -15,6 +15,7 @@ import type {
   AutomationTemplate,
   AutomationWebhookDelivery,
 } from "../../automations/records.ts";
+import { omissionSchema } from "../../results/omissions.ts";
 import { AUTOMATION_RETRY_MODES, type AutomationRun } from "../../automations/runs.ts";
 import {
   boundedString,
@@ -111,9 +112,12 @@ const conversationSchema = z.lazy(() =>
     failure: z.optional(z.object({ code: trimmed(160), subject: z.optional(trimmed(400)) })),
     /** The failure ended the work in a conversation that had been opened. */
     hasBegun: z.optional(z.boolean()),
+    /** Of one that has gone through: what its agent was refused. */
+    omissions: z.optional(list(omissionSchema, 100)),
   }),
 );
 
+export type ConversationReport = z.infer<typeof conversationSchema>;
 export type NewAutomation = z.infer<typeof createSchema>;
 export type AutomationChange = z.infer<typeof updateSchema>;
 

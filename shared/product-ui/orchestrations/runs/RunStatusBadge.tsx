@@ -4,15 +4,21 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { runStatusText, runStatusTone } from "./texts.ts";
 
 interface RunStatusBadgeProps {
-  readonly run: Pick<OrchestrationRunSummary, "status" | "isRejected">;
+  readonly run: Pick<OrchestrationRunSummary, "status" | "isRejected" | "omissions">;
 }
 
-export function RunStatusBadge({ run: { status, isRejected } }: RunStatusBadgeProps) {
+export function RunStatusBadge({ run: { status, isRejected, omissions = [] } }: RunStatusBadgeProps) {
   const t = useTranslate();
   if (isRejected)
     return (
       <Badge dot tone="warning">
         {t("orchestration.timeline.rejected")}
+      </Badge>
+    );
+  if (status === "COMPLETED" && omissions.length > 0)
+    return (
+      <Badge dot tone="warning">
+        {t("omission.completed")}
       </Badge>
     );
   const tone = runStatusTone(status);

@@ -27,7 +27,7 @@ import { requireUuid } from "../definition.ts";
 import { conversationFailure, DIRECTORY_REQUIRED, type AutomationDirectories } from "../directories.ts";
 import { automationRecoverySchedule, AutomationRecoveryQueue, RUNNING_STATES } from "../recovery.ts";
 import type { AutomationScope, AutomationsSetup } from "../scope.ts";
-import { FailedTurns } from "./failedTurns.ts";
+import { EndedTurns } from "./endedTurns.ts";
 import { isLasting } from "./failures.ts";
 import { loadContext, RunOrders, type Contexts } from "./orders.ts";
 import { reportFailure, reportOpened } from "./reports.ts";
@@ -69,7 +69,7 @@ export class AutomationConversations {
   readonly #directories: AutomationDirectories;
   readonly #queue: AutomationRecoveryQueue;
   readonly #orders: RunOrders;
-  readonly #failedTurns: FailedTurns;
+  readonly #endedTurns: EndedTurns;
   readonly #desktop = crypto.randomUUID();
 
   constructor(
@@ -82,7 +82,7 @@ export class AutomationConversations {
     this.#directories = directories;
     this.#queue = new AutomationRecoveryQueue(setup.random);
     this.#orders = new RunOrders(setup, scopeOf);
-    this.#failedTurns = new FailedTurns(setup, this.#orders);
+    this.#endedTurns = new EndedTurns(setup, this.#orders);
   }
 
   #now(): number {
@@ -265,7 +265,7 @@ export class AutomationConversations {
       try {
         const runs = await api.listAutomationRunsV1(automationId, 200);
         const sessions = await this.#sessionsOf(workspaceId, automationId, runs);
-        await this.#failedTurns.report(scope, automationId, runs, sessions, contexts);
+        await this.#endedTurns.report(scope, automationId, runs, sessions, contexts);
         for (const run of runs.toReversed().filter(isRequested)) {
           const { id: runId } = run;
           if (sessions.has(localAutomationConversationSessionId(runId))) {

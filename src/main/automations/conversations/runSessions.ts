@@ -1,5 +1,6 @@
 import { CONVERSATION_INTERRUPTED } from "@corvane/client-sdk/automations/runs.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { noteOmission, refusalIn, type Omission } from "@corvane/client-sdk/results/omissions.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { INTERRUPTED } from "../../workbench/records/history.ts";
 import { automationRecoveryRunning } from "../recovery.ts";
@@ -33,17 +34,30 @@ export function turnsOf({ history }: Pick<StoredWorkbenchSession, "history">, ru
   );
 }
 
-/** How the last turn of a run failed, if it did. */
-export function failedTurnCode(
-  { history, state }: StoredWorkbenchSession,
-  runId: string,
-): string | undefined {
-  const start = turnsOf({ history }, runId).at(-1);
-  if (start === undefined) return undefined;
+/** One of them, from its message on. Nothing while it goes on. */
+function endedTurn({ history, state }: StoredWorkbenchSession, start: number) {
   const next = history.findIndex((entry, index) => index > start && entry.kind === "user-message");
   if (next < 0 && automationRecoveryRunning(state)) return undefined;
-  const turn = history.slice(start, next < 0 ? undefined : next);
-  const end = turn.findLast(({ kind }) => kind === "error" || kind === "status" || kind === "user-stopped");
+  return history.slice(start, next < 0 ? undefined : next);
+}
+
+/** What the agent was refused in all turns of a run, once they have ended. Nobody was there to allow it. */
+export function refusedSteps(session: StoredWorkbenchSession, runId: string): Omission[] | undefined {
+  const turns = turnsOf(session, runId).map((start) => endedTurn(session, start));
+  if (turns.length === 0 || turns.includes(undefined)) return undefined;
+  return turns
+    .flatMap((turn = []) => turn)
+    .reduce<Omission[]>((noted, entry) => {
+      if (entry.kind !== "tool" || !refusalIn(entry.toolCall.output)) return noted;
+      return noteOmission(noted, { reason: "UNATTENDED", tool: entry.toolCall.name ?? "", count: 1 });
+    }, []);
+}
+
+/** How the last turn of a run failed, if it did. */
+export function failedTurnCode(session: StoredWorkbenchSession, runId: string): string | undefined {
+  const start = turnsOf(session, runId).at(-1);
+  const turn = start === undefined ? undefined : endedTurn(session, start);
+  const end = turn?.findLast(({ kind }) => kind === "error" || kind === "status" || kind === "user-stopped");
   if (end?.kind !== "error") return undefined;
   if (end.message === INTERRUPTED.message) return CONVERSATION_INTERRUPTED;
   return modelFailureCodeIn(end.message) ?? `CONVERSATION_${(end.code ?? "runtime").toUpperCase()}`;

@@ -9,18 +9,21 @@ import { automationRecoverySchedule } from "../recovery.ts";
 import type { AutomationScope, AutomationsSetup, ConversationWorkbench } from "../scope.ts";
 import { loadContext, type AutomationContext, type Contexts, type RunOrders } from "./orders.ts";
 import { report } from "./reports.ts";
-import { continuationOf, failedTurnCode, findSession, messageIdOf, turnsOf } from "./runSessions.ts";
+import { continuationOf, failedTurnCode, findSession, messageIdOf, refusedSteps, turnsOf } from "./runSessions.ts";
 
 /** How often one goes on in a day: perhaps its own work closes the application. */
 const MAX_CONTINUATIONS = 3;
 
+/** Older runs, whose omissions nobody has told, aren't looked at again. */
+const TOLD_WITHIN_MS = 2 * 24 * 60 * 60_000;
+
 type SessionSummary = Awaited<ReturnType<ConversationWorkbench["findSessions"]>>[number];
 
-/** Runs whose turn has failed since it began: they are reported, or go on after the application was closed. */
-export class FailedTurns {
+/** How the turns of runs have ended is reported, or they go on after the application was closed. */
+export class EndedTurns {
   readonly #setup: AutomationsSetup;
   readonly #orders: RunOrders;
-  /** When a conversation that has been searched for failed turns had last changed. */
+  /** When a conversation that has been searched for them had last changed. */
   readonly #searched = new Map<string, number>();
 
   constructor(setup: AutomationsSetup, orders: RunOrders) {
@@ -28,7 +31,15 @@ export class FailedTurns {
     this.#orders = orders;
   }
 
-  /** So that the history says why a run failed, also after a restart, and the automation pauses at its limit. */
+  #isUntold({ omissions, createdAt }: AutomationRun): boolean {
+    const now = this.#setup.now?.() ?? Date.now();
+    return omissions === undefined && now - Date.parse(createdAt) < TOLD_WITHIN_MS;
+  }
+
+  /**
+   * So that the history says why a run failed or what it couldn't do, also after a restart, and the automation pauses
+   * at its limit.
+   */
   async report(
     scope: AutomationScope,
     automationId: string,
@@ -44,7 +55,7 @@ export class FailedTurns {
       const own = sessions.get(localAutomationConversationSessionId(key));
       const session = own ?? sessions.get(localAutomationConversationSessionId(automationId));
       // Others may have followed a failed turn in a conversation that the runs share.
-      if (session && (!own || own.state === "failed"))
+      if (session && (!own || own.state === "failed" || this.#isUntold(run)))
         runsOf.set(session, [...(runsOf.get(session) ?? []), run]);
     }
     for (const [{ id, updatedAt }, candidates] of runsOf) {
@@ -54,7 +65,11 @@ export class FailedTurns {
       let isReported = true;
       for (const run of candidates) {
         const code = failedTurnCode(session, run.id);
-        if (code === undefined) continue;
+        if (code === undefined) {
+          const omissions = this.#isUntold(run) ? refusedSteps(session, run.id) : undefined;
+          if (omissions) isReported &&= await report(scope, run, { hasBegun: true, omissions });
+          continue;
+        }
         const automation = await loadContext(scope, automationId, contexts);
         if (code === CONVERSATION_INTERRUPTED && (await this.#goOn(scope, automation, run, session)))
           continue;
