@@ -10,6 +10,7 @@ import {
   type ModelSelection,
   type StatusReport,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { englishOmissions, omissionsForModels } from "@corvane/client-sdk/results/omissions.ts";
 import { addUsage } from "@corvane/client-sdk/executions/usage.ts";
 import { MODEL_WAIT_TOOLS } from "@corvane/client-sdk/toolCalls/names.ts";
 import { earlierLine, earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
@@ -27,7 +28,6 @@ import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
 import { latestVersion } from "./latestFiles.ts";
 import { appendMessages, finalResponseOf, placesOfOutputs } from "./messages.ts";
-import { englishOmissions, omissionsForModels } from "./omissions.ts";
 import { mayUseOwnLogins, usableServers } from "./ownLogins.ts";
 import { SANDBOX_RUNTIME_ID, type ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources, modelWaitObservers, OUTPUT_OWNER } from "./services.ts";

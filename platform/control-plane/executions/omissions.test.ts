@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { LEASE_DURATION_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { englishOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { expect, test } from "vitest";
-import { englishOmissions } from "./omissions.ts";
 import { unattended } from "./services.ts";
 import { startTestRunner } from "./testing/runner.ts";
 import { testTask } from "./testing/tasks.ts";

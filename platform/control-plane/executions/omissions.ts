@@ -69,12 +69,3 @@ export function readableAnswer(
   const room = maxLength - join("", missing).length - 2;
   return join(answer.slice(0, Math.max(0, room)).toWellFormed(), missing);
 }
-
-/** What a model reads beside results that lack something. */
-export const omissionsForModels = (texts: readonly string[]): string =>
-  texts.length > 0
-    ? `These results are incomplete, whatever they claim. Don't take them for everything, and say so where it matters:\n${texts.map((text) => `- ${text}`).join("\n")}`
-    : "";
-
-export const englishOmissions = (omissions: readonly Omission[]): string[] =>
-  omissionTexts(omissions, createTranslator("en-US"), createFormatter("en-US"));

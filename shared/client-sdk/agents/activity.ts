@@ -1,10 +1,11 @@
-import type { ExecutionState } from "../executions/records.ts";
+import type { ExecutionRecord, ExecutionState } from "../executions/records.ts";
 import type { PageQuery } from "./directory.ts";
 
 export interface AgentRun {
   readonly attemptId: string;
   readonly state: ExecutionState;
   readonly waitsForModel?: boolean | undefined;
+  readonly omissions?: ExecutionRecord["omissions"];
   /** Its work item's, or else the beginning of its prompt. */
   readonly title: string;
   /** Such as "AGENT_TEST" or "DIRECT". */

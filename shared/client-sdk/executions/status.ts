@@ -5,12 +5,18 @@ import { QUEUE_REASONS, type ExecutionRecord } from "./records.ts";
 /** Shown in place of "RUNNING" while the model is busy or out of reach. Nobody has to answer. */
 export const WAITING_FOR_MODEL = "WAITING_FOR_MODEL";
 
+/** Shown in place of "SUCCEEDED" where the result lacks something. */
+export const INCOMPLETE = "INCOMPLETE";
+
 /** What a badge says of an execution. */
-export const shownExecutionState = ({
+export function shownExecutionState({
   state,
   waitsForModel,
-}: Pick<ExecutionRecord, "state" | "waitsForModel">): string =>
-  waitsForModel && state === "RUNNING" ? WAITING_FOR_MODEL : state;
+  omissions = [],
+}: Pick<ExecutionRecord, "state" | "waitsForModel" | "omissions">): string {
+  if (state === "SUCCEEDED" && omissions.length > 0) return INCOMPLETE;
+  return waitsForModel && state === "RUNNING" ? WAITING_FOR_MODEL : state;
+}
 
 const STATE_KEYS = new Map<string, MessageKey>([
   ["QUEUED", "work.execution.state.queued"],
@@ -22,6 +28,7 @@ const STATE_KEYS = new Map<string, MessageKey>([
   ["AWAITING_INPUT", "work.execution.state.awaitingInput"],
   ["AWAITING_INTERVENTION", "work.execution.state.awaitingIntervention"],
   ["SUCCEEDED", "work.execution.state.succeeded"],
+  [INCOMPLETE, "omission.completed"],
   /** Of an orchestration's run. */
   ["REJECTED", "orchestration.timeline.rejected"],
   ["FAILED", "work.execution.state.failed"],

@@ -1,5 +1,5 @@
-import type { Translate } from "@corvane/localization";
-import type { Formatter } from "@corvane/localization/intl.ts";
+import { createFormatter, type Formatter } from "@corvane/localization/intl.ts";
+import { createTranslator, type Translate } from "@corvane/localization/translator.ts";
 import * as z from "zod/mini";
 import { executionToolLabel, toToolCall } from "../executions/toolCalls.ts";
 import { count, line, uuid } from "../validation/schemas.ts";
@@ -107,3 +107,13 @@ export function omissionTexts(
     return t(`omission.${reason}`, { count: countOf(alike), kinds: list(named) });
   });
 }
+
+/** Models are told in the language of all else that the product tells them. */
+export const englishOmissions = (omissions: readonly Omission[] = []): string[] =>
+  omissionTexts(omissions, createTranslator("en-US"), createFormatter("en-US"));
+
+/** What a model reads beside results that lack something. */
+export const omissionsForModels = (texts: readonly string[]): string =>
+  texts.length > 0
+    ? `These results are incomplete, whatever they claim. Don't take them for everything, and say so where it matters:\n${texts.map((text) => `- ${text}`).join("\n")}`
+    : "";

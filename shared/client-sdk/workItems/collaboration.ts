@@ -1,4 +1,5 @@
 import type { OrchestrationEntryInputs } from "../messages/orchestrationInputs.ts";
+import type { Omission } from "../results/omissions.ts";
 import type { CommentBlock, CommentMention } from "./comments.ts";
 import type { TaskExecutionIntent } from "./taskCollaboration.ts";
 import type { WorkExecutionLocationOverride } from "./vocabulary.ts";
@@ -51,6 +52,8 @@ export interface WorkOrchestrationRun {
   readonly resultSummary?: string | undefined;
   readonly errorMessage?: string | undefined;
   readonly outputPayload?: string | undefined;
+  /** What that lacks. */
+  readonly omissions?: readonly Omission[] | undefined;
   readonly pendingWorkItemId?: string | undefined;
   readonly executionState?: string | undefined;
   readonly nodeCount: number;

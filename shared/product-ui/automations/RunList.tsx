@@ -8,7 +8,7 @@ import {
   type AutomationRunArtifact,
 } from "@corvane/client-sdk/automations/runs.ts";
 import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
-import { hasRefusedSteps, omissionTexts } from "@corvane/client-sdk/results/omissions.ts";
+import { hasRefusedSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { missedTimesText } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import FileText from "lucide-react/icons/file-text";
 import History from "lucide-react/icons/history";
@@ -26,6 +26,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "../components/overlays/DropdownMenu.tsx";
+import { Omissions } from "../executions/Omissions.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { may, useAutomationCommand, useAutomations } from "./context.ts";
 import { RUN_TONES, runStatusText } from "./texts.ts";
@@ -132,14 +133,9 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
         {canRetry && isFinished && <Retry run={run} asks={isFlow && workItem !== undefined} />}
       </div>
       {text && <p className="line-clamp-4 whitespace-pre-wrap">{text}</p>}
-      {isIncomplete && (
-        <p className="whitespace-pre-line text-warning-ink">
-          {[
-            ...omissionTexts(omissions, t, format),
-            ...(hasRefusedSteps(omissions) && place ? [t(`automation.run.allowIn.${place}`)] : []),
-          ].join("\n")}
-        </p>
-      )}
+      <Omissions omissions={omissions}>
+        {place && hasRefusedSteps(omissions) && <p>{t(`automation.run.allowIn.${place}`)}</p>}
+      </Omissions>
       {nextAttemptAt && (
         <p className="text-sm text-muted">
           {t("automation.run.nextAttempt", { time: format.relativeTime(nextAttemptAt) })}

@@ -13,6 +13,7 @@ import {
   displayedExecutionMessages,
   mergeConsecutiveExecutionMessages,
 } from "@corvane/client-sdk/executions/transcript.ts";
+import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import {
   resultTextWithoutFiles,
   type DelegationArtifact,
@@ -31,6 +32,7 @@ import { APPROVAL_STATUS_KEYS } from "./ExecutionApprovalCard.tsx";
 import { ExecutionDetailBlock } from "./ExecutionDetailBlock.tsx";
 import { ExecutionPlanSection } from "./ExecutionPlanSection.tsx";
 import { ExecutionToolRow } from "./ExecutionToolRow.tsx";
+import { Omissions } from "./Omissions.tsx";
 import { ReplyEvaluationElapsed } from "./ReplyEvaluationElapsed.tsx";
 import { ResultValueView } from "./ResultValueView.tsx";
 
@@ -89,6 +91,8 @@ interface ExecutionLogProps {
   readonly live: boolean;
   /** Leave it out where the result is shown elsewhere. */
   readonly showFinalResponse?: boolean;
+  /** What the final response lacks. */
+  readonly omissions?: readonly Omission[] | undefined;
   /** Those that stand beside the log, so that the result needn't list them. */
   readonly files?: readonly Pick<DelegationArtifact, "fileName">[];
 }
@@ -166,6 +170,7 @@ export function ExecutionLog(props: ExecutionLogProps) {
       {showFinalResponse && final && (
         <div className="mt-2">
           <ResultValueView value={resultTextWithoutFiles(final.content, files)} />
+          <Omissions omissions={props.omissions} />
         </div>
       )}
     </div>

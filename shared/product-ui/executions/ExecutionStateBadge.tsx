@@ -1,10 +1,12 @@
 import type { ExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import {
   executionStateLabel,
+  INCOMPLETE,
   isWaitingExecutionState,
   shownExecutionState,
   WAITING_FOR_MODEL,
 } from "@corvane/client-sdk/executions/status.ts";
+import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { Badge, type BadgeTone } from "../components/feedback/Badge.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
@@ -14,6 +16,7 @@ const TONES = new Map<string, BadgeTone>([
   ["RUNNING", "accent"],
   [WAITING_FOR_MODEL, "warning"],
   ["SUCCEEDED", "success"],
+  [INCOMPLETE, "warning"],
   ["REJECTED", "warning"],
   ["FAILED", "danger"],
   ["EXPIRED", "danger"],
@@ -37,6 +40,8 @@ interface ExecutionStateBadgeProps {
   readonly state: ExecutionState;
   /** Has to be given, so that no page says "Running" while the others say what is waited for. */
   readonly waitsForModel: boolean | undefined;
+  /** The same for "Completed". */
+  readonly omissions: readonly Omission[] | undefined;
 }
 
 export const ExecutionStateBadge = (execution: ExecutionStateBadgeProps) => (

@@ -113,7 +113,13 @@ function Content({
       </Section>
       <Section title={t("runs.log")}>
         {messages.length > 0 ? (
-          <ExecutionLog messages={messages} live={state === "RUNNING"} files={files} showFinalResponse />
+          <ExecutionLog
+            messages={messages}
+            live={state === "RUNNING"}
+            files={files}
+            omissions={execution.omissions}
+            showFinalResponse
+          />
         ) : (
           <p className="text-muted">{t("runs.noMessages")}</p>
         )}

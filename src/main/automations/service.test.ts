@@ -303,7 +303,10 @@ test("a run whose turn fails in its conversation has failed, and another says wh
   const [session] = sessions.values();
   const [first, second] = session?.history ?? [];
   const refused = { name: "run_command", output: { errorCode: "TOOL_PERMISSION_DENIED" } };
-  const ends = [{ kind: "error", code: "network", message: "" }, { kind: "tool", toolCall: refused }];
+  const ends = [
+    { kind: "error", code: "network", message: "" },
+    { kind: "tool", toolCall: refused },
+  ];
   const history = [first, ends[0], second, ends[1], { kind: "status" }];
   const ended = {
     ...session,

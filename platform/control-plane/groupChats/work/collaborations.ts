@@ -3,11 +3,15 @@ import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-
 import { shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import { MAX_ROOM_MESSAGE_LENGTH, type MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
-import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
+import {
+  englishOmissions,
+  joinOmissions,
+  omissionsForModels,
+} from "@corvane/client-sdk/results/omissions.ts";
 import { earlierText, firstWithRoom } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { isUuid, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory } from "../../agents/services.ts";
-import { englishOmissions, omissionsForModels, readableAnswer } from "../../executions/omissions.ts";
+import { readableAnswer } from "../../executions/omissions.ts";
 import { actAs } from "../../executions/queue.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";

@@ -6,10 +6,12 @@ import type {
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { isFinishedRunStatus, runExecutionState } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
+import { readableAnswer } from "../../executions/omissions.ts";
 import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import {
@@ -100,7 +102,7 @@ export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
   postAsWorker(plane, actAs(plane, { actorId, workspaceId, locale }), room.id, {
     type: "ORCHESTRATION",
     id: orchestrationId,
-    content: (table ?? result).slice(0, MAX_ANSWER_LENGTH).toWellFormed(),
+    content: readableAnswer(table ?? result, withoutSteps(run.omissions), locale, MAX_ANSWER_LENGTH),
     fileIds: filesForStarter(plane, run).map((file) => file.id),
     replyTo: sourceId,
     key: `orchestration-run:${id}`,

@@ -9,7 +9,9 @@ import {
   type WorkbenchOrchestrationMessage,
 } from "@corvane/client-sdk/orchestrations/launches.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { readableAnswer } from "../../executions/omissions.ts";
 import { agentDirectory } from "../../agents/services.ts";
 import { controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
@@ -170,7 +172,8 @@ function answer(plane: ControlPlane, run: FinishedRun): void {
   const runs = plane.service(orchestrationRunsOfSource)({ tenantId, workspaceId }, sourceId);
   const text = runs.find(({ runId }) => runId === id)?.outputPayload;
   const owner = { tenantId, workspaceId, actorId };
-  if (text) recordResult(plane, owner, sessionId, text, filesForStarter(plane, run));
+  const result = readableAnswer(text ?? "", withoutSteps(run.omissions), run.locale);
+  if (result) recordResult(plane, owner, sessionId, result, filesForStarter(plane, run));
 }
 
 /** What workbench conversations start, each for the member whose conversation it is. */

@@ -2,9 +2,8 @@ import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
-import { joinOmissions, type Omission } from "@corvane/client-sdk/results/omissions.ts";
+import { joinOmissions, omissionsForModels, type Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
-import { omissionsForModels } from "../../executions/omissions.ts";
 import type { RunPlan } from "./plan.ts";
 import type { StoredRun } from "./store.ts";
 

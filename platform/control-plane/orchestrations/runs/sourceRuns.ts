@@ -1,7 +1,8 @@
-import { WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
+import { INCOMPLETE, WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { isFilledText, isString, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { createTranslator } from "@corvane/localization";
@@ -53,6 +54,7 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
     waitsForModel,
     isRejected,
   } = run;
+  const omissions = withoutSteps(run.omissions);
   const graph = runGraph(plane, run);
   const states = new Map(
     loadNodes(plane, id)
@@ -69,13 +71,16 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
     status,
     executionState: isRejected
       ? "REJECTED"
-      : status === "WAITING" || waitsForModel
-        ? waitingState([...states.values()])
-        : undefined,
+      : status === "COMPLETED" && omissions.length > 0
+        ? INCOMPLETE
+        : status === "WAITING" || waitsForModel
+          ? waitingState([...states.values()])
+          : undefined,
     errorMessage,
     outputPayload: isFinishedRunStatus(status)
       ? readableResult(textIn(show(runOutputs(plane, run))), translate) || undefined
       : undefined,
+    omissions: omissions.length > 0 ? omissions : undefined,
     pendingWorkItemId: isString(task) ? task : undefined,
     nodeCount,
     completedNodeCount,

@@ -7,6 +7,7 @@ import {
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import { readableAnswer } from "../../executions/omissions.ts";
 import type { TaskRequest } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
@@ -22,7 +23,12 @@ const MAX_TOLD_SUBTASKS = 1000;
 function flowResultsOf(plane: ControlPlane, item: WorkItem, sourceId = item.id) {
   const runs = plane.services(orchestrationRunsOfSource).flatMap((runsOf) => runsOf(item, sourceId));
   const finished = runs.filter(({ outputPayload }) => outputPayload).toReversed();
-  const latest = new Map(finished.map((run) => [run.orchestrationId, run.outputPayload ?? ""]));
+  const latest = new Map(
+    finished.map((run) => [
+      run.orchestrationId,
+      readableAnswer(run.outputPayload ?? "", run.omissions ?? [], "en-US"),
+    ]),
+  );
   return [...latest].map(([id, text]) => ({
     from: item.assignees.find((each) => each.id === id)?.name ?? "orchestration",
     text,

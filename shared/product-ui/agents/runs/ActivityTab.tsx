@@ -26,11 +26,12 @@ function RunSheet({ run, onClose }: { readonly run: AgentRun; readonly onClose: 
   const t = useTranslate();
   const format = useFormat();
   const { api, navigate, openExecution } = useAgentsScreen();
-  const { attemptId, workItemId, state, waitsForModel, failureMessage } = run;
+  const { attemptId, workItemId, state, waitsForModel, omissions, failureMessage } = run;
   const progress = useRunProgress(
     attemptId,
     async (afterSeq) => ({
       state,
+      omissions,
       failureMessage,
       messages: await api.loadExecutionMessages(workItemId, attemptId, afterSeq),
     }),
@@ -42,7 +43,7 @@ function RunSheet({ run, onClose }: { readonly run: AgentRun; readonly onClose: 
       title={<span className="line-clamp-2">{run.title || t("agents.detail.unnamedRun")}</span>}
       description={
         <span className="flex items-center gap-3 text-sm">
-          <ExecutionStateBadge {...{ state, waitsForModel }} />
+          <ExecutionStateBadge {...{ state, waitsForModel, omissions }} />
           {format.dateTime(run.occurredAt)}
         </span>
       }
@@ -90,7 +91,9 @@ function RunsTable({ worker, filter }: { readonly worker: Agent; readonly filter
       id: "state",
       header: t("common.status"),
       width: 150,
-      cell: ({ state, waitsForModel }) => <ExecutionStateBadge {...{ state, waitsForModel }} />,
+      cell: ({ state, waitsForModel, omissions }) => (
+        <ExecutionStateBadge {...{ state, waitsForModel, omissions }} />
+      ),
     },
     {
       id: "requester",

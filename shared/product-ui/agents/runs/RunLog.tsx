@@ -15,7 +15,7 @@ const POLL_MS = 3000;
 
 type Progress = Pick<
   AgentTestSnapshot,
-  "state" | "waitsForModel" | "messages" | "failureMessage" | "queueReason"
+  "state" | "waitsForModel" | "omissions" | "messages" | "failureMessage" | "queueReason"
 >;
 
 /** Follows one execution, reading only the messages that it does not hold yet. Key its component by the attempt. */
@@ -57,13 +57,14 @@ export function RunLog({
       errors={{ fallback: "agents.test.loadFailed" }}
       skeleton={<Skeleton className="w-1/2" />}
     >
-      {({ state, messages, failureMessage, queueReason }) => (
+      {({ state, messages, omissions, failureMessage, queueReason }) => (
         <div className="grid min-w-0 gap-3 *:min-w-0">
           <QueueNotice reason={queueReason} />
           <ExecutionLog
             showFinalResponse
             messages={messages}
             live={state === "RUNNING"}
+            omissions={omissions}
             files={linkedArtifacts(messages.findLast(({ kind }) => kind === "FINAL_RESPONSE")?.content ?? "")}
           />
           {state.startsWith("AWAITING_") && renderPendingInput(messages, workItemId)}

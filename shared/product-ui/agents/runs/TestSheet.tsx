@@ -43,7 +43,11 @@ function TestRun({ run }: { readonly run: NonNullable<TestState["run"]> }) {
       </p>
       <RunLog progress={progress} />
       <div className="flex min-h-7 items-center gap-3">
-        <ExecutionStateBadge state={state} waitsForModel={progress.data?.waitsForModel} />
+        <ExecutionStateBadge
+          state={state}
+          waitsForModel={progress.data?.waitsForModel}
+          omissions={progress.data?.omissions}
+        />
         <span className="mr-auto truncate text-sm text-muted">
           {t("agents.test.setup", {
             model: plainModelName(model) || t("agents.model.default"),

@@ -42,7 +42,9 @@ export function WorkItemsTable({ worker }: { readonly worker: Agent }) {
       id: "state",
       header: t("common.status"),
       width: 150,
-      cell: ({ state, waitsForModel }) => <ExecutionStateBadge {...{ state, waitsForModel }} />,
+      cell: ({ state, waitsForModel, omissions }) => (
+        <ExecutionStateBadge {...{ state, waitsForModel, omissions }} />
+      ),
     },
     {
       id: "time",

@@ -156,7 +156,11 @@ function WorkItem({
         <span className="ml-auto flex shrink-0 items-center gap-2 text-sm text-muted">
           {executor?.name ?? (type === "CONTINUE" && t("todayMoments.work.continued"))}
           {run?.latest && (
-            <ExecutionStateBadge state={run.latest.state} waitsForModel={run.latest.waitsForModel} />
+            <ExecutionStateBadge
+              state={run.latest.state}
+              waitsForModel={run.latest.waitsForModel}
+              omissions={run.latest.omissions}
+            />
           )}
         </span>
       </div>

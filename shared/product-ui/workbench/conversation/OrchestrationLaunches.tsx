@@ -12,6 +12,7 @@ import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useCursorQuery, useQuery } from "../../data/useQuery.ts";
 import { OrchestrationStateBadge } from "../../executions/ExecutionStateBadge.tsx";
+import { Omissions } from "../../executions/Omissions.tsx";
 import { ResultValueView } from "../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { OrchestrationRunDetails } from "../../orchestrations/runs/lazyRunDetails.ts";
@@ -53,6 +54,7 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
         </summary>
         <div className="max-h-64 overflow-y-auto py-1.5 empty:hidden" tabIndex={0}>
           {result && <ResultValueView value={result} />}
+          <Omissions omissions={run?.omissions} />
         </div>
       </details>
       {run && !isFinishedRunStatus(run.status) && (

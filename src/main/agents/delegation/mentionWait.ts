@@ -11,6 +11,7 @@ import {
   type ExecutionMessage,
 } from "@corvane/client-sdk/executions/records.ts";
 import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { englishOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentRunResult } from "@corvane/client-sdk/workbench/delegates.ts";
@@ -152,7 +153,8 @@ export class MentionWait {
     if (state === "SUCCEEDED") {
       const said =
         this.#finalOutput === "" ? this.#latestText : meaningful(this.#finalOutput) || this.#genericFallback;
-      return { output: requireOutput(said || meaningful(visibleMentionExecutionOutput(resultSummary))) };
+      const output = requireOutput(said || meaningful(visibleMentionExecutionOutput(resultSummary)));
+      return { output: [output, ...englishOmissions(snapshot.omissions)].join("\n\n") };
     }
     if (!isTerminalExecutionState(state)) return undefined;
     if (isBudgetReason(cancelReason)) throw new Error(cancelReason);

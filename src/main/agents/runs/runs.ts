@@ -176,6 +176,7 @@ export function agentRuns(context: AgentsContext) {
       return present({
         state: execution.state,
         waitsForModel: execution.waitsForModel,
+        omissions: execution.omissions,
         fencingToken: execution.fencingToken,
         progressSummary: execution.progressSummary ?? "",
         resultSummary: execution.resultSummary ?? "",

@@ -9,7 +9,14 @@ import { automationRecoverySchedule } from "../recovery.ts";
 import type { AutomationScope, AutomationsSetup, ConversationWorkbench } from "../scope.ts";
 import { loadContext, type AutomationContext, type Contexts, type RunOrders } from "./orders.ts";
 import { report } from "./reports.ts";
-import { continuationOf, failedTurnCode, findSession, messageIdOf, refusedSteps, turnsOf } from "./runSessions.ts";
+import {
+  continuationOf,
+  failedTurnCode,
+  findSession,
+  messageIdOf,
+  refusedSteps,
+  turnsOf,
+} from "./runSessions.ts";
 
 /** How often one goes on in a day: perhaps its own work closes the application. */
 const MAX_CONTINUATIONS = 3;

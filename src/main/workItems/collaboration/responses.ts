@@ -1,3 +1,4 @@
+import { omissionSchema } from "@corvane/client-sdk/results/omissions.ts";
 import { parse, withCode, type Schema } from "@corvane/client-sdk/validation/parse.ts";
 import {
   compact,
@@ -83,6 +84,7 @@ export const orchestrationRunsSchema = z.lazy(() =>
         resultSummary: absentOrNull(responseString(20_000, 0)),
         errorMessage: absentOrNull(responseString(20_000, 0)),
         outputPayload: absentOrNull(responseString(600_000, 0)),
+        omissions: z.optional(list(omissionSchema)),
         pendingWorkItemId: absentOrNull(uuid),
         executionState: absentOrNull(responseString(64)),
         nodeCount: integer,

@@ -9,6 +9,7 @@ import Workflow from "lucide-react/icons/workflow";
 import { useEffect, useState } from "react";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { OrchestrationStateBadge } from "../../../executions/ExecutionStateBadge.tsx";
+import { Omissions } from "../../../executions/Omissions.tsx";
 import { ResultValueView } from "../../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { OrchestrationRunDetails } from "../../../orchestrations/runs/lazyRunDetails.ts";
@@ -52,6 +53,7 @@ function OrchestrationRun({
       </p>
       {run.errorMessage && <p className="text-sm text-danger-ink">{run.errorMessage}</p>}
       {result && <ResultValueView value={resultTextWithoutFiles(result, linkedArtifacts(result))} />}
+      <Omissions omissions={run.omissions} />
       {isOpen && runId && <OrchestrationRunDetails runId={runId} onClose={() => setOpen(false)} />}
     </div>
   );
