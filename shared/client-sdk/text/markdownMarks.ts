@@ -14,6 +14,8 @@ const isWestern = (sign: string) => LETTER.test(sign) && !CHINESE.test(sign);
 /** Whether they multiply, stand for other signs, or are a name's. */
 function areSigns(marks: string, before: string, after: string): boolean {
   if (marks.length >= MASK_LENGTH || (/[\\/]/.test(before) && /[./]/.test(after))) return true;
+  // As in "see note (*)".
+  if (/[([（]/.test(before) && /[)\]）]/.test(after)) return true;
   const isAfterBracket = /[)\]）]/.test(before);
   if (marks.length > 1) return isAfterBracket ? /\d/.test(after) : isWestern(before) && isWestern(after);
   return (

@@ -63,8 +63,12 @@ const asterisks: Construct = {
   ...(attention.resolveAll && { resolveAll: attention.resolveAll }),
 };
 
-/** As in "__init__.py". */
-const underscores = marks("underscores", UNDERSCORE, (_token, length) => length > 1);
+/** As in "__init__.py" and "^_^". */
+const underscores = marks(
+  "underscores",
+  UNDERSCORE,
+  (_token, length, before, after) => length > 1 || (before === after && /[\^.;>-]/.test(before)),
+);
 
 const tildes = marks("tildes", TILDE, (_token, length, before, after) => {
   if (before === "~") return false;

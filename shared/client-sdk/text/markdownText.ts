@@ -35,9 +35,9 @@ export interface CodeBlock {
   readonly language?: string;
 }
 
-/** Other words in angle brackets, such as "<missing>", are the writer's own. */
+/** Other words in angle brackets, such as "<missing>" or "a <b and c> d", are the writer's own. */
 const HTML =
-  /^<(?:[!?]|\/?(?:a|abbr|audio|b|big|blockquote|body|br|button|center|cite|code|col|colgroup|del|details|div|em|figcaption|figure|font|footer|h[1-6]|head|header|hr|html|i|iframe|img|input|ins|kbd|li|mark|ol|p|picture|pre|q|s|samp|script|section|small|span|strike|strong|style|sub|summary|sup|svg|table|tbody|td|tfoot|th|thead|tr|u|ul|video|wbr)(?=[\s/>]|$))/i;
+  /^<(?:[!?]|\/?(?:a|abbr|audio|b|big|blockquote|body|br|button|center|cite|code|col|colgroup|del|details|div|em|figcaption|figure|font|footer|h[1-6]|head|header|hr|html|i|iframe|img|input|ins|kbd|li|mark|ol|p|picture|pre|q|s|samp|script|section|small|span|strike|strong|style|sub|summary|sup|svg|table|tbody|td|tfoot|th|thead|tr|u|ul|video|wbr)(?=\s*\/?>|\s[^>]*=|$))/i;
 
 const SPACED_CONTAINERS = new Set(["root", "blockquote", "list", "listItem", "table", "tableRow"]);
 

@@ -14,7 +14,7 @@ import { DescriptionItem, DescriptionList } from "../components/layout/Descripti
 import { Page, PageBody, PageHeader } from "../components/layout/Page.tsx";
 import { Section } from "../components/layout/Section.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
-import { Markdown } from "../components/text/Markdown.tsx";
+import { LiteralText } from "../components/text/LiteralText.tsx";
 import type { AsyncState } from "../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { AutomationDialog } from "./AutomationDialog.tsx";
@@ -66,7 +66,7 @@ function Settings({
     <>
       <Section title={t("automation.form.what")}>
         <div className="rounded-lg bg-fill/60 px-4 py-3">
-          <Markdown kind="answer" text={automation.runbook} />
+          <LiteralText text={automation.runbook} />
         </div>
       </Section>
       <DescriptionList>

@@ -49,7 +49,7 @@ function quotesOf(
     ...text(dueDate).map((date) => t("todayMoments.evidence.due", { date: format.date(date) })),
     ...text(result["result"]).map(withoutMarkdown),
     ...(files.length > 0 ? [files.join(" · ")] : []),
-    ...text(minutes).map(withoutMarkdown),
+    ...text(minutes),
   ];
 }
 
