@@ -28,6 +28,7 @@ const AS_BEFORE = "[… as with the message before]";
 /** More than that stands in a summary, and comes again with the next message. */
 const MAX_KEPT_CONTEXT = 20_000;
 
+const isNote = (line: string) => line.startsWith("(");
 const isData = (line: string) => line.startsWith("{");
 
 const lineOf = ({ said }: Said): string => {
@@ -56,19 +57,19 @@ export class Told {
   /** Takes a message in. Returns what of it the agent doesn't know yet, with the message itself at its end. */
   receive(prompt: string): string {
     const end = prompt.indexOf(USER_MESSAGE_MARKER);
-    const { text, id, earlier, note } = takeEarlierMessages(
+    const { text, id, earlier } = takeEarlierMessages(
       end < 0 ? prompt : prompt.slice(end + USER_MESSAGE_MARKER.length).replace(/^\n/, ""),
     );
     this.#messages += 1;
     this.#messageId = id ?? `${this.#messages}`;
     this.#handedOver = id ?? this.#handedOver;
-    const news = earlier.filter((message) => !this.#knows(message));
+    // Where the agent knows one of them, none is missing in between.
+    const goesOn = earlier.some((message) => this.#knows(message));
+    const news = earlier.filter((message) => (isNote(message.line) ? !goesOn : !this.#knows(message)));
     for (const { id: saidId = "", line } of news) this.#add({ id: saidId, said: line });
-    // Where one of them is known, none is missing in between.
-    const missing = note !== undefined && news.length === earlier.length ? [note] : [];
     const added = [
       end < 0 ? "" : this.#newContext(prompt.slice(0, end)),
-      news.length > 0 ? [EARLIER_MESSAGES, ...news.map(({ line }) => line), ...missing].join("\n") : "",
+      news.length > 0 ? [EARLIER_MESSAGES, ...news.map(({ line }) => line)].join("\n") : "",
     ].filter(Boolean);
     return added.length > 0 ? [...added, `${USER_MESSAGE_MARKER}\n${text}`].join("\n\n") : text;
   }

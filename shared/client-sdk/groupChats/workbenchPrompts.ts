@@ -5,7 +5,7 @@ import { MENTION_TOKEN, mentionToken } from "../messages/mentionTokens.ts";
 import { PROTOCOL_MENTION } from "../messages/groupMentions.ts";
 import { answerId, withEarlierMessages } from "../workbench/earlierMessages.ts";
 import type { ParticipantTarget } from "../workbench/mentions.ts";
-import type { GroupChatSendReceipt, RoomMessage } from "./records.ts";
+import type { GroupChatSendReceipt, RoomAttachment, RoomMessage } from "./records.ts";
 
 /** What a room's message becomes for the agents that it asks. */
 
@@ -84,6 +84,8 @@ interface PromptParts {
   readonly id: string;
   /** How many messages there are before it, with those that aren't given here. */
   readonly count: number;
+  /** Holds those that aren't given here. */
+  readonly older?: RoomAttachment | undefined;
   /** The files that go along with the message, by their ids. Of all others the agent learns how to open them. */
   readonly attached: ReadonlySet<string>;
   readonly quoted?: SentMessage | undefined;
@@ -94,7 +96,7 @@ interface PromptParts {
 export function workMessageWorkbenchPrompt(
   prompt: string,
   earlier: readonly SentMessage[],
-  { id, count, attached, quoted, quietAnswer }: PromptParts,
+  { id, count, older, attached, quoted, quietAnswer }: PromptParts,
 ): string {
   const said = earlier.filter(({ content, attachments }) => content !== "" || attachments.length > 0);
   const shown = said.slice(firstWithRoom(said.map(({ content }) => content)));
@@ -125,5 +127,26 @@ export function workMessageWorkbenchPrompt(
       line: asData(message, attached),
     })),
     count: count - (earlier.length - said.length),
+    place: older && `${older.fileName}, which open_chat_file opens with the id ${older.id}`,
   });
 }
+
+const OLDER_MESSAGES = /^older_([\da-f-]{36})_(\d+)$/;
+
+/** A room's messages before one, as a file for agents that need more than a prompt holds. */
+export const olderMessagesFile = (roomId: string, before: number): RoomAttachment => ({
+  id: `older_${roomId.toLowerCase()}_${before}`,
+  fileName: "all-messages.txt",
+  mediaType: "text/plain",
+  length: 0,
+  version: 0,
+});
+
+export function olderMessagesOf({ id }: Pick<RoomAttachment, "id">) {
+  const [, roomId, before] = OLDER_MESSAGES.exec(id) ?? [];
+  return roomId === undefined ? undefined : { roomId, before: Number(before) };
+}
+
+/** One message a line, as in prompts. */
+export const messagesAsText = (messages: readonly ShownMessage[]): string =>
+  messages.map((message) => asData(message, new Set(message.attachments.map(({ id }) => id)))).join("\n");

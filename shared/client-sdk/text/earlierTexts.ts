@@ -32,10 +32,13 @@ export const earlierLine = (from: string, text: string, more?: object): string =
   JSON.stringify({ from, ...more, text });
 
 /** Stands after such lines, so that their beginning stays the same: a part would pass for all. */
-export function missingNote(shown: number, all: number, unit: PartUnit = "messages"): string[] {
-  const isWhole = shown >= all;
-  return isWhole ? [] : [`(The latest ${partNote(Math.max(0, shown), all, unit, { locale: "en-US" })}.)`];
-}
+export const missingNote = (
+  shown: number,
+  all: number,
+  unit: PartUnit = "messages",
+  place?: string,
+): string[] =>
+  shown < all ? [`(The latest ${partNote(Math.max(0, shown), all, unit, { locale: "en-US", place })}.)`] : [];
 
 export interface EarlierText {
   readonly from: string;

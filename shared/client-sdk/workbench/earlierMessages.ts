@@ -8,7 +8,7 @@ import { missingNote } from "../text/earlierTexts.ts";
 export interface EarlierMessage {
   /** An answer has its question's id and its author's: the conversation that gave it knows no other. */
   readonly id?: string | undefined;
-  /** As data, which begins with the sender. */
+  /** As data, which begins with the sender; or a note in parentheses that some are missing. */
   readonly line: string;
 }
 
@@ -17,6 +17,8 @@ interface Asked {
   readonly earlier: readonly EarlierMessage[];
   /** How many there are in all. */
   readonly count?: number;
+  /** What holds all of them. */
+  readonly place?: string | undefined;
 }
 
 export const answerId = (questionId: string, agentId: string): string =>
@@ -28,16 +30,19 @@ export const EARLIER_MESSAGES =
 const withId = ({ id, line }: EarlierMessage) =>
   id === undefined ? line : `${line.slice(0, -1)},"id":${JSON.stringify(id)}}`;
 
-export function withEarlierMessages(text: string, { id, earlier, count = earlier.length }: Asked): string {
+export function withEarlierMessages(
+  text: string,
+  { id, earlier, count = earlier.length, place }: Asked,
+): string {
   const lines =
     earlier.length > 0
-      ? [EARLIER_MESSAGES, ...earlier.map(withId), ...missingNote(earlier.length, count)]
+      ? [EARLIER_MESSAGES, ...earlier.map(withId), ...missingNote(earlier.length, count, "messages", place)]
       : [];
   return [...lines, `<!-- corvane:message ${id} -->`, text].join("\n");
 }
 
 const ASKED = new RegExp(
-  String.raw`(?:${EARLIER_MESSAGES}\n(?<lines>(?:\{.*\n)+)(?<note>\(.*\)\n)?)?<!-- corvane:message (?<id>\S+) -->\n`,
+  String.raw`(?:${EARLIER_MESSAGES}\n(?<lines>(?:[({].*\n)+))?<!-- corvane:message (?<id>\S+) -->\n`,
 );
 
 /** The message itself, and what was said before it. */
@@ -45,12 +50,10 @@ export function takeEarlierMessages(prompt: string): {
   readonly text: string;
   readonly id?: string | undefined;
   readonly earlier: readonly EarlierMessage[];
-  /** That some are missing. */
-  readonly note?: string | undefined;
 } {
   const found = ASKED.exec(prompt);
   if (!found) return { text: prompt, earlier: [] };
-  const { lines = "", note, id } = found.groups ?? {};
+  const { lines = "", id } = found.groups ?? {};
   const earlier = lines
     .split("\n")
     .filter(Boolean)
@@ -59,5 +62,5 @@ export function takeEarlierMessages(prompt: string): {
       return end === undefined ? { line } : { id: named, line: `${line.slice(0, -end.length)}}` };
     });
   const text = prompt.slice(0, found.index) + prompt.slice(found.index + found[0].length);
-  return { text, id, earlier, note: note?.trimEnd() };
+  return { text, id, earlier };
 }

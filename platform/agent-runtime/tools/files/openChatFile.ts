@@ -11,7 +11,7 @@ export const openChatFile = defineTool({
   kind: "read",
   isReadOnly: true,
   description:
-    "Fetches a file that an earlier message of this chat names under notAttached, and says where it then lies. Only for files that the question is about: large ones take a while.",
+    "Fetches a file that an earlier message of this chat names under notAttached, or that holds all its messages, and says where it then lies. Only for files that the question is about: large ones take a while.",
   fields: { fileId: text("The file's id.") },
   title: (_, translate) => translate("openChatFile"),
   async run(input, context) {

@@ -1,8 +1,15 @@
 import { MAX_AGENT_ATTACHMENTS } from "@corvane/client-sdk/agents/limits.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { isOwnChat } from "@corvane/client-sdk/groupChats/ownChats.ts";
-import type { RoomAttachment, RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import {
+  ROOM_MESSAGE_PAGE_SIZE,
+  type RoomAttachment,
+  type RoomMessage,
+} from "@corvane/client-sdk/groupChats/records.ts";
+import {
+  messagesAsText,
+  olderMessagesFile,
+  olderMessagesOf,
   workMessageWorkbenchPrompt,
   workMessageWorkbenchRequest,
 } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
@@ -50,6 +57,8 @@ export async function ownedContext(
   return scope;
 }
 
+const isSaid = ({ recalledAt, senderType }: RoomMessage) => !recalledAt && senderType !== "SYSTEM";
+
 /** However old it is; undefined once it has been recalled, or deleted by the one who quotes it. */
 async function findQuoted(
   api: WorkspaceApiScope["api"],
@@ -93,6 +102,26 @@ function chooseFiles(
   return { files, attached, laterFiles: [...all.values()].filter(({ id }) => !attached.has(id)) };
 }
 
+/** All that was said before a message, the oldest first. */
+async function readMessages(
+  api: WorkspaceApiScope["api"],
+  { roomId, before }: { readonly roomId: string; readonly before: number },
+): Promise<string> {
+  const pages: RoomMessage[][] = [];
+  for (let next: number | undefined = before; next !== undefined;) {
+    const page: Awaited<ReturnType<typeof api.getGroupChatV1>> = await api.getGroupChatV1(
+      roomId,
+      next,
+      ROOM_MESSAGE_PAGE_SIZE,
+      0,
+      "",
+    );
+    pages.unshift(page.messages.filter(isSaid));
+    next = page.next?.beforeSequence;
+  }
+  return messagesAsText(pages.flat());
+}
+
 /** The message workbench's way to the rooms. */
 export const createMessageTransport = (core: GroupChatContext): MessageTransport => ({
   async instruct({ owner, roomId, execution, message, attachments }) {
@@ -105,13 +134,12 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     // Since the message was sent, this computer may have been off.
     if (state === "cancelled") throw new Error("MESSAGE_WORKBENCH_WITHDRAWN");
     const names = new Map(participants.map(({ target, name }) => [target.id.toLowerCase(), name]));
-    const earlier = messages.filter(
-      ({ sequence, recalledAt, senderType }) =>
-        sequence < message.sequence && !recalledAt && senderType !== "SYSTEM",
-    );
+    const earlier = messages.filter((each) => each.sequence < message.sequence && isSaid(each));
     const sent = messages.find(({ id }) => id === execution.sourceMessageId);
     const quoted = sent && (await findQuoted(api, roomId, sent, messages));
-    const { attached, ...files } = chooseFiles(
+    const missing = Math.max(0, message.sequence - 1 - EARLIER_MESSAGES);
+    const older = missing > 0 ? olderMessagesFile(roomId, message.sequence) : undefined;
+    const { attached, laterFiles, files } = chooseFiles(
       quoted?.attachments,
       earlier.flatMap(({ attachments: shared }) => shared),
       MAX_AGENT_ATTACHMENTS - attachments.length,
@@ -123,10 +151,12 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     );
     return {
       ...targets,
-      ...files,
+      files,
+      laterFiles: older ? [...laterFiles, older] : laterFiles,
       prompt: workMessageWorkbenchPrompt(prompt, earlier, {
         id: execution.sourceMessageId,
-        count: earlier.length + Math.max(0, message.sequence - 1 - EARLIER_MESSAGES),
+        count: earlier.length + missing,
+        older,
         attached,
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
@@ -137,7 +167,13 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       ),
     };
   },
-  download: async (owner, file) => downloadAttachment(core, await ownedContext(core, owner), file),
+  async download(owner, file) {
+    const scope = await ownedContext(core, owner);
+    const older = olderMessagesOf(file);
+    if (!older) return downloadAttachment(core, scope, file);
+    const { fileName, mediaType } = file;
+    return { fileName, mediaType, bytes: Buffer.from(await readMessages(scope.api, older)) };
+  },
   upload: async (owner, file) => (await uploadAttachment(core, await ownedContext(core, owner), file)).id,
   async update(owner, roomId, sourceMessageId, update) {
     const { api } = await ownedContext(core, owner);
