@@ -183,7 +183,7 @@ test("every kind of number is found in each way of writing it, and nothing else"
     amount: ["¥1,200.50", "35.5万元", "USD 20", "3.950,00 €"],
   };
   const digest = "e3b0c442a4361980916870c13800138000d27ae41e4649b934";
-  const plain = `版本 1.2.3，订单 20240131001234，时间 12:30:45，第 138 页，4111111111111112，119999999999，100234 20241228 0837，${digest}，6921168500123，GB82 WEST 1234 5698 7654 33，INV03-1234-5678，03-2024-0012，0123-456-789，100.200.3000，+12 345 678。`;
+  const plain = `版本 1.2.3，订单 20240131001234，时间 12:30:45，第 138 页，4111111111111112，119999999999，100234 20241228 0837，${digest}，6921168500123，GB82 WEST 1234 5698 7654 33，INV03-1234-5678，SF5239790675994，03-2024-0012，0123-456-789，100.200.3000，+12 345 678。`;
   const values = Object.values(found).flat();
   const { text, receipt } = await redact(
     "a.txt",
@@ -287,6 +287,50 @@ test("JSON and markup keep their form, and hide nothing behind escapes and tags"
   expect(html.text).toBe(
     `<p title="[邮箱]"><b>[电话]</b><br>x</p><!-- [电话] --><script>if (1<2) call("[电话]")</script>`,
   );
+});
+
+test("JSON with whatever people write into it is read all the same", async () => {
+  const cases = {
+    [`{ // call 138 0013 8000 "now"\n  "a": [1, ${PHONE},], /* ${PHONE} */\n}`]: `{ // call [电话] "now"\n  "a": [1, "[电话]",], /* [电话] */\n}`,
+    [`{"a": ${PHONE}}\n{"a": "${PHONE}"}\n`]: `{"a": "[电话]"}\n{"a": "[电话]"}\n`,
+    [`{a: 'tel ${PHONE}', "b": "5\n" ${PHONE}`]: `{a: 'tel [电话]', "b": "5\n" "[电话]"`,
+  };
+  for (const [content, expected] of Object.entries(cases)) {
+    expect((await redact("a.json", content)).text).toBe(expected);
+  }
+});
+
+test("a number or an address is found whatever touches it: a note's number, or the codes of a link", async () => {
+  const page = await redact(
+    "a.html",
+    `<p>${PHONE}<sup>3</sup> a@example.com<sup>b</sup>, <sup>1</sup>${PHONE}</p><a href="https://example.com/%2Fli.lei%40example.com%26x=1">x</a>`,
+  );
+  expect(page.text).toBe(
+    `<p>[电话]<sup>3</sup> [邮箱]<sup>b</sup>, <sup>1</sup>[电话]</p><a href="https://example.com/%2F[邮箱]%26x=1">x</a>`,
+  );
+  const run = (text: string, look = "") => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const raised = (text: string) => run(text, '<w:vertAlign w:val="superscript"/>');
+  const runs = (phone: string) =>
+    `<w:p>${run(phone)}${raised("3")}${run("，")}${raised("4")}${run(phone)}</w:p>`;
+  const { part } = await redact(
+    "a.docx",
+    await packageOf({ "word/document.xml": `<w:document xmlns:w="w">${runs(PHONE)}</w:document>` }),
+  );
+  expect(part("word/document.xml")).toContain(runs("[电话]"));
+});
+
+test("what a copy still shows is replaced there as well, or taken out", async () => {
+  const account = "7654321098765432";
+  const coded = account.replace("8", "%38");
+  const { part, receipt } = await redact(
+    "a.docx",
+    await packageOf({
+      "word/document.xml": `<w:document xmlns:w="w"><w:p><w:t>账号：${account}</w:t></w:p><w:p><w:t>${account}</w:t></w:p><w:p><w:t>See "https://example.com/${coded}" today</w:t></w:p></w:document>`,
+    }),
+    { labels: { bankCard: "B" } },
+  );
+  expect(part("word/document.xml").match(/(?<=<w:t>)[^<]*/g)).toEqual(["账号：[B]", "[B]", 'See "" today']);
+  expect(receipt).toMatchObject({ ok: true, matchedCount: 2 });
 });
 
 test("a page's texts are those that a browser shows, however its lines are broken", async () => {
@@ -633,7 +677,6 @@ test.each([
   ],
   ["a log whose copy would be too large", "a.log", () => " ".repeat(25 * 2 ** 20 + 1), "DOCUMENT_TOO_LARGE"],
   ["a damaged package", "a.xlsx", () => "PK", "FILE_INVALID"],
-  ["damaged JSON", "a.json", () => `{"a": ${PHONE}`, "STRUCTURED_TEXT_INVALID"],
   [
     "text that its own entities make",
     "a.xml",

@@ -42,7 +42,7 @@ type Piece = readonly [column: number, row: number, text: string];
 
 /** Builds a PDF's page from lines of text and from rules that run down, and gives what a reader sees as one piece. */
 const PDF_PROGRAM = `
-import json, sys
+import itertools, json, sys, unicodedata
 from types import SimpleNamespace
 sys.path.insert(0, sys.argv[1])
 from desensitization_engine.columns import find_in_columns
@@ -56,12 +56,16 @@ recognizer = Recognizer({"types": dict.fromkeys("phone idCard bankCard email".sp
 fitz = SimpleNamespace(INFINITE_RECT=lambda: None, TEXT_PRESERVE_WHITESPACE=0)
 
 def line(left, foot, text):
-    signs = []
-    for sign in text:
-        width = SIZE if sign > "\\u2e80" else SIZE // 2
-        signs.append({"c": sign, "origin": (left, foot), "bbox": (left, foot - SIZE, left + width, foot + 2)})
-        left += width
-    return {"dir": (1, 0), "spans": [{"size": SIZE, "chars": signs}]}
+    spans = []
+    for is_raised, part in itertools.groupby(text, key=lambda sign: sign in "¹²³"):
+        signs = []
+        for sign in part:
+            width = SIZE if sign > "\\u2e80" else SIZE // 2
+            top = foot - 3 if is_raised else foot
+            signs.append({"c": str(int(unicodedata.digit(sign))) if is_raised else sign, "origin": (left, top), "bbox": (left, top - SIZE, left + width, top + 2)})
+            left += width
+        spans.append({"size": SIZE, "chars": signs})
+    return {"dir": (1, 0), "spans": spans}
 
 def block(left, foot, text):
     return {"lines": [line(left, foot + 14 * row, part) for row, part in enumerate(text.split("\\n"))]}
@@ -152,6 +156,11 @@ test("a PDF's cells are apart where only a rule parts them, and names and number
       pages: [[[[10, 20, `号码 ${digits}`]], Array.from(digits, (_, index) => 32 + 5 * index)]],
       texts: ["号码", "13800138000"],
     },
+    // A note's number is raised.
+    {
+      pages: [[[[10, 20, "电话13800138000³，见¹13900139000"]], []]],
+      texts: ["电话13800138000 3,见 1 13900139000"],
+    },
     {
       // A table over two pages.
       pages: [
@@ -241,6 +250,47 @@ test("what only several lines of a PDF's cell or column say is found, however wi
   ];
   const pages = cases.map(([blocks]) => blocks.map((page) => [page, []]));
   expect(runPython(PDF_PROGRAM, { pages, together: true })).toEqual(cases.map(([, found]) => found));
+});
+
+test("a cell goes on on the next page, below its heading, though its rest says what other cells do", () => {
+  const pages = [
+    [
+      [
+        [
+          [10, 20, "E-mail"],
+          [10, 50, "li@north-\npacking.com"],
+          [10, 90, "tom@hengli-"],
+        ],
+        [],
+      ],
+      [
+        [
+          [10, 15, "E-mail"],
+          [10, 29, "packing.com"],
+          [10, 59, "ann@north-\npacking.com"],
+        ],
+        [],
+      ],
+    ],
+  ];
+  const values = ["ann@north-packing.com", "li@north-packing.com", "tom@hengli-packing.com"];
+  expect(runPython(PDF_PROGRAM, { pages, values: true })).toEqual([values]);
+});
+
+test("words above and below an address of mail are no part of it", () => {
+  const pages = [
+    [
+      [
+        [
+          [10, 20, "Staff 980\ntom@hengli-packing.com\nVisitor"],
+          [200, 20, "maria.lopez\n12@example.c\nom"],
+        ],
+        [],
+      ],
+    ],
+  ];
+  const values = ["maria.lopez12@example.com", "tom@hengli-packing.com"];
+  expect(runPython(PDF_PROGRAM, { pages, values: true })).toEqual([values]);
 });
 
 test("values that end one page and begin the next are each replaced by themselves", () => {

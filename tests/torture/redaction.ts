@@ -48,6 +48,7 @@ const SECRETS = [
   "苟建国",
   "成都鼎盛食品有限责任公司",
   "达驰腾医疗器械有限责任公司",
+  "7654321098765432",
 ];
 const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，地址是北京市海淀区中关村大街27号，电话13800138000，邮箱zhangwei@example.com。`;
 
@@ -164,6 +165,18 @@ for number in range(1, plain.xref_length()):
     if plain.xref_get_key(number, "ToUnicode")[0] != "null":
         plain.xref_set_key(number, "ToUnicode", "null")
 plain.save(f"{folder}/plain.pdf")
+# An electronic invoice, with a field whose label is printed on the page.
+invoice = fitz.open()
+page = invoice.new_page()
+page.insert_text((50, 100), "Account No.:")
+field = fitz.Widget()
+field.field_type, field.field_name, field.rect = fitz.PDF_WIDGET_TYPE_TEXT, "a", fitz.Rect(130, 88, 300, 104)
+field.field_value = "7654321098765432"
+page.add_widget(field)
+data = '<?xml version="1.0"?><a><b>13800138000</b><c>zhangwei@example.com</c><d>Everything else</d></a>'
+invoice.embfile_add("data.xml", data.encode(), filename="data.xml")
+page.add_file_annot((300, 300), b"13800138000", "note.txt")
+invoice.save(f"{folder}/invoice.pdf")
 notes = Image.Exif()
 notes[0x013B], notes[0x0112] = "wangxm", 6
 notes[0x8825] = {1: "N", 2: (31.0, 13.0, 49.0), 3: "E", 4: (121.0, 28.0, 25.0)}
@@ -219,13 +232,13 @@ writeFileSync(
 );
 writeFileSync(
   inFolder("a.csv"),
-  `姓名,电话\n张伟,13800138000\n欧阳𬭎,13800138000\n阿依古丽,发给José García。\n甲,请苟建国明天签字。\n乙,成都鼎盛食品有限责任公司\n丁,达驰腾医疗器械有限责任公司\n丙,組織の承認を計画する\n`,
+  `姓名,电话\n张伟,13800138000\n欧阳𬭎,13800138000\n阿依古丽,发给José García。\n甲,请苟建国明天签字。\n乙,成都鼎盛食品有限责任公司\n丁,达驰腾医疗器械有限责任公司\n丙,組織の承認を計画する\n丁,公共汽车与商业信息\n`,
 );
 const embedded = `data:image/png;base64,${readFileSync(inFolder("a.png"), "base64")}`;
 writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p><img src="${embedded}">`);
 
 const names = [
-  ..."a.txt japanese.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf pages.pdf scanned.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png open.png text.png".split(
+  ..."a.txt japanese.txt a.csv a.html a.docx a.xlsx a.pdf plain.pdf hidden.pdf invoice.pdf pages.pdf scanned.pdf versions.pdf photo.jpg a.png a.jpg a.bmp a.tiff a.webp askew.png list.png open.png text.png".split(
     " ",
   ),
   ...[0, 90, 180, 270].map((turn) => `scan${turn}.pdf`),
@@ -293,6 +306,7 @@ for name in files:
     ...copies.filter((file) => !file.endsWith(".webp")),
   );
   assert(seen.includes("Everybody may read this.") && seen.includes("組織の承認を計画する"));
+  assert(seen.includes("公共汽车与商业信息") && seen.includes("<d>Everything else</d>"));
   const japanese = readFileSync(inFolder("copy-japanese.txt"), "utf8");
   assert.match(
     japanese,

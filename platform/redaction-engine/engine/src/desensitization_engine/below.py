@@ -7,12 +7,16 @@ import itertools
 import math
 import re
 
-_WORD = re.compile(r"\S+")
+from .patterns import HAN
+
+# Where a neighbour may begin: at a word, or at an address of mail that touches what is beside it.
+_START = re.compile(rf"(?<!\S)\S|(?<=[\d{HAN}])[A-Za-z](?=[\w.+-]*(?:[@\s]|\Z))", re.ASCII)
 # A number with its groups, or a word.
 _FIRST = re.compile(r"[\d+(][\d+() -]*(?!\S)|\S+")
 _PAGE_NUMBER = re.compile(r"(?<!\d)\d{1,4}(?!\d)")
 # In heights of letters.
 _FURTHEST_LINE = 3
+_MAX_REPEATED = 4
 # How much further apart than its lines a cell is from the next one, differs.
 _TOLERANCES = 1, 3
 
@@ -52,16 +56,20 @@ class _Edges:
     def add(self, piece):
         self._pieces[round(piece.left / self._slack)] = piece
 
+    def at(self, piece):
+        """Where there are any at the same place."""
+        key = round(piece.left / self._slack)
+        return [each for each in (key - 1, key, key + 1) if each in self._pieces]
+
     def take(self, piece):
         """The lowest one at the same place."""
-        key = round(piece.left / self._slack)
-        found = [at for at in (key - 1, key, key + 1) if at in self._pieces]
+        found = self.at(piece)
         return self._pieces.pop(max(found, key=lambda at: self._pieces[at].foot)) if found else None
 
 
 def pieces_of(fragment, start, end, look):
     """`look` tells of a place in the fragment's text where that begins, its foot and its size, if it runs across."""
-    for match in _WORD.finditer(fragment.text, start, end):
+    for match in _START.finditer(fragment.text, start, end):
         if place := look(match.start()):
             yield Piece(fragment, match.start(), end, *place)
 
@@ -100,8 +108,11 @@ def _run(piece, slack):
     return run
 
 
-def _own_pieces(pieces, others, down):
-    """Leaves out the lines across a page that stand on another one as well, as its heads and feet do."""
+def _outermost(pieces, others, across, down, is_end):
+    """
+    Gives what stands last or first on a page at each place across it. Lines that stand on the other page as well are its
+    heads and feet, or the last words of cells that are the same: those next to the page's own lines count, too.
+    """
     known = {_PAGE_NUMBER.sub("", piece.text).strip() for piece in others}
     rows, foot = [], -math.inf
     for piece in sorted(pieces, key=lambda piece: piece.foot):
@@ -109,24 +120,35 @@ def _own_pieces(pieces, others, down):
             rows.append([])
         rows[-1].append(piece)
         foot = piece.foot
+    if is_end:
+        rows.reverse()
+    edges, repeated, found = _Edges(across), [], []
     for row in rows:
         texts = [_PAGE_NUMBER.sub("", piece.text).strip() for piece in row]
-        if not all(text and text in known for text in texts):
-            yield from row
+        if all(text and text in known for text in texts):
+            repeated.append(row)
+            continue
+        if not found:
+            found += itertools.chain(*repeated[-_MAX_REPEATED:])
+        for piece in row:
+            if not edges.at(piece):
+                edges.add(piece)
+                found.append(piece)
+    return found
 
 
 def _go_on(before, following, across, down):
     """Gives what stands last on a page, with what stands first on the next one at the same place."""
-    edges, known = _Edges(across), _Edges(across)
-    for piece in _own_pieces(before, following, down):
-        edges.add(piece)
-    for piece in _own_pieces(following, before, down):
-        end = edges.take(piece)
-        if end and not known.take(piece):
-            run = _run(piece, down)
-            # Above it stands what each page has.
-            yield [*_run(end, down), *run[run.index(piece) :]]
-        known.add(piece)
+    ends = {}
+    for piece in _outermost(before, following, across, 2 * down, True):
+        ends.setdefault(round(piece.left / across), []).append(piece)
+    for piece in _outermost(following, before, across, 2 * down, False):
+        key = round(piece.left / across)
+        for end in itertools.chain(*(ends.get(at, ()) for at in (key - 1, key, key + 1))):
+            for slack in (down, 2 * down):
+                above, run = _run(end, slack), _run(piece, slack)
+                # Above it stands what each page has.
+                yield [*above[: above.index(end) + 1], *run[run.index(piece) :]]
 
 
 def _readings(run):
@@ -163,4 +185,5 @@ def add_columns(pieces, across, down):
 def join_pages(pages, across, down):
     """Has them know what may go on from one page to the next. `pages` are lists of pieces with their columns."""
     for before, following in itertools.pairwise(pages):
-        _add(_go_on(before, following, across, 2 * down))
+        runs = _go_on(before, following, across, down)
+        _add({tuple(map(id, run)): run for run in runs}.values())

@@ -7,7 +7,7 @@ import bisect
 import itertools
 import re
 
-from .lines import Joined, are_full, in_one, lines_of, readings_in_one
+from .lines import Joined, are_full, in_one, lines_of, readings_in_one, width_of
 from .patterns import HAN, to_half_width
 from .recognition import merge
 
@@ -17,6 +17,9 @@ _MOST_NUMBERS = 40
 _HAN = re.compile(f"[{HAN}]")
 _INSTITUTIONS = tuple("集团 银行 大学 学院 医院 中学 小学 协会".split())
 _MOST_LINES, _LONGEST_VALUE = 5, 40
+_MAIL_BREAKS, _UNIT = frozenset("-._+@"), re.compile(r".[^\w\n]*")
+# How much of a column's width a full line takes: letters are of different widths, which not all formats tell.
+_FULL, _FULL_IN_LETTERS = 0.98, 0.7
 # What belongs to the same number or code.
 _BEFORE, _BEHIND = re.compile(r"(?:\d[-.]?|[A-Za-z])\Z"), re.compile(r"[-.]?\d|[A-Za-z]")
 
@@ -94,7 +97,32 @@ def _is_institution(text, finding):
     return not is_part and are_full(_line_at(text, finding.start, finding.end)[0])
 
 
-def _find_together(text, recognizer):
+def _own_lines(text, finding, recognizer, measure, full):
+    """
+    An address of mail may stand below a word such as "Staff 980" or above one, which would pass for a part of it. Where it
+    really goes on in the next line, it ends in a sign like "-", or no letter more would fit.
+    """
+    at = text.find("@", finding.start, finding.end)
+    if finding.type != "email" or at < 0:
+        return finding
+    room = max(measure(*line.span()) for line in re.finditer(r"[^\n]+", text)) * full
+
+    def is_end(position):
+        if text[position - 1].islower() and text[position + 1].isupper():
+            return True
+        # No line begins with a point.
+        following = _UNIT.match(text, position + 1)
+        is_full = following and measure(text.rfind("\n", 0, position) + 1, position) + measure(*following.span()) >= room
+        return not is_full and text[position - 1] not in _MAIL_BREAKS
+
+    ends = [match.start() for match in re.finditer("\n", text[: finding.end]) if match.start() >= finding.start and is_end(match.start())]
+    start = max((each + 1 for each in ends if each < at), default=finding.start)
+    end = min((each for each in ends if each > at), default=finding.end)
+    is_whole = any(each.type == "email" and each.end - each.start == end - start for each in _find(text[start:end], recognizer))
+    return finding._replace(start=start, end=end, whole="") if is_whole else finding
+
+
+def _find_together(text, recognizer, measure, full):
     found = [
         each
         for each in _find(text, recognizer)
@@ -102,11 +130,12 @@ def _find_together(text, recognizer):
     ]
     found += (each for each in _values_below(text, recognizer) if "\n" in text[each.start : each.end])
     found = [each for each in found if each.type != "organization" or not each.whole.endswith(_INSTITUTIONS) or _is_institution(text, each)]
-    for finding in merge(found):
+    for finding in (_own_lines(text, each, recognizer, measure, full) for each in merge(found)):
         lines = _line_at(text, finding.start, finding.end)[0].split("\n")
         # Two that are whole stand below each other.
         if sum(any(each.type == finding.type for each in recognizer.find_forms(Joined(line))) for line in lines) < 2:
-            yield finding._replace(whole=finding.whole or in_one(text[finding.start : finding.end]))
+            said = text[finding.start : finding.end]
+            yield finding._replace(whole=finding.whole or (re.sub(r"\s", "", said) if finding.type == "email" else in_one(said)))
 
 
 def find_in_columns(fragments, recognizer):
@@ -118,11 +147,19 @@ def find_in_columns(fragments, recognizer):
         if "\n" not in text.strip():
             continue
         starts = [0, *itertools.accumulate(end - start + 1 for _, start, end in parts)]
-        for finding in _find_together(text, recognizer):
-            places = []
-            for start, end in lines_of(text, finding.start, finding.end):
-                at = bisect.bisect_right(starts, start) - 1
-                index, first, _ = parts[at]
-                places.append((index, start - starts[at] + first, end - starts[at] + first))
+
+        def place(start, end, parts=parts, starts=starts):
+            at = bisect.bisect_right(starts, start) - 1
+            index, first, _ = parts[at]
+            return index, start - starts[at] + first, end - starts[at] + first
+
+        def measure(start, end, text=text, place=place):
+            index, first, last = place(start, end)
+            return fragments[index].measure(first, last)
+
+        is_measured = all(fragments[index].measure for index, _, _ in parts)
+        look = (measure, _FULL) if is_measured else (lambda start, end, text=text: width_of(text[start:end]), _FULL_IN_LETTERS)
+        for finding in _find_together(text, recognizer, *look):
+            places = [place(*line) for line in lines_of(text, finding.start, finding.end)]
             if not _is_beside(fragments, places) and all(_is_apart(*_line_at(fragments[index].text, start, end), recognizer) for index, start, end in places):
                 yield finding, places

@@ -8,7 +8,7 @@ MAX_UNPACKED_BYTES = 100 * 1024 * 1024
 class Fragment:
     """A piece of text that belongs together for its reader, however the file splits it."""
 
-    __slots__ = ("text", "location", "kind", "source", "type", "cells", "boxes", "follows", "columns", "below")
+    __slots__ = ("text", "location", "kind", "source", "type", "cells", "boxes", "follows", "columns", "below", "measure")
 
     def __init__(self, text, location, kind="body", source=None, type=None, cells=(), boxes=()):
         self.text = text
@@ -28,6 +28,8 @@ class Fragment:
         self.columns = []
         # By where what stands beside other text begins: where the next line has something below it.
         self.below = {}
+        # Tells how long a part of one of its lines is on the page, if that is known.
+        self.measure = None
 
 
 class Edit:

@@ -49,7 +49,7 @@ def _open_text(content, suffix, context):
 
     def open_text(text):
         if suffix in (".json", ".jsonl"):
-            return JsonDocument(text, suffix)
+            return JsonDocument(text)
         if suffix in (".xml", ".svg", ".html", ".htm", ".vue"):
             return MarkupDocument(text, is_html=suffix not in (".xml", ".svg"))
         return TextDocument(text, suffix, encoding)

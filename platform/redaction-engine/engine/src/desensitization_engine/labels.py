@@ -1,5 +1,6 @@
 """Finds names and accounts by what they stand beside or under, such as "姓名", "联系人", "Name" or "银行账号"."""
 
+import itertools
 import math
 import re
 
@@ -18,7 +19,7 @@ _LABEL = (
 )
 _ACCOUNT_LABEL = (
     rf"(?:{_H}{{0,8}}[账帐](?:号|户)(?:号码)?|{_H}{{0,4}}(?:银行|储蓄|信用|借记|工资)卡号?"
-    r"|(?:Bank )?(?:Account|ACCOUNT|A/C|Acct)\.?(?: (?:No|NO|Number|number|#))?\.?)"
+    r"|(?:Bank )?(?:(?<=Bank )account|Account|ACCOUNT|A/C|Acct)\.?(?: (?:No|NO|Number|number|#))?\.?)"
 )
 # As long as banks make them.
 _ACCOUNT = re.compile(r"(?<!\d)\d(?:[-\s]?\d){11,21}(?![-\s]?\d)")
@@ -42,6 +43,7 @@ _STAIN = re.compile(r"[\W_]")
 _NAMES_PER_OTHER = 5
 _NEXT_LINE = re.compile(r"\s*\n\s*")
 _MAX_LENGTH = 60
+_MAX_LINES_OF_NAME = 5
 _AROUND_NAME = ' "*\r\n\u00a0'
 _MAX_COLUMNS = 20
 # As far into a line, labels head columns.
@@ -175,8 +177,15 @@ class LabelledNames:
         place = self._whole(text)
         if place or "\n" not in text:
             return place
-        joined = _NEXT_LINE.sub(" " if text.isascii() else "", text.strip(_AROUND_NAME))
-        return (0, len(text)) if self._whole(joined) == (0, len(joined)) else None
+        lines = _NEXT_LINE.split(text.strip(_AROUND_NAME))
+        if len(lines) > _MAX_LINES_OF_NAME:
+            return None
+        # A name in Latin script may be cut between its words or in one.
+        for ends in itertools.product((" ", "") if text.isascii() else ("",), repeat=len(lines) - 1):
+            joined = "".join(itertools.chain(*zip(lines, (*ends, ""))))
+            if self._whole(joined) == (0, len(joined)):
+                return 0, len(text)
+        return None
 
     def find(self, text):
         """Gives the places of names in one text."""

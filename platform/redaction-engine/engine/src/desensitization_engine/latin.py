@@ -17,8 +17,11 @@ _LETTER = "A-Za-z\u00c0-\u00d6\u00d8-\u00f6\u00f8-\u024f\u1e00-\u1eff"
 _PARTICLES = frozenset("van von de der den del della di da dos das du la le lo bin ibn al el ter ten zu".split())
 CAPITALISED_WORD = rf"(?:(?:[A-Z]\.)+|[{UPPER}](?:[{_LETTER}]|['’-](?=[{_LETTER}]))*)"
 _NEXT_WORD = rf"[ \u00a0](?:(?:{'|'.join(sorted(_PARTICLES))})[ \u00a0]){{0,2}}{CAPITALISED_WORD}"
-# Chinese puts no space around a name.
-_WORDS = re.compile(rf"(?<![{_LETTER}0-9@_/-])(?<![{_LETTER}0-9]['’]){CAPITALISED_WORD}(?:{_NEXT_WORD})+(?![{_LETTER}0-9@_])")
+# Chinese puts no space around a name, and where changes are shown, a deleted phone number touches one.
+_WORDS = re.compile(
+    rf"(?<![{_LETTER}@_/-])(?:(?<!\d)|(?<=\d{{8}}))(?<![{_LETTER}0-9]['’]){CAPITALISED_WORD}(?:{_NEXT_WORD})+"
+    rf"(?![{_LETTER}@_])(?:(?!\d)|(?=\d{{8}}))"
+)
 CAPITALISED = re.compile(rf"{CAPITALISED_WORD}(?:{_NEXT_WORD})*(?![{_LETTER}0-9@_])")
 _TOKEN = re.compile(r"[^ \u00a0]+")
 _POSSESSIVE = re.compile(r"['’]s$")

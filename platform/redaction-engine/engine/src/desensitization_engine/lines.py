@@ -70,7 +70,7 @@ def are_numbers(rows):
     return [key is None or key not in answers for key in keys]
 
 
-def _width(text):
+def width_of(text):
     """Chinese characters are as wide as two others."""
     return (len(text) + len(text.encode("utf-8", "replace"))) // 2
 
@@ -94,23 +94,23 @@ def _goes_on(text, end_of_line):
     indents = (indent, indent + 1) if has_digits else (indent,)
     if _COLUMNS.search(line) or _COLUMNS.search(following) or len(end_of_line[1]) not in indents:
         return False
-    width, next_width = _width(line), _width(following)
+    width, next_width = width_of(line), width_of(following)
     if width < _NARROW:
         is_cut = has_digits or (line[-1].isdigit() and following.strip() in ("X", "x"))
         return is_cut and _SHORTEST_PART <= width > next_width
     before = text[text.rfind("\n", max(0, first - _LONGEST_LINE), max(0, first - 1)) + 1 : max(0, first - 1)]
-    widest = max(next_width, _width(before) if len(before) < _LONGEST_LINE else 0)
+    widest = max(next_width, width_of(before) if len(before) < _LONGEST_LINE else 0)
     # Letters and digits are of different widths.
     slack = width // (4 if has_digits else 12)
-    return width + _width(_FIRST_WORD.match(following)[0]) + slack >= widest
+    return width + width_of(_FIRST_WORD.match(following)[0]) + slack >= widest
 
 
 def are_full(text):
     """Whether each of these lines seems to end for want of room. What has no form of its own may be many entries."""
     lines = [_AROUND_HAN.sub("", line.strip()) for line in text.split("\n") if line.strip()]
-    widths = [*map(_width, lines)]
+    widths = [*map(width_of, lines)]
     return all(
-        width + _width(_FIRST_WORD.match(following)[0]) + width // 6 >= max(widths) for width, following in zip(widths, lines[1:])
+        width + width_of(_FIRST_WORD.match(following)[0]) + width // 6 >= max(widths) for width, following in zip(widths, lines[1:])
     )
 
 

@@ -44,6 +44,10 @@ _RUNS = frozenset("p h span a".split())
 _TABLES = frozenset("tbl table".split())
 _CELLS = frozenset("tc td th".split())
 _HTML_BREAKS = frozenset("br hr".split())
+_RAISED = frozenset("sup sub".split())
+_RAISES = re.compile(
+    r'<(?:\w+:)?(?:vertAlign\b(?!.*"baseline")|position\b|(?:footnote|endnote)Reference\b|rPr\b.*\sbaseline="-?[1-9])', re.DOTALL
+)
 _OFFICE_BREAKS = {"tab": "\t", "br": "\n", "cr": "\n", "noBreakHyphen": "-"}
 
 
@@ -85,6 +89,13 @@ class _Table:
         return (self, self._column, self._row)
 
 
+def _part(group):
+    """Has what follows begin another word."""
+    for nodes in group.values() if group else ():
+        if not nodes[-1].text[-1:].isspace():
+            nodes.append(_APART)
+
+
 class Node:
     __slots__ = ("start", "end", "text", "escape", "of")
 
@@ -98,16 +109,21 @@ class Node:
         self.of = of
 
 
-class Element:
-    __slots__ = ("name", "tag", "start", "end", "group", "cells")
+_APART = Node(None, None, " ")
 
-    def __init__(self, name, tag, start, end, group, cells):
+
+class Element:
+    __slots__ = ("name", "tag", "start", "end", "group", "cells", "is_raised")
+
+    def __init__(self, name, tag, start, end, group, cells, is_raised=False):
         self.name = name
         self.tag = tag
         self.start = start
         self.end = end
         self.group = group
         self.cells = cells
+        # Or lowered. A note's number is no part of the word that it follows.
+        self.is_raised = is_raised
 
 
 def attribute(tag, name):
@@ -188,7 +204,7 @@ class Markup:
             nodes = group.setdefault("", [])
             if not any(element.name in _PREFORMATTED for element in stack):
                 node.text = _SPACES.sub(" ", node.text)
-                if nodes and nodes[-1].text[-1:].isspace():
+                if nodes and nodes[-1].text[-1:].isspace() and nodes[-1] is not _APART:
                     node.text = node.text.removeprefix(" ")
             if nodes and not nodes[-1].text[-1:].isspace() and not node.text[:1].isspace():
                 # Styles may set elements apart that form one word without them.
@@ -237,11 +253,18 @@ class Markup:
             group.setdefault("t", []).append(Node(None, None, _OFFICE_BREAKS[name]))
         elif name in _HTML_BREAKS and is_html and group is not None:
             group.setdefault("", []).append(Node(None, None, "\n"))
+        is_raised = is_html and name in _RAISED
+        # In Office, a run says it of itself.
+        run = None if is_html or not _RAISES.match(token) else next((each for each in stack[-2:] if each.name == "r"), None)
+        if is_raised or run:
+            _part(group)
+        if run:
+            run.is_raised = True
         is_closed = token.endswith("/>") or (is_html and name in _VOID)
         if self._tables:
             self._tables[-1].opened(name, token)
         cells = [self._tables[-1].cell] if self._tables else ()
-        element = Element(name, token, start, end, {} if name in self._groups else group, cells)
+        element = Element(name, token, start, end, {} if name in self._groups else group, cells, is_raised)
         self.opened(element)
         if not is_closed:
             stack.append(element)
@@ -257,6 +280,8 @@ class Markup:
 
     def _close(self, stack):
         element = stack.pop()
+        if element.is_raised:
+            _part(element.group)
         if element.name in _TABLES:
             self._tables.pop()
         if element.name in self._groups:
@@ -278,17 +303,17 @@ class Markup:
             if self.is_text(element, name, value, token):
                 yield name, *match.span(match.lastindex), match.lastindex == 4
 
-    def legible(self):
-        """The source without tags, but with those of their attributes that are texts."""
-
-        def texts_of(match):
-            name = _NAME.match(match[0])
-            if not name or match[0].startswith("</"):
-                return match[0]
-            places = self.attributes(match[0], name[1].rpartition(":")[2])
-            return "\n".join(["", *(match[0][start:end] for _, start, end, _ in places), ""])
-
-        return _TOKEN.sub(texts_of, self.source)
+    def places(self):
+        """Where a search meets text: between tags, and in those of their attributes that are texts."""
+        position = 0
+        for match in _TOKEN.finditer(self.source):
+            if match.start() > position:
+                yield position, match.start()
+            position = match.end()
+            if match[0][1] not in "/!?":
+                name = _NAME.match(match[0])[1].rpartition(":")[2]
+                yield from ((match.start() + start, match.start() + end) for _, start, end, _ in self.attributes(match[0], name))
+        yield position, len(self.source)
 
     def _take_attributes(self, token, start, element):
         for name, begin, end, is_bare in self.attributes(token, element):

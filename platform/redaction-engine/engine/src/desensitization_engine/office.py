@@ -18,6 +18,7 @@ MAIN_PARTS = {".doc": "word/document.xml", ".xls": "xl/workbook.xml", ".ppt": "p
 _SHEET = re.compile(r"xl/worksheets/[^/]+\.xml")
 _SHEET_NAME_FORBIDDEN = re.compile(r"[\[\]:*?/\\']")
 _SYMBOL = re.compile(r"\W")
+_WORD = re.compile(r"[^\s\"]+")
 _HEADINGS = ("tableColumn@name", "cacheField@name")
 _PROGRAMS = re.compile(r"vbaProject\.bin\Z|printerSettings")
 
@@ -342,13 +343,23 @@ class OfficeDocument:
         pattern = rb'<Override\b[^<>]*\bPartName="/' + re.escape(name.encode()) + rb'"[^<>]*?(?:/>|></Override>)'
         self._parts["[Content_Types].xml"] = re.sub(pattern, b"", types)
 
-    def shows(self, is_in):
-        """Whether a search through the package could meet a text, other than in what only programs go by."""
+    def take_out(self, is_in):
+        """
+        Takes out what a search through the package would still meet, such as an address that holds a name in codes.
+        Tells whether there was any.
+        """
+        has_any = False
         for _, member in self._members:
             # The whole is looked through faster.
-            if isinstance(member, Markup) and is_in(_unquote(member.source)) and is_in(_unquote(member.legible())):
-                return True
-        return False
+            if not isinstance(member, Markup) or not is_in(_unquote(member.source)):
+                continue
+            for start, end in member.places():
+                text = member.source[start:end]
+                if is_in(_unquote(text)):
+                    kept = _WORD.sub(lambda match: "" if is_in(_unquote(match[0])) else match[0], text)
+                    member.patch(start, end, "" if is_in(_unquote(kept)) else kept)
+                    has_any = True
+        return has_any
 
 
 def _heading(text):

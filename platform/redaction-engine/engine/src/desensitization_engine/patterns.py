@@ -97,12 +97,14 @@ _ACCOUNT = re.compile(
     rf"(?:[账帐](?:号|户)(?:号码)?|\b(?:Account|ACCOUNT|A/C|Acct)\.?(?: (?:No|NO|Number|number|#))?\.?) ?:? ?"
     rf"(?:[{HAN}()]{{2,40}}(?:[银分支]行|信用社|营业部|分理处)[ ,;:]{{0,2}})?(\d(?:{_GAP}\d){{11,21}})(?!{_GAP}?\d)"
 )
-_IBAN = re.compile(r"(?<![A-Za-z0-9])[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){2,7}(?: ?[A-Z0-9]{1,3})?(?![A-Za-z0-9])")
+# No country, but a carrier in China has "SF".
+_IBAN = re.compile(r"(?<![A-Za-z0-9])(?!SF)[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){2,7}(?: ?[A-Z0-9]{1,3})?(?![A-Za-z0-9])")
 # A card's groups with their neighbours. A phone's may stand before them.
 _GROUPS = re.compile(
     rf"(?<!\d)(?<!\d\.)(?:1[3-9]\d(?:{_ANY_GAP}\d{{4}}){{2}}{_ANY_GAP})?(\d{{4}}(?:{_ANY_GAP}\d{{4}}(?!\d)){{2,}}(?:{_ANY_GAP}\d{{1,3}}(?!\d))?)(?!\.\d)"
 )
 _GROUPS_OF_TABLES = 6
+_SHORTEST_CARD, _LETTER = 13, re.compile("[A-Za-z]")
 _AMERICAN_EXPRESS = re.compile(r"(?<!\d)3[47]\d\d([- ])\d{6}\1\d{5}(?!\d)")
 
 
@@ -147,6 +149,9 @@ def _find_accounts(text):
 def find_bank_cards(text):
     yield from _find_accounts(text)
     for match in _CARD_DIGITS.finditer(text):
+        if len(match[0]) == _SHORTEST_CARD and _LETTER.match(text, match.start() - 1):
+            # A parcel's number.
+            continue
         if (match[0].startswith("62") and len(match[0]) >= 16) or (passes_luhn(match[0]) and not _is_barcode(match[0])):
             yield match.span()
     for match in _AMERICAN_EXPRESS.finditer(text):
@@ -205,6 +210,8 @@ def find_boxed_cards(row):
 _NO_CODE = r"(?:(?<![A-Za-z\d./-])|(?<=TEL|Tel|FAX|Fax))"
 _PHONE = re.compile(
     rf"(?<!\d)(?<!\d\.)(?:(?:\+|00)?86{_GAP})?1[3-9]\d(?:{_GAP}\d{{4}}{_GAP}|\.\d{{4}}\.)\d{{4}}(?!\d)"
+    # Where changes are shown, the old number touches the new one.
+    r"|(?<!\d)(?<!\d\.)1[3-9]\d{9}(?=1[3-9]\d{9}(?!\d))|(?<=(?<!\d)1[3-9]\d{9})1[3-9]\d{9}(?!\d)"
     rf"|(?<![\d.-])(?:\(0\d{{2,3}}\)|0\d{{2,3}}){_GAP}[2-9]\d{{2,3}}{_GAP}\d{{4}}(?!\.?\d)"
     rf"|(?<![\d.-])[48]00{_GAP}\d{{3}}{_GAP}\d{{4}}(?!\d)"
     # In America, ten digits follow the country's, and "+12 345 678" is a growth.
@@ -225,6 +232,12 @@ _EMAIL = re.compile(
     rf"(?:(?<![{_MAIL_NAME}])[{_MAIL_NAME}]{{1,64}}|(?<![\w.+-])[\w.+-]{{0,63}}[\u3400-\u9fff])"
     r"@(?:[\w-]{1,63}\.)+(?:[A-Za-z]{2,24}|[\u4e00-\u9fff]{2,24})(?![A-Za-z0-9])"
 )
+# In links, where "%40" stands for "@" and what is before the address may end in such a code as well.
+_LINKED_EMAIL = re.compile(
+    rf"(?:(?<![{_MAIL_NAME}%])|(?<=%[0-9A-Fa-f]{{2}}))(?:[{_MAIL_NAME}]|%2[Bb]){{1,64}}"
+    r"%(?:25)*40(?:[\w-]{1,63}\.)+[A-Za-z]{2,24}(?![A-Za-z0-9])"
+)
+_CODED_AT = re.compile("%(?:25)*40")
 _OCTET = r"(?:25[0-5]|2[0-4]\d|1?\d?\d)"
 _IP = re.compile(
     rf"(?<![\d.])(?:{_OCTET}\.){{3}}{_OCTET}(?!\.?\d)"
@@ -267,6 +280,12 @@ def _spans(pattern):
     return lambda text: (match.span() for match in pattern.finditer(text))
 
 
+def find_emails(text):
+    yield from (match.span() for match in _EMAIL.finditer(text))
+    if _CODED_AT.search(text):
+        yield from (match.span() for match in _LINKED_EMAIL.finditer(text))
+
+
 _ENCODED = re.compile(r"(?=[0-9+/=]*[A-Za-z])[0-9A-Za-z+/=]{32,}")
 
 
@@ -301,7 +320,7 @@ def _outside_codes(find):
 PATTERNS = {
     "idCard": _outside_codes(find_id_cards),
     "bankCard": _outside_codes(find_bank_cards),
-    "email": _spans(_EMAIL),
+    "email": find_emails,
     "phone": _outside_codes(_spans(_PHONE)),
     "ip": _spans(_IP),
     "amount": _outside_codes(_spans(_AMOUNT)),

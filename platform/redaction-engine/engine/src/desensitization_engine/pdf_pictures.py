@@ -3,12 +3,12 @@
 import io
 import math
 
-from .errors import EngineError
-from .pictures import cover, find_legible, held_in
+from .pictures import cover, find_legible, held_in, whole
 
 _GAP = 3
 _MAX_AREAS = 8
 _MAX_SIDE = 5000
+_UNIT_SQUARE = ((0, 0), (1, 0), (1, 1), (0, 1))
 _MAX_ATTEMPTS = 3
 SHEET_SCALE = 200 / 72
 # As many shapes without any text may be letters that were turned into outlines.
@@ -158,6 +158,12 @@ class PagePictures:
             places = area.on_page(legible)
         return False
 
+    def cover_whole(self, area):
+        for placement in area.placements:
+            for xref in placement.xrefs:
+                self._paint(xref, [_UNIT_SQUARE])
+        self._fitz.TOOLS.store_shrink(100)
+
     def _find_legible(self, picture, reading, places):
         return find_legible(self._context.text_reader(), picture, reading, places, self._context.holds_finding)
 
@@ -223,7 +229,7 @@ class PagePictures:
                 break
             cover(picture, places)
         else:
-            raise EngineError("OUTPUT_VERIFICATION_FAILED")
+            cover(picture, [whole(picture)])
         for key, value in (("Contents", "[]"), ("Resources", "<<>>")):
             self._file.xref_set_key(page.xref, key, value)
         page = self._file.reload_page(page)

@@ -48,6 +48,12 @@ def cover(picture, places, fill=None):
         draw.polygon(corners, fill=fill)
 
 
+def whole(picture):
+    """What still says too much after several attempts goes as a whole."""
+    width, height = picture.size
+    return (0, 0), (width, 0), (width, height), (0, height)
+
+
 def find_legible(reader, picture, reading, places, holds_finding):
     """Reads a picture again where it was covered. Gives the places where a finding still stands."""
     again = reader.read_again(picture, reading, places)
@@ -171,4 +177,4 @@ class PictureDocument:
             places = find_legible(reader, frame.convert("RGB"), reading, places, self._context.holds_finding)
             if not places:
                 return
-        raise EngineError("OUTPUT_VERIFICATION_FAILED")
+        cover(frame, [whole(frame)])

@@ -2,6 +2,7 @@
 
 import re
 import time
+import urllib.parse
 from typing import NamedTuple
 
 from .labels import find_accounts
@@ -138,4 +139,8 @@ class Recognizer:
             if strategy:
                 for start, end in recognize(plain):
                     code = CODE_OF_CARD.match(plain, end) if name == "bankCard" else None
-                    yield Finding(start, code.end() if code else end, name, strategy, whole=plain[start:end] if code else "")
+                    whole = plain[start:end] if code else ""
+                    if name == "email" and "%" in plain[start:end]:
+                        # The same as outside of a link.
+                        whole = urllib.parse.unquote(plain[start:end].replace("%25", "%"))
+                    yield Finding(start, code.end() if code else end, name, strategy, whole=whole)

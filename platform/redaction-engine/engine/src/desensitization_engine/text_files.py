@@ -5,7 +5,6 @@ import json
 import re
 
 from .documents import Fragment, apply_edits
-from .errors import EngineError
 from .lines import CELL_END
 
 _LOCATION = {"part": "document", "index": 1}
@@ -33,37 +32,47 @@ def _with_cells(table):
     return re.sub(rf'"(?:[^"]|"")*+"|{separator}', lambda match: CELL_END if match[0] == separator else match[0], table)
 
 
-_TOKEN = re.compile(r'"(?:[^"\\]|\\.)*+"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?')
+_TOKEN = re.compile(
+    r'(?P<string>"(?:[^"\\\n]|\\.)*+")'
+    # Nothing else may stand between them, in the stricter form without the keys.
+    r"|(?P<number>(?<![^\s\[,:])-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?(?=\s*(?:[\]},\n]|//|/\*|\Z)))"
+    r"|(?:true|false|null)(?![\w-])|[A-Za-z_$][A-Za-z0-9_$]*(?=\s*:)"
+    r"|(?P<other>/\*.*?(?:\*/|\Z)|//[^\n]*|[^\s\[\]{},:\"][^\n\"]*)",
+    re.DOTALL,
+)
 
 
 class JsonDocument:
-    """Looks into strings behind their escapes; a number becomes a string when it is replaced."""
+    """
+    Looks into strings behind their escapes; a number becomes a string when it is replaced. Whatever else people write
+    into such files, such as comments, is a text like any other.
+    """
 
-    def __init__(self, text, suffix):
+    def __init__(self, text):
         self._source = text
-        try:
-            if suffix == ".json":
-                json.loads(self._source)
-        except (ValueError, RecursionError):
-            raise EngineError("STRUCTURED_TEXT_INVALID") from None
-        self._spans = []
+        self._tokens = []
         self.fragments = []
-        for match in _TOKEN.finditer(self._source):
-            token = match[0]
-            try:
-                text = json.loads(token) if token[0] == '"' else token
-            except ValueError:
-                text = token
-            if len(text) > 1:
-                self._spans.append(match.span())
-                self.fragments.append(Fragment(text, _LOCATION))
+        for match in _TOKEN.finditer(text):
+            kind, token = match.lastgroup, match[0]
+            if kind and len(token) > 1:
+                content = _read_string(token) if kind == "string" else token
+                if len(content) > 1:
+                    self._tokens.append((*match.span(), kind))
+                    self.fragments.append(Fragment(content, _LOCATION))
 
     def write(self, edits):
         parts, position = [], 0
         for index in sorted(edits):
-            start, end = self._spans[index]
+            start, end, kind = self._tokens[index]
             text = apply_edits(self.fragments[index].text, edits[index])
-            parts += (self._source[position:start], json.dumps(text, ensure_ascii=False))
+            parts += (self._source[position:start], text if kind == "other" else json.dumps(text, ensure_ascii=False))
             position = end
         parts.append(self._source[position:])
         return "".join(parts).encode("utf-8", "replace")
+
+
+def _read_string(token):
+    try:
+        return json.loads(token)
+    except ValueError:
+        return token
