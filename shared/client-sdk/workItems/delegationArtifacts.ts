@@ -1,4 +1,5 @@
 import { escapePattern } from "../text/patterns.ts";
+import { trimText } from "../text/trimText.ts";
 import { isFilledText, isUuid, parseJson, valueAt } from "../validation/values.ts";
 
 export interface DelegationArtifact {
@@ -24,15 +25,16 @@ export function stripArtifactDownloadLines(
   text: string,
   artifacts: readonly Pick<DelegationArtifact, "fileName">[],
 ): string {
-  if (artifacts.length === 0) return text.trim();
+  if (artifacts.length === 0) return trimText(text);
   const names = artifacts.map(({ fileName }) => escapePattern(fileName)).join("|");
   const announcement = new RegExp(String.raw`^[-*]?\s*(?:${DOWNLOAD_PREFIX})?(?:${names})$`, "iu");
-  return text
-    .split("\n")
-    .filter((line) => !announcement.test(line.trim()))
-    .join("\n")
-    .replace(/\n{3,}/g, "\n\n")
-    .trim();
+  return trimText(
+    text
+      .split("\n")
+      .filter((line) => !announcement.test(line.trim()))
+      .join("\n")
+      .replace(/\n{3,}/g, "\n\n"),
+  );
 }
 
 const ATTACHMENT_LINK = /!?\[((?:\\.|[^\\[\]\n])*)\]\(attachment:\/\/[^)\s]*\)/g;

@@ -5,6 +5,7 @@ import X from "lucide-react/icons/x";
 import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { SavedInput } from "../../components/forms/savedOnLeaving.tsx";
+import { LiteralText } from "../../components/text/LiteralText.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { chatErrors } from "../errors.ts";
@@ -59,9 +60,7 @@ export function RoomDetails({ view, timeline, onClose }: RoomDetailsProps) {
         <IconButton icon={X} label={t("common.close")} onClick={onClose} />
       </div>
       <div className="flex min-h-0 grow flex-col gap-5 overflow-y-auto px-4 py-3">
-        {room.description && (
-          <p className="wrap-anywhere whitespace-pre-line text-muted">{room.description}</p>
-        )}
+        {room.description && <LiteralText text={room.description} className="text-muted" />}
         {(announcement || isManager) && (
           <DetailsSection
             title={t("groupChat.announcement.title")}

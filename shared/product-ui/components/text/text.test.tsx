@@ -34,9 +34,10 @@ test.each([
   expect(structuredTextGroups(text)).toEqual(groups);
 });
 
-test("lists in plain text are shown as lists, and other lines stay as they are", () => {
-  const markup = renderToStaticMarkup(<StructuredText text={"1. open\n2. close\n\nerror\n  at line 5"} />);
-  expect(markup).toMatch(/<ol.*<li>open<\/li><li>close<\/li><\/ol>.*>error\n {2}at line 5<\/p>/s);
+test("lists in plain text are shown as lists with their numbers, and other lines stay as they are", () => {
+  const markup = renderToStaticMarkup(<StructuredText text={"Steps\n1. open\n3. close\n\nerror\n  at line 5"} />);
+  const text = markup.replace(/<\/li>/g, "\n").replace(/<[^>]*>/g, "|").replace(/\|+/g, "|");
+  expect(text).toBe("|Steps|1.| open\n|3.| close\n|error\n  at line 5|");
 });
 
 test("merged paragraphs keep their blank lines, and a list ends the run", () => {
