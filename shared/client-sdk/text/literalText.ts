@@ -64,7 +64,7 @@ export const endsWithEmptyLine = (text: string): boolean => text === "" || text.
 export const literalLinkUrl = (link: string): string => (/^https?:/i.test(link) ? link : `https://${link}`);
 
 const FENCE = /^ {0,3}(`{3,})([^`]*)$/;
-const DASHES = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
+const DASHES = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?$/;
 const HEADING = /^(#{1,6}) +(\S.*)$/;
 /** In the comments of scripts, a single "#" means no heading. */
 const PLAIN_HEADING = /^##+ +\S/m;
@@ -102,20 +102,30 @@ function columnsAt(lines: readonly string[], start: number): [LiteralBlock, numb
   return isTable ? [{ kind: "columns", rows }, start + rows.length] : undefined;
 }
 
+const CLOSING_FENCE = /^ {0,3}(`{3,})\s*$/;
+
+/** For each line the longest fence from there on that can close code, so that what is never closed isn't looked for. */
+function longestFences(lines: readonly string[]): Uint32Array {
+  const longest = new Uint32Array(lines.length + 1);
+  for (let at = lines.length - 1; at >= 0; at -= 1)
+    longest[at] = Math.max(longest[at + 1] ?? 0, CLOSING_FENCE.exec(lines[at] ?? "")?.[1]?.length ?? 0);
+  return longest;
+}
+
 /** The block that begins with a line, and the line behind it. */
 function blockAt(
   lines: readonly string[],
   start: number,
   hasHeadings: boolean,
+  fences: Uint32Array | undefined,
 ): [LiteralBlock, number] | undefined {
   const line = lines[start] ?? "";
   if (line.includes("\t")) return columnsAt(lines, start);
   const [, fence, language = ""] = FENCE.exec(line) ?? [];
   if (fence) {
-    const end = lines.findIndex(
-      (each, at) => at > start && each.trimStart().startsWith(fence) && !/[^`\s]/.test(each),
-    );
-    if (end < 0) return undefined;
+    if (fence.length > (fences?.[start + 1] ?? 0)) return undefined;
+    let end = start + 1;
+    while ((CLOSING_FENCE.exec(lines[end] ?? "")?.[1]?.length ?? 0) < fence.length) end += 1;
     return [
       { kind: "code", language: language.trim(), text: lines.slice(start + 1, end).join("\n") },
       end + 1,
@@ -124,7 +134,7 @@ function blockAt(
   const [, marks = "", heading] = HEADING.exec(line) ?? [];
   if (heading && hasHeadings) return [{ kind: "heading", level: marks.length, text: heading }, start + 1];
   const next = lines[start + 1] ?? "";
-  if (line.includes("|") && next.includes("-") && DASHES.test(next)) {
+  if (line.includes("|") && next.includes("-") && DASHES.test(next.trim())) {
     const header = cellsOf(line);
     if (header.length !== cellsOf(next).length) return undefined;
     let end = start + 2;
@@ -146,11 +156,12 @@ function listAt(lines: readonly string[], start: number): [LiteralBlock, number]
 export function literalBlocks(text: string): LiteralBlock[] {
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
   const hasHeadings = PLAIN_HEADING.test(text);
+  const fences = text.includes("```") ? longestFences(lines) : undefined;
   const blocks: LiteralBlock[] = [];
   for (let at = 0; at < lines.length;) {
     const line = lines[at] ?? "";
     const [block, next] =
-      blockAt(lines, at, hasHeadings) ??
+      blockAt(lines, at, hasHeadings, fences) ??
       (isListed(line) ? listAt(lines, at) : [{ kind: "lines", text: line } as const, at + 1]);
     const last = blocks.at(-1);
     if (block.kind === "lines" && last?.kind === "lines")

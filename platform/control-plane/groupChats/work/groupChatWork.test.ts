@@ -3,6 +3,7 @@ import { conversationMessageIntent } from "@corvane/client-sdk/conversations/int
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import { readContent } from "@corvane/client-sdk/messages/content.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { expect, test } from "vitest";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { testAgent } from "../../agents/testing/workers.ts";
@@ -273,6 +274,11 @@ test("what workers write stays plain text, also when it is forwarded from a conv
     ["text", []],
   ]);
   expect(shown.every(({ content }) => content.endsWith(forged))).toBe(true);
+  // It stays a model's text, whoever has sent it on.
+  expect(shown.map((each) => [each.senderType, messageTextKind(each)])).toEqual([
+    ["AGENT", "markdown"],
+    ["MEMBER", "markdown"],
+  ]);
 });
 
 test("tasks are suggested from the talk until somebody has taken them up", async () => {

@@ -35,8 +35,13 @@ test.each([
 });
 
 test("lists in plain text are shown as lists with their numbers, and other lines stay as they are", () => {
-  const markup = renderToStaticMarkup(<StructuredText text={"Steps\n1. open\n3. close\n\nerror\n  at line 5"} />);
-  const text = markup.replace(/<\/li>/g, "\n").replace(/<[^>]*>/g, "|").replace(/\|+/g, "|");
+  const markup = renderToStaticMarkup(
+    <StructuredText text={"Steps\n1. open\n3. close\n\nerror\n  at line 5"} />,
+  );
+  const text = markup
+    .replace(/<\/li>/g, "\n")
+    .replace(/<[^>]*>/g, "|")
+    .replace(/\|+/g, "|");
   expect(text).toBe("|Steps|1.| open\n|3.| close\n|error\n  at line 5|");
 });
 
