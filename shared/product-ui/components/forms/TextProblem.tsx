@@ -66,7 +66,7 @@ export function TextProblem({ text }: { readonly text: string }) {
       role="status"
       data-slot="text-problem"
       hidden={report !== undefined}
-      className="pointer-events-none absolute right-[anchor(right)] bottom-[anchor(bottom)] mr-2 translate-y-1/2 rounded-sm bg-surface px-1 text-xs whitespace-nowrap text-danger-ink tabular-nums [position-visibility:anchors-visible]"
+      className="pointer-events-none absolute right-[anchor(right)] bottom-[anchor(bottom)] mr-2 translate-y-3/4 rounded-sm bg-surface px-1 text-xs whitespace-nowrap text-danger-ink tabular-nums [position-visibility:anchors-visible]"
       style={{ positionAnchor: anchor }}
     >
       {text}
