@@ -2,6 +2,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { gzipSync } from "node:zlib";
+import { nodeScript } from "@corvane/node/nodeScript.ts";
 import { rolldown } from "rolldown";
 import {
   larkArchiveUrl,
@@ -29,9 +30,6 @@ description: A stand-in for the Zsxq skill.
 This is a stand-in: it keeps notes on this computer and never reaches Zsxq. Say so when you use it.
 Its commands are \`user +info\`, \`note +list\` and \`note +create --text TEXT\`.
 `;
-
-/** The second line is a command to the shell and a comment to Node. */
-const LAUNCHER = `#!/bin/sh\n':' //; exec '${process.execPath.replaceAll("'", `'"'"'`)}' "$0" "$@"\n`;
 
 /** Without times or owners, so that the same files have the same digest. */
 export function tarball(files: Readonly<Record<string, string>>): Buffer {
@@ -85,7 +83,7 @@ async function publishStandIns(folder: string): Promise<ManagedRelease> {
   const everywhere = <Asset>(asset: Asset) => Object.fromEntries(PLATFORM_KEYS.map((key) => [key, asset]));
 
   async function publishPackage(vendor: string, version: string, otherFiles?: Record<string, string>) {
-    const program = LAUNCHER + (await standIn(vendor));
+    const program = nodeScript(await standIn(vendor));
     const published = await publish(
       PLATFORM_KEYS.map((key) => packageUrl(STAND_IN_ORIGIN, vendor, key, version)),
       {
@@ -100,7 +98,7 @@ async function publishStandIns(folder: string): Promise<ManagedRelease> {
   const repository = `${STAND_IN_ORIGIN}/repository`;
   const lark = await publish(
     PLATFORM_KEYS.map((key) => larkArchiveUrl(repository, key)),
-    { "lark-cli": LAUNCHER + (await standIn("lark")), LICENSE: NOTICE },
+    { "lark-cli": nodeScript(await standIn("lark")), LICENSE: NOTICE },
   );
   const revision = sha256Bytes(ZSXQ_SKILL).slice(0, 40);
   const skill = await publish([`${repository}/tar.gz/${revision}`], {

@@ -379,9 +379,9 @@ test("somebody else's program starts only once the user has approved exactly tha
     mcpServers: [server],
   });
   await prompt("Go");
-  expect(questions(runtime)).toEqual([
-    expect.stringContaining(`API_KEY=… ${server.command} ${server.args.join(" ")}`),
-  ]);
+  // In a checkout whose path has a space, that is quoted.
+  const words = [server.command, ...server.args].map((word) => (/\s/.test(word) ? `"${word}"` : word));
+  expect(questions(runtime)).toEqual([expect.stringContaining(`API_KEY=… ${words.join(" ")}`)]);
   expect(processesWith(marker)).toEqual([]);
 
   decision = "allow_once";

@@ -16,6 +16,7 @@ import {
   syncAdditionalData,
   type DesensitizationRuleSnapshot,
 } from "@corvane/client-sdk/desensitization/synchronization.ts";
+import { nodeScript } from "@corvane/node/nodeScript.ts";
 import { expect, test, vi } from "vitest";
 import { actAs } from "../executions/queue.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
@@ -256,7 +257,7 @@ test("the engine's release is served in parts, and nothing beside it", async () 
 });
 
 /** Finds "Falcon", refuses the pattern "(", and reads and writes files as the engine does. */
-const STAND_IN = `#!${process.execPath}
+const STAND_IN = nodeScript(`
 const { readFileSync, writeFileSync } = require("node:fs");
 const { files, rules } = JSON.parse(readFileSync(0, "utf8"));
 const print = (event) => console.log(JSON.stringify({ protocolVersion: 2, ...event }));
@@ -269,7 +270,7 @@ else if (files) {
   writeFileSync(output + ".details.json", JSON.stringify({ entries }));
   print({ event: "result", ok: true, files: [{ ok: true, ...(entries.length === 0 && { outcome: "no-match" }) }] });
 } else print({ event: "result", ok: true });
-`;
+`);
 
 test("samples and expressions go through the released engine", async () => {
   const { asMember, mutate, member, plane } = await start();

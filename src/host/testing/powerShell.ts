@@ -1,6 +1,7 @@
 import { chmod, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import path from "node:path";
+import { nodeScript } from "@corvane/node/nodeScript.ts";
 import { onTestFinished, vi } from "vitest";
 import { Language, Parser, type Node } from "web-tree-sitter";
 import { temporaryFolder } from "./temporaryFolder.ts";
@@ -42,9 +43,9 @@ export async function powerShellErrors(script: string): Promise<string[]> {
 export async function standInPowerShell(program: string): Promise<string> {
   const folder = await temporaryFolder();
   const standIn = path.join(folder, "powershell.exe");
-  const source = `#!${process.execPath}
+  const source = nodeScript(`
     const script = Buffer.from(process.argv.at(-1), "base64").toString("utf16le");
-    ${program}`;
+    ${program}`);
   await writeFile(standIn, source);
   await chmod(standIn, 0o755);
   vi.stubEnv("PATH", folder);

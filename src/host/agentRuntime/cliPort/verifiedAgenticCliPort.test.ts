@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { nodeScript } from "@corvane/node/nodeScript.ts";
 import { expect, test, vi } from "vitest";
 import { runWithWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
 import { conversation } from "../../../shared/testing/conversations.ts";
@@ -205,9 +206,9 @@ test.skipIf(process.platform === "win32")(
     const executable = path.join(await temporaryFolder(), "corvane");
     const runtime = path.join(import.meta.dirname, "../../../../platform/agent-runtime/main.ts");
     const answer = { schema: "corvane.cli.v1", ok: true, data: { integrity: "verified", version: "4.5.6" } };
-    const program = `#!${process.execPath}
+    const program = nodeScript(`
       if (process.argv.includes("verify")) console.log(${JSON.stringify(JSON.stringify(answer))});
-      else process.argv.splice(2, 1), import(${JSON.stringify(runtime)});`;
+      else process.argv.splice(2, 1), import(${JSON.stringify(runtime)});`);
     await writeFile(executable, program, { mode: 0o755 });
     const ready = { kind: "ready", executable, version: "1.0.0", trust: "approved" } as const;
     const port = await createPort({ desktopCli: { detect: () => Promise.resolve(ready) } });
