@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { isRecord, ownValue } from "@corvane/client-sdk/validation/values.ts";
+import { isFromOwnUser } from "@corvane/node/socketUser.ts";
 import { WebSocketServer } from "ws";
 import { feishuMessenger } from "./feishu.ts";
 import { readJsonBody, Refusal, sendJson, textIn, type Route } from "./http.ts";
@@ -67,7 +68,10 @@ export async function startMessengers({ folder, port = 0 }: MessengerOptions = {
   const describe = ({ code, messenger, state, digits }: PendingScan) =>
     state === "waiting" || state === "verifying" ? [{ code, messenger, digits }] : [];
 
+  /** What the phone writes makes somebody's assistant act, so other users of the computer don't get it. */
   async function phone(url: URL, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (!(await isFromOwnUser(request.socket)))
+      throw new Refusal(403, "Only for whoever started this server");
     if (url.pathname === "/app/phone.js")
       return void response.writeHead(200, { "Content-Type": "text/javascript" }).end(PHONE_SCRIPT);
     if (url.pathname === "/app/file") {
