@@ -7,6 +7,7 @@ import { pageMessageTables } from "./scripts/messageTables.ts";
 import { pdfAssets } from "./scripts/pdfAssets.ts";
 import { slotModules, slotsTogether, surfaceModules } from "./scripts/slotModules.ts";
 import { startupChunks } from "./scripts/startupChunks.ts";
+import { thirdPartyNotices } from "./scripts/thirdPartyNotices.ts";
 
 const slots = slotModules(import.meta.dirname);
 const home = ["src/renderer/todayHome/DesktopWorkbenchHomePage.tsx"];
@@ -77,6 +78,7 @@ export default defineConfig({
     slotsTogether(import.meta.dirname),
     emojiImages,
     pdfAssets,
+    thirdPartyNotices,
     firstPicture("./src/renderer/firstPicture.tsx"),
     asciiChunks,
   ],

@@ -420,6 +420,19 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "백그라운드에서 진행하며, 설치 시점은 직접 정합니다.",
   ],
   "desktop.settings.updateAutomatic": ["自动更新", "Automatic updates", "自動アップデート", "자동 업데이트"],
+  "desktop.settings.about": ["关于 Corvane", "About Corvane", "Corvane について", "Corvane 정보"],
+  "desktop.settings.notices": [
+    "第三方许可声明",
+    "Third-party notices",
+    "サードパーティーのライセンス",
+    "타사 라이선스 고지",
+  ],
+  "desktop.settings.noticesHint": [
+    "Corvane 所含他人作品及其许可条款。",
+    "What Corvane contains of others, and under which terms.",
+    "Corvane に含まれる第三者の著作物とその利用条件です。",
+    "Corvane에 포함된 타사 저작물과 그 이용 조건입니다.",
+  ],
   "desktop.settings.updateCurrentVersion": [
     "当前版本 {version}",
     "Current version {version}",

@@ -11,6 +11,7 @@ import { Markdown } from "../components/text/Markdown.tsx";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { KnownAddressContext } from "../components/text/WebLink.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { AboutSection } from "./AboutSection.tsx";
 import {
   nextUpdateAction,
   type ProductReleaseNotes,
@@ -35,6 +36,7 @@ interface ProductDesktopUpdatePageProps {
   readonly model: ProductUpdateModel;
   readonly onAction: (action: UpdateAction) => void;
   readonly onConfigure: (flags: AutomaticUpdateFlags) => void;
+  readonly loadNotices: () => Promise<string>;
 }
 
 function stageIcon(stage: ProductUpdateModel["stage"]) {
@@ -69,6 +71,7 @@ export function ProductDesktopUpdatePage({
   model,
   onAction,
   onConfigure,
+  loadNotices,
 }: ProductDesktopUpdatePageProps) {
   const t = useTranslate();
   const { automaticChecks, automaticDownloads, currentReleaseNotes, latestReleaseNotes } = model;
@@ -132,6 +135,7 @@ export function ProductDesktopUpdatePage({
           title={t("desktop.settings.updateNotesCurrent", { version: currentReleaseNotes.version })}
         />
       )}
+      <AboutSection loadNotices={loadNotices} />
     </div>
   );
 }

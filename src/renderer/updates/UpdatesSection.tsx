@@ -1,3 +1,4 @@
+import { THIRD_PARTY_NOTICES } from "@corvane/client-sdk/updates/notices.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -12,6 +13,9 @@ import {
 import { useBridge } from "../data/pageContext.ts";
 import { productUpdateViewModel, updateErrorText, updateFailureText } from "./texts.ts";
 import { showUpdateFailure, useUpdateAction, useUpdates } from "./useUpdates.ts";
+
+/** The build puts it beside the pages. */
+const loadNotices = async () => (await fetch(`./${THIRD_PARTY_NOTICES}`)).text();
 
 export function UpdatesSection() {
   const t = useTranslate();
@@ -45,6 +49,7 @@ export function UpdatesSection() {
             model={productUpdateViewModel(snapshot, locale, t)}
             onAction={action.mutate}
             onConfigure={configure.mutate}
+            loadNotices={loadNotices}
           />
         )}
       </SettingsLoadState>
