@@ -129,7 +129,8 @@ test("in a terminal with an empty home folder, an API token for it is all that a
   const setup = `setup --server-url ${plane.baseUrl()} --workspace-id ${scope.workspaceId}`;
 
   await expect(corvane(setup, await tokenFor(["REPOSITORY_READ"]))).rejects.toThrow("TOKEN_SCOPE_DENIED");
-  await corvane(setup, await tokenFor(["LOCAL_EXECUTION"]));
+  const { stdout } = await corvane(setup, await tokenFor(["LOCAL_EXECUTION"]));
+  expect(stdout).toContain("corvane daemon start");
   await corvane("start");
   const queue = plane.service(executionQueue);
   const { id } = queue.enqueue({ ...scope, locale: "en-US" }, testTask("Say done"));

@@ -137,7 +137,7 @@ async function setUp(flags: Flags): Promise<string> {
     writeProfile(await setUpDevice(place, accessToken, readProfile()));
   });
   rmSync(MARKER_FILE, { force: true });
-  return status();
+  return text("setUp");
 }
 
 function spawnDaemon() {

@@ -51,6 +51,12 @@ const messages = defineMessages({
     "デーモンは実行中です（PID {pid}、バージョン {version}、自動起動）。タスクの引き受け：{claims}",
     "데몬이 실행 중입니다(PID {pid}, 버전 {version}, 자동 시작). 작업 수락: {claims}",
   ],
+  "hostProgram.setUp": [
+    "这台电脑已设置完成。运行 corvane daemon start 开始执行任务",
+    "This computer is set up. Run corvane daemon start to take on tasks",
+    "このコンピューターの設定が完了しました。corvane daemon start を実行するとタスクを引き受けます",
+    "이 컴퓨터의 설정이 끝났습니다. corvane daemon start를 실행하면 작업을 수락합니다",
+  ],
   "hostProgram.stopped": [
     "守护进程未运行",
     "The daemon is not running",

@@ -13,6 +13,8 @@ const SUMMARIES: Readonly<Record<string, MessageKey>> = {
   getProfileV1: "apiReference.operation.getProfile",
   listWorkspacesV1: "apiReference.operation.listWorkspaces",
   getWorkspaceV1: "apiReference.operation.getWorkspace",
+  startAutomationRunV1: "apiReference.operation.startAutomationRun",
+  getAutomationRunV1: "apiReference.operation.getAutomationRun",
   listWorkspaceRepositoriesV1: "apiReference.operation.listRepositories",
   addWorkspaceRepositoryV1: "apiReference.operation.addRepository",
   removeWorkspaceRepositoryV1: "apiReference.operation.removeRepository",

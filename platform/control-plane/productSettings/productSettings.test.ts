@@ -119,7 +119,10 @@ test("the API reference lists what tokens may call, and nothing else", async () 
     },
   });
   expect(Object.keys(paths["/v1/workspaces/{workspaceId}"] ?? {})).toEqual(["get"]);
-  expect(await (await get("/openapi")).text()).toContain("Allow a repository");
+  const page = await (await get("/openapi")).text();
+  expect(page).toContain("Allow a repository");
+  // An operation without a summary shows its name in the code.
+  expect(page).not.toMatch(/<h2>\w+V\d/);
 });
 
 test("a personal assistant is a usable employee, stays through other saves, and can become unavailable", async () => {

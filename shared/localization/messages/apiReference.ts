@@ -47,6 +47,18 @@ export const apiReferenceMessages = defineMessages({
     "ワークスペースを取得",
     "워크스페이스 조회",
   ],
+  "apiReference.operation.startAutomationRun": [
+    "运行自动化",
+    "Start an automation",
+    "オートメーションを実行",
+    "자동화 실행",
+  ],
+  "apiReference.operation.getAutomationRun": [
+    "读取自动化的运行",
+    "Read an automation's run",
+    "オートメーションの実行を取得",
+    "자동화 실행 내역 조회",
+  ],
   "apiReference.operation.listRepositories": [
     "列出允许的仓库",
     "List the allowed repositories",
