@@ -1,3 +1,4 @@
+import { markdownToPlainText } from "../text/markdownText.ts";
 import type { TodayInsightBatch, TodayInsightMessage } from "./insights.ts";
 
 /** Raise it with every change of the rules: all stored insights are then made again. */
@@ -48,12 +49,13 @@ const MARKER = /^\s*(?:>\s*)*(?:[-*+•]\s+|\d+[.)、]\s*)?(?:\[[ x]\]\s*)?/iu;
 const SENTENCE_END = /(?<=[。！？!?；])\s*|(?<=[.;])\s+/u;
 const QUESTION = /[?？]["”」』)）]*$|吗[。]?$|ますか。?$/u;
 
-const plain = (text: string) =>
-  text
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/gu, "$1")
-    .replace(/[*_`~]{1,3}(?=\S)|(?<=\S)[*_`~]{1,3}/gu, "")
-    .replace(/\s+/gu, " ")
-    .trim();
+/** A sentence may end within what is strong. */
+const OPEN_MARKS = /^(?:\*\*|~~)|(?:\*\*|~~)$/gu;
+
+const plain = (sentence: string, role: TodayInsightMessage["role"]) =>
+  role === "USER"
+    ? sentence.replace(/\s+/gu, " ").trim()
+    : markdownToPlainText(sentence).text.replace(OPEN_MARKS, "");
 
 const shorten = (text: string) =>
   text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH - 1).toWellFormed()}…` : text;
@@ -80,7 +82,7 @@ function findIn({ role, text, sequence }: TodayInsightMessage): Found[] {
     const [kind] = KINDS[rank] ?? [];
     const isRequest = role === "USER" && !SETTLED.test(sentence);
     if (kind === undefined || isRequest || SHOWN_ANYWAY.test(sentence)) continue;
-    const shown = plain(sentence);
+    const shown = plain(sentence, role);
     if (shown.length >= MIN_LENGTH) found.push({ rank, kind, text: shorten(shown), sequence });
   }
   return found;
