@@ -170,6 +170,27 @@ test("a PDF's cells are apart where only a rule parts them, and names and number
       texts: ["92,911.00", "单筠乙"],
     },
     {
+      // A name over two pages, and one that begins there.
+      pages: [
+        [
+          [
+            [10, 20, "Name"],
+            [10, 60, "Laura\nRobins"],
+          ],
+          [],
+        ],
+        [
+          [
+            [10, 20, "Name"],
+            [10, 60, "on"],
+            [10, 100, "Peter"],
+          ],
+          [],
+        ],
+      ],
+      texts: ["Name", "Laura\nRobins\non", "Name", "Peter"],
+    },
+    {
       // A text over two pages.
       pages: [
         [[[10, 90, "请在上班时间拨打联系电话1380013"]], []],

@@ -13,6 +13,7 @@ from .documents import Edit, Fragment
 from .errors import EngineError
 from .labels import is_label
 from .notes import fragments_of, name_program
+from .patterns import HAN
 from .pdf_objects import (
     drop_private_parts,
     empty_properties,
@@ -38,6 +39,7 @@ _MOST_REPEATED = 8
 _ROWS = 100_000
 # What a narrow column cuts off its last digit from.
 _CUT_NUMBER, _LAST_DIGIT = re.compile(r"\d[\d -]{5,}\d\s*"), re.compile(r"\s*[\dXx]\s*")
+_END_OF_NAME = re.compile(rf"[a-z]{{1,12}}|[{HAN}]")
 _PAGE_NUMBER = re.compile(r"(?<!\d)\d{1,4}(?!\d)")
 _DOCUMENT = {"part": "document", "index": 1}
 _METADATA = {"part": "metadata", "index": 1}
@@ -278,10 +280,26 @@ class PdfDocument:
                 if is_next_line(characters, others):
                     other.follows = one
             if texts:
-                if last and not (len(last[1]) <= _LONGEST_NAME and _are_beside(last[1], texts[0][1])):
+                if last and not texts[0][0].cells and not (len(last[1]) <= _LONGEST_NAME and _are_beside(last[1], texts[0][1])):
                     # The last cell of a table doesn't go on in the first one of the next page.
                     texts[0][0].follows = last[0]
                 last = texts[-1]
+        self._join_cut_names()
+
+    def _join_cut_names(self):
+        """The last letters of a name in a table may stand on the next page, below what each page has."""
+        above, page, columns = {}, None, {}
+        for fragment, place in zip(self.fragments, self._places):
+            if not place or place[0] != "text":
+                continue
+            if place[1] is not page:
+                above, page, columns = columns, place[1], {}
+            left = round(next(each.origin[0] for each in place[2] if each and not each.is_blank))
+            text = fragment.text.strip()
+            is_first = all(is_label(each.text) for each in columns.get(left, ()))
+            if is_first and left in above and _END_OF_NAME.fullmatch(text) and len(above[left][-1].text) <= _LONGEST_NAME:
+                fragment.cells, fragment.follows = [], above[left][-1]
+            columns.setdefault(left, []).append(fragment)
 
     def _find_parted_names(self):
         """Has first names know that they stand below "名", beside "姓"."""
