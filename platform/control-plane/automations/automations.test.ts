@@ -397,6 +397,25 @@ test("an attempt that may have sent something isn't repeated", async () => {
   expect(await runs(id)).toMatchObject([{ status: "FAILED", attempt: 1, maxAttempts: 2 }]);
 });
 
+test("its creator hears once what an automation couldn't do, and each run says it", async () => {
+  const { plane, create, runs, unfinished, end, pass } = await setUp();
+  const id = await create();
+  const output = { status: "failed", text: "", errorCode: "TOOL_PERMISSION_DENIED" };
+  for (let day = 0; day < 2; day += 1) {
+    pass(DAY_MS);
+    plane.transaction(() => {
+      const execution = requireExecution(plane, unfinished()[0]?.id ?? "");
+      appendMessages(plane, execution, [
+        { kind: "TOOL_RESULT", tool: "run_command", content: JSON.stringify(output) },
+      ]);
+    });
+    end("SUCCEEDED");
+  }
+  const omissions = [{ reason: "UNATTENDED", tool: "run_command", count: 1 }];
+  expect(await runs(id)).toMatchObject([{ omissions }, { omissions }]);
+  expect(plane.sql.all`SELECT 1 FROM notifications WHERE title LIKE '%Daily%未能完成全部%'`).toHaveLength(1);
+});
+
 test("an agent that asks hears that nobody is there, and doesn't hold up the next run for ever", async () => {
   const { create, trigger, runs, unfinished, plane } = await setUp();
   const id = await create();

@@ -8,6 +8,12 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」が完了しました",
     "흐름 “{name}”이(가) 완료되었습니다",
   ],
+  "orchestration.runNotification.incomplete": [
+    "流程“{name}”已部分完成",
+    "The flow “{name}” is done in part",
+    "フロー「{name}」は一部完了しました",
+    "흐름 “{name}”이(가) 일부 완료되었습니다",
+  ],
   "orchestration.runNotification.failed": [
     "流程“{name}”运行失败",
     "The flow “{name}” failed",

@@ -3,6 +3,7 @@ import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestra
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import { hasRefusedSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
@@ -119,6 +120,12 @@ function endKey({ sql, now }: ControlPlane, run: FinishedRun): string {
   return `orchestration-failure:${occasion.join(":")}`;
 }
 
+/** Nobody wants to hear of success, so what triggers' runs lack each time is told once. */
+const unwantedKey = ({ id, source, orchestrationId, definitionVersion, omissions = [] }: FinishedRun): string =>
+  source === "TRIGGER_DELIVERY" && omissions.length > 0
+    ? `orchestration-incomplete:${orchestrationId}:${definitionVersion}`
+    : `orchestration-run:${id}`;
+
 /** At which step, why, and what to do. What the step has said beyond that may be for the run's starter only. */
 export function whyFailed(
   plane: ControlPlane,
@@ -157,7 +164,13 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   if (!isOutcome(status) || parentRunId || isTriedOut(run)) return;
   const outcome = status;
   const policy = workspacePolicy(plane, run);
-  if (!wants(policy, outcome) && !isRecovery(plane, policy, run)) return;
+  const stored = findRun(plane, run.id);
+  const { omissions = [] } = run;
+  const isIncomplete = outcome === "COMPLETED" && omissions.length > 0;
+  // An automation tells of its runs itself.
+  const isRefused =
+    isIncomplete && hasRefusedSteps(omissions) && (!stored?.isUnattended || run.source === "TRIGGER_DELIVERY");
+  if (!wants(policy, outcome) && !isRecovery(plane, policy, run) && !isRefused) return;
   const everybody = () => listMemberNames(plane, workspaceId).map(({ id }) => id);
   const recipientIds = {
     STARTER: () => [startedBy],
@@ -165,7 +178,6 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     ALL_MEMBERS: everybody,
   }[policy.notificationRecipientScope]();
   const reason = whyFailed(plane, run, policy.notificationRecipientScope !== "ALL_MEMBERS");
-  const stored = findRun(plane, run.id);
   const nodes = stored ? runGraph(plane, stored).nodes : [];
   plane.service(notifier).notify({
     workspaceId,
@@ -173,14 +185,16 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     kind: "EXECUTION",
     source: "AUTOMATION",
     title: (translate) =>
-      translate(`orchestration.runNotification.${outcomes[outcome]}`, { name: run.orchestrationName }),
+      translate(`orchestration.runNotification.${isIncomplete ? "incomplete" : outcomes[outcome]}`, {
+        name: run.orchestrationName,
+      }),
     body: (translate, format) =>
       outcome === "COMPLETED"
-        ? stepOmissionTexts(run.omissions ?? [], nodes, translate, format).join("\n")
+        ? stepOmissionTexts(omissions, nodes, translate, format).join("\n")
         : reason(translate),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
-    key: endKey(plane, run),
+    key: wants(policy, outcome) ? endKey(plane, run) : unwantedKey(run),
     completed: true,
   });
 }
