@@ -111,15 +111,15 @@ export const automationsMessages = defineMessages({
   "automation.run.repeated": ["重试", "Repeated", "再実行", "재실행"],
   "automation.run.allowIn.conversation": [
     "你可以事后允许：在这次运行的对话中再次提出，届时会询问你。",
-    "You can allow it afterwards: ask for it again in the run's conversation, where you are asked.",
+    "You can allow it afterwards: ask for it again in the run's conversation, and you are asked.",
     "後から許可できます。この実行の会話でもう一度依頼すると、確認が表示されます。",
     "나중에 허용할 수 있습니다. 이 실행의 대화에서 다시 요청하면 확인을 묻습니다.",
   ],
   "automation.run.allowIn.task": [
-    "你可以事后允许：在这次运行的任务中再次提出，届时会询问你。",
-    "You can allow it afterwards: ask for it again in the run's task, where you are asked.",
-    "後から許可できます。この実行のタスクでもう一度依頼すると、確認が表示されます。",
-    "나중에 허용할 수 있습니다. 이 실행의 작업에서 다시 요청하면 확인을 묻습니다.",
+    "你可以事后允许：在这次运行的任务中用评论让智能体来做，届时会询问你。",
+    "You can allow it afterwards: ask an agent for it in a comment on the run's task, and you are asked.",
+    "後から許可できます。この実行のタスクのコメントでエージェントに依頼すると、確認が表示されます。",
+    "나중에 허용할 수 있습니다. 이 실행의 작업에 댓글로 에이전트에게 요청하면 확인을 묻습니다.",
   ],
   "automation.run.conversation": [
     "已作为工作台中的对话开始。",

@@ -3,7 +3,7 @@ import { defineMessages } from "./define.ts";
 /** What a result lacks, and why. People read it beside the result, and so does whoever goes on with that. */
 export const omissionMessages = defineMessages({
   /** In place of "Completed". */
-  "omission.completed": ["部分完成", "Completed in part", "一部完了", "일부 완료"],
+  "omission.completed": ["部分完成", "Partly done", "一部完了", "일부 완료"],
   "omission.REFUSED": [
     "有 {count} 个步骤被拒绝：{kinds}",
     "{count, plural, one {# step was refused} other {# steps were refused}}: {kinds}",

@@ -10,7 +10,7 @@ export const orchestrationRunMessages = defineMessages({
   ],
   "orchestration.runNotification.incomplete": [
     "流程“{name}”已部分完成",
-    "The flow “{name}” is done in part",
+    "The flow “{name}” is partly done",
     "フロー「{name}」は一部完了しました",
     "흐름 “{name}”이(가) 일부 완료되었습니다",
   ],

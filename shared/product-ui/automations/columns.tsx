@@ -31,7 +31,7 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
   const t = useTranslate();
   const [last] = runs;
   if (!last) return <span className="text-muted">{t("automation.noRuns")}</span>;
-  const { status, createdAt } = last;
+  const { status, isIncomplete, createdAt } = last;
   const isActive = status === "RUNNING" || status === "QUEUED";
   return (
     <span className="flex items-center gap-2.5">
@@ -40,12 +40,15 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
           completed: runs.filter((run) => run.status === "COMPLETED").length,
           total: runs.length,
         })}
-        ticks={runs.map((run) => ({ id: run.id, tone: TICK_TONES[run.status] })).toReversed()}
+        ticks={runs
+          .map((run) => ({ id: run.id, tone: run.isIncomplete ? "warning" : TICK_TONES[run.status] }) as const)
+          .toReversed()}
       />
       <span
         className={cn(
           "truncate text-muted",
           isActive && "text-accent-ink",
+          isIncomplete && "text-warning-ink",
           status === "FAILED" && "text-danger-ink",
         )}
       >

@@ -44,5 +44,5 @@ test("whoever goes on with what an agent claims reads what it was refused; progr
     { reason: "REFUSED", tool: "run_command", count: 1, nodeId: nodeId("send") },
   ]);
   const notices = plane.sql.all`SELECT wordings FROM notifications`.map((row) => String(row["wordings"]));
-  expect(notices.filter((each) => each.includes("is done in part") && each.includes(text))).toHaveLength(1);
+  expect(notices.filter((each) => each.includes("is partly done") && each.includes(text))).toHaveLength(1);
 });

@@ -8,6 +8,7 @@ import type {
 import { isOneOf, present, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import type { MessageKey } from "@corvane/localization";
 import type { Translate } from "@corvane/localization/translator.ts";
+import { readableAnswer } from "../../executions/omissions.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { documentReviews } from "../../knowledge/services.ts";
 import { isOwnMeeting, meetingMinutes } from "../../meetings/services.ts";
@@ -84,7 +85,8 @@ function deliveryOf(plane: ControlPlane, { workspaceId, actorId }: WorkspaceCall
     1,
   );
   if (!execution) return undefined;
-  const { response, files } = queue.result(execution.id);
+  const { response: answer, omissions, files } = queue.result(execution.id);
+  const response = readableAnswer(answer, omissions, queue.localeOf(execution.id), MAX_RESULT);
   return { execution, response, files };
 }
 

@@ -1,10 +1,11 @@
 import { cn } from "../cn.ts";
 
-export type TickTone = "success" | "danger" | "active" | "neutral";
+export type TickTone = "success" | "warning" | "danger" | "active" | "neutral";
 
 /** High contrast tells them apart by their height, as its few colours can be close to each other. */
 const tones: Readonly<Record<TickTone, string>> = {
   success: "bg-success-ink/50 forced-colors:h-1 forced-colors:bg-ink",
+  warning: "bg-warning-ink/70 forced-colors:h-1.5 forced-colors:bg-ink",
   danger: "bg-danger-ink",
   active: "bg-accent forced-colors:h-2 forced-colors:bg-[Highlight]",
   neutral: "bg-edge/40 forced-colors:h-0.5 forced-colors:bg-fill-strong",
