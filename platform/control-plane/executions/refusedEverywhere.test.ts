@@ -70,8 +70,19 @@ const PLACES: Readonly<Record<string, Place>> = {
       kind: "GROUP",
       participants: [{ id: agent.id, type: "AGENT" }],
     });
-    const goal = { clientMessageId: "1", prompt: ORDER, coordinatorId: agent.id, coordinatorType: "AGENT" } as const;
-    const limits = { maxTurns: 3, timeoutSeconds: 600, tokenBudget: 10_000, allowWriteTools: true, allowedSkillIds: [] };
+    const goal = {
+      clientMessageId: "1",
+      prompt: ORDER,
+      coordinatorId: agent.id,
+      coordinatorType: "AGENT",
+    } as const;
+    const limits = {
+      maxTurns: 3,
+      timeoutSeconds: 600,
+      tokenBudget: 10_000,
+      allowWriteTools: true,
+      allowedSkillIds: [],
+    };
     const body = { ...goal, ...limits };
     const intent = groupChatCollaborationIntent(requestIntentDigest, scope.workspaceId, id, body);
     await identity.withOriginAssertion(scope.workspaceId, intent, (originAssertion) =>
@@ -89,7 +100,13 @@ const PLACES: Readonly<Record<string, Place>> = {
       upload: () => Promise.reject(new Error("none")),
       update: async (_owner, _target, replies) => void said.push(...replies.map(({ content }) => content)),
     });
-    await channel.start(scope, { sourceMessageId: "1", roomId: "r", text: ORDER, files: [], replyContext: "" });
+    await channel.start(scope, {
+      sourceMessageId: "1",
+      roomId: "r",
+      text: ORDER,
+      files: [],
+      replyContext: "",
+    });
     await refuse();
     return vi.waitUntil(() => said.length > 0 && said);
   },

@@ -41,7 +41,9 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
           total: runs.length,
         })}
         ticks={runs
-          .map((run) => ({ id: run.id, tone: run.isIncomplete ? "warning" : TICK_TONES[run.status] }) as const)
+          .map(
+            (run) => ({ id: run.id, tone: run.isIncomplete ? "warning" : TICK_TONES[run.status] }) as const,
+          )
           .toReversed()}
       />
       <span

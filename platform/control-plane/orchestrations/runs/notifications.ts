@@ -121,7 +121,13 @@ function endKey({ sql, now }: ControlPlane, run: FinishedRun): string {
 }
 
 /** Nobody wants to hear of success, so what triggers' runs lack each time is told once. */
-const unwantedKey = ({ id, source, orchestrationId, definitionVersion, omissions = [] }: FinishedRun): string =>
+const unwantedKey = ({
+  id,
+  source,
+  orchestrationId,
+  definitionVersion,
+  omissions = [],
+}: FinishedRun): string =>
   source === "TRIGGER_DELIVERY" && omissions.length > 0
     ? `orchestration-incomplete:${orchestrationId}:${definitionVersion}`
     : `orchestration-run:${id}`;
@@ -169,7 +175,9 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   const isIncomplete = outcome === "COMPLETED" && omissions.length > 0;
   // An automation tells of its runs itself.
   const isRefused =
-    isIncomplete && hasRefusedSteps(omissions) && (!stored?.isUnattended || run.source === "TRIGGER_DELIVERY");
+    isIncomplete &&
+    hasRefusedSteps(omissions) &&
+    (!stored?.isUnattended || run.source === "TRIGGER_DELIVERY");
   if (!wants(policy, outcome) && !isRecovery(plane, policy, run) && !isRefused) return;
   const everybody = () => listMemberNames(plane, workspaceId).map(({ id }) => id);
   const recipientIds = {
