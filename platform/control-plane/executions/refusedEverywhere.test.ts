@@ -26,7 +26,7 @@ async function setUp() {
     api,
     agent,
     /** Whoever works on the order may not delete anything, and claims that all is done. */
-    async refuse() {
+    refuse: async () => {
       const [execution] = await vi.waitUntil(() => {
         const open = queue.list({ workspaceId: scope.workspaceId, unfinished: true });
         return open.length > 0 && open;
