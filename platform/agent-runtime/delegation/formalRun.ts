@@ -1,3 +1,4 @@
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
@@ -64,7 +65,9 @@ function promptOf(
   const context = [isByAgent && WRITTEN_BY_AGENT, missesFiles && ELSEWHERE, background, squad]
     .filter(Boolean)
     .join("\n\n");
-  return context ? work.slice(0, MAX_TASK_LENGTH) + DELEGATION_BACKGROUND_MARKER + context : work;
+  return context
+    ? shortenText(work, MAX_TASK_LENGTH, { locale: "en-US" }) + DELEGATION_BACKGROUND_MARKER + context
+    : work;
 }
 
 /** Runs as an execution of the local host program. The host shows its work and its answer. */

@@ -1,3 +1,4 @@
+import { shortenResult } from "../tools/shortenResult.ts";
 import { createHash } from "node:crypto";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { connectionWord, connectionWordOf } from "@corvane/client-sdk/toolCalls/names.ts";
@@ -86,10 +87,7 @@ async function toResult(
   context: ToolContext,
 ): Promise<ToolResult> {
   const whole = content.map(textOf).join("\n") || JSON.stringify(structuredContent) || "(no output)";
-  const text =
-    whole.length > MAX_RESULT_LENGTH
-      ? `${whole.slice(0, MAX_RESULT_LENGTH).toWellFormed()}\n[Cut off: the result has ${whole.length} characters.]`
-      : whole;
+  const text = await shortenResult(context.turn.session, whole, MAX_RESULT_LENGTH);
   if (isError === true) throw new ToolFailure("TOOL_CONNECTOR_FAILED", text);
   return withPictures(text, content.flatMap(pictureOf).slice(0, MAX_IMAGES), context);
 }

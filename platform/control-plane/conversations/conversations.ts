@@ -1,3 +1,4 @@
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import {
   conversationOperations,
   type ConversationSend,
@@ -55,10 +56,8 @@ const isoTime = (time: number) => new Date(time).toISOString();
 const TEXT_KINDS = { USER: "literal", ASSISTANT: "markdown" } as const;
 
 /** Lists show no Markdown. */
-const previewText = ({ role, text }: StoredMessage) =>
-  textExcerpt(text.slice(0, 2 * MAX_PREVIEW_LENGTH), TEXT_KINDS[role])
-    .slice(0, MAX_PREVIEW_LENGTH)
-    .toWellFormed();
+const previewOf = ({ role, text }: StoredMessage) =>
+  previewText(textExcerpt(text.slice(0, 2 * MAX_PREVIEW_LENGTH), TEXT_KINDS[role]), MAX_PREVIEW_LENGTH);
 
 function messageView(plane: ControlPlane, message: StoredMessage): ConversationMessage {
   const { conversationId, clientMessageId, failureReason, createdAt, ...fields } = message;
@@ -94,7 +93,7 @@ function conversationView(plane: ControlPlane, conversation: StoredConversation)
       id: latest.id,
       sequence: latest.sequence,
       role: latest.role,
-      content: previewText(latest),
+      content: previewOf(latest),
       createdAt: isoTime(latest.createdAt),
     },
   });

@@ -1,3 +1,4 @@
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type {
   ListedRoom,
@@ -102,7 +103,7 @@ export function previewOf(
     senderId,
     senderType,
     senderName: senderType === "SYSTEM" ? "" : appearance(senderType, senderId, message.senderName).name,
-    content: content.slice(0, MAX_PREVIEW_LENGTH).toWellFormed(),
+    content: previewText(content, MAX_PREVIEW_LENGTH),
     attachmentNames,
     createdAt: isoTime(createdAt),
     recalledAt: recalledAt === null ? undefined : isoTime(recalledAt),

@@ -1,3 +1,4 @@
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import type { NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
 import { WORK_ITEM_AGGREGATE, WORK_ITEM_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
@@ -19,7 +20,7 @@ import { currentTime, isVisibleTo, parseRecord } from "./store.ts";
 export const COLLABORATION_AGGREGATE = "work_item_collaboration";
 const SUMMARY_LENGTH = 500;
 
-export const excerpt = (text: string): string => toPlainText(text).slice(0, SUMMARY_LENGTH).toWellFormed();
+export const excerpt = (text: string): string => previewText(toPlainText(text), SUMMARY_LENGTH);
 
 export const callerActor = (plane: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): NamedActor => ({
   type: "MEMBER",

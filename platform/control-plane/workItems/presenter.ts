@@ -1,3 +1,4 @@
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkMonitorItem } from "@corvane/client-sdk/workItems/monitor.ts";
@@ -101,7 +102,7 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
       ...shown,
       humanDecision: shown.humanDecision && { ...shown.humanDecision, prompt: undefined },
       ...counts,
-      description: item.description.slice(0, LISTED_DESCRIPTION_LENGTH).toWellFormed(),
+      description: previewText(item.description, LISTED_DESCRIPTION_LENGTH),
       labels: labelIdsOf(plane, id).map(label),
       executionState: executionState ?? undefined,
     };

@@ -1,3 +1,4 @@
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { Readers } from "../../audiences/services.ts";
 import type { ControlPlane } from "../../module.ts";
@@ -32,4 +33,4 @@ export function recallFor(
 }
 
 export const limitContext = (context: string): string =>
-  context.slice(0, MAX_EMPLOYEE_CONTEXT_LENGTH).toWellFormed();
+  shortenText(context, MAX_EMPLOYEE_CONTEXT_LENGTH, { locale: "en-US" });

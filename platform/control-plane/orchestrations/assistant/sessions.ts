@@ -1,3 +1,4 @@
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import type {
   AssistantSession,
   AssistantSessionRequest,
@@ -19,9 +20,7 @@ const MAX_TITLE_LENGTH = 80;
 function titleOf(state: Readonly<Record<string, unknown>>): string {
   const [first] = Array.isArray(state["turns"]) ? state["turns"] : [];
   const prompt = isRecord(first) ? first["prompt"] : undefined;
-  return isFilledText(prompt)
-    ? prompt.trim().replace(/\s+/g, " ").slice(0, MAX_TITLE_LENGTH).toWellFormed()
-    : "";
+  return isFilledText(prompt) ? previewText(prompt.trim().replace(/\s+/g, " "), MAX_TITLE_LENGTH) : "";
 }
 
 export function operateSession(

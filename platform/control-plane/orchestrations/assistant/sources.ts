@@ -1,3 +1,4 @@
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { OrchestrationSource } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import { ORCHESTRATION_SOURCE_MAX_BYTES } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import { extractDocument } from "../../documents/text/extraction.ts";
@@ -30,7 +31,7 @@ export async function storeSources(
       throw new ApiError(413, "ORCHESTRATION_SOURCE_TOO_LARGE");
     const result = await extractDocument({ content: bytes, mediaType }, caller.signal);
     if ("failure" in result) throw new ApiError(422, "ORCHESTRATION_SOURCE_UNREADABLE", { name });
-    const text = result.text.trim().slice(0, MAX_TEXT_LENGTH);
+    const text = shortenText(result.text.trim(), MAX_TEXT_LENGTH, { locale: "en-US", place: name });
     const { id } = sourceTable.create(plane, caller, "OrchestrationSourceAdded", {
       actorId: caller.actorId,
       name,

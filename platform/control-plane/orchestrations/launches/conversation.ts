@@ -1,3 +1,4 @@
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import type { CloudTranscriptEntry } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import { CLOUD_CONTEXT_MARKER, CLOUD_ORCHESTRATION_MARKER } from "@corvane/client-sdk/cloud/transcript.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
@@ -52,7 +53,7 @@ function append(
   };
   writeSession(plane, owner, sessionId, {
     origin: ORIGIN,
-    title: current?.title ?? message.text.replace(/\s+/g, " ").slice(0, MAX_TITLE).toWellFormed(),
+    title: current?.title ?? previewText(message.text.replace(/\s+/g, " "), MAX_TITLE),
     prompt: message.role === "USER" ? message.text : (current?.prompt ?? ""),
     state: "completed",
     createdAt: at,

@@ -1,3 +1,4 @@
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
@@ -38,7 +39,9 @@ const isMessage = (entry: StructuredHistoryEntry) =>
 
 function latestText(history: readonly StructuredHistoryEntry[]): string {
   const latest = history.findLast(isMessage);
-  return latest && "text" in latest ? latest.text.replace(/\s+/g, " ").trim().slice(0, PREVIEW_LENGTH) : "";
+  return latest && "text" in latest
+    ? previewText(latest.text.replace(/\s+/g, " ").trim(), PREVIEW_LENGTH)
+    : "";
 }
 
 function companionConversationSummary(
@@ -57,8 +60,8 @@ function companionConversationSummary(
   return {
     id,
     archived,
-    title: (title?.trim() || prompt.trim() || files || untitled()).slice(0, 80).toWellFormed(),
-    preview: (said || prompt.trim() || files).slice(0, PREVIEW_LENGTH).toWellFormed(),
+    title: previewText(title?.trim() || prompt.trim() || files || untitled(), 80),
+    preview: previewText(said || prompt.trim() || files, PREVIEW_LENGTH),
     prompt,
     mode,
     approvalPolicy,
