@@ -1,4 +1,5 @@
 import type { KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 
 /** Below the limit of an edited chunk, so that there is room to add to it. */
 const TARGET_LENGTH = 1000;
@@ -54,7 +55,7 @@ function* pieces(text: string): Generator<string> {
     // Nor does a head stand without its rows.
     if (start < tableStart && tableStart < cut && cut <= body && cut < text.length)
       length = tableStart - start;
-    yield shownHead + window.slice(0, length).trim();
+    yield shownHead + trimText(window.slice(0, length));
     start += length;
   }
 }
@@ -67,12 +68,7 @@ export function splitIntoChunks(markdown: string): KnowledgePassage[] {
   let isFenced = false;
   const flush = () => {
     const headingPath = headings.map(({ title }) => title);
-    for (const content of pieces(
-      lines
-        .join("\n")
-        .replace(/\n{3,}/g, "\n\n")
-        .trim(),
-    )) {
+    for (const content of pieces(trimText(lines.join("\n").replace(/\n{3,}/g, "\n\n")))) {
       if (content !== "") chunks.push({ headingPath, content });
     }
     lines = [];

@@ -144,6 +144,11 @@ test("a table's head stays with its rows, and a row that is too long with nothin
   expect(contents.slice(2, -1).join(" ")).not.toContain("| A |");
 });
 
+test("a table of a text file keeps its first cell, though it is empty", () => {
+  const text = "\tMon\tTue\nAnn\t1\t2";
+  expect(splitIntoChunks(`\n${text}\n`)).toEqual([{ headingPath: [], content: text }]);
+});
+
 test("a long section is cut at sentences and loses nothing", () => {
   const text = "这是一句用来测试切分的话。".repeat(400);
   const contents = splitIntoChunks(text).map(({ content }) => content);

@@ -73,6 +73,12 @@ interface PassageBodyProps {
   readonly mediaType: string;
 }
 
+const ITEM = String.raw` *(?:-|\d+[.)]) `;
+const ITEM_GAPS = new RegExp(`(^${ITEM}.*\n)\n(?=${ITEM})`, "gm");
+
+/** The text of Word files and web pages has an empty line behind each paragraph, also within a list. */
+const joinItems = (text: string) => text.replace(ITEM_GAPS, "$1");
+
 /** Of all files, only Markdown holds Markdown. */
 function PassageBody({ headings, text, mediaType }: PassageBodyProps) {
   if (mediaType === "text/markdown")
@@ -80,11 +86,20 @@ function PassageBody({ headings, text, mediaType }: PassageBodyProps) {
   return (
     <>
       {headings.map(({ heading, level }) => (
-        <div key={level} role="heading" aria-level={level + 1} className="mb-1 font-semibold wrap-anywhere">
+        <div
+          key={level}
+          role="heading"
+          aria-level={level + 1}
+          className={cn("mb-1 font-semibold wrap-anywhere", ["text-xl", "text-lg"][level])}
+        >
           {heading}
         </div>
       ))}
-      {mediaType === "application/pdf" ? <PageText text={text} /> : <LiteralText text={text} />}
+      {mediaType === "application/pdf" ? (
+        <PageText text={text} />
+      ) : (
+        <LiteralText text={mediaType === "text/plain" ? text : joinItems(text)} />
+      )}
     </>
   );
 }
