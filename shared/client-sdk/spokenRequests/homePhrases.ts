@@ -25,6 +25,9 @@ export const homePhrases = {
       "(提醒|叫|喊|通知) [一下] 我 {when} [的时候] {text}",
       "(设|设置|设个|定|定个|建|创建|添加) [一个|个] {when} 的 提醒 {text}",
       "{when} (提醒|叫|喊|通知) [一下] 我",
+      "{unclearWhen} (提醒|叫|喊|通知) [一下] 我 [一下] {text}",
+      "{unclearWhen} (提醒|叫|喊|通知) [一下] 我",
+      "(提醒|叫|通知) [一下] 我 {when}",
       "(提醒|叫|通知) [一下] 我 {text}",
     ],
     "en-US": [
@@ -36,17 +39,22 @@ export const homePhrases = {
       "(set|create|add) [a] reminder [for] {when} {quoted}",
       "(set|create|add) [a] reminder (to|about|for) {errand} {when}",
       "remind me {when}",
+      "[on] {unclearWhen} remind me (to|about|of|that) {text}",
+      "remind me {unclearWhen} (to|about|of|that) {text}",
+      "(set|create|add) [a] reminder [for] {unclearWhen} (to|about|saying) {text}",
       "remind me (to|about|of|that) {text}",
     ],
     "ja-JP": [
       "{when} {errand} (を|と|のを) (リマインドして|リマインド|知らせて|思い出させて|通知して)",
       "{when} [に] (リマインドして|知らせて|思い出させて|通知して)",
       "{errand} (を|と) {when} (リマインドして|リマインド|知らせて|思い出させて|通知して)",
+      "{unclearWhen} (を|と|のを) (リマインドして|リマインド|知らせて|思い出させて|通知して)",
     ],
     "ko-KR": [
       "{when} {errand} (을|를|라고|하라고|는 걸|도록) (알려|알림 설정해|리마인드해|상기시켜)",
       "{when} (알려|알림 설정해|리마인드해)",
       "{errand} (을|를|라고|하라고) {when} (알려|알림 설정해|리마인드해|상기시켜)",
+      "{unclearWhen} (을|를|라고|하라고|는 걸|도록) (알려|알림 설정해|리마인드해|상기시켜)",
     ],
   },
   recall: {

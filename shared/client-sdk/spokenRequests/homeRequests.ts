@@ -1,14 +1,19 @@
 import type { ParsedIntent } from "./phraseReader.ts";
-import { readWhen } from "./when.ts";
+import { present } from "../validation/values.ts";
+import { namesDay, readWhen } from "./when.ts";
 
 /** What the words mean that stood in the places of the home page's phrases. */
 
 type Values = ParsedIntent["values"];
 
-export const reminderIn = ({ text, sought, when = "" }: Values) => ({
-  title: text ?? sought,
-  ...readWhen(when),
-});
+/** Without a time unless all that was said of it is understood. */
+export function reminderIn({ values, loose }: Pick<ParsedIntent, "values" | "loose">) {
+  const { text, sought, when = "" } = values;
+  const title = text ?? sought;
+  const { time, inMinutes, ...day } = readWhen(when);
+  const isUnclear = time !== undefined && Object.keys(day).length === 0 && loose.some(namesDay);
+  return { title, ...(!isUnclear && present({ time, inMinutes, ...day })) };
+}
 
 const MORNING = /早|morning|朝|조간|아침/i;
 

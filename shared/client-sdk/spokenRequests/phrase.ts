@@ -1,5 +1,5 @@
 import type { Locale } from "@corvane/localization/locales.ts";
-import { WHEN_SOURCE } from "./when.ts";
+import { BROKEN_OFF_SOURCE, UNCLEAR_WHEN_SOURCE, WHEN_SOURCE } from "./when.ts";
 import { OWN_SIGN, QUOTE_SIGN } from "./ownWords.ts";
 
 /**
@@ -48,11 +48,12 @@ const places = (it: readonly string[]): Readonly<Record<string, string>> => ({
   /** Something that a person would name as a command, not "the tests". */
   command: `(?<command>${OWN_SIGN}|(?!(?:the|a|an|my|our|your|all|it|this|that)\\b)[a-z.~/][\\w./~-]*(?: [^\\n]*)?)`,
   sought: `(?<sought>${OWN_SIGN}|(?!\\s|出?最|out\\b|the\\b|all\\b)${FEW_WORDS})`,
-  /** What a reminder is about, however it begins. */
-  errand: `(?<sought>${OWN_SIGN}|(?!\\s)${FEW_WORDS})`,
+  /** What a reminder is about, however it begins, without a part of its time. */
+  errand: `(?<sought>${OWN_SIGN}|(?![\\sの])${FEW_WORDS}(?<!\\s|${BROKEN_OFF_SOURCE}))`,
   /** Whose models people know by name. */
   model: String.raw`(?:gpt|chatgpt|openai|claude|gemini|deepseek|kimi|qwen|glm|通义|豆包)[\w.-]*`,
-  when: `(?<when>${WHEN_SOURCE})`,
+  when: WHEN_SOURCE,
+  unclearWhen: UNCLEAR_WHEN_SOURCE,
   edition: `(?<edition>早报|晚报|早间简报|晚间简报|(?:morning|evening) (?:brief|briefing|edition)|朝刊|夕刊|(?:朝|夜)のブリーフ|조간|석간|(?:아침|저녁) 브리핑)`,
   old: `(?<old>${OWN_SIGN}|${FEW_WORDS})`,
   new: `(?<new>${OWN_SIGN}|${FEW_WORDS})`,

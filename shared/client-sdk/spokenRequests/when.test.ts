@@ -46,7 +46,16 @@ test.each<[string, When]>([
   ["tomorrow at 12 pm", { time: "12:00", inDays: 1 }],
   ["tomorrow at noon", { time: "12:00", inDays: 1 }],
   ["at three in the afternoon", { time: "15:00" }],
-  ["今晚十点", { time: "22:00" }],
+  ["今晚十点", { time: "22:00", inDays: 0 }],
+  ["today at nine", { time: "09:00", inDays: 0 }],
+  ["the day after tomorrow at 9", { time: "09:00", inDays: 2 }],
+  ["mondays at 9", { time: "09:00", weekDay: 1, recurrence: "WEEKLY" }],
+  ["九点零五分", { time: "09:05" }],
+  // Several days or hours, and words that are no time, give none.
+  ["monday wednesday at 9", {}],
+  ["每天九点、下午三点", {}],
+  ["on January 5 at 9", {}],
+  ["9時 15時", {}],
 ])("%s", (words, when) => {
   expect(readWhen(words)).toEqual(when);
 });

@@ -41,26 +41,89 @@ const NUMBER = `\\d{1,3}|[一二两三四五六七八九十]{1,3}|an?|half an|${
 const HOUR = "(?:[点點]|[時시](?![間간]))";
 const WEEK_DAY = WEEK.flat().join("|");
 
-const PIECES = [
-  `(?:每天|每日|每晚|每早|every (?:day|morning|evening|night)|daily|毎日|毎朝|毎晩|매일)(?:的)?`,
-  `(?:每|下{1,2}个?|这|本|毎週|来週の?|再来週の?|今週の?|매주|다다음 ?주|다음 ?주|이번 ?주|every |next |this |on )?\\s?(?:${WEEK_DAY})日?(?: next week)?(?:に|에)?`,
-  `next week(?: on)?`,
-  `今天|今晚|今早|明天|明早|明晚|后天|today|tonight|tomorrow|(?:今日|今夜|明日|明後日)の?|오늘|내일|모레`,
-  `早上|凌晨|上午|中午|下午|晚上|傍晚|in the (?:morning|afternoon|evening)|morning|afternoon|evening|(?:朝|午前|午後|夜)の?|오전|오후|아침|저녁|밤`,
-  `(?:半|${NUMBER})\\s?个?\\s?(?:分钟|小时|钟头)(?:之后|以后|后)|in (?:${NUMBER}) (?:minutes?|hours?)|\\d{1,3}\\s?(?:分|時間)後(?:に)?|\\d{1,3}\\s?(?:분|시간) ?(?:후|뒤)(?:에)?`,
-  `(?:at )?(?:\\d{1,2}[:：]\\d\\d|(?:noon|midnight)\\b|(?:\\d{1,2}|${WORDS.join("|")})(?: (?:thirty|fifteen)| o['’]?clock)?(?=\\s|$|[.!?,]|\\s?[ap]\\.?m))(?:\\s?[ap]\\.?m\\b\\.?)?(?:に|에)?`,
-  `(?:${NUMBER})\\s?${HOUR}(?:\\s?(?:半|반|一刻|三刻|(?:\\d{1,2}|[一二三四五十]{1,3})\\s?[分분]?))?(?:钟|整)?(?:に|에)?`,
-] as const;
+/** What a piece says. Of two days or two hours, nobody can tell which one is meant. */
+type Kind = "day" | "week" | "part" | "clock";
 
-/** What a phrase's place for a time takes. */
-export const WHEN_SOURCE = `(?:(?:${PIECES.join("|")})[\\s,，、]*){1,5}`;
+const PIECES: readonly (readonly [source: string, ...says: Kind[]])[] = [
+  [
+    `(?:每天|每日|每晚|每早|every (?:day|morning|evening|night)\\b|daily\\b|毎日|毎朝|毎晩|매일)(?:的)?`,
+    "day",
+    "week",
+  ],
+  [
+    `(?:每|下{1,2}个?|这|本|毎週|来週の?|再来週の?|今週の?|매주|다다음 ?주|다음 ?주|이번 ?주|every |each |next |this )\\s?(?:${WEEK_DAY})(?:(?<=曜)日)?(?:に|에)?|(?:on )?(?:${WEEK_DAY})(?:s\\b| next week\\b)`,
+    "day",
+    "week",
+  ],
+  [`(?:on )?(?:${WEEK_DAY})(?![a-z])(?:(?<=曜)日)?(?:に|에)?`, "day"],
+  [`next week\\b(?: on\\b)?`, "week"],
+  [
+    `今天|今晚|今早|明天|明早|明晚|后天|(?:the )?day after tomorrow\\b|(?:today|tonight|tomorrow)\\b|(?:今日|今夜|明日|明後日)の?|오늘|내일|모레`,
+    "day",
+    "week",
+  ],
+  [
+    `早上|凌晨|上午|中午|下午|晚上|傍晚|(?:in the |this )?(?:morning|afternoon|evening)\\b|(?:朝|午前|午後|夜)の?|오전|오후|아침|저녁|밤`,
+    "part",
+  ],
+  [
+    `(?:半|${NUMBER})\\s?个?\\s?(?:分钟|小时|钟头)(?:之后|以后|后)|in (?:${NUMBER}) (?:minutes?|hours?)\\b|\\d{1,3}\\s?(?:分|時間)後(?:に)?|\\d{1,3}\\s?(?:분|시간) ?(?:후|뒤)(?:에)?`,
+    "day",
+    "week",
+    "part",
+    "clock",
+  ],
+  [
+    // "Chapter 5 at nine" names one time.
+    `(?:at )?(?:\\d{1,2}[:：]\\d\\d|(?:noon|midnight)\\b|(?:\\d{1,2}|${WORDS.join("|")})(?: (?:thirty|fifteen)\\b| o['’]?clock\\b)?(?=\\s|$|[.!?,](?!\\d)|\\s?[ap]\\.?m)(?! at\\b))(?:\\s?[ap]\\.?m\\b\\.?)?(?:に|에)?|午夜|真夜中に?|자정에?`,
+    "clock",
+  ],
+  [
+    `(?:${NUMBER})\\s?${HOUR}(?:\\s?(?:半|반|一刻|三刻|零?(?:\\d{1,2}|[一二三四五六七八九十]{1,3})\\s?[分분]|\\d\\d|[二三四五]?十[一二三四五六七八九]?))?(?:钟|整)?(?:に|에)?`,
+    "clock",
+  ],
+];
+
+const PAUSE = String.raw`[\s,，、]*`;
+/** "Simone" and "9.15" hold no hour of their own. */
+const START = String.raw`(?<![a-z\d](?=[a-z\d])|\d[.:/-])`;
+const PIECE = `${START}(?:${PIECES.map(([source]) => source).join("|")})`;
+
+const DIGITS = "[一二三四五六七八九十\\d]";
+const ANOTHER = `(?:${DIGITS}{1,3}\\s?(?:${HOUR}|[:：号號日月일월])|${WEEK_DAY}|今天|明天|明日|내일|早上|上午|中午|下午|晚上|午前|午後|오전|오후)`;
+/** "九点和三点", and "周一三五": what goes on like this is more than one time. */
+const GOES_ON = `(?:[和跟与或到至~～-]|以及|と|や|から|または|와|과|하고|부터)\\s*${ANOTHER}|${DIGITS}(?:${DIGITS}|、|${ANOTHER})|${ANOTHER}`;
+
+/** What a phrase's place for a time takes: all of it, or nothing. */
+export const WHEN_SOURCE = `(?=(?<when>(?:${PIECE}${PAUSE})+))\\k<when>(?!${GOES_ON})`;
+
+const AROUND = String.raw`[^\n。;；!！?？]{0,60}?`;
+const REFUSAL = String.raw`[^\n]*(?:[不别没]|\b(?:not|never|did)\b|n['’]t\b)`;
+/** A time beside words that say more about it, in which no time will be found. */
+export const UNCLEAR_WHEN_SOURCE = `(?<when>(?!${REFUSAL})${AROUND}${PIECE}${AROUND})`;
+
+const MONTH =
+  "(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)";
+const DATE = `\\d(?:st|nd|rd|th)|\\d[/.-]\\d+|(?:${MONTH}|${WEEK_DAY}s?|mon|tues?|wed|thu(?:rs?)?|fri|weekdays?|weekends?)\\.?(?:,? \\d{1,4})?`;
+const SPAN = `(?:(?:in|every|each|next|of the) (?:\\S+ )?|(?:once|twice|times) an? )(?:minute|hour|day|week|month|year)s?(?: from now)?`;
+
+/** "Call Ann on January" before "5 at nine", and "call Ann every monday and" before "wednesday". */
+export const BROKEN_OFF_SOURCE = `(?:^|\\s)(?:${DATE}|${SPAN}|on \\d{1,2}|from now|every|each|every other|the(?: first| second| third| fourth| last| next)?|and|or|to|till|until|from|past|before|after|between|except|around|about|by|at)`;
+
+const DAYS = PIECES.flatMap(([source, kind]) => (kind === "day" ? [source] : [])).join("|");
+const DAY_AT_EDGE = new RegExp(`^(?:${DAYS})(?![的の])|(?:^|\\s)(?:${DATE}|${SPAN}|${DAYS})[.!]*$`, "i");
+
+/** "Call Ann tomorrow", where it may as well be the reminder's day. */
+export const namesDay = (title: string): boolean => DAY_AT_EDGE.test(title);
 
 function numberOf(text: string): number {
   if (/^\d+$/.test(text)) return Number(text);
   if (/^an?$/.test(text)) return 1;
   const word = WORDS.indexOf(text);
   if (word >= 0) return word + 1;
-  const [tens = "", ones = ""] = text.includes("十") ? text.split("十") : ["", text];
+  const [tens = "", ones = "", ...more] = text.includes("十") ? text.split("十") : ["", text];
+  // "周一三五九点" is no hour, but three days and one.
+  if (Math.max(tens.length, ones.length) > 1 || more.length > 0) return NaN;
   const digit = (sign: string) => (sign === "两" ? 2 : Math.max(0, HAN.indexOf(sign || "〇")));
   return (text.includes("十") ? (tens ? digit(tens) : 1) * 10 : 0) + digit(ones);
 }
@@ -88,7 +151,9 @@ interface Clock {
 function readClock(text: string): Clock | undefined {
   const [, hours, minutes] =
     /(\d{1,2})[:：](\d\d)/.exec(text) ??
-    new RegExp(`(${NUMBER})\\s?${HOUR}\\s?(半|반|一刻|三刻|\\d{1,2}|[一二三四五十]{1,3})?`).exec(text) ??
+    new RegExp(
+      `(${NUMBER})\\s?${HOUR}\\s?(半|반|一刻|三刻|零?(?:\\d{1,2}|[一二三四五六七八九十]{1,3}))?`,
+    ).exec(text) ??
     new RegExp(`\\b(\\d{1,2}|${WORDS.join("|")})(?: (thirty|fifteen))?(?:\\b|(?=[ap]\\.?m))`).exec(text) ??
     [];
   if (hours === undefined) {
@@ -103,7 +168,7 @@ function readClock(text: string): Clock | undefined {
     fifteen: 15,
     三刻: 45,
   };
-  const minute = minutes === undefined ? 0 : (named[minutes] ?? numberOf(minutes));
+  const minute = minutes === undefined ? 0 : (named[minutes] ?? numberOf(minutes.replace("零", "")));
   const told = numberOf(hours);
   const isNight = /晚|夜|night|evening|저녁|밤/.test(text);
   const isAfterMidnight = isNight && told % 12 < 4 && told <= 12;
@@ -124,18 +189,52 @@ function readWeeks(text: string): number | undefined {
   return /下个?(?:周|星期|礼拜)|next|来週|다음/.test(text) ? 1 : undefined;
 }
 
+const EXPRESSIONS = PIECES.map(([source, ...says]) => ({
+  expression: new RegExp(`${START}(?:${source})${PAUSE}`, "y"),
+  says,
+}));
+
+/** Whether nothing but one time is said. */
+function isOneTime(text: string): boolean {
+  const said = new Set<Kind>();
+  let end = 0;
+  while (end < text.length) {
+    const found = EXPRESSIONS.find(({ expression }) => {
+      expression.lastIndex = end;
+      return expression.test(text);
+    });
+    if (!found || found.says.some((kind) => said.has(kind))) return false;
+    for (const kind of found.says) said.add(kind);
+    end = found.expression.lastIndex;
+  }
+  return true;
+}
+
+const TODAY = /\btoday\b|\btonight\b|今天|今早|今晚|今日|今夜|오늘/;
+/** Until then, "tonight" may mean the next day. */
+const NIGHT_ENDS = "04:00";
+
+/** Nothing, unless all of the words are understood as one time. */
 export function readWhen(words: string): When {
-  const text = words.toLowerCase();
+  const text = words.toLowerCase().trim();
+  if (!isOneTime(text)) return {};
   const inMinutes = readMinutes(text);
-  if (inMinutes !== undefined) return { inMinutes };
+  if (inMinutes !== undefined) return inMinutes > 0 ? { inMinutes } : {};
   // The day's number isn't the hour's: "周三九点" is no 39 o'clock.
   const clock = readClock(text.replace(new RegExp(WEEK_DAY, "g"), " "));
   const later = clock?.isAfterMidnight ? 1 : 0;
   const named = WEEK.findIndex((names) => names.some((name) => text.includes(name)));
   const weekDay = ((named + later) % 7) + 1;
-  const isEvery = /每|every|daily|毎|매/.test(text);
+  const isEvery = /每|every|each|daily|days\b|毎|매/.test(text);
   const inWeeks = isEvery ? undefined : readWeeks(text);
-  const inDays = /后天|明後日|모레/.test(text) ? 2 : /明|tomorrow|내일/.test(text) ? 1 : undefined;
+  const isToday = TODAY.test(text) && clock && !clock.isAfterMidnight && clock.time >= NIGHT_ENDS;
+  const inDays = /后天|after tomorrow|明後日|모레/.test(text)
+    ? 2
+    : /明|tomorrow|내일/.test(text)
+      ? 1
+      : isToday
+        ? 0
+        : undefined;
   return {
     ...(clock && { time: clock.time }),
     ...(named >= 0 && { weekDay }),

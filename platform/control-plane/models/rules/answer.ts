@@ -31,6 +31,7 @@ const failures: readonly (readonly [RegExp, TextKey])[] = [
   [NEVER_ASKED, "neverAsked"],
   [REFUSED, "refused"],
   [/DIGITAL_COMPANION_MEMORY_INVALID/, "notMemorable"],
+  [/TODAY_REMINDER_TIME_PAST/, "timeIsOver"],
   [/can't be used now\.$/, "noTool"],
   [/^There is no (?<name>.+?)\.?$/i, "missing"],
   [/^(?<name>.+?):? (?:ENOENT|not found)/i, "missing"],

@@ -209,6 +209,12 @@ const texts = {
     "いつお知らせしますか？たとえば「9時に電話をリマインドして」。",
     "언제 알려 드릴까요? 예: “9시에 '전화하기'라고 알려줘”.",
   ],
+  timeIsOver: [
+    "这个时间已经过了。改到什么时候提醒你？",
+    "That time is over. When shall I remind you instead?",
+    "その時刻はもう過ぎています。いつお知らせしますか？",
+    "이미 지난 시간입니다. 언제 알려 드릴까요?",
+  ],
   officeReady: [
     "工具已装好，你也已登录。待办会出现在首页的“待办”里。",
     "The tool is installed and you are signed in. Your to-dos are on the home page.",

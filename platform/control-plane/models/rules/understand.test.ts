@@ -2,6 +2,7 @@ import { createTranslator } from "@corvane/localization";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import { loadMessages } from "@corvane/localization/messageTables.ts";
 import { expect, test } from "vitest";
+import { reminderIn } from "@corvane/client-sdk/spokenRequests/homeRequests.ts";
 import { understand } from "./understand.ts";
 
 type Said = [message: string, intent: string | undefined, values?: Record<string, string>];
@@ -177,4 +178,38 @@ test.each(supportedLocales)("what the companion suggests in %s is understood", a
     { intent: "remind", values: { when: expect.stringMatching(/9|九|nine/) } },
   ]);
   expect(understand(t("todayHome.companion.try.memory"), locale)).toMatchObject([{ intent: "remember" }]);
+});
+
+const NOT_UNDERSTOOD = { time: undefined, inMinutes: undefined };
+
+test.each<[string, object?]>([
+  ["remind me to pay the rent on the 1st at 9"],
+  ["remind me to call Bob on January 5 at 9"],
+  ["remind me on January 5 at 9 to call Bob"],
+  ["remind me to call Bob in 3 days at 9"],
+  ["remind me to clock in every monday and wednesday at 9"],
+  ["remind me to clock in every weekday at 9"],
+  ["remind me to take my pills at 9 and 5"],
+  ["remind me to call Ann at half past nine"],
+  ["remind me at 9 to call Ann tomorrow"],
+  ["每周一三五九点提醒我打卡"],
+  ["提醒我每周一三五上午九点打卡"],
+  ["每天九点、下午三点提醒我吃药"],
+  ["提醒我明天九点和下午三点吃药"],
+  ["1月5日上午九点提醒我开会"],
+  ["明日9時と15時に薬をリマインドして"],
+  ["내일 9시와 15시에 약 먹기를 알려줘"],
+  // What only looks like more than one time is set.
+  ["remind me to call Simone in room 12 at 9", { title: "call Simone in room 12", time: "09:00" }],
+  [
+    "remind me tomorrow at 9 to prepare for friday",
+    { title: "prepare for friday", time: "09:00", inDays: 1 },
+  ],
+  ["remind me to “pay on the 1st” at 9", { title: "pay on the 1st", time: "09:00" }],
+  ["提醒我明天下午三点半开会", { title: "开会", time: "15:30", inDays: 1 }],
+  ["提醒我周三五点和Ann开会", { title: "和Ann开会", time: "17:00", weekDay: 3 }],
+])("%s: set as ordered, or asked about", (message, reminder = NOT_UNDERSTOOD) => {
+  const [order, ...others] = understand(message, "en-US");
+  expect([order?.intent, others]).toEqual(["remind", []]);
+  expect({ ...NOT_UNDERSTOOD, ...(order && reminderIn(order)) }).toMatchObject(reminder);
 });

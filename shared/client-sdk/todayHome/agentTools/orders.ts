@@ -24,10 +24,6 @@ const QUESTION = /[?？][\s"'”’」]*$|(?:[吗么呢]|か|까|나요)[\s。.!
 const ASKS_FOR_DEED =
   /\b(?:can|could|would|will) you\b|please|能|可以|好吗|行吗|麻烦|くれ|もらえ|いただけ|ください|줄래|줄 수|주실|주시겠/i;
 
-const TODAY = /\btoday\b|\btonight\b|今天|今早|今晚|今日|今夜|오늘/i;
-/** Until then, "tonight" may mean the next day. */
-const NIGHT_ENDS = "04:00";
-
 function orderIn(message: string, locale: Locale) {
   const text = message.trim();
   if (text.length > MAX_LENGTH || (QUESTION.test(text) && !ASKS_FOR_DEED.test(text))) return undefined;
@@ -61,12 +57,10 @@ export function ordersReminder(
 ): boolean {
   const order = orderIn(message, locale);
   if (order?.intent !== "remind") return false;
-  const { title, ...when } = reminderIn(order.values);
+  const { title, ...when } = reminderIn(order);
   if (title === undefined || !isWordForWord(reminder.title, title)) return false;
   if (when.time === undefined && when.inMinutes === undefined) return false;
-  const { time = "", inDays } = when;
-  const isToday = TODAY.test(order.values["when"] ?? "") && inDays === undefined && time >= NIGHT_ENDS;
-  const wish: ReminderWish = { ...when, title: reminder.title, ...(isToday && { inDays: 0 }) };
+  const wish: ReminderWish = { ...when, title: reminder.title };
   // The agent may have taken until after midnight, when "tomorrow" is another day.
   const since = when.inMinutes === undefined ? writtenAt : now;
   return reminderKey(completeReminder(wish, undefined, timeZone, since)) === reminderKey(reminder);
@@ -83,14 +77,7 @@ export function ordersSchedule(
   const { time, recurrence = "DAILY", ...day } = readWhen(when);
   const wish = order?.intent === "briefTime" ? briefTimeIn(order.values) : undefined;
   // Briefs come every day.
-  if (
-    !wish ||
-    time === undefined ||
-    recurrence !== "DAILY" ||
-    Object.keys(day).length > 0 ||
-    TODAY.test(when)
-  )
-    return false;
+  if (!wish || time === undefined || recurrence !== "DAILY" || Object.keys(day).length > 0) return false;
   const ordered = { ...before, [`${wish.edition}At`]: wish.time };
   return ordered.morningAt === after.morningAt && ordered.eveningAt === after.eveningAt;
 }

@@ -26,10 +26,10 @@ function describe(reminder: unknown, { locale, translate }: TaskContext): string
 }
 
 export function* remind(context: TaskContext): Steps {
-  const { values, translate } = context;
-  const { title, ...when } = reminderIn(values);
-  if (title === undefined) throw new NotDone(translate("remindOfWhat"));
+  const { translate } = context;
+  const { title, ...when } = reminderIn(context);
   if (when.time === undefined && when.inMinutes === undefined) throw new NotDone(translate("remindWhen"));
+  if (title === undefined) throw new NotDone(translate("remindOfWhat"));
   const result = parseJson(yield* use("remind", { title, ...when }));
   const reminder = valueAt(result, "reminderReceipt", "reminder");
   return translate("reminderSet", { when: describe(reminder, context), title });
