@@ -29,7 +29,8 @@ const AS_BEFORE = "[… as with the message before]";
 const MAX_KEPT_CONTEXT = 20_000;
 
 const isNote = (line: string) => line.startsWith("(");
-const isData = (line: string) => line.startsWith("{");
+/** Lines that are told apart from the others of their part: data, and long texts beside something that changes. */
+const isOwnPart = (line: string) => line.startsWith("{") || line.length >= MIN_REPEATED_LENGTH;
 
 const lineOf = ({ said }: Said): string => {
   if (typeof said === "string") return said;
@@ -45,7 +46,7 @@ export class Told {
   #messageId = "";
   /** The same, where the agent that handed the task over has told it. */
   #handedOver: string | undefined;
-  /** The parts of what was added to it, and their lines of data. */
+  /** The parts of what was added to it, and those of their lines that are told apart. */
   #context: ReadonlySet<string> = new Set();
   #parts: readonly string[] = [];
 
@@ -92,13 +93,13 @@ export class Told {
     const parts = context.split(/\n{2,}/).filter((part) => part.trim() !== "");
     const known = this.#context;
     this.#parts = parts;
-    this.#context = new Set(parts.flatMap((part) => [part, ...part.split("\n").filter(isData)]));
+    this.#context = new Set(parts.flatMap((part) => [part, ...part.split("\n").filter(isOwnPart)]));
     return parts
       .map((part) => {
         if (part.length < MIN_REPEATED_LENGTH) return part;
         const lines = part.split("\n");
         if (known.has(part)) return `${lines[0]?.slice(0, MIN_REPEATED_LENGTH)} ${AS_BEFORE}`;
-        const news = lines.filter((line) => !isData(line) || !known.has(line));
+        const news = lines.filter((line) => !isOwnPart(line) || !known.has(line));
         return news.length < lines.length ? [...news, AS_BEFORE].join("\n") : part;
       })
       .join("\n\n");
