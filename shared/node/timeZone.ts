@@ -9,3 +9,10 @@ export function followTimeZone(timeZone: string): void {
   if (before === undefined) delete process.env.TZ;
   else process.env.TZ = before;
 }
+
+/** Takes another place's zone for all that this process does, and for the programs that it starts. */
+export function workInTimeZone(timeZone: string): void {
+  // There, programs read the variable in their own ways, and mostly as UTC.
+  if (process.platform === "win32") followTimeZone(timeZone);
+  else process.env.TZ = timeZone;
+}

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { stat } from "node:fs/promises";
 import path from "node:path";
+import { WORK_IN_TIME_ZONE_METHOD } from "@corvane/client-sdk/agentRuntime/timeZone.ts";
 import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { followTimeZone } from "@corvane/node/timeZone.ts";
+import { followTimeZone, workInTimeZone } from "@corvane/node/timeZone.ts";
 import { PROXY_VARIABLES } from "@corvane/web/proxyRules.ts";
 import { listCommands } from "../loop/commands.ts";
 import { readMcpServers } from "../mcp/configs.ts";
@@ -117,6 +118,7 @@ export class Agent implements Peer {
       for (const session of this.#sessions.values()) session.record("memory.forgotten", { factIds });
     if (method === PROXY_CHANGED_METHOD && isRecord(variables)) setProxy(variables);
     if (method === TIME_ZONE_CHANGED_METHOD) followTimeZone(String(timeZone));
+    if (method === WORK_IN_TIME_ZONE_METHOD) workInTimeZone(String(timeZone));
   }
 
   /** The commands that go on for a conversation, open or not, after one of them was stopped if that is wanted. */

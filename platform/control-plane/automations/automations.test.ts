@@ -236,6 +236,7 @@ test("a due automation has its agent work on a new item, and ends with it", asyn
     workItem: { title: "Daily" },
   });
   const execution = requireExecution(plane, unfinished()[0]?.id ?? "");
+  expect(taskOf(plane, execution.record.id)).toMatchObject({ timeZone: "Asia/Shanghai" });
   plane.transaction(() => enterState(plane, execution, "RUNNING"));
   for (const hasModel of [false, true]) {
     reportModel(plane, execution, hasModel ? 2 : 1, hasModel);

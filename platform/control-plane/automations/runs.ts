@@ -87,11 +87,16 @@ const isoTime = (time: number) => new Date(time).toISOString();
 /** The instructions are its creator's. What came with the start is anybody's. */
 const userTextOf = ({ description }: Definition): string => stripAutomationProfile(description).trim();
 
+/** The schedule's, also when it is started by hand. */
+const timeZoneOf = ({ automation, input }: Pick<Start, "automation" | "input">): string | undefined =>
+  input.timezone ?? automation.triggers.find(({ timezone }) => timezone)?.timezone;
+
 const runUnattended =
-  (definition: Definition) =>
+  ({ definition, ...start }: Pick<Start, "automation" | "definition" | "input">) =>
   (task: ExecutionTask): ExecutionTask => ({
     ...task,
     userText: userTextOf(definition),
+    timeZone: timeZoneOf(start),
     worker: unattended(task.worker),
     isUnwatched: true,
     timeoutMs: policyOf(definition).timeoutSeconds * 1000,
@@ -208,7 +213,7 @@ function startInWorkItem(
   }
   const { executor } = definition;
   const runtimeId = runtimeFor(definition);
-  const adapt = runUnattended(definition);
+  const adapt = runUnattended(start);
   if (executor.source === "ORCHESTRATION") {
     const launcher = requireLauncher(plane);
     const earlier = failedFlowId ?? flowRunOf(plane, runId, attempt - 1);
@@ -253,7 +258,7 @@ function startAlone(plane: ControlPlane, caller: WorkspaceCaller, start: Start, 
   const { definition, runId, attempt } = start;
   const executions: ExecutionRecord[] = [];
   for (const { profile, briefing, waits } of assignedWorkers(plane, caller, definition)) {
-    const task = runUnattended(definition)({
+    const task = runUnattended(start)({
       worker: profile,
       prompt: [prompt, briefing].filter(Boolean).join("\n\n"),
       userText: userTextOf(definition),

@@ -16,6 +16,7 @@ import { MODEL_WAIT_TOOLS } from "@corvane/client-sdk/toolCalls/names.ts";
 import { earlierLine, earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
+import { memberTimeZone } from "../account/services.ts";
 import { findFile, listFiles } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
@@ -152,13 +153,16 @@ function takeOver(plane: ControlPlane, attemptId: string, before: readonly Execu
 }
 
 function describeWork(plane: ControlPlane, { record, control }: Execution, asksForLogins: boolean) {
-  const { worker, prompt, userText, after, isUnwatched } = taskOf(plane, record.id);
+  const { worker, prompt, userText, after, isUnwatched, timeZone } = taskOf(plane, record.id);
   const mayUse = mayUseOwnLogins(plane, record.id);
   const before = executionsBefore(plane, after);
   const earlierResults = takeOver(plane, record.id, before);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {
     locale: control.locale,
+    timeZone:
+      timeZone ??
+      plane.service(memberTimeZone)({ workspaceId: record.workspaceId, actorId: record.requesterId }),
     requesterName: displayNameOf(plane, record.workspaceId, record.requesterId),
     prompt: withBackground(earlierResults, prompt),
     userText,

@@ -99,6 +99,8 @@ export interface ExecutionTask {
    * files, and is cancelled when that ends otherwise. A retry keeps the result but doesn't wait.
    */
   readonly after?: string | undefined;
+  /** The requester's by default. */
+  readonly timeZone?: string | undefined;
   /** Higher first. */
   readonly priority?: number;
   /** Its requester doesn't wait for it: without its model it fails, instead of asking to be continued. */

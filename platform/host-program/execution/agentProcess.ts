@@ -88,6 +88,10 @@ export class AgentProcess {
     return isRecord(result) ? result : {};
   }
 
+  notify(method: string, params: ValueRecord): void {
+    this.#connection.notify(method, params);
+  }
+
   /** At the end of its input the runtime stops its turn and its commands, and saves its session. */
   async close(): Promise<void> {
     this.#child.stdin?.end();

@@ -5,6 +5,7 @@ import {
   MAX_STEP_FILES_LENGTH,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { WORK_IN_TIME_ZONE_METHOD } from "@corvane/client-sdk/agentRuntime/timeZone.ts";
 import { OWN_LOGINS_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { WEB_SEARCH_VARIABLES } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
@@ -62,7 +63,7 @@ export class AgentTurn implements Peer {
     folder: ExecutionFolder,
     modelSettings: Readonly<Record<string, string>>,
   ): Promise<ValueRecord> {
-    const { resume, mcpServers, runtimeEnvironment } = this.#assignment;
+    const { resume, mcpServers, runtimeEnvironment, timeZone } = this.#assignment;
     this.#signal.throwIfAborted();
     const agent = (this.#agent = agents.take());
     agent.peer = this;
@@ -70,6 +71,7 @@ export class AgentTurn implements Peer {
     this.#signal.addEventListener("abort", stop);
     let isFree = false;
     try {
+      if (timeZone !== undefined) agent.notify(WORK_IN_TIME_ZONE_METHOD, { timeZone });
       const settings = {
         ...searchSettings(),
         ...runtimeEnvironment,

@@ -73,6 +73,8 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
   /** A bearer token for the workspace's models, valid as long as the lease. */
   readonly taskToken: string;
   readonly locale: Locale;
+  /** In which the work's "today" is meant. Older control planes leave it to the worker's computer. */
+  readonly timeZone?: string | undefined;
   readonly requesterName: string;
   readonly prompt: string;
   /** What people have typed of the prompt. */

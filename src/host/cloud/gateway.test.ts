@@ -38,6 +38,12 @@ const run = (handle: Handle, cmd: string) => callTool(handle, "sandbox_execute_b
 /** They are written for a Unix shell. */
 const testWithCommands = test.skipIf(process.platform === "win32");
 
+testWithCommands("commands in the sandbox have the time zone of the member", async () => {
+  const { openTask, client, scope } = await startSandbox();
+  await client.reportTimeZoneV1(scope.workspaceId, { timeZone: "Asia/Shanghai" }, scope.accessToken);
+  expect(await run(await openTask(), "date +%z")).toBe("+0800");
+});
+
 const changing = (fields: object) => async (_request: string, send: () => Promise<Response>) => {
   const response = await send();
   return response.status === 200

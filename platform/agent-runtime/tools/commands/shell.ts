@@ -80,7 +80,8 @@ export const windowsScript = (command: string): string => `${WINDOWS_START}\n${c
 
 const endedShells = new WeakMap<ChildProcess, EndedShell>();
 
-export function startCommand(command: string, cwd: string): ChildProcess {
+/** Without a time zone, the command has this process's. */
+export function startCommand(command: string, cwd: string, timeZone?: string): ChildProcess {
   const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
   if (process.platform === "win32") {
     const flags = ["-NoLogo", "-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass"];
@@ -96,6 +97,7 @@ export function startCommand(command: string, cwd: string): ChildProcess {
   }
   return spawn(SHELL, ["-c", GUARDED, "command", command, newMark()], {
     ...options,
+    env: { ...options.env, ...(timeZone !== undefined && { TZ: timeZone }) },
     detached: true,
     stdio: ["ignore", "pipe", "pipe", "pipe"],
   });

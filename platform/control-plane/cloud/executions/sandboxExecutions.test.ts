@@ -11,10 +11,16 @@ import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 
 test("a work item runs in the sandbox without a desktop, and is re-executed on one and back", async () => {
-  const replies: Reply[] = [{ tool: "run_command", input: { command: "echo 42 > answer.txt" } }, "It is 42."];
+  const replies: Reply[] = [
+    { tool: "run_command", input: { command: "echo 42 > answer.txt; echo It is $(date +%F)" } },
+    "It is 42.",
+  ];
   using provider = await startScriptedProvider(() => replies.shift() ?? "Again 42.");
   const { plane, owner, workspaceId, scope } = await startTeam();
   const { client, items, accessToken, tenantId } = owner;
+  // Where it is another day now than here.
+  const timeZone = new Date().getUTCHours() < 11 ? "Pacific/Pago_Pago" : "Pacific/Kiritimati";
+  await client.reportTimeZoneV1(workspaceId, { timeZone }, accessToken);
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
   const agent = await createWorkAgent(client, scope, accessToken, "Analyst");
   const { id } = owner.create("Find the answer", { assignees: [agent], status: "TODO" });
@@ -46,6 +52,10 @@ test("a work item runs in the sandbox without a desktop, and is re-executed on o
     response: expect.stringContaining("It is 42."),
     files: [{ fileName: "answer.txt" }],
   });
+  const today = new Date().toLocaleDateString("sv-SE", { timeZone });
+  const told = JSON.stringify(provider.requests.at(-1));
+  expect(told).toContain(`今天是 ${today}`);
+  expect(told).toContain(`It is ${today}`);
   const untilFoldersAreGone = () =>
     vi.waitFor(async () =>
       expect(await readdir(path.join(plane.dataRoot, "sandbox/executions"))).toEqual([]),

@@ -72,6 +72,7 @@ export class SandboxCommands {
     const child = startCommand(
       command.replaceAll(folder.directory, () => location),
       root,
+      folder.timeZone,
     );
     held.children.add(child);
     child.once("close", () => held.children.delete(child));

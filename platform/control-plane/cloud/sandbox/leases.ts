@@ -6,6 +6,7 @@ import type { LeaseRequest, QueuedLease } from "@corvane/client-sdk/controlPlane
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { SANDBOX_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cloudSessions.ts";
+import { memberTimeZone } from "../../account/services.ts";
 import { newId } from "../../ids.ts";
 import { hashOf, newToken } from "../../login/secrets.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -38,6 +39,8 @@ export interface Lease {
 export interface SandboxFolder {
   readonly root: string;
   readonly directory: string;
+  /** Its holder's. */
+  readonly timeZone: string;
 }
 
 const taskFolders = ({ dataRoot }: ControlPlane) => path.join(dataRoot, "sandbox", "tasks");
@@ -51,7 +54,8 @@ const folderPath = (plane: ControlPlane, { workspaceId, actorId, reference }: Fo
 export async function openFolder(plane: ControlPlane, lease: Lease): Promise<SandboxFolder> {
   const root = folderPath(plane, lease);
   await mkdir(root, { recursive: true, mode: 0o700 });
-  return { root, directory: cloudWorkbenchSessionDirectory(lease.reference) };
+  const timeZone = plane.service(memberTimeZone)(lease);
+  return { root, directory: cloudWorkbenchSessionDirectory(lease.reference), timeZone };
 }
 
 const leaseNotFound = () => new ApiError(404, CLOUD_SANDBOX_LEASE_NOT_FOUND);
