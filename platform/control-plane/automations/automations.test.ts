@@ -16,6 +16,7 @@ import { startControlPlane } from "../controlPlane.ts";
 import { readEvents } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
+import { ownLoginsFor } from "../executions/ownLogins.ts";
 import { appendMessages } from "../executions/messages.ts";
 import { executionQueue } from "../executions/services.ts";
 import { enterState, requireExecution, taskOf, write } from "../executions/store.ts";
@@ -33,7 +34,7 @@ import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { fireDueSchedules } from "../triggers/schedules.ts";
 import { createWorkAgent } from "../workItems/testing/agents.ts";
 import { closeMissedConversations, startDueAttempts } from "./runs.ts";
-import { RUN_CHANGED, runTable } from "./store.ts";
+import { automationMigrations, RUN_CHANGED, runTable } from "./store.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
 const daily = { kind: "SCHEDULE", enabled: true, schedule: "0 17 * * *", timezone: "Asia/Shanghai" } as const;
@@ -197,7 +198,7 @@ test("who reads what comes of an automation reads it, and administrators only wh
 });
 
 test("in a task, an automation and its orchestration use its creator's own logins only if its form says so", async () => {
-  const { plane, client, scope, own, create, trigger, unfinished, end } = await setUp();
+  const { plane, client, scope, own, create, trigger, unfinished, end, addMember } = await setUp();
   const { id: employee_id } = await createWorkAgent(client, scope, scope.accessToken, "Ben");
   const { draw } = createFlows(client, scope);
   const ask = ["digital-employee", { employee_id, instructions: "Sum up" }] as const;
@@ -206,21 +207,32 @@ test("in a task, an automation and its orchestration use its creator's own login
   const call = ["orchestration", { orchestration_id: inner }] as const;
   const flow = await draw(graphOf({ start: ["start"], call }, [["start", "call"]]));
   await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
-  const mayUse = async (usesOwnLogins: boolean, change?: Partial<NewAutomation>) => {
-    const profile = { ...defaultAutomationProfile(), usesOwnLogins };
-    await trigger(await create({ description: composeAutomationDescription("Sum up", profile), ...change }));
+  const mayUse = async (usesOwnLogins?: boolean, change?: Partial<NewAutomation>) => {
+    const description =
+      usesOwnLogins === undefined
+        ? "Sum up"
+        : composeAutomationDescription("Sum up", { ...defaultAutomationProfile(), usesOwnLogins });
+    const automationId = await create({ description, ...change });
+    // As after an update from a version in which nobody could choose.
+    if (usesOwnLogins === undefined) automationMigrations["keep-connectors-of-automations"](plane);
+    await trigger(automationId);
     const id = await vi.waitUntil(() => unfinished()[0]?.id);
-    const allowed = plane.service(executionQueue).mayUseOwnLogins(id);
+    const allowed = ownLoginsFor(plane, id);
     end("SUCCEEDED");
     return allowed;
   };
+  // Nobody else can read it.
+  expect(await mayUse(false)).toBe(true);
+  addMember("VIEWER");
   const byFlow = { executorKind: "ORCHESTRATION", executorId: flow } as const;
   expect([
     await mayUse(false),
     await mayUse(true),
+    await mayUse(),
     await mayUse(false, byFlow),
     await mayUse(true, byFlow),
-  ]).toEqual([false, true, false, true]);
+    await mayUse(undefined, byFlow),
+  ]).toEqual([false, true, "connectors", false, true, "connectors"]);
 });
 
 test("a due automation has its agent work on a new item, and ends with it", async () => {

@@ -167,8 +167,7 @@ export const automations = controlPlaneModule({
     provide(ownLoginAgreements, (plane) => (attemptId) => {
       const run = runOfWork(plane, attemptId);
       return (
-        run !== undefined &&
-        extractAutomationProfile(loadDefinition(plane, run).description)?.usesOwnLogins === true
+        (run && extractAutomationProfile(loadDefinition(plane, run).description)?.usesOwnLogins) ?? false
       );
     }),
     provide(strandedWork, (plane) => () => strandedAutomations(plane)),

@@ -1,4 +1,11 @@
 import type { NewAutomation } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import {
+  composeAutomationDescription,
+  extractAutomationProfile,
+  opensWorkspaceConversation,
+  stripAutomationProfile,
+} from "@corvane/client-sdk/automations/profile.ts";
+import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import type { AutomationExecutor, AutomationRecord } from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import {
@@ -94,6 +101,20 @@ export const executorTable = recordTable<{
   event: ({ ownerId }) => ({ targetUserId: ownerId }),
 });
 
+/** For a description in which nobody has chosen. A conversation is its creator's alone, and uses all that is theirs. */
+function withConnectors(description: string): string {
+  const { usesOwnLogins, ...profile } = {
+    ...defaultAutomationProfile(),
+    usesOwnLogins: undefined,
+    ...extractAutomationProfile(description),
+  };
+  if (usesOwnLogins !== undefined || opensWorkspaceConversation(profile)) return description;
+  return composeAutomationDescription(stripAutomationProfile(description), {
+    ...profile,
+    usesOwnLogins: "connectors",
+  });
+}
+
 export const automationMigrations = {
   "create-automations": automationTable.createTable(),
   "index-automations-by-executor": automationTable.createIndex("executorId"),
@@ -142,6 +163,18 @@ export const automationMigrations = {
   // Or else it is an execution.
   "add-flows-to-automation-attempts":
     "ALTER TABLE automation_attempts ADD is_flow INTEGER NOT NULL DEFAULT 0",
+  /** They worked with these before anybody could choose. */
+  "keep-connectors-of-automations"({ sql }: ControlPlane) {
+    for (const row of sql.all`SELECT id, data ->> '$.description' AS text FROM automations`)
+      sql.run`UPDATE automations SET data = json_set(data, '$.description', ${withConnectors(String(row["text"]))})
+        WHERE id = ${String(row["id"])}`;
+    const definitions = sql.all`SELECT automation_id AS id, version, definition ->> '$.description' AS text
+      FROM automation_definitions`;
+    for (const { id, version, text } of definitions)
+      sql.run`UPDATE automation_definitions
+        SET definition = json_set(definition, '$.description', ${withConnectors(String(text))})
+        WHERE automation_id = ${String(id)} AND version = ${Number(version)}`;
+  },
 };
 
 export function saveDefinition({ sql }: ControlPlane, automation: StoredAutomation): void {

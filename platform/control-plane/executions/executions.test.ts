@@ -211,7 +211,8 @@ test("a task approval of one connector's program starts no other", async () => {
 });
 
 test("where others see the task, one approval a run opens the requester's logins, and nobody's absence does", async () => {
-  const { plane, enqueue, run, report, queue, client, scope } = await startTestRunner();
+  const { plane, enqueue, run, report, queue, client, scope, addMember } = await startTestRunner();
+  addMember("MEMBER");
   const requester = actAs(plane, { ...scope, locale: "en-US" });
   const { id: taskId } = plane.service(workItemRecords).create(requester, { title: "Tides" });
   const source = { type: "WORK_ITEM", id: taskId } as const;

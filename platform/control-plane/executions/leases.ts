@@ -29,7 +29,7 @@ import { requestApproval } from "./approvals.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
 import { latestVersion } from "./latestFiles.ts";
 import { appendMessages, finalResponseOf, placesOfOutputs } from "./messages.ts";
-import { mayUseOwnLogins, usableServers } from "./ownLogins.ts";
+import { ownLoginsFor, usableServers } from "./ownLogins.ts";
 import { SANDBOX_RUNTIME_ID, type ExecutionHolder } from "./sandboxRuntime.ts";
 import { executionResources, modelWaitObservers, OUTPUT_OWNER } from "./services.ts";
 import {
@@ -154,7 +154,7 @@ function takeOver(plane: ControlPlane, attemptId: string, before: readonly Execu
 
 function describeWork(plane: ControlPlane, { record, control }: Execution, asksForLogins: boolean) {
   const { worker, prompt, userText, after, isUnwatched, timeZone } = taskOf(plane, record.id);
-  const mayUse = mayUseOwnLogins(plane, record.id);
+  const ownLogins = ownLoginsFor(plane, record.id);
   const before = executionsBefore(plane, after);
   const earlierResults = takeOver(plane, record.id, before);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
@@ -174,9 +174,9 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
     skills: resources.flatMap(({ skills = [] }) => skills),
     mcpServers: usableServers(
       resources.flatMap(({ mcpServers = [] }) => mcpServers),
-      { mayUse, asks: asksForLogins },
+      { mayUse: ownLogins !== false, asks: asksForLogins },
     ),
-    asksForLogins: !mayUse,
+    asksForLogins: ownLogins !== true,
     runtimeEnvironment: Object.fromEntries(
       resources.flatMap(({ runtimeEnvironment = {} }) => Object.entries(runtimeEnvironment)),
     ),

@@ -1,17 +1,40 @@
+import type { OwnLoginsUse } from "@corvane/client-sdk/automations/profile.ts";
 import { OWN_LOGINS_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import type { ControlPlane } from "../module.ts";
 import { executionQueue, ownLoginAgreements, type ExecutionTask } from "./services.ts";
+import { requireExecution } from "./store.ts";
+
+/** A workspace or project of one's own has no other readers, wherever the answer goes in it. */
+function isReadByOthers(plane: ControlPlane, attemptId: string): boolean {
+  const queue = plane.service(executionQueue);
+  const { place, readers } = queue.audience(attemptId);
+  if (readers === "member") return false;
+  const { workspaceId, requesterId } = requireExecution(plane, attemptId).record;
+  if (readers !== "everybody") return readers.some(({ actorId }) => actorId !== requesterId);
+  return (
+    place === "phone" ||
+    place === "unknown" ||
+    plane.sql.get`SELECT 1 FROM memberships
+      WHERE workspace_id = ${workspaceId} AND actor_id <> ${requesterId}` !== undefined
+  );
+}
 
 /**
- * Whether the execution may read what only its requester's own logins and keys open. Where others read the result, the
- * requester has approved it for this run, or agreed in the automation's form.
+ * What the execution may read of all that only its requester's own logins and keys open. Where others can read the
+ * result, the requester has approved it for this run, or agreed in the automation's form.
  */
+export function ownLoginsFor(plane: ControlPlane, attemptId: string): OwnLoginsUse {
+  const isApproved = () =>
+    plane.sql.get`SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
+      AND record ->> 'action' = ${OWN_LOGINS_ACTION} AND record ->> 'status' = 'APPROVED'` !== undefined;
+  if (!isReadByOthers(plane, attemptId) || isApproved()) return true;
+  const agreed = plane.services(ownLoginAgreements).map((agreementOn) => agreementOn(attemptId));
+  return agreed.find(Boolean) ?? false;
+}
+
 export const mayUseOwnLogins = (plane: ControlPlane, attemptId: string): boolean =>
-  plane.service(executionQueue).audience(attemptId).readers === "member" ||
-  plane.services(ownLoginAgreements).some((hasAgreed) => hasAgreed(attemptId)) ||
-  plane.sql.get`SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
-    AND record ->> 'action' = ${OWN_LOGINS_ACTION} AND record ->> 'status' = 'APPROVED'` !== undefined;
+  ownLoginsFor(plane, attemptId) === true;
 
 /** An automation runs when nobody is there to be asked: its agent is told why it may not. */
 export const canAskForLogins = ({ isUnwatched, asksForLogins }: ExecutionTask): boolean =>

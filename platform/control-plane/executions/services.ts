@@ -1,3 +1,4 @@
+import type { OwnLoginsUse } from "@corvane/client-sdk/automations/profile.ts";
 import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
@@ -257,7 +258,7 @@ export const executionResources =
   serviceKey<(execution: ExecutionRecord, worker: WorkerProfile) => ExecutionResources>("executionResources");
 
 /** Whether the requester has agreed beforehand that others read what their own logins open. */
-export const ownLoginAgreements = serviceKey<(attemptId: string) => boolean>("own login agreements");
+export const ownLoginAgreements = serviceKey<(attemptId: string) => OwnLoginsUse>("own login agreements");
 
 /** The operations that an execution's task token may call. Their caller's `sessionId` is the attempt id. */
 export const taskTokenOperations = serviceKey<readonly Operation[]>("taskTokenOperations");

@@ -2,6 +2,12 @@ import { isRecord, parseJson } from "../validation/values.ts";
 import type { AutomationExecutorKind, AutomationMode } from "./definition.ts";
 import { automationStepFromDraft, type AutomationWorkflowStep } from "./workflowSteps.ts";
 
+/**
+ * Whether its creator lets others read what only their own logins and keys open. Automations from before this choice
+ * keep their creator's connectors, and nothing else.
+ */
+export type OwnLoginsUse = boolean | "connectors";
+
 /** The settings that travel in an automation's description. */
 export interface AutomationProfile {
   readonly version: 1;
@@ -24,8 +30,7 @@ export interface AutomationProfile {
   /** The runs share one conversation. */
   readonly reuseConversation: boolean;
   readonly executionEnvironment: "local" | "cloud";
-  /** Its creator has agreed that others read what their own logins and keys open. */
-  readonly usesOwnLogins?: boolean | undefined;
+  readonly usesOwnLogins: OwnLoginsUse;
   readonly modelProvider?: string | undefined;
   readonly modelId?: string | undefined;
   readonly localDirectoryPath?: string | undefined;

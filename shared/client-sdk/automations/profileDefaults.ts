@@ -18,4 +18,5 @@ export const defaultAutomationProfile = (): AutomationProfile => ({
   showInWorkspace: false,
   reuseConversation: false,
   executionEnvironment: "local",
+  usesOwnLogins: false,
 });

@@ -124,6 +124,12 @@ export const automationFormMessages = defineMessages({
     "ワークスペースの全員が結果を読めます。そのため、全員が読める内容だけが使われます。",
     "워크스페이스의 모든 사람이 결과를 읽을 수 있으므로, 모두가 읽을 수 있는 내용만 사용합니다.",
   ],
+  "automation.form.ownConnectors": [
+    "也可以使用我自己的连接器，并让这些人看到其中的内容",
+    "Also use my own connectors, and let these people read what they find",
+    "自分のコネクタも使い、見つかった内容をこの人たちが読めるようにする",
+    "내 커넥터도 사용하고 찾은 내용을 이 사람들이 읽을 수 있게 하기",
+  ],
   "automation.form.ownLogins": [
     "也可以使用只有我的登录和密钥才能打开的内容，并让这些人看到",
     "Also use what only my own logins and keys open, and let these people read it",

@@ -154,10 +154,14 @@ function WhereFields({ draft, options, onChange }: PartProps) {
       {mayUseOwnLogins(draft) && (
         <Checkbox
           className="mb-5"
-          checked={draft.usesOwnLogins}
+          checked={draft.usesOwnLogins !== false}
           onCheckedChange={(usesOwnLogins) => onChange({ usesOwnLogins })}
         >
-          {t("automation.form.ownLogins")}
+          {t(
+            draft.usesOwnLogins === "connectors"
+              ? "automation.form.ownConnectors"
+              : "automation.form.ownLogins",
+          )}
         </Checkbox>
       )}
       {target === "task" ? (

@@ -10,6 +10,7 @@ import {
   automationExecutionModeForTarget,
   composeAutomationDescription,
   opensWorkspaceConversation,
+  type OwnLoginsUse,
 } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import type { Automation, AutomationTemplate } from "@corvane/client-sdk/automations/records.ts";
@@ -48,7 +49,7 @@ export interface AutomationDraft extends ReliabilityPolicy {
   readonly projectId: string;
   readonly subscriberIds: readonly string[];
   /** Nobody is asked when it runs, so this agrees that others read what these logins open. */
-  readonly usesOwnLogins: boolean;
+  readonly usesOwnLogins: OwnLoginsUse;
   readonly concurrencyPolicy: (typeof CONCURRENCY_POLICIES)[number];
   /** As in a date field; empty to begin at once. */
   readonly firstDay: string;
@@ -140,7 +141,7 @@ export function draftOf(automation: Automation): AutomationDraft {
     place: isCloud ? CLOUD : (executionLogicalRuntimeId ?? OWN_COMPUTER),
     projectId: automation.projectId ?? "",
     subscriberIds: automation.subscriberIds,
-    usesOwnLogins: profile?.usesOwnLogins === true,
+    usesOwnLogins: profile?.usesOwnLogins ?? false,
     concurrencyPolicy: automation.concurrencyPolicy,
     firstDay: firstDayOf(automation),
     lastDay: localDay(automation.expiresAt ?? ""),

@@ -40,7 +40,11 @@ export function useDraftLabels(options: AutomationCreationOptions | undefined): 
       t("automation.form.subscribers"),
       (ids) => format.list(ids.map((id) => nameIn(subscribers, id)).filter(Boolean)),
     ],
-    usesOwnLogins: t("automation.form.ownLogins"),
+    usesOwnLogins: [
+      t("automation.form.ownLogins"),
+      (use) =>
+        use === "connectors" ? t("automation.form.ownConnectors") : t(use ? "common.on" : "common.off"),
+    ],
     concurrencyPolicy: [t("automation.form.overlap"), (policy) => t(`automation.overlap.${policy}`)],
     firstDay: [t("automation.form.firstDay"), (day) => (day ? format.date(day) : "")],
     catchesUp: t("automation.form.catchesUp"),
