@@ -128,6 +128,8 @@ export interface StoredWorkbenchSession {
   readonly goalObjective?: string;
   readonly mode?: WorkbenchRunMode;
   readonly approvalPolicy: WorkbenchApprovalPolicy;
+  /** Only of "never", which older versions also kept where nobody had chosen it. */
+  readonly isPolicyChosen?: true;
   readonly model?: WorkbenchModelSelection;
   readonly reasoningEffort?: WorkbenchReasoningEffort;
   readonly contextUsage?: WorkbenchContextUsage;
@@ -138,6 +140,12 @@ export interface StoredWorkbenchSession {
   readonly history: readonly StructuredHistoryEntry[];
   readonly outputs?: WorkbenchOutputSnapshot;
 }
+
+/** How a conversation keeps what people have chosen. */
+export const chosenPolicy = (approvalPolicy: WorkbenchApprovalPolicy) => ({
+  approvalPolicy,
+  isPolicyChosen: approvalPolicy === "never" ? (true as const) : undefined,
+});
 
 /** The page may differ from the requested one: an out-of-range request returns the last page. */
 export interface WorkbenchSessionPage {

@@ -178,13 +178,13 @@ test("a message to a conversation that is gone begins another one, as the same c
   expect(next.told).toContain((await companion.load(id)).name);
   await workbench.deleteSession(next.sessionId);
   expect(await companion.conversation(id)).toEqual({ history: [] });
-  await expect(companion.send(id, " ", undefined, { userText: " " })).rejects.toThrow(
-    "DIGITAL_COMPANION_PROMPT_INVALID",
-  );
+  await expect(
+    companion.send(id, " ", undefined, { approvalPolicy: "on-request", userText: " " }),
+  ).rejects.toThrow("DIGITAL_COMPANION_PROMPT_INVALID");
   const long = "x".repeat(20_001);
-  await expect(companion.send(id, long, undefined, { userText: long })).rejects.toThrow(
-    "DIGITAL_COMPANION_PROMPT_INVALID",
-  );
+  await expect(
+    companion.send(id, long, undefined, { approvalPolicy: "on-request", userText: long }),
+  ).rejects.toThrow("DIGITAL_COMPANION_PROMPT_INVALID");
 });
 
 test("an agent saves and forgets for the message that it answers, and after a click", async () => {
@@ -218,7 +218,7 @@ test("what the user plainly asks for needs no click, and is kept in their words"
   const confirm = vi.fn(() => Promise.reject(new Error("ASKED")));
   /** What the agent saves while it answers. */
   async function saveFor(text: string, userText: string): Promise<unknown> {
-    const sending = companion.send(id, text, undefined, { userText });
+    const sending = companion.send(id, text, undefined, { approvalPolicy: "on-request", userText });
     const [{ sessionId = "", history }, prompt] = await Promise.all([sending, prompts.next()]);
     const { sequence = 0 } = history.findLast(({ kind }) => kind === "user-message") ?? {};
     const saving = companion.addWorkbenchMemory(
@@ -242,7 +242,10 @@ test("everything is forgotten on request, though the agent finds only a part of 
   await say("请记住：我喜欢喝茶");
   await say("请记住：我在柏林工作");
   const [found] = await remembered(2);
-  const sending = companion.send(id, "忘掉关于我的一切", undefined, { userText: "忘掉关于我的一切" });
+  const sending = companion.send(id, "忘掉关于我的一切", undefined, {
+    approvalPolicy: "on-request",
+    userText: "忘掉关于我的一切",
+  });
   const [{ sessionId = "", history }, prompt] = await Promise.all([sending, prompts.next()]);
   const { sequence = 0 } = history.findLast(({ kind }) => kind === "user-message") ?? {};
   const confirm = () => Promise.reject(new Error("ASKED"));
@@ -264,7 +267,7 @@ test("what the agent remembers and forgets for a message settles it, also on oth
   const accessToken = await identity.loadAccessToken();
   const done: { sourceSequence: number; text: string }[] = [];
   async function ask(text: string, act: (...message: [sessionId: string, sequence: number]) => unknown) {
-    const sending = companion.send(id, text, undefined, { userText: text });
+    const sending = companion.send(id, text, undefined, { approvalPolicy: "on-request", userText: text });
     const [{ sessionId = "", history }, prompt] = await Promise.all([sending, prompts.next()]);
     const { sequence = 0 } = history.findLast(({ kind }) => kind === "user-message") ?? {};
     await act(sessionId, sequence);
@@ -500,7 +503,7 @@ test("the work on a moment is started once, and its results are those of one mes
     currentMoment: { title: "假的" },
   };
   const send = (text = "起草续约邮件") =>
-    companion.send(id, text, undefined, { userText: text, homeContext });
+    companion.send(id, text, undefined, { approvalPolicy: "on-request", userText: text, homeContext });
   await expect(send()).rejects.toThrow("TODAY_MOMENTS_WORK_HOST_UNAVAILABLE");
   companion.setMomentWorkPort(moments);
   const sends = [send(), send("别的")];
@@ -530,6 +533,7 @@ test("the work on a moment is started once, and its results are those of one mes
   expect(Date.parse(record.completedAt ?? "")).toBeGreaterThan(0);
   // A message of the user's own into that conversation makes its results something else.
   const steered = companion.send(id, "再短一点", undefined, {
+    approvalPolicy: "on-request",
     userText: "再短一点",
     homeContext: { version: 2, section: "partner", cards: [] },
     delivery: "queue",

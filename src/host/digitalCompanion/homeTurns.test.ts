@@ -30,7 +30,11 @@ test("switching the workspace during a message fails it, and leaves the new home
     return tokens[0] ?? "";
   });
   await expect(
-    companion.send(id, "九点提醒我", undefined, { userText: "九点提醒我", homeContext }),
+    companion.send(id, "九点提醒我", undefined, {
+      approvalPolicy: "on-request",
+      userText: "九点提醒我",
+      homeContext,
+    }),
   ).rejects.toThrow();
   const { runtimeDirectory } = await companion.load(other.currentWorkspaceId ?? "");
   expect(tools.hasTurn(id, runtimeDirectory, tokens[0] ?? "")).toBe(false);
@@ -43,7 +47,11 @@ test("switching the workspace during a message fails it, and leaves the new home
 
 test("a conversation that is read while another workspace opens is still there afterwards", async () => {
   const { id, companion, identity } = await homeDesktop();
-  await companion.send(id, "九点提醒我", undefined, { userText: "九点提醒我", homeContext });
+  await companion.send(id, "九点提醒我", undefined, {
+    approvalPolicy: "on-request",
+    userText: "九点提醒我",
+    homeContext,
+  });
   await identity.createWorkspace({ name: "Other", slug: "other", workItemPrefix: "OT" });
   await expect(companion.conversationPage(id)).rejects.toThrow();
   await identity.selectWorkspace(id);
@@ -53,7 +61,11 @@ test("a conversation that is read while another workspace opens is still there a
 test("a steered message joins the home turn, and its tools end with the conversation's last turn", async () => {
   const { id, companion, prompts, tools, workbench } = await homeDesktop();
   const { runtimeDirectory } = await companion.load(id);
-  const sending = companion.send(id, "帮我看看今天", undefined, { userText: "帮我看看今天", homeContext });
+  const sending = companion.send(id, "帮我看看今天", undefined, {
+    approvalPolicy: "on-request",
+    userText: "帮我看看今天",
+    homeContext,
+  });
   const [{ sessionId = "" }, prompt] = await Promise.all([sending, prompts.next()]);
   const token = prompt.agent.request.todayHomeTurnToken ?? "";
   const remind = () =>
@@ -67,6 +79,7 @@ test("a steered message joins the home turn, and its tools end with the conversa
     );
   expect(await remind()).toMatchObject({ ok: true });
   const steering = companion.send(id, "十分钟后提醒我给工厂打电话", undefined, {
+    approvalPolicy: "on-request",
     userText: "十分钟后提醒我给工厂打电话",
     homeContext,
     delivery: "steer",

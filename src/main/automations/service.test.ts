@@ -145,7 +145,7 @@ test("a manual start opens the run's conversation in the chosen folder, and the 
     expect.objectContaining({
       directory: CHOSEN.path,
       directoryBookmark: CHOSEN.bookmark,
-      approvalPolicy: "never",
+      isUnattended: true,
       model: { provider: "OPENAI", model: "m" },
       prompt: expect.stringMatching(
         new RegExp(`^\\[@Daily\\]\\(mention://agent/${agent.id}\\) Sum up[^]*For May$`),
@@ -347,7 +347,7 @@ test("what was cut off by closing the application goes on the same day, and isn'
   expect(second).toMatchObject({
     prompt: first.prompt,
     resumeSessionId: first.sessionId,
-    approvalPolicy: "never",
+    isUnattended: true,
   });
   expect((await service.loadDetail(workspaceId, id)).runs).toMatchObject([{ status: "COMPLETED" }]);
 

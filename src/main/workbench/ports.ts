@@ -52,6 +52,8 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   /** Fetches one of the chat's files that didn't come with the message, and gives its id as an attachment. */
   readonly openChatFile?: (fileId: string) => Promise<string>;
   readonly experience?: WorkbenchExperience;
+  /** Nobody is there to be asked in this turn. The conversation keeps the policy that people have chosen. */
+  readonly isUnattended?: boolean | undefined;
   /** Idempotency key: a run that the session already holds is not started again. */
   readonly automationRunId?: string;
   readonly checkStep?: PromptTurnContext["checkStep"];

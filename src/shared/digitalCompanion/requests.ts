@@ -7,9 +7,13 @@ import {
   companionMemoryKinds,
   type CompanionMatterLifecycle,
 } from "@corvane/client-sdk/digitalCompanion/memory/vocabulary.ts";
-import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchApprovalPolicy,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 import {
   argument,
+  byDefault,
   flag,
   integer,
   oneOf,
@@ -119,6 +123,12 @@ const previewRequest: Argument<DigitalCompanionPreviewRequest> = {
   },
 };
 
+/** Whoever leaves it out is never asked, so the types have each page say it. */
+const approvalPolicy: Field<"approvalPolicy", WorkbenchApprovalPolicy> = byDefault(
+  "never",
+  argument("approvalPolicy", readWorkbenchApprovalPolicy),
+);
+
 const configuration = [
   flag("enabled"),
   text("name"),
@@ -165,7 +175,7 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
       optional(clientMessageId),
       optional(argument("responseStyle", readResponseStyle)),
       optional(argument("mode", readWorkbenchRunMode)),
-      optional(argument("approvalPolicy", readWorkbenchApprovalPolicy)),
+      approvalPolicy,
       unlessEmpty(argument<"attachmentIds", readonly string[]>("attachmentIds", readWorkbenchAttachmentIds)),
       optional(parsed("mcpServerIds", workbenchMcpIds)),
       optional(argument("reasoningEffort", readWorkbenchReasoningEffort)),

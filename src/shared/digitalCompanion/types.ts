@@ -98,7 +98,8 @@ export interface DigitalCompanionSendOptions {
   readonly userText: string;
   readonly clientMessageId?: string;
   readonly mode?: WorkbenchRunMode;
-  readonly approvalPolicy?: WorkbenchApprovalPolicy;
+  /** Each page says it: whoever writes there is asked, unless they have chosen otherwise. */
+  readonly approvalPolicy: WorkbenchApprovalPolicy;
   readonly attachmentIds?: readonly string[];
   readonly mcpServerIds?: readonly string[];
   readonly reasoningEffort?: WorkbenchReasoningEffort;

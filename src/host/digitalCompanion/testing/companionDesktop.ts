@@ -111,7 +111,11 @@ export async function companionDesktop({ isOlder = false } = {}) {
     },
     /** Sends a message and has it answered; gives what the agent was told. */
     say: async (text: string, answer = "好的", options = {}) => {
-      const sending = companion.send(id, text, undefined, { userText: text, ...options });
+      const sending = companion.send(id, text, undefined, {
+        approvalPolicy: "on-request",
+        userText: text,
+        ...options,
+      });
       const [{ sessionId = "" }, prompt] = await Promise.all([sending, prompts.next()]);
       prompt.agent.emit({ kind: "agent-message", messageId: crypto.randomUUID(), text: answer });
       prompt.end();

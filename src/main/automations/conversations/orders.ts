@@ -67,7 +67,7 @@ export class RunOrders {
       routedTargets: parseWorkbenchExecutableMentions(mention),
       automationRunId: run.id,
       mode: "DEFAULT",
-      approvalPolicy: "never",
+      isUnattended: true,
       sensitivePromptConfirmed: true,
       trustedContext: UNATTENDED_RUN,
       model: (await modelFor(scope, automation.profile)) as NonNullable<UnaskedWorkbenchRequest["model"]>,

@@ -188,7 +188,8 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
           prompt,
           userText,
           mode: options.mode ?? "DEFAULT",
-          approvalPolicy: options.approvalPolicy ?? "never",
+          approvalPolicy: options.approvalPolicy,
+          isUnattended: keltSetup !== undefined,
           experience: "digital-companion",
           ...present({
             attachmentIds: attachmentIds.length > 0 ? attachmentIds : undefined,

@@ -200,7 +200,7 @@ export function companionTodoAuthorization(
         workspaceId,
         prompt,
         undefined,
-        { userText: "", delivery: "queue", homeContext },
+        { userText: "", approvalPolicy: "on-request", delivery: "queue", homeContext },
         {
           applicationId,
           execute: (phase) => turn.execute(phase),

@@ -121,6 +121,8 @@ export interface WorkbenchResidentSession {
   // The current turn.
   stream: EventStream;
   turnInProgress: boolean;
+  /** Nobody is asked in it, until somebody writes into it. */
+  isUnattended?: boolean;
   turnStartedAt: number;
   turnTargets: readonly ParticipantTarget[];
   /** Resolves when the turn has ended or the resident is released; never rejects. */

@@ -29,6 +29,10 @@ export async function steerResidentSession(
   submission: Submission,
 ): Promise<StoredWorkbenchSession> {
   const { session: ref } = resident;
+  if (resident.isUnattended && !submission.request.isUnattended) {
+    await resident.handle.setApprovalPolicy(submission.approvalPolicy);
+    resident.isUnattended = false;
+  }
   // History shows the execution prompt, and with it who received the message.
   const { executionPrompt: displayPrompt, reusedUserMessageSequence: reused } = submission;
   const messageId =

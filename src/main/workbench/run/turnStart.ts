@@ -5,6 +5,7 @@ import {
 } from "@corvane/client-sdk/workbench/messageIds.ts";
 import { provisionalWorkbenchSessionTitle } from "@corvane/client-sdk/workbench/titles.ts";
 import {
+  chosenPolicy,
   SESSION_SCHEMA_VERSION,
   type StoredWorkbenchSession,
 } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -36,6 +37,11 @@ function workbenchGoalObjectiveForTurn(previous: SessionHead | undefined, submis
     ? (previous.goalObjective ?? previous.prompt)
     : submission.prompt || provisionalTitle(submission);
 }
+
+const keptPolicy = ({ approvalPolicy, isPolicyChosen }: Partial<SessionHead> = {}) => ({
+  approvalPolicy: approvalPolicy ?? "on-request",
+  isPolicyChosen,
+});
 
 /** The fields of a record that each turn sets. */
 export function turnFields(submission: Submission, previous?: SessionHead) {
@@ -71,7 +77,7 @@ export function turnFields(submission: Submission, previous?: SessionHead) {
     goalObjective:
       mode === "GOAL" ? workbenchGoalObjectiveForTurn(previous, submission) : previous?.goalObjective,
     mode,
-    approvalPolicy,
+    ...(request.isUnattended ? keptPolicy(previous) : chosenPolicy(approvalPolicy)),
     model,
     reasoningEffort,
   } satisfies Partial<SessionHead>;

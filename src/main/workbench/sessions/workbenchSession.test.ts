@@ -20,6 +20,14 @@ test("a record gets its defaults, and its members the order in which they are st
 
 test.each<[given: object, read: object]>([
   [{ title: "  周报 " }, { title: "周报" }],
+  // Nobody has chosen it there.
+  [{ id: "automation-1", approvalPolicy: "never" }, { approvalPolicy: "on-request" }],
+  [{ experience: "digital-companion", approvalPolicy: "never" }, { approvalPolicy: "on-request" }],
+  [
+    { id: "automation-1", approvalPolicy: "never", isPolicyChosen: true },
+    { approvalPolicy: "never", isPolicyChosen: true },
+  ],
+  [{ approvalPolicy: "never" }, { approvalPolicy: "never", isPolicyChosen: true }],
   [
     { title: "好的，我来整理周报", titleStatus: "generated" },
     { title: "整理周报", titleStatus: "fallback" },

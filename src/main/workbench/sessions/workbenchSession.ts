@@ -16,9 +16,11 @@ import {
   isGeneratedTaskTitleMetaInstruction,
   provisionalWorkbenchSessionTitle,
 } from "@corvane/client-sdk/workbench/titles.ts";
+import { isLocalAutomationConversation } from "../../../shared/automations/localConversations.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
 import { workbenchReasoningEfforts } from "@corvane/client-sdk/workbench/models.ts";
 import {
+  chosenPolicy,
   SESSION_SCHEMA_VERSION,
   workbenchApprovalPolicies,
   workbenchDirectoryBindings,
@@ -115,6 +117,17 @@ function parseTitle(
     : { title, titleStatus };
 }
 
+/** Older versions never asked anybody who went on with an automation's conversation, or wrote on the home page. */
+function parsePolicy(session: ValueRecord, id: string) {
+  const policy = oneOf(session["approvalPolicy"] ?? "on-request", workbenchApprovalPolicies);
+  const isOthersChoice =
+    session["isPolicyChosen"] !== true &&
+    (isLocalAutomationConversation(id) || session["experience"] === "digital-companion");
+  return policy === "never" && isOthersChoice
+    ? { approvalPolicy: "on-request" as const }
+    : chosenPolicy(policy);
+}
+
 /** All that a conversation holds beside its history and outputs. */
 function parseMetadata(session: ValueRecord) {
   const id = identifier(session["id"]);
@@ -137,7 +150,7 @@ function parseMetadata(session: ValueRecord) {
     ),
     goalObjective: optional(session["goalObjective"], (given) => boundedString(given)),
     mode: optional(session["mode"], (given) => oneOf(given, workbenchRunModes)),
-    approvalPolicy: oneOf(session["approvalPolicy"] ?? "on-request", workbenchApprovalPolicies),
+    ...parsePolicy(session, id),
     model: optional(session["model"], parseStoredModel),
     reasoningEffort: optional(session["reasoningEffort"], (given) => oneOf(given, workbenchReasoningEfforts)),
   };

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchRunMode, WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PromptTurnResult } from "../../agentRuntime/agentSession.ts";
@@ -53,6 +53,18 @@ test.each([
     expect(turn.options.turnContext?.isUnwatched).toBe(isUnwatched);
   },
 );
+
+test("nobody is asked while an automation runs, but whoever writes into its conversation is", async () => {
+  const w = createWorkbench();
+  const turn = await w.start({ isUnattended: true });
+  expect(turn.options.approval).toBe("never");
+  expect(await w.workbench.getSession("s1")).toMatchObject({ approvalPolicy: "on-request" });
+  const setPolicy = vi.spyOn(turn.agent, "setApprovalPolicy");
+  const steered = w.send("Save it as a note, too", { delivery: "steer" });
+  (await w.prompts.next()).end();
+  await steered;
+  expect(setPolicy).toHaveBeenCalledWith("on-request");
+});
 
 test("the final state waits for the runtime's last update, and fails when that never comes", async () => {
   const w = createWorkbench();

@@ -41,6 +41,7 @@ export function claimTurn(
   { delegates, request }: Submission,
 ): void {
   resident.turnInProgress = true;
+  resident.isUnattended = request.isUnattended === true;
   resident.turnTargets = delegates.map(delegateParticipantTarget);
   resident.turnStartedAt = engine.now();
   resident.finishing = undefined;
@@ -107,7 +108,7 @@ export function promptOptions(
   const { displayPrompt, sourceSequence } = source;
   return present({
     mode,
-    approval: approvalPolicy,
+    approval: request.isUnattended ? "never" : approvalPolicy,
     delegates: withWorkbenchModelFallback(withSharedAnswer(readers, delegates), model),
     participants: withWorkbenchModelFallback(withSharedAnswer(readers, participants), model),
     attachments,

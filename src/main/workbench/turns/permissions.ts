@@ -4,7 +4,7 @@ import type {
   WorkbenchPermissionRequest,
 } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchPermissionDecision } from "../../../shared/workbench/inputs.ts";
-import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { chosenPolicy, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { PermissionResolvedUpdate } from "../../agentRuntime/sessionUpdate.ts";
 import { finishInboxPermission, openInboxPermission } from "../engine/inbox.ts";
 import {
@@ -129,7 +129,7 @@ export async function updateApprovalPolicy(
     await resident.handle.setApprovalPolicy(approvalPolicy);
     const session = await engine.records.mutate(resident.session, () => {
       requireOpen();
-      return { fields: { approvalPolicy, updatedAt: engine.now() } };
+      return { fields: { ...chosenPolicy(approvalPolicy), updatedAt: engine.now() } };
     });
     await engine.records.writes.flush(sessionId);
     return session.snapshot();

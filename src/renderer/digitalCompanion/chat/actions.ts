@@ -129,6 +129,7 @@ export const companionSendOptions = (request: WorkbenchRunRequest) =>
   present({
     userText: request.userText,
     clientMessageId: request.clientMessageId,
+    approvalPolicy: request.approvalPolicy,
     attachmentIds: request.attachmentIds,
     reasoningEffort: request.reasoningEffort,
     delivery: request.delivery,
@@ -167,7 +168,7 @@ export function createCompanionActions(context: CompanionChatContext): Workbench
       const { prompt, model, mode, approvalPolicy, reasoningEffort, mcpServerIds } = request;
       const sent = await digitalCompanion.send(workspaceId, prompt, model, {
         ...companionSendOptions(request),
-        ...present({ mode, approvalPolicy, mcpServerIds, sessionId: request.resumeSessionId }),
+        ...present({ mode, mcpServerIds, sessionId: request.resumeSessionId }),
       });
       if (sent.sessionId === undefined) throw new Error("DIGITAL_COMPANION_SESSION_INVALID");
       known.add(sent.sessionId);

@@ -67,7 +67,7 @@ export function createHomeConversationActions(context: HomeConversationContext):
         prompt,
         state,
         mode: "DEFAULT",
-        approvalPolicy: "never",
+        approvalPolicy: "on-request",
         executionLocation: "local",
         sessionContext: null,
         mcpServerIds: [],

@@ -163,6 +163,7 @@ export function useMomentsSource(): MomentsSource {
         const selected = { kind: "moment", id: postId, label, intent: "work", actionId };
         await digitalCompanion.send(prompt, { provider, model } as WorkbenchModelSelection, {
           userText: prompt,
+          approvalPolicy: "on-request",
           sensitivePromptConfirmed: true,
           homeContext: { version: 2, section: "moments", locale, cards: [], selected },
         });
