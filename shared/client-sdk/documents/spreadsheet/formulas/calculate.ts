@@ -4,7 +4,7 @@ import { format as formatNumber } from "numfmt";
 import { evaluate } from "./evaluate.ts";
 import { isDateFormat, withDecimals } from "./formats.ts";
 import { Range } from "./range.ts";
-import { CellError, dayNumber, UnsupportedFormula, type Cell } from "./values.ts";
+import { CellError, dayNumber, fifteenDigits, UnsupportedFormula, type Cell } from "./values.ts";
 
 /**
  * Calculates formulas, for previews and readers that show a workbook as it is stored. Those with anything unusual
@@ -30,9 +30,7 @@ function visibleCell({ formula = "", value, format }: WorkbookCell): Cell {
 function storedValue({ value, format }: Cell): WorkbookCell["value"] {
   if (value instanceof CellError) return value.message;
   if (typeof value !== "number") return value ?? 0;
-  return isDateFormat(format) && value > 0
-    ? formatNumber(format as string, value)
-    : Number(value.toPrecision(15));
+  return isDateFormat(format) && value > 0 ? formatNumber(format as string, value) : fifteenDigits(value);
 }
 
 const EMPTY: Cell = { value: null };

@@ -36,8 +36,10 @@ export function conditionOf(criterion: Scalar): Condition {
     const isEqual = (value: Scalar): boolean => {
       if (wanted === "") return value === null || (operator === "" && value === "");
       if (value === null || value instanceof CellError) return false;
-      if (number !== undefined)
-        return typeof value !== "boolean" && (typeof value === "string" ? numberIn(value) : value) === number;
+      if (number !== undefined) {
+        const own = typeof value === "string" ? numberIn(value) : value;
+        return typeof own === "number" && compare(own, number) === 0;
+      }
       if (typeof value === "boolean") return toText(value) === wanted.toUpperCase();
       return pattern.test(toText(value)) && typeof value === "string";
     };
@@ -48,7 +50,7 @@ export function conditionOf(criterion: Scalar): Condition {
   const holds = (value: Scalar) => {
     if (value === null || value instanceof CellError || typeof value === "boolean") return false;
     if ((number === undefined) !== (typeof value === "string")) return false;
-    const order = typeof value === "number" ? value - Number(number) : compare(value, wanted);
+    const order = compare(value, number ?? wanted);
     if (order === 0) return operator.endsWith("=");
     return operator.startsWith("<") ? order < 0 : order > 0;
   };

@@ -5,6 +5,7 @@ import {
   CellError,
   commonFormat,
   compare,
+  plus,
   toNumber,
   toText,
   UnsupportedFormula,
@@ -66,9 +67,9 @@ function calculated(sign: string, one: Scalar, other: Scalar): Scalar {
   if (sign === "/" && right === 0) throw new CellError("#DIV/0!");
   const result =
     sign === "+"
-      ? left + right
+      ? plus(left, right)
       : sign === "-"
-        ? left - right
+        ? plus(left, -right)
         : sign === "*"
           ? left * right
           : sign === "/"

@@ -1,13 +1,17 @@
 import * as library from "@formulajs/formulajs";
 import { format as formatNumber } from "numfmt";
 import { conditionOf, matcherOf } from "./criteria.ts";
+import { dateDifference } from "./dates.ts";
 import { isDateFormat } from "./formats.ts";
 import { cellsOf, isRange, rangeOf, single, type Operand, type Range } from "./range.ts";
+import { ROUNDING } from "./rounding.ts";
 import {
   CellError,
   commonFormat,
   compare,
   dayNumber,
+  fifteenDigits,
+  sum,
   toBoolean,
   toNumber,
   toText,
@@ -30,6 +34,9 @@ const ALIASES = new Map([
 ]);
 
 function callLibrary(name: string, args: readonly unknown[]): Scalar {
+  if (name === "DATEDIF") return dateDifference(...(args as [number, number, string]));
+  const round = ROUNDING.get(name);
+  if (round) return round(...(args as number[]));
   const plain = name.replaceAll(".", "");
   const apply = (library as unknown as Record<string, LibraryFunction>)[ALIASES.get(plain) ?? plain];
   const result = apply?.(...args);
@@ -55,8 +62,6 @@ function numbersIn(cells: readonly Cell[]): number[] {
   }
   return numbers;
 }
-
-const sum = (values: readonly number[]) => values.reduce((one, other) => one + other, 0);
 
 function average(values: readonly number[]): number {
   if (values.length === 0) throw new CellError("#DIV/0!");
@@ -124,9 +129,9 @@ function libraryFunction(name: string, parameters: string): Apply {
   return (args) => {
     if (args.length > parameters.replace("=", "").length) throw new UnsupportedFormula();
     const values = args.map((arg, at) => {
-      if (parameters[at] === "r") return numbersOf([arg]);
+      if (parameters[at] === "r") return numbersOf([arg]).map(fifteenDigits);
       const { value } = single(arg);
-      return parameters[at] === "t" ? toText(value) : toNumber(value);
+      return parameters[at] === "t" ? toText(value) : fifteenDigits(toNumber(value));
     });
     const [first] = args;
     const own = first && commonFormat(cellsOf(first));
@@ -197,9 +202,10 @@ function exactPositionOf(wanted: Scalar, range: Range): number {
 }
 
 function cellAt(range: Range, row: number, column: number): Cell {
-  const index = (row - 1) * range.width + column - 1;
-  if (!(row >= 1 && column >= 1 && column <= range.width && index < range.size)) throw new CellError("#REF!");
-  return range.at(Math.floor(index));
+  const [y, x] = [row, column].map((place) => Math.floor(fifteenDigits(place)) - 1) as [number, number];
+  const index = y * range.width + x;
+  if (!(y >= 0 && x >= 0 && x < range.width && index < range.size)) throw new CellError("#REF!");
+  return range.at(index);
 }
 
 const lookUp =

@@ -1,12 +1,12 @@
-import { CellError, numberIn, UnsupportedFormula, type Cell, type Scalar } from "./values.ts";
+import { CellError, fifteenDigits, numberIn, UnsupportedFormula, type Cell, type Scalar } from "./values.ts";
 
 type CellAt = (index: number) => Cell;
 
 /** Cells of the same key may be equal for conditions and lookups, others aren't. */
 function keyOf(value: Scalar): string | number | undefined {
   if (value === null || value instanceof CellError) return undefined;
-  if (typeof value === "string") return numberIn(value) ?? value.toLowerCase();
-  return typeof value === "number" ? value : String(value);
+  const number = typeof value === "string" ? numberIn(value) : value;
+  return typeof number === "number" ? fifteenDigits(number) : String(value).toLowerCase();
 }
 
 /** A block of cells, counted row by row. */

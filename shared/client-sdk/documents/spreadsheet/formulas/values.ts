@@ -21,6 +21,41 @@ const DAY_MS = 86_400_000;
 export const dayNumber = (year: number, month: number, day: number): number =>
   (Date.UTC(year, month - 1, day) - DAY_ZERO) / DAY_MS;
 
+export function dateOf(days: number): Readonly<Record<"year" | "month" | "day", number>> {
+  const date = new Date(DAY_ZERO + Math.floor(days) * DAY_MS);
+  return { year: date.getUTCFullYear(), month: date.getUTCMonth() + 1, day: date.getUTCDate() };
+}
+
+/** What a spreadsheet counts of a number: the rest is left over by binary fractions. Whole ones keep all digits. */
+export const fifteenDigits = (value: number): number =>
+  Number.isSafeInteger(value) ? value : Number(value.toPrecision(15));
+
+/** Twice what two numbers can differ by that agree in fifteen digits. */
+const CLOSE = 2e-14;
+
+function compareNumbers(one: number, other: number): number {
+  const difference = one - other;
+  if (difference === 0 || Math.abs(difference) > Math.abs(one) * CLOSE) return difference;
+  return fifteenDigits(one) === fifteenDigits(other) ? 0 : difference;
+}
+
+/** A difference that is only left over by binary fractions is none. */
+export const plus = (one: number, other: number): number =>
+  compareNumbers(one, -other) === 0 ? 0 : one + other;
+
+/** With the errors of each step, which would add up in a long column. */
+export function sum(values: readonly number[]): number {
+  let [total, error, size] = [0, 0, 0];
+  for (const value of values) {
+    const next = total + value;
+    error += Math.abs(total) >= Math.abs(value) ? total - next + value : value - next + total;
+    total = next;
+    size += Math.abs(value);
+  }
+  const result = Number.isFinite(total) ? total + error : total;
+  return Math.abs(result) <= (size * Number.EPSILON) / 2 ? 0 : result;
+}
+
 /** Of a text that a spreadsheet would take for a number. */
 export function numberIn(text: string): number | undefined {
   const [, year, month, day] = /^(\d{4})[-/](\d{1,2})[-/](\d{1,2})$/.exec(text.trim()) ?? [];
@@ -38,7 +73,7 @@ export function toNumber(value: Scalar): number {
 export function toText(value: Scalar): string {
   if (value instanceof CellError) throw value;
   if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
-  return typeof value === "number" ? String(Number(value.toPrecision(15))) : (value ?? "");
+  return typeof value === "number" ? String(fifteenDigits(value)) : (value ?? "");
 }
 
 export function toBoolean(value: Scalar): boolean {
@@ -60,7 +95,7 @@ export function compare(one: Scalar, other: Scalar): number {
     const [first, second] = [left.toLowerCase(), right.toLowerCase()];
     return first === second ? 0 : first < second ? -1 : 1;
   }
-  return rankOf(left) - rankOf(right) || Number(left) - Number(right);
+  return rankOf(left) - rankOf(right) || compareNumbers(Number(left), Number(right));
 }
 
 /** Of cells whose values a result holds or sums up. */
