@@ -7,15 +7,16 @@ import {
 } from "@corvane/client-sdk/executions/records.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { isRealtimeExecutionLifecycleEvent } from "@corvane/client-sdk/realtime/events.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { eventsAfter, readEvents } from "../events/eventLog.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { pendingApprovalText, requireApproval } from "./approvals.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import { workItemRecords } from "../workItems/services.ts";
 import { storeFile } from "../files/fileStore.ts";
+import { listHumanRequests } from "./humanRequests.ts";
 import { actAs } from "./queue.ts";
-import { OUTPUT_OWNER } from "./services.ts";
+import { downtime, OUTPUT_OWNER } from "./services.ts";
 import { startTestRunner } from "./testing/runner.ts";
 
 const MINUTE = 60_000;
@@ -317,8 +318,16 @@ test("every wait has a limit", async () => {
   expectEnd(slow, "FAILED", "EXECUTION_TIMEOUT");
 
   const crashing = enqueue();
-  while (await claim());
+  for (let starts = 0; starts < 4; starts += 1) await run();
+  await claim();
   expectEnd(crashing, "FAILED", "EXECUTION_LEASE_LOST");
+
+  // As when a connection comes back and all outdated requests arrive.
+  const unheard = enqueue({ queueTimeoutMs: MINUTE });
+  for (let claims = 0; claims < 10; claims += 1) expect(await claim()).toMatchObject({ attemptId: unheard });
+  pass(MINUTE);
+  pass(0);
+  expectEnd(unheard, "EXPIRED", "EXECUTION_QUEUE_TIMEOUT");
 
   const unanswered = enqueue();
   await report(await run(), 1, {
@@ -326,6 +335,30 @@ test("every wait has a limit", async () => {
   });
   pass(7 * 24 * 60 * MINUTE);
   expectEnd(unanswered, "EXPIRED", "EXECUTION_RESPONSE_TIMEOUT");
+});
+
+test("time in which nothing could work counts in no limit", async () => {
+  const { enqueue, run, report, wait, pass, queue, plane } = await startTestRunner();
+  const question = enqueue();
+  await report(await run(), 1, {
+    outcome: { type: "ASKED", sessionId: "s", kind: "CLARIFICATION", prompt: "Why?", questions: [] },
+  });
+  const atWork = enqueue({ timeoutMs: 10 * MINUTE });
+  await run();
+  const waiting = enqueue({ queueTimeoutMs: MINUTE });
+  const states = () => [question, atWork, waiting].map((id) => queue.find(id)?.state);
+  const lost = 8 * 24 * 60 * MINUTE;
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + lost);
+  onTestFinished(() => clock.mockRestore());
+  wait(lost);
+  plane.service(downtime)();
+  pass(0);
+  expect(states()).toEqual(["AWAITING_INPUT", "RUNNING", "QUEUED"]);
+  expect(listHumanRequests(plane, question)).toMatchObject([
+    { expiresAt: expect.stringMatching(/^2026-05-19T08:00:0/) },
+  ]);
+  pass(2 * MINUTE);
+  expect(states()).toEqual(["AWAITING_INPUT", "QUEUED", "EXPIRED"]);
 });
 
 test("a private execution is its requester's alone, and a task token opens only the models while the lease lasts", async () => {

@@ -12,16 +12,17 @@ import { ApiError, controlPlaneModule, type Caller, type ControlPlane } from "..
 import { runPeriodically } from "../periodic.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions, runtimeRegistry } from "../runtimeIdentity/services.ts";
-import { provide } from "../services.ts";
+import { provide, serviceKey } from "../services.ts";
 import { fragment, type Row } from "../storage/fragments.ts";
 import { pageByCursor, parseCount } from "../storage/paging.ts";
 import { isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
 import { enqueueDirect } from "./directExecution.ts";
+import { Downtime, downtimeMigrations } from "./downtime.ts";
 import { listMessages } from "./messages.ts";
 import { executionMigrations } from "./migrations.ts";
 import { createExecutionQueue } from "./queue.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
-import { executionQueue, OUTPUT_OWNER } from "./services.ts";
+import { downtime, executionQueue, OUTPUT_OWNER } from "./services.ts";
 import {
   filterCondition,
   findExecution,
@@ -31,23 +32,22 @@ import {
   requireExecution,
   selectExecutions,
 } from "./store.ts";
-import { stopForFormerMembers, extendLeases, timeOutOverdue } from "./transitions.ts";
+import { stopForFormerMembers, timeOutOverdue } from "./transitions.ts";
 
 const SWEEP_INTERVAL_MS = 1000;
-/** A longer gap between sweeps means that the control plane was not running. */
-const MAX_SWEEP_GAP_MS = 10_000;
 const MAX_LISTED = 1000;
 
+const downtimeKeeper = serviceKey<Downtime>("downtime keeper");
+
 function startSweeping(plane: ControlPlane) {
-  let lastSweepAt = 0;
+  const keeper = plane.service(downtimeKeeper);
   // One that left just before the last stop is found by the first sweep.
   let hasMemberLeft = true;
   const unsubscribe = subscribeToEvents(plane, ({ envelope }) => {
     hasMemberLeft ||= envelope.eventType === "WorkspaceMemberLeft";
   });
   const stop = runPeriodically(SWEEP_INTERVAL_MS, () => {
-    if (Date.now() - lastSweepAt > MAX_SWEEP_GAP_MS) extendLeases(plane);
-    lastSweepAt = Date.now();
+    keeper.total();
     timeOutOverdue(plane);
     if (hasMemberLeft) stopForFormerMembers(plane);
     hasMemberLeft = false;
@@ -55,6 +55,7 @@ function startSweeping(plane: ControlPlane) {
   return async () => {
     unsubscribe();
     await stop();
+    keeper.store();
   };
 }
 
@@ -115,8 +116,10 @@ function runAgain(
 export const executions = controlPlaneModule({
   name: "executions",
   operations: executionOperations,
-  migrations: executionMigrations,
+  migrations: { ...executionMigrations, ...downtimeMigrations },
   provides: [
+    provide(downtimeKeeper, (plane) => new Downtime(plane)),
+    provide(downtime, (plane) => () => plane.service(downtimeKeeper).total()),
     provide(executionQueue, createExecutionQueue),
     provide(fileOwnerKinds, (plane) => ({
       type: OUTPUT_OWNER,

@@ -219,6 +219,7 @@ export function claimNext(
     // A resumed session stays in its generation's folder; the new lease id fences its previous holder.
     if (!control.resume) record.fencingToken += 1;
     control.hasEffects ||= work.mcpServers.length > 0;
+    control.queuedUntil = control.deadline;
     control.deadline = plane.now() + control.timeoutMs;
     control.lease = {
       id: leaseId,

@@ -28,7 +28,7 @@ import {
 } from "./leases.ts";
 import { actAs } from "./queue.ts";
 import { isSandboxRuntime, SANDBOX_RUNTIME } from "./sandboxRuntime.ts";
-import { OUTPUT_OWNER, taskTokenOperations } from "./services.ts";
+import { downtime, OUTPUT_OWNER, taskTokenOperations } from "./services.ts";
 import { selectExecutions, write, type Execution } from "./store.ts";
 
 const authenticateTask =
@@ -59,10 +59,12 @@ export const runners = controlPlaneModule({
     /** A registration has one worker, so an earlier claim that is still waiting is abandoned. */
     const waitingClaims = new Map<string, AbortController>();
 
-    const authenticate = (credentials: RunnerCredentials) =>
-      isSandboxRuntime(credentials[2], credentials[3])
+    const authenticate = (credentials: RunnerCredentials) => {
+      plane.service(downtime)();
+      return isSandboxRuntime(credentials[2], credentials[3])
         ? SANDBOX_RUNTIME
         : authenticateRunner(plane, credentials);
+    };
 
     const requesterOf = ({ record, control }: Execution) =>
       actAs(plane, { actorId: record.requesterId, workspaceId: record.workspaceId, locale: control.locale });

@@ -221,6 +221,15 @@ export const executionObservers =
  */
 export const modelWaitObservers = serviceKey<(execution: ExecutionRecord) => void>("modelWaitObservers");
 
+/**
+ * How long, in milliseconds, nothing could work until now, since the control plane was off or the computer asleep. That
+ * counts in no limit: ask before applying one, but not inside a transaction.
+ */
+export const downtime = serviceKey<() => number>("downtime");
+
+/** Called with the length of each downtime, once that is over. */
+export const downtimeObservers = serviceKey<(lostMs: number) => void>("downtimeObservers");
+
 /** Provided by domains that answer an execution's questions themselves, so that nobody needs to hear of them. */
 export const answeredExecutions = serviceKey<(execution: ExecutionRecord) => boolean>("answered executions");
 

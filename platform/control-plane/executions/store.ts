@@ -33,6 +33,8 @@ export interface Control {
   readonly queueTimeoutMs: number;
   /** When the present state has lasted too long. */
   deadline?: number | undefined;
+  /** Until when it may wait for a worker, should the one that has taken it never begin. */
+  queuedUntil?: number | undefined;
   /** The running time that was left when the wait for an approval began. */
   remainingMs?: number | undefined;
   /** The execution that has to succeed first. The time in the queue counts from then. */

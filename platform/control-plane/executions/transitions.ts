@@ -55,15 +55,17 @@ export function endLease(plane: ControlPlane, execution: Execution): void {
   closeApproval(plane, execution, { status: "EXPIRED" });
 }
 
-/** Requeues the execution, or parks it if a pause was requested. */
+/** Requeues the execution, or parks it if a pause was requested. What nobody has begun keeps its time in the queue. */
 export function requeue(plane: ControlPlane, execution: Execution): void {
   const { record, control } = execution;
   const { pauseRequested } = record;
+  const queuedUntil = record.state === "LEASED" ? control.queuedUntil : undefined;
   endLease(plane, execution);
   // The next holder delivers everything anew.
   deleteFilesOf(plane, record, { type: OUTPUT_OWNER, id: record.id });
   record.pauseRequested = false;
-  control.deadline = pauseRequested || control.waitsFor ? undefined : plane.now() + control.queueTimeoutMs;
+  control.deadline =
+    pauseRequested || control.waitsFor ? undefined : (queuedUntil ?? plane.now() + control.queueTimeoutMs);
   enterState(plane, execution, pauseRequested ? "PAUSED" : "QUEUED");
 }
 
@@ -139,15 +141,13 @@ export function fail(
 /** Its worker is gone. Work that stayed inside its folder starts over in a new one, under a new token. */
 export function recoverLostLease(plane: ControlPlane, execution: Execution): void {
   const { record, control } = execution;
-  const hasStarted = record.state !== "LEASED";
+  // A worker that was out of reach may have asked for it several times, without ever hearing of it.
+  if (record.state === "LEASED") return requeue(plane, execution);
   control.lostLeases += 1;
-  if (control.lostLeases > MAX_LOST_LEASES || (hasStarted && control.hasEffects)) {
+  if (control.lostLeases > MAX_LOST_LEASES || control.hasEffects)
     return fail(plane, execution, "EXECUTION_LEASE_LOST");
-  }
-  if (hasStarted) {
-    control.resume = undefined;
-    appendMessages(plane, execution, [{ kind: "PROGRESS", content: statusText(execution, "restarted") }]);
-  }
+  control.resume = undefined;
+  appendMessages(plane, execution, [{ kind: "PROGRESS", content: statusText(execution, "restarted") }]);
   requeue(plane, execution);
 }
 
@@ -183,10 +183,20 @@ export function stopForFormerMembers(plane: ControlPlane): void {
     });
 }
 
-/** No worker could renew its lease while the control plane was down or the computer asleep. */
-export function extendLeases(plane: ControlPlane): void {
-  for (const execution of selectExecutions(plane, fragment`lease_id IS NOT NULL`)) {
-    if (execution.control.lease) execution.control.lease.expiresAt = plane.now() + LEASE_DURATION_MS;
+/** Nobody could work, answer or renew a lease meanwhile. */
+export function extendLimits(plane: ControlPlane, lostMs: number): void {
+  for (const execution of selectExecutions(plane, fragment`due_at IS NOT NULL`)) {
+    const { record, control } = execution;
+    if (control.lease) control.lease.expiresAt = plane.now() + LEASE_DURATION_MS;
+    if (control.queuedUntil !== undefined) control.queuedUntil += lostMs;
+    if (control.deadline !== undefined) {
+      control.deadline += lostMs;
+      const expiresAt = isoTime(control.deadline);
+      plane.sql.run`UPDATE execution_human_requests SET record = json_set(record, '$.expiresAt', ${expiresAt})
+        WHERE attempt_id = ${record.id} AND record ->> 'status' = 'PENDING'`;
+      plane.sql.run`UPDATE execution_approvals SET record = json_set(record, '$.expiresAt', ${expiresAt})
+        WHERE attempt_id = ${record.id} AND record ->> 'status' = 'PENDING'`;
+    }
     write(plane, execution);
   }
 }

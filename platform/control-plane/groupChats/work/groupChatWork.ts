@@ -11,7 +11,7 @@ import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.t
 import { isOwnChat } from "@corvane/client-sdk/groupChats/ownChats.ts";
 import type { ParticipantType, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
 import { answerPlaces, chatReaders, type Readers } from "../../audiences/services.ts";
-import { executionObservers, modelWaitObservers } from "../../executions/services.ts";
+import { downtimeObservers, executionObservers, modelWaitObservers } from "../../executions/services.ts";
 import { isParticipant } from "../access.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -182,6 +182,9 @@ export const groupChatWork = controlPlaneModule({
         (...recalled) =>
           endWorkOn(plane, ...recalled),
     ),
+    provide(downtimeObservers, ({ sql }) => (lostMs) => {
+      sql.run`UPDATE chat_collaborations SET started_at = started_at + ${lostMs} WHERE state = 'RUNNING'`;
+    }),
     provide(chatReaders, (plane) => (id) => readersOfChat(plane, id)),
     provide(answerPlaces, (plane) => ({ actorId }, id) => {
       const message = plane.sql.get`SELECT room_id AS roomId FROM chat_messages WHERE id = ${id}`;

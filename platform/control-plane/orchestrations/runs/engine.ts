@@ -3,6 +3,7 @@ import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestra
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { subscribeToEvents } from "../../events/eventLog.ts";
+import { downtime } from "../../executions/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -158,7 +159,8 @@ export class RunEngine implements RunScheduler {
         if (!this.#isRunning) break;
         const live = this.#load(runId);
         if (!live || live.isFinished) break;
-        this.#write(live, () => live.poll());
+        const downtimeMs = this.#plane.service(downtime)();
+        this.#write(live, () => live.poll(downtimeMs));
         while (this.#isRunning && this.#advance(live)) await setImmediate();
         this.#failures.delete(runId);
       }

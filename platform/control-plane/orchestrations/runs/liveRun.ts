@@ -522,14 +522,26 @@ export class LiveRun implements RunSituation {
     if (this.isFrozen === (frozenSince !== undefined)) return;
     const now = this.plane.now();
     this.run = { ...this.run, frozenSince: this.isFrozen ? now : undefined };
-    if (frozenSince === undefined) return;
+    if (frozenSince !== undefined) this.#extendWaits(now - frozenSince);
+  }
+
+  #extendWaits(lostMs: number): void {
     for (const { frame, state } of this.waiting)
-      if (state.dueAt !== undefined)
-        this.remember(frame, { ...state, dueAt: state.dueAt + now - frozenSince });
+      if (state.dueAt !== undefined) this.remember(frame, { ...state, dueAt: state.dueAt + lostMs });
+  }
+
+  /** While the run stands still anyway, or is frozen, that counts the time. */
+  #noteDowntime(downtimeMs: number): void {
+    const { downtimeMs: known = downtimeMs, idleSince, idleMs = 0, frozenSince } = this.run;
+    if (this.run.downtimeMs === downtimeMs) return;
+    const lostMs = downtimeMs - known;
+    this.run = { ...this.run, downtimeMs, ...(idleSince === undefined && { idleMs: idleMs + lostMs }) };
+    if (frozenSince === undefined && lostMs > 0) this.#extendWaits(lostMs);
   }
 
   /** Asks those who work on waiting nodes what has become of them. */
-  poll(): void {
+  poll(downtimeMs: number): void {
+    this.#noteDowntime(downtimeMs);
     this.#noteFreeze();
     if (this.#endsWithStarter() || this.isFrozen) return;
     for (const { frame, state, node } of this.waiting) {

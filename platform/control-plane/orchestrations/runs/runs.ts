@@ -74,6 +74,8 @@ export const orchestrationRuns = controlPlaneModule({
     "close-subtasks-of-what-orchestrations-ask": closeSubtasks,
     "create-orchestration-run-files": CREATE_RUN_FILES,
     "note-partial-orchestration-runs": NOTE_PARTIAL_RUNS,
+    "give-back-downtime-to-orchestration-runs": `
+      UPDATE orchestration_runs SET record = json_set(record, '$.downtimeMs', 0) WHERE is_live = 1`,
   },
   provides: [
     provide(runEngine, (plane) => new RunEngine(plane)),

@@ -69,6 +69,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   /** Since when it waits for people or for a model, and how long it had stood still like that before, in milliseconds. */
   readonly idleSince?: number | undefined;
   readonly idleMs?: number | undefined;
+  /** The control plane's downtime when it last looked at the run. */
+  readonly downtimeMs?: number | undefined;
   /** Since when its workspace is frozen. */
   readonly frozenSince?: number | undefined;
   /** Of its last event. */
