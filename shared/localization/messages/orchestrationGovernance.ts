@@ -499,6 +499,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "まだ呼び出しはありません。",
     "아직 호출이 없습니다.",
   ],
+  "orchestration.deliveries.private": [
+    "只有负责此 Webhook 的人和管理员可以查看收到的内容。",
+    "Only whoever answers for this webhook and administrators can read what it has received.",
+    "受信した内容を読めるのは、この Webhook の担当者と管理者だけです。",
+    "이 웹훅의 담당자와 관리자만 받은 내용을 읽을 수 있습니다.",
+  ],
   "orchestration.deliveries.status.ACCEPTED": ["已启动", "Started", "開始済み", "시작됨"],
   "orchestration.deliveries.status.REJECTED": ["已拒绝", "Refused", "拒否", "거부됨"],
   "orchestration.deliveries.replayed": [

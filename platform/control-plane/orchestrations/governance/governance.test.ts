@@ -59,7 +59,8 @@ async function setUp() {
 }
 
 test("publishing opens a webhook, which obeys the workspace's sources, rate and switch", async () => {
-  const { plane, owner, publishFlow, changePolicy, started, wait, scope } = await setUp();
+  const { plane, owner, publishFlow, changePolicy, started, wait, scope, ...rest } = await setUp();
+  const { desktop, addMember } = rest;
   const { id, webhook } = await publishFlow("webhook");
   expect(webhook).toMatchObject({ created: true, secret: expect.any(String) as string });
   const [trigger] = (await owner.loadOrchestrationTriggers({} as never)).items;
@@ -93,6 +94,20 @@ test("publishing opens a webhook, which obeys the workspace's sources, rate and 
   const deliveries = await owner.loadOrchestrationTriggerDeliveryNumberedPage(trigger?.id ?? "", {} as never);
   expect(deliveries.total).toBe(4);
   expect(JSON.stringify([deliveries, plane.sql.all`SELECT data FROM audit_records`])).not.toContain(secret);
+
+  // Others see when calls came, and find nothing of what these have brought.
+  const colleague = desktop(addMember("MEMBER"));
+  const callsFor = (query?: string) =>
+    colleague.loadOrchestrationTriggerDeliveryNumberedPage(trigger?.id ?? "", { query } as never);
+  const seen = await callsFor();
+  expect([seen.total, (await callsFor("order")).total, (await callsFor("nothing")).total]).toEqual([4, 0, 0]);
+  expect([JSON.stringify(deliveries), JSON.stringify(seen)].map((text) => text.includes("order"))).toEqual([
+    true,
+    false,
+  ]);
+  const actionsOf = async (api: typeof owner) =>
+    (await api.loadOrchestrationTriggers({} as never)).items.map(({ allowedActions }) => allowedActions);
+  expect([await actionsOf(owner), await actionsOf(colleague)]).toEqual([[["CHANGE", "READ_CALLS"]], [[]]]);
 
   const again = (await owner.publishOrchestrationV1(id, '"3"')) as PublishResult;
   expect(again).toEqual({ webhook: { triggerId: trigger?.id, created: false } });

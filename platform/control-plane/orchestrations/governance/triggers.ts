@@ -30,7 +30,7 @@ import {
 } from "../../triggers/services.ts";
 import { findAppearance, hasStoppedWorking, requireMembership } from "../../workspaces/membership.ts";
 import { notifier } from "../../notifications/services.ts";
-import { requireEditor, requirePresent } from "../access.ts";
+import { canEdit, requireEditor, requirePresent } from "../access.ts";
 import { requireLauncher } from "../services.ts";
 import { confirmCalled, confirmPresent, confirmVersion, pruneConfirmations } from "../confirmations.ts";
 import {
@@ -55,20 +55,34 @@ const triggerOf = ({ id, tenantId, workspaceId }: WorkspaceScope & { readonly id
   id,
 });
 
-function requireConfigurator(
+function isConfigurator(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   type: string,
   { createdBy }: Pick<StoredOrchestration, "createdBy">,
+): boolean {
+  if (type !== "WEBHOOK" || isAdministrator(caller)) return true;
+  const { webhookConfigurationScope: scope, webhookMemberIds } = workspacePolicy(plane, caller);
+  return (
+    (scope === "CREATORS" && createdBy === caller.actorId) ||
+    (scope === "SPECIFIED" && webhookMemberIds.includes(caller.actorId))
+  );
+}
+
+function requireConfigurator(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  type: string,
+  orchestration: Pick<StoredOrchestration, "createdBy">,
 ): void {
   requireEditor(plane, caller);
-  if (type !== "WEBHOOK" || isAdministrator(caller)) return;
-  const { webhookConfigurationScope: scope, webhookMemberIds } = workspacePolicy(plane, caller);
-  const isAllowed =
-    (scope === "CREATORS" && createdBy === caller.actorId) ||
-    (scope === "SPECIFIED" && webhookMemberIds.includes(caller.actorId));
-  if (!isAllowed) throw new ApiError(403, "ORCHESTRATION_WEBHOOK_CONFIGURATION_ACCESS_DENIED");
+  if (!isConfigurator(plane, caller, type, orchestration))
+    throw new ApiError(403, "ORCHESTRATION_WEBHOOK_CONFIGURATION_ACCESS_DENIED");
 }
+
+/** Others don't read the runs, and what has started one is as confidential. */
+const readsCalls = (caller: WorkspaceCaller, { runAsActorId }: StoredTrigger): boolean =>
+  runAsActorId === caller.actorId || isAdministrator(caller);
 
 /** Why nothing of it can start now. */
 function obstacleOf(orchestration: StoredOrchestration | undefined): string | undefined {
@@ -125,12 +139,20 @@ function audit(
   });
 }
 
-async function presentTrigger(plane: ControlPlane, trigger: StoredTrigger): Promise<OrchestrationTrigger> {
+async function presentTrigger(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  trigger: StoredTrigger,
+): Promise<OrchestrationTrigger> {
   const { orchestrationId, name: _name, locale: _locale, snapshotId, ...shown } = trigger;
   const { tenantId: _tenant, workspaceId: _workspace, ...fields } = shown;
   const state = triggerStateTable.find(plane, trigger, trigger.id);
   const orchestration = orchestrationTable.find(plane, trigger, orchestrationId);
   const obstacle = obstacleOf(orchestration);
+  const mayChange =
+    orchestration !== undefined &&
+    canEdit(plane, caller) &&
+    isConfigurator(plane, caller, trigger.type, orchestration);
   return present({
     ...fields,
     definitionId: orchestrationId,
@@ -141,6 +163,10 @@ async function presentTrigger(plane: ControlPlane, trigger: StoredTrigger): Prom
     lastFiredAt: state?.lastFiredAt || undefined,
     lastRunId: state?.lastRunId ?? undefined,
     lastFailureCode: (trigger.enabled && obstacle) || (state?.lastFailureCode ?? undefined),
+    allowedActions: [
+      ...(mayChange ? (["CHANGE"] as const) : []),
+      ...(readsCalls(caller, trigger) ? (["READ_CALLS"] as const) : []),
+    ],
   });
 }
 
@@ -180,7 +206,10 @@ export async function pageTriggers(plane: ControlPlane, caller: WorkspaceCaller,
       descending: direction !== "ascending",
     },
   );
-  return { ...found, items: await Promise.all(found.items.map((each) => presentTrigger(plane, each))) };
+  return {
+    ...found,
+    items: await Promise.all(found.items.map((each) => presentTrigger(plane, caller, each))),
+  };
 }
 
 function addTrigger(
@@ -217,7 +246,7 @@ export async function createTrigger(
   draft: OrchestrationTriggerDraft,
 ): Promise<CreatedOrchestrationTrigger> {
   const { trigger, secret } = addTrigger(plane, caller, draft);
-  return { trigger: await presentTrigger(plane, trigger), ...(secret !== undefined && { secret }) };
+  return { trigger: await presentTrigger(plane, caller, trigger), ...(secret !== undefined && { secret }) };
 }
 
 /** For a graph that starts by webhook. Its trigger stays when later versions are published. */
@@ -283,7 +312,7 @@ export function updateTrigger(
     else if (trigger.enabled) tellOfColleague(plane, caller, trigger, "off");
     return { updated: changed };
   });
-  return presentTrigger(plane, updated);
+  return presentTrigger(plane, caller, updated);
 }
 
 const ownerOf = ({ runAsActorId: actorId, tenantId, workspaceId }: StoredTrigger) => ({
@@ -386,7 +415,7 @@ export function bindRunAs(
     tellOfColleague(plane, caller, trigger, "taken");
     return { bound: changed };
   });
-  return presentTrigger(plane, bound);
+  return presentTrigger(plane, caller, bound);
 }
 
 export function rotateSecret(
@@ -405,14 +434,14 @@ export function rotateSecret(
   });
 }
 
-const presentDelivery = (delivery: WebhookDelivery): TriggerDelivery => {
+const presentDelivery = (delivery: WebhookDelivery, isReadable: boolean): TriggerDelivery => {
   const { id, deliveryKey, failureCode, body, replayCount, createdAt, updatedAt } = delivery;
   return present({
     id,
-    deliveryKey: deliveryKey ?? undefined,
+    deliveryKey: (isReadable && deliveryKey) || undefined,
     status: failureCode === null ? "ACCEPTED" : "REJECTED",
     failureCode: failureCode ?? undefined,
-    preview: redactSecrets(body.slice(0, PREVIEW_LENGTH)),
+    preview: isReadable ? redactSecrets(body.slice(0, PREVIEW_LENGTH)) : undefined,
     replayCount,
     createdAt,
     updatedAt,
@@ -426,9 +455,12 @@ export function pageDeliveries(
   { query, ...paging }: NumberedPageRequest & { readonly query?: string },
 ) {
   requireEditor(plane, caller);
-  const trigger = triggerOf(triggerTable.get(plane, caller, id));
-  const found = plane.service(triggers).listDeliveries(trigger, paging, query);
-  return { ...found, items: found.items.map(presentDelivery) };
+  const trigger = triggerTable.get(plane, caller, id);
+  const isReadable = readsCalls(caller, trigger);
+  const found = plane.service(triggers).listDeliveries(triggerOf(trigger), paging, query);
+  // Whether anything was found would tell them what a call has brought.
+  if (query && !isReadable) return { ...found, items: [], total: 0 };
+  return { ...found, items: found.items.map((delivery) => presentDelivery(delivery, isReadable)) };
 }
 
 export function replayDelivery(

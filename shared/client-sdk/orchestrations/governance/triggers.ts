@@ -6,6 +6,8 @@ export type OrchestrationTriggerType = (typeof TRIGGER_TYPES)[number];
 export const TRIGGER_MISFIRE_POLICIES = ["SKIP", "FIRE_ONCE", "CATCH_UP"] as const;
 export type TriggerMisfirePolicy = (typeof TRIGGER_MISFIRE_POLICIES)[number];
 
+export type OrchestrationTriggerAction = "CHANGE" | "READ_CALLS";
+
 export interface OrchestrationTriggerChange {
   readonly definitionId?: string | undefined;
   readonly enabled: boolean;
@@ -36,10 +38,17 @@ export interface OrchestrationTrigger extends OrchestrationTriggerDraft {
   readonly lastRunId?: string | undefined;
   /** Why it last started nothing. */
   readonly lastFailureCode?: string | undefined;
+  /** What its reader may do: change it and repeat its calls, and read what these have brought. Missing where anybody may. */
+  readonly allowedActions?: readonly OrchestrationTriggerAction[] | undefined;
   readonly createdBy: string;
   readonly createdAt: string;
   readonly updatedAt: string;
 }
+
+export const isTriggerActionAllowed = (
+  { allowedActions }: Pick<OrchestrationTrigger, "allowedActions">,
+  action: OrchestrationTriggerAction,
+): boolean => allowedActions?.includes(action) ?? true;
 
 export type OrchestrationTriggerPage = NumberedOrchestrationPage<OrchestrationTrigger>;
 
@@ -77,8 +86,8 @@ export interface TriggerDelivery {
   readonly deliveryKey?: string | undefined;
   readonly status: "ACCEPTED" | "REJECTED";
   readonly failureCode?: string | undefined;
-  /** The start of what was sent. */
-  readonly preview: string;
+  /** The start of what was sent, for those who may read that. */
+  readonly preview?: string | undefined;
   readonly replayCount: number;
   readonly createdAt: string;
   readonly updatedAt: string;

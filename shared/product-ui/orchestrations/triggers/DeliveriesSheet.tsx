@@ -1,7 +1,8 @@
 import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
-import type {
-  OrchestrationTrigger,
-  TriggerDelivery,
+import {
+  isTriggerActionAllowed,
+  type OrchestrationTrigger,
+  type TriggerDelivery,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import Webhook from "lucide-react/icons/webhook";
 import { useState } from "react";
@@ -9,7 +10,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { Field } from "../../components/forms/Field.tsx";
+import { Field, FieldMessage } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { lengthError } from "../../components/forms/limits.ts";
 import { SearchField } from "../../components/forms/SearchField.tsx";
@@ -108,12 +109,16 @@ export function DeliveriesSheet({
       size="large"
       onClose={onClose}
     >
-      <SearchField
-        what={t("orchestration.deliveries.title")}
-        className="mb-3"
-        value={query}
-        onValueChange={(next) => change({ query: next })}
-      />
+      {isTriggerActionAllowed(trigger, "READ_CALLS") ? (
+        <SearchField
+          what={t("orchestration.deliveries.title")}
+          className="mb-3"
+          value={query}
+          onValueChange={(next) => change({ query: next })}
+        />
+      ) : (
+        <FieldMessage className="mb-3">{t("orchestration.deliveries.private")}</FieldMessage>
+      )}
       <AsyncView query={deliveries}>
         {({ items, total }) =>
           total === 0 ? (
@@ -148,9 +153,11 @@ export function DeliveriesSheet({
                           </code>
                         )}
                       </div>
-                      <Button size="compact" onClick={() => setSelected(delivery)}>
-                        {t("orchestration.deliveries.replay")}
-                      </Button>
+                      {isTriggerActionAllowed(trigger, "CHANGE") && (
+                        <Button size="compact" onClick={() => setSelected(delivery)}>
+                          {t("orchestration.deliveries.replay")}
+                        </Button>
+                      )}
                     </li>
                   );
                 })}

@@ -1,5 +1,8 @@
 import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
-import type { OrchestrationTrigger } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
+import {
+  isTriggerActionAllowed,
+  type OrchestrationTrigger,
+} from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import KeyRound from "lucide-react/icons/key-round";
 import Link from "lucide-react/icons/link";
@@ -94,7 +97,7 @@ export function TriggerSwitch({ trigger, canEdit }: TriggerProps) {
       size="compact"
       aria-label={`${t("orchestration.triggers.enabled")}: ${trigger.orchestrationName}`}
       checked={command.isPending ? !enabled : enabled}
-      disabled={!canEdit || command.isPending}
+      disabled={!canEdit || !isTriggerActionAllowed(trigger, "CHANGE") || command.isPending}
       onCheckedChange={(next) => void change(next)}
     />
   );
@@ -146,7 +149,8 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
     if (isSure) deletion.mutate({ command: "delete-trigger", triggerId, version });
   };
   const close = () => setOpen(undefined);
-  if (!canEdit) return undefined;
+  const mayChange = isTriggerActionAllowed(trigger, "CHANGE");
+  if (!canEdit || (!mayChange && type !== "WEBHOOK")) return undefined;
   return (
     <>
       <ActionMenu busy={rotation.isPending || deletion.isPending}>
@@ -162,22 +166,26 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
             )}
           </>
         )}
-        {type === "WEBHOOK" ? (
-          <DropdownMenuItem icon={KeyRound} onSelect={() => void rotate()}>
-            {t("orchestration.triggers.rotate")}
-          </DropdownMenuItem>
-        ) : (
-          <DropdownMenuItem icon={Pencil} onSelect={() => setOpen("edit")}>
-            {t("common.edit")}
-          </DropdownMenuItem>
+        {mayChange && (
+          <>
+            {type === "WEBHOOK" ? (
+              <DropdownMenuItem icon={KeyRound} onSelect={() => void rotate()}>
+                {t("orchestration.triggers.rotate")}
+              </DropdownMenuItem>
+            ) : (
+              <DropdownMenuItem icon={Pencil} onSelect={() => setOpen("edit")}>
+                {t("common.edit")}
+              </DropdownMenuItem>
+            )}
+            <DropdownMenuItem icon={UserCheck} onSelect={() => setOpen("runAs")}>
+              {t("orchestration.triggers.runAsMe")}
+            </DropdownMenuItem>
+            <DropdownMenuSeparator />
+            <DropdownMenuItem dangerous icon={Trash} onSelect={() => void remove()}>
+              {t("common.delete")}
+            </DropdownMenuItem>
+          </>
         )}
-        <DropdownMenuItem icon={UserCheck} onSelect={() => setOpen("runAs")}>
-          {t("orchestration.triggers.runAsMe")}
-        </DropdownMenuItem>
-        <DropdownMenuSeparator />
-        <DropdownMenuItem dangerous icon={Trash} onSelect={() => void remove()}>
-          {t("common.delete")}
-        </DropdownMenuItem>
       </ActionMenu>
       {open === "edit" && <TriggerDialog trigger={trigger} onSecret={setWebhook} onClose={close} />}
       {open === "runAs" && <RunAsDialog trigger={trigger} onClose={close} />}
