@@ -12,6 +12,9 @@ export type ScheduleKind = (typeof SCHEDULE_KINDS)[number];
 
 export const MINUTE_INTERVALS = [5, 10, 15, 20, 30] as const;
 
+/** Of a month, as CRON names it. */
+export const LAST_DAY = "L";
+
 export interface SchedulePattern {
   readonly kind: ScheduleKind;
   /** For "MINUTES". */
@@ -20,7 +23,7 @@ export interface SchedulePattern {
   readonly hour: number;
   /** From 0 for Sunday to 6. */
   readonly weekdays: readonly number[];
-  readonly dayOfMonth: number;
+  readonly dayOfMonth: number | typeof LAST_DAY;
   /** Five CRON fields, for "CUSTOM". */
   readonly expression: string;
 }
@@ -46,6 +49,10 @@ function readWeekdays(field: string): number[] | undefined {
   return [...days].toSorted((one, other) => one - other);
 }
 
+/** Whether it leaves out the months that don't have its day. */
+export const skipsMonths = ({ kind, dayOfMonth }: SchedulePattern): boolean =>
+  kind === "MONTHLY" && dayOfMonth !== LAST_DAY && dayOfMonth > 28;
+
 export function parseSchedulePattern(schedule: string): SchedulePattern {
   const expression = schedule.trim().split(/\s+/).join(" ");
   const custom = { ...DEFAULTS, kind: "CUSTOM", expression } as const;
@@ -69,7 +76,8 @@ export function parseSchedulePattern(schedule: string): SchedulePattern {
       : { ...daily, kind: "WEEKLY", weekdays };
   }
   const isDay = WHOLE.test(day) && Number(day) >= 1 && Number(day) <= 31;
-  return weekday === "*" && isDay ? { ...daily, kind: "MONTHLY", dayOfMonth: Number(day) } : custom;
+  const dayOfMonth = day === LAST_DAY ? LAST_DAY : isDay ? Number(day) : undefined;
+  return weekday === "*" && dayOfMonth !== undefined ? { ...daily, kind: "MONTHLY", dayOfMonth } : custom;
 }
 
 /** Five CRON fields. Empty while no weekday is chosen. */

@@ -1,5 +1,5 @@
 import type { Formatter, Translate } from "@corvane/localization";
-import { parseSchedulePattern } from "./pattern.ts";
+import { LAST_DAY, parseSchedulePattern, skipsMonths } from "./pattern.ts";
 
 /** A Sunday. */
 const WEEK_START = [2023, 0, 1] as const;
@@ -9,7 +9,8 @@ export const weekdayName = (format: Formatter, day: number, weekday: "short" | "
 
 /** "Weekdays at 9:00 AM", "Every 30 minutes". */
 export function scheduleText(schedule: string, t: Translate, format: Formatter): string {
-  const { kind, interval, minute, hour, weekdays, dayOfMonth } = parseSchedulePattern(schedule);
+  const pattern = parseSchedulePattern(schedule);
+  const { kind, interval, minute, hour, weekdays, dayOfMonth } = pattern;
   const time = format.time(new Date(...WEEK_START, hour, minute));
   switch (kind) {
     case "MINUTES":
@@ -22,7 +23,11 @@ export function scheduleText(schedule: string, t: Translate, format: Formatter):
         time,
       });
     case "MONTHLY":
-      return t("schedule.text.MONTHLY", { day: dayOfMonth, time });
+      if (dayOfMonth === LAST_DAY) return t("schedule.text.lastDay", { time });
+      return t(skipsMonths(pattern) ? "schedule.text.lateDay" : "schedule.text.MONTHLY", {
+        day: dayOfMonth,
+        time,
+      });
     case "CUSTOM":
       return t("schedule.text.CUSTOM");
     case "DAILY":

@@ -29,6 +29,18 @@ export const scheduleMessages = defineMessages({
     "毎月 {day} 日 {time}",
     "매월 {day}일 {time}",
   ],
+  "schedule.text.lateDay": [
+    "每月 {day} 日 {time}（没有这一天的月份除外）",
+    "Monthly on day {day}, {time} (not in shorter months)",
+    "毎月 {day} 日 {time}（この日がない月を除く）",
+    "매월 {day}일 {time} (이 날짜가 없는 달 제외)",
+  ],
+  "schedule.text.lastDay": [
+    "每月最后一天 {time}",
+    "Monthly on the last day, {time}",
+    "毎月末日 {time}",
+    "매월 마지막 날 {time}",
+  ],
   "schedule.text.CUSTOM": ["自定义时间", "Custom schedule", "カスタム日時", "사용자 지정 일정"],
   "schedule.time": ["时间", "Time", "時刻", "시각"],
   "schedule.interval": ["间隔", "Interval", "間隔", "간격"],
@@ -37,6 +49,13 @@ export const scheduleMessages = defineMessages({
   "schedule.weekdays": ["星期", "Days of the week", "曜日", "요일"],
   "schedule.dayOfMonth": ["日期", "Day of the month", "日付", "날짜"],
   "schedule.day": ["{day} 日", "Day {day}", "{day} 日", "{day}일"],
+  "schedule.lastDay": ["最后一天", "Last day", "末日", "마지막 날"],
+  "schedule.skipsMonths": [
+    "没有这一天的月份会跳过。要每月都运行，请选“最后一天”。",
+    "Shorter months are left out. For every month, choose “Last day”.",
+    "この日がない月は実行されません。毎月実行するには「末日」を選んでください。",
+    "이 날짜가 없는 달은 건너뜁니다. 매월 실행하려면 ‘마지막 날’을 선택하세요.",
+  ],
   "schedule.expression": ["CRON 表达式", "CRON expression", "CRON 式", "CRON 식"],
   "schedule.timezone": ["时区", "Time zone", "タイムゾーン", "시간대"],
   "schedule.changeZone": [

@@ -11,9 +11,11 @@ import { Select } from "../forms/Select.tsx";
 import { timeZoneChoices } from "../forms/timeZoneChoices.ts";
 import {
   formatSchedulePattern,
+  LAST_DAY,
   MINUTE_INTERVALS,
   parseSchedulePattern,
   SCHEDULE_KINDS,
+  skipsMonths,
   type SchedulePattern,
 } from "@corvane/client-sdk/schedules/pattern.ts";
 import { weekdayName } from "@corvane/client-sdk/schedules/scheduleText.ts";
@@ -141,11 +143,14 @@ function Details(props: PartProps) {
             aria-label={t("schedule.dayOfMonth")}
             className="w-28"
             value={String(pattern.dayOfMonth)}
-            onValueChange={(value) => onChange({ dayOfMonth: Number(value) })}
-            choices={Array.from({ length: 31 }, (_, index) => ({
-              value: String(index + 1),
-              label: t("schedule.day", { day: index + 1 }),
-            }))}
+            onValueChange={(value) => onChange({ dayOfMonth: value === LAST_DAY ? value : Number(value) })}
+            choices={[
+              ...Array.from({ length: 31 }, (_, index) => ({
+                value: String(index + 1),
+                label: t("schedule.day", { day: index + 1 }),
+              })),
+              { value: LAST_DAY, label: t("schedule.lastDay") },
+            ]}
           />
           <Time {...props} />
         </>
@@ -211,7 +216,10 @@ export function ScheduleField({ label, value, onValueChange }: ScheduleFieldProp
           </TextButton>
         )
       }
-      description={t("schedule.next", { times: format.list(times) })}
+      description={[
+        t("schedule.next", { times: format.list(times) }),
+        ...(skipsMonths(pattern) ? [t("schedule.skipsMonths")] : []),
+      ].join(" · ")}
       error={upcoming.length === 0 ? t(error) : undefined}
     >
       <div className="flex flex-wrap items-center gap-2">
