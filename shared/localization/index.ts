@@ -1,4 +1,4 @@
-export { createFormatter, timeZoneLabel, type DateInput, type Formatter } from "./intl.ts";
+export { createFormatter, plainNumber, timeZoneLabel, type DateInput, type Formatter } from "./intl.ts";
 export { defaultLocale, isSupportedLocale, matchLocale, supportedLocales, type Locale } from "./locales.ts";
 export { areMessagesLoaded, loadMessages } from "./messageTables.ts";
 export {

@@ -53,6 +53,10 @@ export const pluralCategory = (count: number, locale: Locale) => plurals(locale)
 export const formatNumber = (value: number, locale: Locale, options?: Intl.NumberFormatOptions): string =>
   numbers(locale, options).format(value);
 
+/** As it was given, without groups or exponents: it may be a year, a rate or a code. */
+export const plainNumber = (value: number): string =>
+  formatNumber(value, "en-US", { useGrouping: false, maximumFractionDigits: 100 });
+
 export function formatDate(
   value: DateInput,
   locale: Locale,
@@ -163,6 +167,8 @@ export function createFormatter(locale: Locale) {
     dayTime: (value: DateInput, now = Date.now()) => formatDayTime(value, locale, now),
     duration: (milliseconds: number) => formatDuration(milliseconds, locale),
     number: (value: number, options?: Intl.NumberFormatOptions) => formatNumber(value, locale, options),
+    /** What others have measured or set. `number` rounds, for the product's own counts. */
+    exactNumber: (value: number) => formatNumber(value, locale, { maximumFractionDigits: 20 }),
     /** "1.2K", "1.2万". */
     compactNumber: (value: number) =>
       formatNumber(value, locale, { notation: "compact", maximumFractionDigits: 1 }),

@@ -2,7 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { StringDecoder } from "node:string_decoder";
 import type { Environment, NamedValue } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import type { McpChannel } from "./channel.ts";
 
 /** Set to "1", it makes the application's own executable a plain script runtime. */
@@ -85,7 +85,7 @@ export function stdioChannel(
         if (!listener.admits(chunk.length)) return;
         lines.append(decoder.write(chunk));
         for (let line = lines.next(); line !== undefined; line = lines.next()) {
-          if (looksLikeMessage(line)) listener.message(parseJson(line.trim()));
+          if (looksLikeMessage(line)) listener.message(parseGivenJson(line.trim()));
         }
       });
     },

@@ -1,4 +1,4 @@
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -52,7 +52,7 @@ export function describeCall(turn: Turn, { callable }: ToolSet, request: ToolReq
   const { input } = unwrapCall(request);
   const tool = findTool(turn, callable, request);
   try {
-    return tool && stepOf(tool, tool.prepare(parseJson(input || "{}"), translate));
+    return tool && stepOf(tool, tool.prepare(parseGivenJson(input || "{}"), translate));
   } catch {
     return undefined;
   }
@@ -68,7 +68,7 @@ export async function callTool(
   const { signal } = turn;
   const { id, name, input: json } = unwrapCall(request);
   const tool = findTool(turn, callable, request);
-  const input = parseJson(json || "{}");
+  const input = parseGivenJson(json || "{}");
   let hasStarted = false;
   try {
     if (!tool) {

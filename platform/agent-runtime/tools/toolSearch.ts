@@ -1,4 +1,4 @@
-import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { text } from "./input.ts";
 import { defineTool, ToolFailure, type Tool } from "./tool.ts";
 
@@ -108,7 +108,7 @@ export function toolSearch(
 /** What a model's call is for: itself, or the tool that it names. Models may also write the input as an object. */
 export function unwrapCall<Call extends { readonly name: string; readonly input: string }>(call: Call): Call {
   if (call.name !== CALL_TOOL) return call;
-  const wrapped = parseJson(call.input);
+  const wrapped = parseGivenJson(call.input);
   if (!isRecord(wrapped) || !isString(wrapped.name)) return call;
   const { name, input = {} } = wrapped;
   return { ...call, name, input: isString(input) ? input : JSON.stringify(input) };

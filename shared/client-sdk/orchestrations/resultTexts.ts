@@ -6,7 +6,7 @@ import {
   isRecord,
   isString,
   isUuidShaped,
-  parseJson,
+  parseGivenJson,
   recordsIn,
   valueAt,
   type ValueRecord,
@@ -45,7 +45,7 @@ function filesText(value: unknown): string | undefined {
 
 /** A flow whose result is what another has said gives that as JSON. */
 const innermost = (text: string | undefined): string | undefined =>
-  (text !== undefined && looksLikeJson(text) ? saidIn(parseJson(text)) : undefined) ?? text;
+  (text !== undefined && looksLikeJson(text) ? saidIn(parseGivenJson(text)) : undefined) ?? text;
 
 /** What a tool or a called flow has said, with links to the files that the flow gives beside it. */
 function saidIn(value: unknown): string | undefined {
@@ -94,7 +94,7 @@ export function readableText(value: unknown, reading: Reading): string {
 
 /** For people: a flow's result that isn't a text is JSON, which programs read. */
 export function readableResult(result: string, t: Translate): string {
-  const value = looksLikeJson(result) ? parseJson(result) : undefined;
+  const value = looksLikeJson(result) ? parseGivenJson(result) : undefined;
   const text = readableText(value, { audience: "people", t, isStep: isUuidShaped });
   return text === valueText(value) ? result : text;
 }

@@ -1,4 +1,4 @@
-import { isRecord, isString, parseJson, valueAt, type ValueRecord } from "../validation/values.ts";
+import { isRecord, isString, parseGivenJson, valueAt, type ValueRecord } from "../validation/values.ts";
 
 const MAX_TRANSFER_BYTES = 5_000_000;
 
@@ -8,7 +8,7 @@ export function readOrchestrationTransferFile(
 ): { readonly legacyFile: ValueRecord } | { readonly bundle: ValueRecord } {
   if (new TextEncoder().encode(text).length > MAX_TRANSFER_BYTES)
     throw new Error("ORCHESTRATION_TRANSFER_TOO_LARGE");
-  const file = parseJson(text);
+  const file = parseGivenJson(text);
   if (file === undefined) throw new Error("ORCHESTRATION_TRANSFER_JSON_INVALID");
   if (isRecord(file)) {
     const hasGraph = ["nodes", "edges"].every((key) => Array.isArray(valueAt(file, "data", key)));

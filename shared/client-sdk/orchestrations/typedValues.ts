@@ -3,7 +3,7 @@ import {
   isOneOf,
   isRecord,
   isString,
-  parseJson,
+  parseGivenJson,
   valueAt,
   type ValueRecord,
 } from "../validation/values.ts";
@@ -18,8 +18,12 @@ export interface ArgumentField {
   readonly required: boolean;
 }
 
-const finiteNumber = (text: string): number | undefined =>
-  isFilledText(text) && Number.isFinite(Number(text)) ? Number(text) : undefined;
+/** Undefined also for what is too long for a number, and would get other digits. */
+function finiteNumber(text: string): number | undefined {
+  const number = isFilledText(text) ? Number(text) : Number.NaN;
+  const isChanged = /^\s*[-+]?\d+\s*$/.test(text) && !Number.isSafeInteger(number);
+  return Number.isFinite(number) && !isChanged ? number : undefined;
+}
 
 const booleans = new Map([
   ["true", true],
@@ -41,7 +45,7 @@ export function parseValueInputText(text: string, type: string): unknown {
     case "object":
     case "attachment":
     case "members": {
-      const value = parseJson(text);
+      const value = parseGivenJson(text);
       return value === undefined ? text : value;
     }
     default:
@@ -57,7 +61,7 @@ export function parseArgumentFieldText(text: string, type: ArgumentType): unknow
     const number = finiteNumber(text);
     return number === undefined || (type === "integer" && !Number.isInteger(number)) ? text : number;
   }
-  const value = parseJson(text);
+  const value = parseGivenJson(text);
   return (type === "array" ? Array.isArray(value) : isRecord(value)) ? value : text;
 }
 

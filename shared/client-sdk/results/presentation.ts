@@ -1,6 +1,6 @@
 import type { Locale } from "@corvane/localization";
 import { firstTextField, looksLikeJson } from "../text/embeddedJson.ts";
-import { isOneOf, isRecord, isString, ownValue, parseJson } from "../validation/values.ts";
+import { isOneOf, isRecord, isString, ownValue, parseGivenJson } from "../validation/values.ts";
 
 const LAYOUTS = ["article", "cards", "table", "metrics"] as const;
 const MAX_PATH_SEGMENTS = 8;
@@ -77,7 +77,7 @@ export function unwrapResultValue(given: unknown): unknown {
     const inner = isEnvelope
       ? only[1]
       : isString(value) && looksLikeJson(value)
-        ? parseJson(value)
+        ? parseGivenJson(value)
         : undefined;
     if (inner === undefined) break;
     value = inner;
@@ -93,7 +93,7 @@ const LIST_KEYS = ["items", "results", "records", "rows", "list", "data"];
 /** Whole numbers may be an order's or a year's, so they stay as they are. */
 function displayValue(value: unknown, locale: Locale): string {
   if (typeof value === "number" && !Number.isInteger(value))
-    return value.toLocaleString(locale, { maximumFractionDigits: 10 });
+    return value.toLocaleString(locale, { maximumFractionDigits: 20 });
   return isString(value) ? value : value === null || value === undefined ? "" : JSON.stringify(value);
 }
 

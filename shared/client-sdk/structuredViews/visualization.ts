@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import { tryParse } from "../validation/parse.ts";
 import { boundedString, count, line, list, uniqueBy } from "../validation/schemas.ts";
+import { parseGivenJson, parseJson } from "../validation/values.ts";
 import { parseTimelineDate } from "./timeline.ts";
 
 export const MAX_VISUALIZATION_BYTES = 64_000;
@@ -60,6 +61,10 @@ function fitsSize(value: unknown): boolean {
     return false;
   }
 }
+
+/** Long numbers stay texts, unless they are drawn. */
+export const readVisualization = (code: string): Visualization | undefined =>
+  parseVisualizationPayload(parseGivenJson(code)) ?? parseVisualizationPayload(parseJson(code));
 
 export function parseVisualizationPayload(value: unknown): Visualization | undefined {
   const chart = fitsSize(value) ? tryParse(visualizationSchema, value) : undefined;

@@ -38,6 +38,26 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** A whole number that JavaScript may not hold, and that stands in no text. */
+const LONG_NUMBER = /(?:^|[:,[])\s*-?\d{16,}\s*(?:[,}\]]|$)/;
+
+/**
+ * For JSON that others have written. Whole numbers that are too long for JavaScript are orders, cards or people, and
+ * stay texts with all their digits.
+ */
+export function parseGivenJson(text: string): unknown {
+  if (!LONG_NUMBER.test(text)) return parseJson(text);
+  const keepDigits = (_key: string, value: unknown, context?: { readonly source?: string }) =>
+    typeof value === "number" && !Number.isSafeInteger(value) && /^-?\d+$/.test(context?.source ?? "")
+      ? context?.source
+      : value;
+  try {
+    return JSON.parse(text, keepDigits) as unknown;
+  } catch {
+    return undefined;
+  }
+}
+
 export function isRecord(value: unknown): value is ValueRecord {
   return (
     typeof value === "object" &&

@@ -1,9 +1,9 @@
-import { isRecord, parseJson, type ValueRecord } from "../validation/values.ts";
+import { isRecord, parseGivenJson, type ValueRecord } from "../validation/values.ts";
 import { RESERVED_KEYS, type JsonRecord } from "./jsonRecord.ts";
 
 export function parseValueFlowPayloadJson(text = ""): ValueRecord {
   if (text.trim() === "") return {};
-  const value = parseJson(text);
+  const value = parseGivenJson(text);
   if (value === undefined) throw new Error("VALUE_FLOW_PAYLOAD_JSON_INVALID");
   if (!isRecord(value)) throw new Error("VALUE_FLOW_PAYLOAD_OBJECT_REQUIRED");
   if (RESERVED_KEYS.some((key) => Object.hasOwn(value, key))) throw new Error("VALUE_FLOW_PAYLOAD_UNSAFE");

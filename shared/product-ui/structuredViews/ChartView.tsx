@@ -1,11 +1,10 @@
 import { formatTimelinePeriod } from "@corvane/client-sdk/structuredViews/timeline.ts";
 import {
   MAX_VISUALIZATION_BYTES,
-  parseVisualizationPayload,
+  readVisualization,
   visualizationColumn,
   type Visualization,
 } from "@corvane/client-sdk/structuredViews/visualization.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import Table from "lucide-react/icons/table";
 import { useMemo, useState } from "react";
 import {
@@ -123,8 +122,7 @@ function Timeline({ chart }: { readonly chart: Visualization }) {
 export function ChartView({ code }: { readonly code: string }) {
   const t = useTranslate();
   const chart = useMemo(
-    () =>
-      code.length <= 4 * MAX_VISUALIZATION_BYTES ? parseVisualizationPayload(parseJson(code)) : undefined,
+    () => (code.length <= 4 * MAX_VISUALIZATION_BYTES ? readVisualization(code) : undefined),
     [code],
   );
   const [showsData, setShowsData] = useState(false);

@@ -10,7 +10,7 @@ import {
   type JsonRenderState,
 } from "@corvane/client-sdk/structuredViews/catalog.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { parseGivenJson, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { useMemo, useState } from "react";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { renderElement } from "./renderElement.ts";
@@ -18,8 +18,12 @@ import { ViewContext } from "./viewContext.ts";
 import { Unavailable, ViewFrame } from "./ViewFrame.tsx";
 
 function readSpec(code: string): JsonRenderSpec | undefined {
-  const snapshot = code.length <= MAX_JSON_RENDER_LENGTH ? parseJson(code) : undefined;
-  return isJsonRenderSnapshot(snapshot) ? tryParse(jsonRenderSpecSchema, snapshot.spec) : undefined;
+  if (code.length > MAX_JSON_RENDER_LENGTH) return undefined;
+  const specIn = (snapshot: unknown) =>
+    isJsonRenderSnapshot(snapshot) ? tryParse(jsonRenderSpecSchema, snapshot.spec) : undefined;
+  const spec = specIn(parseGivenJson(code));
+  // In a table, a long number stays a text. Figures and bars need a number.
+  return spec && (renderElement(spec, spec.root, spec.state ?? {}) ? spec : specIn(parseJson(code)));
 }
 
 export function SnapshotView({ code, readOnly }: { readonly code: string; readonly readOnly: boolean }) {

@@ -1,4 +1,5 @@
 import type { JsonRenderProps } from "@corvane/client-sdk/structuredViews/catalog.ts";
+import { plainNumber } from "@corvane/localization";
 import { cn } from "../components/cn.ts";
 import { ProgressBar } from "../components/feedback/ProgressBar.tsx";
 import { useFormat } from "../i18n/useTranslate.ts";
@@ -13,8 +14,8 @@ export function MetricStrip({ items }: JsonRenderProps<"MetricStrip">) {
           <dt className="jr-demo-group-label text-sm text-muted">{label}</dt>
           <dd>
             <strong className={cn("block text-xl font-semibold tabular-nums", toneInk(tone, ""))}>
-              {format.number(value)}
-              {typeof total === "number" && `/${format.number(total)}`}
+              {format.exactNumber(value)}
+              {typeof total === "number" && `/${format.exactNumber(total)}`}
               {suffix}
             </strong>
             {detail && <span className="jr-demo-muted text-xs text-muted">{detail}</span>}
@@ -40,7 +41,7 @@ export function Metric({ label, value, suffix, detail, tone, variant }: JsonRend
           toneInk(tone, "text-accent-ink"),
         )}
       >
-        {format.number(value)}
+        {format.exactNumber(value)}
         {suffix}
       </span>
       {detail && <span className="jr-demo-muted cvn-type-caption text-xs text-muted">{detail}</span>}
@@ -68,7 +69,7 @@ export function BarChart({
             />
           </span>
           <span className="text-right tabular-nums">
-            {format.number(value)}
+            {format.exactNumber(value)}
             {unit}
           </span>
         </div>
@@ -97,7 +98,6 @@ interface CellTableProps {
 }
 
 export function CellTable({ columns, rows }: CellTableProps) {
-  const format = useFormat();
   return (
     <div tabIndex={0} className="max-h-80 overflow-auto">
       <table className="w-full text-sm">
@@ -114,7 +114,7 @@ export function CellTable({ columns, rows }: CellTableProps) {
               {row.map((cell, index) =>
                 typeof cell === "number" ? (
                   <td key={index} className="text-right tabular-nums">
-                    {format.number(cell)}
+                    {plainNumber(cell)}
                   </td>
                 ) : (
                   <td key={index}>{cell}</td>

@@ -80,7 +80,7 @@ export function MetricsDashboard({
                     {own[0] ? (
                       <>
                         <p className="mb-2 text-xl font-semibold tabular-nums">
-                          {format.number(own[0].value)}
+                          {format.exactNumber(own[0].value)}
                           <span className="ml-2 text-sm font-normal text-muted">
                             {format.date(own[0].localDate, { month: "short", day: "numeric" })}
                           </span>
@@ -88,7 +88,7 @@ export function MetricsDashboard({
                         <DailyBarChart
                           name={name}
                           days={daysOf(own)}
-                          formatValue={(value) => format.number(value)}
+                          formatValue={(value) => format.exactNumber(value)}
                         />
                       </>
                     ) : (

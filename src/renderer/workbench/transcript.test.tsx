@@ -284,6 +284,18 @@ test("a structured view keeps its state and hands it over", async () => {
   expect(screen.getByRole("progressbar").getAttribute("aria-valuetext")).toBe("45%");
 });
 
+test("a table shows numbers as they were given, and a figure all its digits", async () => {
+  const text = view({
+    root: { type: "Stack", children: ["table", "figure"] },
+    table: { type: "Table", props: { columns: ["A"], rows: [[2026], [7.1884], [0.00000042], ["card"]] } },
+    figure: { type: "Metric", props: { label: "Rate", value: 1234.56789 } },
+  });
+  await show(<AgentMarkdown text={text.replace('"card"', "6222021234567890123")} />);
+  const cells = (await screen.findAllByRole("cell")).map(({ textContent }) => textContent);
+  expect(cells).toEqual(["2026", "7.1884", "0.00000042", "6222021234567890123"]);
+  expect(screen.getByText("1,234.56789")).toBeTruthy();
+});
+
 test.each([
   { root: { type: "TextField", props: { name: "__proto__", label: "x" } } },
   { root: { type: "Text", props: { text: { $state: "/constructor/name" } } } },

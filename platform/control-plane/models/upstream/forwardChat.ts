@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import { isDeepStrictEqual } from "node:util";
 import { modelRefusalIn } from "@corvane/client-sdk/modelProviders/refusalSigns.ts";
-import { isRecord, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, parseGivenJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createParser } from "eventsource-parser";
 import { ApiError, StreamedResponse } from "../../module.ts";
 import { ChatRequest } from "../chatRequest.ts";
@@ -79,7 +79,7 @@ async function* translate(
   const events = reader(writer);
   const parser = createParser({
     onEvent({ data }) {
-      const event = writer.isFinished ? undefined : parseJson(data);
+      const event = writer.isFinished ? undefined : parseGivenJson(data);
       if (isRecord(event)) events.read(event);
     },
   });
@@ -189,7 +189,7 @@ export async function answerChat(
       await readWhole(response, protocol, writer).catch(() => undefined);
       return writer.answer;
     }
-    const completion = parseJson((await readBody(response)).toString());
+    const completion = parseGivenJson((await readBody(response)).toString());
     if (!isRecord(completion) || !valueAt(completion, "choices", 0, "message")) unexpectedResponse();
     const events = completions.reader(writer);
     events.read(completion);

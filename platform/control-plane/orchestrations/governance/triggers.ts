@@ -11,7 +11,7 @@ import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { missedTimesText, type MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import type { NewNotification } from "../../notifications/services.ts";
-import { isFilledText, isOneOf, parseJson, present } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isOneOf, parseGivenJson, present } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../../agents/services.ts";
 import { actAs } from "../../executions/queue.ts";
 import { recordAudit, WORKSPACE_FROZEN, type AuditDetails } from "../../governance/services.ts";
@@ -504,7 +504,7 @@ export function confirmVersionsOfTriggers(plane: ControlPlane): void {
 /** What a graph's entry gets of the occasion. */
 function payloadOf(occasion: Occasion): unknown {
   if (occasion.kind === "SCHEDULE") return { scheduledAt: occasion.dueAt };
-  return occasion.body === "" ? {} : (parseJson(occasion.body) ?? occasion.body);
+  return occasion.body === "" ? {} : (parseGivenJson(occasion.body) ?? occasion.body);
 }
 
 function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion): string {

@@ -1,4 +1,4 @@
-import { isRecord, parseJson, type ValueRecord } from "../../validation/values.ts";
+import { isRecord, parseGivenJson, type ValueRecord } from "../../validation/values.ts";
 import { graphCommand } from "../commandRules.ts";
 import { findComponentSchema } from "../components/registry.ts";
 import type { OrchestrationEdge, OrchestrationNode } from "../graph.ts";
@@ -51,7 +51,7 @@ export function createOrchestrationClipboardPayload(
 
 /** Undefined for any text that isn't a payload with well-formed nodes and edges. */
 export function readOrchestrationClipboardPayload(text: string): OrchestrationClipboardPayload | undefined {
-  const payload = parseJson(text);
+  const payload = parseGivenJson(text);
   if (!isRecord(payload) || payload["format"] !== FORMAT || payload["version"] !== VERSION) return undefined;
   const { source, schemas, nodes, edges } = payload;
   if (!isRecord(source) || !isRecord(schemas)) return undefined;

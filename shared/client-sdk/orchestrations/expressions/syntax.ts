@@ -1,4 +1,4 @@
-import { isFilledText, parseJson } from "../../validation/values.ts";
+import { isFilledText, parseGivenJson } from "../../validation/values.ts";
 
 const COMPARISONS = ["==", "!=", ">=", "<=", ">", "<"] as const;
 type Comparison = (typeof COMPARISONS)[number];
@@ -96,7 +96,7 @@ export function parseExpression(text: string): Expression | undefined {
     if (literals.has(token)) return { type: "literal", value: literals.get(token) };
     const bare = token.startsWith("{{") ? token.slice(2, -2).trim() : token;
     if (!token.startsWith("{{") && LITERAL.test(token)) {
-      const value = parseJson(token);
+      const value = parseGivenJson(token);
       return value === undefined ? undefined : { type: "literal", value };
     }
     if (!REFERENCE.test(bare)) return undefined;

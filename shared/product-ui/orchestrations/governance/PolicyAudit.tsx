@@ -39,7 +39,9 @@ function fieldName({ field }: PolicyChange, t: Translate): string {
 function valueText({ field }: PolicyChange, value: PolicyValue, t: Translate, format: Formatter): string {
   if (typeof value === "boolean") return t(value ? "orchestration.policy.on" : "orchestration.policy.off");
   if (typeof value === "number")
-    return field.endsWith("Micros") ? `$${format.number(value / MICROS_PER_USD)}` : format.number(value);
+    return field.endsWith("Micros")
+      ? `$${format.exactNumber(value / MICROS_PER_USD)}`
+      : format.exactNumber(value);
   if (typeof value === "string") {
     const options = [`orchestration.policy.option.${value}`, `orchestration.components.${value}`];
     const key = options.find((each) => isMessageKey(each, "en-US"));

@@ -3,7 +3,7 @@ import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestratio
 import {
   isRecord,
   isString,
-  parseJson,
+  parseGivenJson,
   recordsIn,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
@@ -58,7 +58,7 @@ function exportedItem({ items, variables }: ValueRecord, t: Translate): Imported
 export async function importedGraph(file: unknown, t: Translate): Promise<ImportedGraph> {
   if (!(file instanceof Blob) || file.size < 1 || file.size > MAX_FILE_BYTES)
     throw new Error(t("orchestration.server.importFileInvalid"));
-  const value = parseJson(await file.text());
+  const value = parseGivenJson(await file.text());
   if (!isRecord(value)) throw new Error(t("orchestration.server.invalidImportJson"));
   if (Array.isArray(value["nodes"]) && Array.isArray(value["edges"]))
     return { ...storedGraph(value), variables: [] };

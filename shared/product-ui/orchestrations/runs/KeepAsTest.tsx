@@ -1,6 +1,6 @@
 import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import CircleCheck from "lucide-react/icons/circle-check";
 import CircleX from "lucide-react/icons/circle-x";
@@ -67,7 +67,7 @@ function CaseDialog({
   // Numbers and data compare as such.
   const assertions = checks.map(({ id: _id, value, ...check }) => ({
     ...check,
-    value: parseJson(value) ?? value,
+    value: parseGivenJson(value) ?? value,
   }));
   const saving = useOrchestrationCommand({ onSuccess: onClose });
   const trial = useMutation(() => api.evaluateDebugAssertions(orchestrationId, run.id, assertions, locale), {

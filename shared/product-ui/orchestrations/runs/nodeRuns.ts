@@ -4,7 +4,12 @@ import type {
   OrchestrationNodeRun,
   OrchestrationRunDebugView,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
-import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isString,
+  parseGivenJson,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { nodeTimelineStatusText } from "./texts.ts";
@@ -146,7 +151,7 @@ export function shapeHttpRequestResult(
 ): { readonly output: unknown; readonly diagnostics?: ValueRecord } {
   if (componentKey !== "native.http-request" || !isRecord(output)) return { output };
   const given = "body" in output ? output["body"] : output["out"];
-  const body = isString(given) ? (parseJson(given) ?? given) : given;
+  const body = isString(given) ? (parseGivenJson(given) ?? given) : given;
   const rest = Object.entries(output).filter(
     ([name, value]) =>
       name !== "actual_request" &&

@@ -7,7 +7,12 @@ import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph
 import { declaredOutputSchema, nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
 import { sampleValueFromJsonSchema } from "@corvane/client-sdk/orchestrations/samples/samples.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isString,
+  parseGivenJson,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { initialEntryInput, type EntryInputValue } from "../runs/entry/EntryInputFields.tsx";
 
 export interface CheckDraft {
@@ -130,7 +135,7 @@ export function draftOfCase(
   };
 }
 
-const recordIn = (text: string): unknown => (text.trim() === "" ? {} : parseJson(text));
+const recordIn = (text: string): unknown => (text.trim() === "" ? {} : parseGivenJson(text));
 
 export const isRecordText = (text: string): boolean => isRecord(recordIn(text));
 
@@ -152,7 +157,12 @@ export function caseOfDraft(draft: CaseDraft, form: EntryInputDescription): unkn
       if (type === "RUN_STATUS" || type === "ERROR_CONTAINS") return { type, value };
       if (type === "NODE_SUCCEEDED") return { type, nodeId };
       // Numbers and data compare as such.
-      return { type, nodeId, ...(path.trim() && { path: path.trim() }), value: parseJson(value) ?? value };
+      return {
+        type,
+        nodeId,
+        ...(path.trim() && { path: path.trim() }),
+        value: parseGivenJson(value) ?? value,
+      };
     }),
     allowSideEffects,
   };

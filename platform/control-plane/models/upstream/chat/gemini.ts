@@ -3,7 +3,7 @@ import {
   isCount,
   isRecord,
   isString,
-  parseJson,
+  parseGivenJson,
   recordsIn,
   valueAt,
   type ValueRecord,
@@ -65,7 +65,7 @@ function contentsOf(turns: readonly ChatTurn[]): Content[] {
     });
     if (turn.own) return [...turn.own];
     const made = turn.calls.map(({ id, name, input }, index) => {
-      const args = parseJson(input);
+      const args = parseGivenJson(input);
       const functionCall = { id, name, args: isRecord(args) ? args : {} };
       return { functionCall, ...(index === 0 && FOREIGN_SIGNATURE) };
     });

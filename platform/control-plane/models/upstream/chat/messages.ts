@@ -2,7 +2,7 @@ import {
   isCount,
   isRecord,
   isString,
-  parseJson,
+  parseGivenJson,
   recordsIn,
   valueAt,
   type ValueRecord,
@@ -56,7 +56,7 @@ function contentOf(turn: ChatTurn): ValueRecord[] {
   }
   if (turn.own) return turn.own.filter(isFilled);
   const calls = turn.calls.map(({ id, name, input }) => {
-    const parsed = parseJson(input);
+    const parsed = parseGivenJson(input);
     return { type: "tool_use", id, name, input: isRecord(parsed) ? parsed : {} };
   });
   return [{ type: "text", text: turn.text }, ...calls].filter(isFilled);
@@ -155,7 +155,7 @@ function reader(writer: ChatWriter): EventReader {
     if (block?.["type"] !== "tool_use") return;
     if (input === "") writer.input(JSON.stringify(block["input"] ?? {}));
     else {
-      const parsed = parseJson(input);
+      const parsed = parseGivenJson(input);
       block["input"] = isRecord(parsed) ? parsed : {};
     }
   }

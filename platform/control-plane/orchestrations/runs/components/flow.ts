@@ -68,6 +68,8 @@ export const userInput: ImmediateComponent = {
 const numberOf = (value: unknown) =>
   isFilledText(value) || typeof value === "number" ? Number(value) : Number.NaN;
 
+const WHOLE_NUMBER = /^\s*-?\d{1,1000}\s*$/;
+
 const isEmpty = (value: unknown) =>
   value === null ||
   value === undefined ||
@@ -85,8 +87,11 @@ export function compare(operator: unknown, given: unknown, right: unknown): bool
   const numbers = [numberOf(left), numberOf(right)] as const;
   const areNumbers = numbers.every(Number.isFinite);
   const texts = [valueText(left), valueText(right)] as const;
-  const isSame = areNumbers ? numbers[0] === numbers[1] : texts[0] === texts[1];
-  const difference = areNumbers ? numbers[0] - numbers[1] : texts[0] < texts[1] ? -1 : isSame ? 0 : 1;
+  // As numbers, those that differ only at their ends would be the same.
+  const areLong = texts.every((text) => WHOLE_NUMBER.test(text)) && !numbers.every(Number.isSafeInteger);
+  const [one, other] = areLong ? [BigInt(texts[0]), BigInt(texts[1])] : areNumbers ? numbers : texts;
+  const isSame = one === other;
+  const difference = one < other ? -1 : isSame ? 0 : 1;
   const contains = Array.isArray(left)
     ? left.some((item) => valueText(item) === texts[1])
     : texts[0].includes(texts[1]);

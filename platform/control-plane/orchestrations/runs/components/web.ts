@@ -13,6 +13,7 @@ import {
   isRecord,
   isString,
   isTextList,
+  parseGivenJson,
   parseJson,
   toPlainText,
   type ValueRecord,
@@ -171,7 +172,7 @@ export const httpRequest: CallComponent = {
     const responseType = response.headers["content-type"] ?? "";
     const text = decodePage(response.body, responseType) ?? response.body.toString();
     const isJson = /json/i.test(responseType);
-    const value = (isJson ? parseJson(text) : undefined) ?? text;
+    const value = (isJson ? parseGivenJson(text) : undefined) ?? text;
     const path = config["successBodyPath"];
     const hasSucceeded =
       response.status < 400 &&

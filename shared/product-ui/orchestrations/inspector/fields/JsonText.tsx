@@ -1,5 +1,5 @@
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
-import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { useState } from "react";
 import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { Textarea } from "../../../components/forms/Input.tsx";
@@ -35,7 +35,7 @@ export function JsonText({
   const stored = value === undefined ? "" : JSON.stringify(value, undefined, 2);
   const [draft, setDraft] = useState<{ readonly text: string; readonly stored: string }>();
   const text = draft && draft.stored === stored ? draft.text : stored;
-  const parsed = parseJson(text);
+  const parsed = parseGivenJson(text);
   const reserved = reservedKey(parsed);
   const problem =
     text.trim() !== "" && parsed === undefined
@@ -54,7 +54,7 @@ export function JsonText({
         className="font-mono text-sm"
         value={text}
         onValueChange={(next) => {
-          const nextValue = parseJson(next);
+          const nextValue = parseGivenJson(next);
           const isStorable = nextValue !== undefined && reservedKey(nextValue) === undefined;
           const nextStored = isStorable ? JSON.stringify(nextValue, undefined, 2) : stored;
           setDraft({ text: next, stored: nextStored });

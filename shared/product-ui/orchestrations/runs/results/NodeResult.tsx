@@ -7,7 +7,13 @@ import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.t
 import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
-import { isFilledText, isRecord, isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isFilledText,
+  isRecord,
+  isUuid,
+  parseGivenJson,
+  parseJson,
+} from "@corvane/client-sdk/validation/values.ts";
 import ExternalLink from "lucide-react/icons/external-link";
 import Pin from "lucide-react/icons/pin";
 import PinOff from "lucide-react/icons/pin-off";
@@ -309,7 +315,7 @@ function MockOutputs({ monitor, nodeId }: Pick<RunTools, "monitor"> & { readonly
         value={text}
         onValueChange={(next) => {
           setText(next);
-          const outputs = parseJson(next);
+          const outputs = parseGivenJson(next);
           if (next.trim() === "" || isRecord(outputs)) monitor.setMockOutputs(nodeId, outputs);
         }}
       />

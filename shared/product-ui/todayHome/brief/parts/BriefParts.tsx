@@ -114,7 +114,7 @@ function Range({ rows }: { readonly rows: readonly ValueRecord[] }) {
       <span className="flex justify-between gap-3 tabular-nums">
         {rows.map(({ label, value, unit }, index) => (
           <span key={index} className={index === 1 ? "font-semibold" : "text-muted"}>
-            {textOf(label)} {format.number(Number(value))}
+            {textOf(label)} {format.exactNumber(Number(value))}
             {textOf(unit)}
           </span>
         ))}
