@@ -412,6 +412,23 @@ test("text that looks like a credential goes out only with consent", async () =>
   });
 });
 
+test("a message that waits is asked about at once, and goes out at its turn without another question", async () => {
+  const { run, change } = await setUp([task("a", { state: "running" })], {}, { initialSessionId: "a" });
+  const text = "Password: hunter2";
+  await submit(text);
+  await user.click(screen.getByRole("button", { name: "Cancel" }));
+  expect(editor().textContent).toBe(text);
+  expect(screen.queryByRole("button", { name: "Steer now" })).toBeNull();
+  await submit("");
+  await user.click(screen.getByRole("button", { name: "Send anyway" }));
+  screen.getByRole("button", { name: "Steer now" });
+  expect(run).not.toHaveBeenCalled();
+  await change(task("a"));
+  await waitFor(() =>
+    expect(run.mock.lastCall?.[0]).toMatchObject({ prompt: text, sensitivePromptConfirmed: true }),
+  );
+});
+
 test("tasks are reordered, renamed within 80 characters, and a project with a running task is not archived", async () => {
   const renameSession = vi.fn(async (id: string, title: string) => task(id, { title }));
   await setUp([task("a"), task("b"), task("c", { state: "running" })], { renameSession });

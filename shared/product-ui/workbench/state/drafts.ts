@@ -15,6 +15,8 @@ export interface Message extends WrittenText {
 /** The host stores its id, so that nobody has to guess whether it has the message. */
 export interface OutgoingMessage extends Message {
   readonly id: string;
+  /** It seems to hold a password, and its user has said that it may go out all the same. */
+  readonly sensitiveConfirmed?: boolean | undefined;
 }
 
 /** Being redacted for a message, or refused. */
@@ -89,7 +91,10 @@ const storedDraftsSchema = z.lazy(() => {
         [],
       ),
       unsent: withFallback(z.array(z.object({ ...message, id: maybe(z.string()) })), []),
-      steering: withFallback(z.array(z.object({ ...message, id: z.string() })), []),
+      steering: withFallback(
+        z.array(z.object({ ...message, id: z.string(), sensitiveConfirmed: maybe(z.boolean()) })),
+        [],
+      ),
       directory: maybe(z.object({ path: z.string(), binding: z.enum(["project", "conversation"]) })),
       redactionId: maybe(z.string()),
       meetingId: maybe(z.string()),

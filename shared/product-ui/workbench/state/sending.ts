@@ -86,6 +86,9 @@ function speechReferences({ attachments }: Message): Pick<WorkbenchRunRequest, "
 const promptOf = ({ props }: Screen, text: string): string =>
   upgradePlainMentions(trimText(text), props.roster?.mentionGroups ?? []);
 
+const isSensitive = (screen: Screen, { text }: Message): boolean =>
+  containsCredentialLikeText(promptOf(screen, text));
+
 const userTextOf = (screen: Screen, message: Message): string => promptOf(screen, withoutGaps(message));
 
 /** Sends to a session, or starts one, which gets the message's id. Returns whether the host took the message. */
@@ -107,7 +110,7 @@ export async function send(
   const sessionId = session?.id ?? props.fixedSessionId ?? message.id ?? crypto.randomUUID();
   if (screen.sending.has(sessionId)) return false;
   const prompt = promptOf(screen, message.text);
-  const sensitive = containsCredentialLikeText(prompt);
+  const sensitive = isSensitive(screen, message);
   const pendingRun = { sessionId, prompt, attachments: message.attachments, at: Date.now() };
   // A running turn keeps its mode and connectors.
   const { mode, mcpServerIds } = session && isActiveHere(session) ? session : settings;
@@ -120,7 +123,7 @@ export async function send(
 
   screen.sending.set(sessionId, pendingRun);
   try {
-    if (sensitive && !(await confirmSensitive(screen))) return false;
+    if (sensitive && !message.sensitiveConfirmed && !(await confirmSensitive(screen))) return false;
     if (isCurrent()) {
       // What is still being written goes on in the new conversation.
       if (!session && !props.fixedSessionId) moveText(screen, NEW_TASK_DRAFT, sessionId);
@@ -166,7 +169,7 @@ export async function send(
     // The host chose another conversation: what has been typed meanwhile belongs to it.
     if (result.id !== sessionId)
       screen.memory.drafts.set({
-        [result.id]: { ...screen.draft(sessionId), unsent: [] },
+        [result.id]: withoutUnsent(screen.draft(sessionId), message.id),
         [sessionId]: undefined,
       });
     if (!session) {
@@ -234,6 +237,8 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
     text: prompt,
     userText,
     attachments,
+    // The host takes no other.
+    sensitiveConfirmed: true,
   }));
   // They are for their user from here on, whatever the host was asked before.
   for (const id of ids) memory.unconfirmed.delete(id);
@@ -286,6 +291,11 @@ export const UNCONFIRMED = new Set<string | undefined>([
   "WORKBENCH_STEERING_UNCONFIRMED",
   TAKEN_OVER,
 ]);
+
+const withoutUnsent = (draft: Draft, id: string | undefined): Draft => ({
+  ...draft,
+  unsent: draft.unsent.filter((each) => each.id !== id),
+});
 
 /** Until it is known whether the host has it. */
 function keepUnsent(screen: Screen, key: string, message: OutgoingMessage): void {
@@ -389,6 +399,26 @@ function clearSent(screen: Screen, key: string, before: Draft, sent: ReadonlySet
     screen.changeDraft(key, withoutSent(before, now));
 }
 
+/**
+ * What is to wait is asked about now: at its turn another page may be open, or nobody there. Returns where the message
+ * belongs by then, as the host may have chosen another conversation; undefined once it is back in its field.
+ */
+async function confirmWaiting(
+  screen: Screen,
+  askedIn: string,
+  message: OutgoingMessage,
+): Promise<string | undefined> {
+  const { drafts } = screen.memory;
+  keepUnsent(screen, askedIn, message);
+  const isConfirmed = await confirmSensitive(screen);
+  const holds = (draft: Draft | undefined) => draft?.unsent.some(({ id }) => id === message.id);
+  const [key] = Object.entries(drafts.get()).find(([, draft]) => holds(draft)) ?? [askedIn];
+  screen.changeDraft(key, { unsent: withoutUnsent(screen.draft(key), message.id).unsent });
+  if (isConfirmed) return key;
+  restoreMessage(screen, key, message);
+  return undefined;
+}
+
 /** Sends at once, or after the turn that is running. What can't be sent returns to the composer. */
 export async function submitMessage(
   screen: Screen,
@@ -396,11 +426,19 @@ export async function submitMessage(
   overrides?: Overrides,
   state = screen.state,
 ): Promise<void> {
-  const message = { ...content, id };
-  const key = draftKeyOf(state);
+  let message: OutgoingMessage = { ...content, id };
+  let key = draftKeyOf(state);
+  let session = selectedSession(state);
+  const waits = () => isActiveHere(session) || screen.sending.has(key);
+  if (waits() && isSensitive(screen, message)) {
+    const confirmedIn = await confirmWaiting(screen, key, message);
+    if (confirmedIn === undefined) return;
+    message = { ...message, sensitiveConfirmed: true };
+    key = confirmedIn;
+    session = screen.session(key);
+  }
   const { steering, autoSteering } = screen.draft(key);
-  const session = selectedSession(state);
-  if (isActiveHere(session) || screen.sending.has(key)) {
+  if (waits()) {
     screen.changeDraft(key, {
       steering: [...steering, message],
       autoSteering: autoSteering || steering.length === 0,
