@@ -18,7 +18,7 @@ import { actAs } from "../executions/queue.ts";
 import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
 import { ownLoginsFor } from "../executions/ownLogins.ts";
 import { appendMessages } from "../executions/messages.ts";
-import { executionQueue } from "../executions/services.ts";
+import { executionQueue, OUTPUT_OWNER } from "../executions/services.ts";
 import { enterState, requireExecution, taskOf, write } from "../executions/store.ts";
 import { reportModel } from "../executions/testing/modelWait.ts";
 import { fail, finish } from "../executions/transitions.ts";
@@ -28,6 +28,7 @@ import type { ControlPlane } from "../module.ts";
 import { LOCAL_HOSTS_VARIABLE } from "../orchestrations/runs/components/web.ts";
 import { runContent, selectRuns } from "../orchestrations/runs/store.ts";
 import { createFlows, graphOf, settled } from "../orchestrations/runs/testing/flows.ts";
+import { mayReadFile, storeFile } from "../files/fileStore.ts";
 import { fragment } from "../storage/fragments.ts";
 import { createTestSquad } from "../squads/testing/squads.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
@@ -233,6 +234,32 @@ test("in a task, an automation and its orchestration use its creator's own login
     await mayUse(true, byFlow),
     await mayUse(undefined, byFlow),
   ]).toEqual([false, true, "connectors", false, true, "connectors"]);
+});
+
+test("whom an automation tells reads all of the result, with its files, and nothing else of the run", async () => {
+  const { plane, client, scope, own, create, trigger, unfinished, runs, addMember } = await setUp();
+  const [told, other] = [addMember("MEMBER", "told@example.com"), addMember("MEMBER")];
+  const id = await create({ mode: "RUN_ONLY", subscriberIds: [told.actorId] });
+  await trigger(id, "A secret");
+  const execution = requireExecution(plane, unfinished()[0]?.id ?? "");
+  const owner = { type: OUTPUT_OWNER, id: execution.record.id };
+  const content = { fileName: "list.txt", mediaType: "text/plain", content: Buffer.from("1") };
+  const { id: fileId } = await storeFile(plane, scope, owner, content);
+  const result = "All of it. ".repeat(1000);
+  plane.transaction(() => {
+    appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content: result }]);
+    finish(plane, execution, "SUCCEEDED");
+  });
+  expect(await runs(id)).toMatchObject([{ isResultCut: true }]);
+  const [run] = await client.listAutomationRunsV1(...own, id, undefined, told.accessToken);
+  expect(await client.getAutomationRunV1(...own, run?.id ?? "", told.accessToken)).toMatchObject({
+    result,
+    artifacts: [{ uri: fileId }],
+    inputSnapshot: {},
+  });
+  const mayRead = (member: typeof told) =>
+    mayReadFile(plane, actAs(plane, { ...member, locale: "en-US" }), fileId);
+  expect([mayRead(told), mayRead(other)]).toEqual([true, false]);
 });
 
 test("a due automation has its agent work on a new item, and ends with it", async () => {

@@ -13,6 +13,7 @@ import {
   modelWaitObservers,
   ownLoginAgreements,
 } from "../executions/services.ts";
+import { fileReferences } from "../files/owners.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { hasStepRules } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -67,7 +68,14 @@ import {
   type StoredAutomation,
   type StoredRun,
 } from "./store.ts";
-import { nextRunAt, presentAutomation, presentDelivery, presentRun } from "./views.ts";
+import {
+  isInToldResult,
+  nextRunAt,
+  presentAutomation,
+  presentDelivery,
+  presentListedRun,
+  presentRun,
+} from "./views.ts";
 
 const CHECK_INTERVAL_MS = 5000;
 /** Due times that are later than this have been missed. */
@@ -170,6 +178,10 @@ export const automations = controlPlaneModule({
         (run && extractAutomationProfile(loadDefinition(plane, run).description)?.usesOwnLogins) ?? false
       );
     }),
+    provide(fileReferences, (plane) => ({
+      isInUse: () => false,
+      canRead: (caller, file) => isInToldResult(plane, caller, file),
+    })),
     provide(strandedWork, (plane) => () => strandedAutomations(plane)),
     provide(
       orchestrationStopObservers,
@@ -288,7 +300,7 @@ export const automations = controlPlaneModule({
         const size = parsePageSize(limit, { defaultSize: MAX_RUNS, maxSize: MAX_RUNS });
         return runTable
           .list(plane, caller, { where: { automationId }, descending: true }, size)
-          .map((run) => presentRun(plane, caller, run));
+          .map((run) => presentListedRun(plane, caller, run));
       },
       getAutomationRunV1(caller, _tenant, _workspace, id) {
         const run = runTable.get(plane, caller, id.toLowerCase());

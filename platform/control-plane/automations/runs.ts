@@ -3,11 +3,7 @@ import {
   DEFAULT_RELIABILITY,
   type AutomationTriggerKind,
 } from "@corvane/client-sdk/automations/definition.ts";
-import {
-  extractAutomationProfile,
-  opensWorkspaceConversation,
-  stripAutomationProfile,
-} from "@corvane/client-sdk/automations/profile.ts";
+import { extractAutomationProfile, stripAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
 import { automationPrompt, NOBODY_ANSWERS } from "@corvane/client-sdk/automations/prompt.ts";
 import {
   AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
@@ -49,6 +45,7 @@ import {
   automationTable,
   forgetOldRuns,
   loadDefinition,
+  opensConversation,
   openTitle,
   RUN_CHANGED,
   runTable,
@@ -63,7 +60,6 @@ const MAX_BACKOFF_MS = 6 * 60 * 60_000;
 const MAX_WAITING_RUNS = 100;
 const RETRIES_PER_CHECK = 100;
 const MAX_QUESTIONS = 3;
-const MAX_RESULT_LENGTH = 2000;
 const MAX_NAMED = 10;
 const CLAIM_MS = 2 * 60_000;
 const RUN_MISSED = "AUTOMATION_RUN_MISSED";
@@ -77,10 +73,6 @@ type Outcome = Partial<RunFields> &
   );
 
 const policyOf = ({ reliabilityPolicy }: Definition) => reliabilityPolicy ?? DEFAULT_RELIABILITY;
-
-/** Whether a conversation on its creator's desktop does the work. */
-const opensConversation = ({ description }: Pick<Definition, "description">): boolean =>
-  opensWorkspaceConversation(extractAutomationProfile(description));
 
 const isoTime = (time: number) => new Date(time).toISOString();
 
@@ -656,12 +648,7 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
     failure: null,
     omissions,
     // Lists show its beginning, and whoever takes the last turn at a text has the final word.
-    result: responses
-      .toReversed()
-      .filter(Boolean)
-      .join("\n\n---\n\n")
-      .slice(0, MAX_RESULT_LENGTH)
-      .toWellFormed(),
+    result: responses.toReversed().filter(Boolean).join("\n\n---\n\n"),
     artifacts: (run.workItemId ? [] : files).map(({ id, fileName, createdAt }) => ({
       id,
       artifactType: "FILE",
@@ -698,7 +685,7 @@ function flowOutcome(plane: ControlPlane, run: StoredRun, flow: FinishedRun): Ou
     failure: null,
     omissions: withoutSteps(flow.omissions),
     isRejected: flow.isRejected,
-    result: result?.slice(0, MAX_RESULT_LENGTH).toWellFormed(),
+    result,
   };
 }
 

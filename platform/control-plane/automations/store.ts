@@ -225,6 +225,10 @@ export const definitionOf = ({
   executionLogicalRuntimeId,
 });
 
+/** Whether a conversation on its creator's desktop does the work. */
+export const opensConversation = ({ description }: Pick<Definition, "description">): boolean =>
+  opensWorkspaceConversation(extractAutomationProfile(description));
+
 /** What administrators may read anyway: they see all tasks, but not what is for its creator alone. */
 export const openTitle = ({ title, mode }: StoredAutomation): string | undefined =>
   mode === "CREATE_WORK_ITEM" ? title : undefined;

@@ -4,6 +4,8 @@ import type {
   AutomationWebhookDelivery,
 } from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { OUTPUT_OWNER } from "../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { triggers, type WebhookDelivery } from "../triggers/services.ts";
 import { workItemRecords } from "../workItems/services.ts";
@@ -11,10 +13,18 @@ import { findAppearance, findMembership, hasRole } from "../workspaces/membershi
 import { triggerOf } from "./edits.ts";
 import { presentExecutor } from "./executors.ts";
 import { withoutSecrets } from "./readers.ts";
-import { runTable, type StoredAutomation, type StoredRun } from "./store.ts";
+import {
+  findRun,
+  loadDefinition,
+  opensConversation,
+  runTable,
+  type StoredAutomation,
+  type StoredRun,
+} from "./store.ts";
 
 const RECENT_RUNS = 10;
 const EXCERPT_LENGTH = 500;
+const LISTED_RESULT_LENGTH = 2000;
 
 /** The table keeps null for a field that has been cleared. */
 const withoutNulls = <Fields extends object>(fields: Fields) =>
@@ -73,25 +83,48 @@ export function presentAutomation(
 const waitsForModel = (run: StoredRun): true | undefined =>
   (run.status === "RUNNING" && run.waitsForModel) || undefined;
 
-/** Others than its creator see of a run what they see of its work item. */
+/** The notice of a run brings them its result, which they can then read in full. A conversation stays its creator's. */
+function isTold(plane: ControlPlane, { actorId }: WorkspaceCaller, run: StoredRun): boolean {
+  const definition = loadDefinition(plane, run);
+  return definition.subscriberIds.includes(actorId) && !opensConversation(definition);
+}
+
+/** Whether the file belongs to the result of a run of which the caller has been told. */
+export function isInToldResult(plane: ControlPlane, caller: WorkspaceCaller, file: FileRecord): boolean {
+  if (file.ownerType !== OUTPUT_OWNER) return false;
+  const row = plane.sql.get`SELECT run_id FROM automation_attempts WHERE attempt_id = ${file.ownerId}`;
+  const run = row && findRun(plane, String(row["run_id"]));
+  return run !== undefined && isTold(plane, caller, run);
+}
+
+/**
+ * Others than its creator see of a run what they see of its work item, and those who have been told of it what has come
+ * of it.
+ */
 export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): AutomationRun {
   const { workItemId, nextAttemptAt, failure, conversationClaim: _, awaitsConversation: __, ...fields } = run;
   const item = workItemId ? plane.service(workItemRecords).find(caller, workItemId) : undefined;
   const isOpen = run.createdBy === caller.actorId || item !== undefined;
+  const readsResult = isOpen || isTold(plane, caller, run);
   return {
     ...fields,
     waitsForModel: waitsForModel(run),
     workItem: item ? { id: item.id, identifier: item.identifier, title: item.title } : null,
     ...(nextAttemptAt && { nextAttemptAt }),
     ...(failure && { failure: isOpen ? failure : { code: failure.code } }),
-    ...(!isOpen && {
-      inputSnapshot: {},
-      result: undefined,
-      omissions: undefined,
-      attemptId: undefined,
-      artifacts: [],
-    }),
+    ...(!isOpen && { inputSnapshot: {}, attemptId: undefined }),
+    ...(!readsResult && { result: undefined, omissions: undefined, artifacts: [] }),
   };
+}
+
+export function presentListedRun(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  run: StoredRun,
+): AutomationRun {
+  const { result = "", ...shown } = presentRun(plane, caller, run);
+  if (result.length <= LISTED_RESULT_LENGTH) return { ...shown, ...(result && { result }) };
+  return { ...shown, result: result.slice(0, LISTED_RESULT_LENGTH).toWellFormed(), isResultCut: true };
 }
 
 export const presentDelivery = ({

@@ -67,8 +67,10 @@ export interface AutomationRun {
   readonly maxAttempts: number;
   /** When the next attempt starts, while the run waits for it. */
   readonly nextAttemptAt?: string | undefined;
-  /** The beginning of the agent's answer, or the marker above. */
+  /** The agent's answer, or the marker above. */
   readonly result?: string | undefined;
+  /** In a list, which gives only its beginning. */
+  readonly isResultCut?: boolean | undefined;
   /** What the result lacks, whatever it claims. Only for those who may see the run's work. */
   readonly omissions?: readonly Omission[] | undefined;
   readonly failure?: AutomationRunFailure | undefined;

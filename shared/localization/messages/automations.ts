@@ -108,6 +108,13 @@ export const automationsMessages = defineMessages({
     "{time}に再試行",
     "{time} 다시 시도",
   ],
+  "automation.run.result": ["运行结果", "Result", "結果", "결과"],
+  "automation.run.openResult": [
+    "查看完整结果",
+    "Read the whole result",
+    "結果をすべて読む",
+    "전체 결과 읽기",
+  ],
   "automation.run.repeated": ["重试", "Repeated", "再実行", "재실행"],
   "automation.run.allowIn.conversation": [
     "你可以事后允许：在这次运行的对话中再次提出，届时会询问你。",

@@ -14,11 +14,13 @@ import FileText from "lucide-react/icons/file-text";
 import History from "lucide-react/icons/history";
 import MessageSquare from "lucide-react/icons/message-square";
 import RotateCcw from "lucide-react/icons/rotate-ccw";
+import ScrollText from "lucide-react/icons/scroll-text";
 import SquareCheck from "lucide-react/icons/square-check";
 import { useState } from "react";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { Button } from "../components/buttons/Button.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
+import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import {
   DropdownMenu,
@@ -26,15 +28,20 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "../components/overlays/DropdownMenu.tsx";
+import { Sheet } from "../components/overlays/Sheet.tsx";
+import { useQuery } from "../data/useQuery.ts";
 import { Omissions } from "../executions/Omissions.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
-import { may, useAutomationCommand, useAutomations } from "./context.ts";
+import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
+import { AUTOMATIONS, may, useAutomationCommand, useAutomations } from "./context.ts";
 import { RUN_TONES, runStatusText } from "./texts.ts";
 
 const SESSION_LINK = "workbench-session://";
 const SHOWN_AT_FIRST = 30;
 /** More than its four lines hold. */
 const MAX_SHOWN_RESULT = 1000;
+const MAX_WHOLE_RESULT = 200;
+const MAX_WHOLE_LINES = 4;
 
 function Retry({ run, asks }: { readonly run: AutomationRun; readonly asks: boolean }) {
   const t = useTranslate();
@@ -87,6 +94,45 @@ function Artifact({ artifact }: { readonly artifact: AutomationRunArtifact }) {
   );
 }
 
+const Artifacts = ({ artifacts }: Pick<AutomationRun, "artifacts">) =>
+  artifacts.map((artifact) => <Artifact key={artifact.id} artifact={artifact} />);
+
+/** More than the list shows of it. */
+const isLong = ({ result = "", isResultCut }: AutomationRun): boolean =>
+  isResultCut === true || result.length > MAX_WHOLE_RESULT || result.split("\n").length > MAX_WHOLE_LINES;
+
+function ResultSheet({
+  run: { id, automationId, createdAt },
+  onClose,
+}: {
+  readonly run: AutomationRun;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { api } = useAutomations();
+  const whole = useQuery({ key: [AUTOMATIONS, "run", automationId, id], load: () => api.loadRun(id) });
+  return (
+    <Sheet
+      title={t("automation.run.result")}
+      description={format.dateTime(createdAt)}
+      size="large"
+      onClose={onClose}
+    >
+      <AsyncView query={whole}>
+        {({ result = "", artifacts }) => (
+          <>
+            <AgentMarkdown readOnly text={result} />
+            <div className="mt-4 flex flex-wrap gap-2 empty:hidden">
+              <Artifacts artifacts={artifacts} />
+            </div>
+          </>
+        )}
+      </AsyncView>
+    </Sheet>
+  );
+}
+
 interface RunRowProps {
   readonly run: AutomationRun;
   readonly canRetry: boolean;
@@ -120,6 +166,8 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
           ? t("automation.run.conversation")
           : result && notificationDisplayText(result.slice(0, MAX_SHOWN_RESULT));
   const isFinished = isFinishedAutomationRun(run);
+  const [isReading, setReading] = useState(false);
+  const hasLongResult = !missed && !failure && !isAutomationWorkspaceConversationRun(run) && isLong(run);
   const hasConversation = artifacts.some(({ uri }) => uri.startsWith(SESSION_LINK));
   const place = hasConversation ? "conversation" : workItem ? "task" : undefined;
   return (
@@ -141,8 +189,13 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
           {t("automation.run.nextAttempt", { time: format.relativeTime(nextAttemptAt) })}
         </p>
       )}
-      {(workItem || artifacts.length > 0) && (
+      {(workItem || artifacts.length > 0 || hasLongResult) && (
         <div className="flex flex-wrap gap-2">
+          {hasLongResult && (
+            <Button size="compact" icon={ScrollText} onClick={() => setReading(true)}>
+              {t("automation.run.openResult")}
+            </Button>
+          )}
           {workItem && (
             <Button
               size="compact"
@@ -155,11 +208,10 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
               </span>
             </Button>
           )}
-          {artifacts.map((artifact) => (
-            <Artifact key={artifact.id} artifact={artifact} />
-          ))}
+          <Artifacts artifacts={artifacts} />
         </div>
       )}
+      {isReading && <ResultSheet run={run} onClose={() => setReading(false)} />}
     </li>
   );
 }

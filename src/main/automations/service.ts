@@ -17,6 +17,7 @@ import {
   type AutomationPageQuery,
   type AutomationsData,
 } from "@corvane/client-sdk/automations/records.ts";
+import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import type { WorkbenchAutomationCommand } from "@corvane/client-sdk/automations/management.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -105,6 +106,12 @@ export class DesktopAutopilotsService {
   async loadDetail(workspaceId: string, automationId: string): Promise<AutomationDetail> {
     const scope = await this.#scope(workspaceId);
     return this.#readDetail(scope, requireUuid(automationId));
+  }
+
+  /** With all of its result, of which the list gives only the beginning. */
+  async loadRun(workspaceId: string, runId: string): Promise<AutomationRun> {
+    const { api } = await this.#scope(workspaceId);
+    return api.getAutomationRunV1(requireUuid(runId));
   }
 
   async execute(

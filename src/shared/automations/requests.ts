@@ -10,6 +10,7 @@ import type {
   AutomationsData,
   AutomationTemplate,
 } from "@corvane/client-sdk/automations/records.ts";
+import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import { orEmpty } from "../agents/payloadFields.ts";
 import { oneOf, parsed, request, requestGroup, text } from "../ipc/contract.ts";
@@ -25,6 +26,7 @@ export const autopilotsRequests = requestGroup("autopilots", {
   }>(),
   loadPage: request(workspace, parsed("query", readAutomationPageQuery)).returns<AutomationPage>(),
   loadDetail: request(workspace, text("automationId")).returns<AutomationDetail>(),
+  loadRun: request(workspace, text("runId")).returns<AutomationRun>(),
   execute: request(
     workspace,
     oneOf("locale", supportedLocales),
