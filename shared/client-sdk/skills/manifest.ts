@@ -59,13 +59,24 @@ export function readSkillManifest(text: string): { name: string; description: st
   };
 }
 
-/** For display: the name as a row, and the Markdown without its front matter. */
+/** For display: all that the front matter says, by its keys, and the Markdown after it. */
 export function splitSkillFrontMatter(text: string): { rows: (readonly [string, string])[]; body: string } {
   const manifest = splitManifest(text);
   if (!manifest) return { rows: [], body: text };
-  const line = manifest.lines.find((each) => /^name\s*:/.test(each)) ?? "";
-  const name = unquote(line.slice(line.indexOf(":") + 1).trim());
-  return { rows: name ? [["name", name]] : [], body: manifest.body.trimStart() };
+  const entries: [key: string, first: string, ...rest: string[]][] = [];
+  for (const line of manifest.lines) {
+    const [, key, value = ""] = /^([\w-]+)\s*:(?:\s+(.*))?$/.exec(line) ?? [];
+    if (key !== undefined) entries.push([key, value.trim()]);
+    else if (entries.length > 0) entries.at(-1)?.push(line);
+    else if (line.trim()) entries.push(["", line]);
+  }
+  const rows = entries.map(([key, first, ...rest]) => {
+    const indent = Math.min(...rest.filter((line) => line.trim()).map((line) => line.search(/\S/)));
+    const isQuotedWhole = isQuoted(first, "'") || isQuoted(first, '"');
+    const start = /^[>|][+\-\d]{0,2}$/.test(first) ? "" : isQuotedWhole ? unquote(first) : first;
+    return [key, [start, ...rest.map((line) => line.slice(indent))].join("\n").trim()] as const;
+  });
+  return { rows: rows.filter(([, value]) => value !== ""), body: manifest.body.trimStart() };
 }
 
 /** The manifest with this name and description, where its own say something else. */

@@ -5,6 +5,7 @@ import FileIcon from "lucide-react/icons/file";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { HighlightedCode } from "../../components/text/code/HighlightedCode.tsx";
+import { VisibleText } from "../../components/text/decidedText.ts";
 import { Markdown } from "../../components/text/Markdown.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AttachmentContent } from "../../workAttachments/AttachmentContent.tsx";
@@ -50,9 +51,14 @@ export function FileContent(props: FileContentProps) {
     <div className="max-w-200">
       {rows.length > 0 && (
         <DescriptionList className="mb-4 rounded-md bg-fill px-3 py-2">
-          {rows.map(([key, value]) => (
-            <DescriptionItem key={key} label={t("common.name")}>
-              {value}
+          {rows.map(([key, value], index) => (
+            <DescriptionItem
+              key={index}
+              label={key === "name" || key === "description" ? t(`common.${key}`) : key}
+            >
+              <span className="wrap-anywhere whitespace-pre-wrap">
+                <VisibleText text={value} />
+              </span>
             </DescriptionItem>
           ))}
         </DescriptionList>
