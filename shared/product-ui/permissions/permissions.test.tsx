@@ -53,6 +53,47 @@ test("a yes counts half a second after the end was in view, a no at once", async
   vi.useRealTimers();
 });
 
+test("what a list lies over has not been read, and a small thing at its edge covers nothing", async ({
+  onTestFinished,
+}) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.stubGlobal("IntersectionObserver", function (report: (entries: object[]) => void) {
+    return { observe: () => report([{ isIntersecting: true }]), disconnect: vi.fn() };
+  });
+  const onChoose = vi.fn();
+  await show(
+    <>
+      <nav />
+      <ActionCardFrame
+        slot="card"
+        card={CARD}
+        origin={[]}
+        readers="own"
+        act={{ label: "Run", grants: true, onChoose }}
+      />
+    </>,
+  );
+  const region = screen.getByRole("group");
+  region.getBoundingClientRect = () => new DOMRect(0, 0, 100, 100);
+  let covers = (_x: number, _y: number) => true;
+  const above = vi.spyOn(document, "elementFromPoint");
+  onTestFinished(() => above.mockRestore());
+  above.mockImplementation((x, y) => (covers(x, y) ? document.querySelector("nav") : region));
+  const press = () => {
+    act(() => void vi.advanceTimersByTime(2000));
+    fireEvent.click(button("Run"));
+  };
+  press();
+  covers = (x) => x < 40;
+  press();
+  expect(onChoose).not.toHaveBeenCalled();
+  covers = (x, y) => x > 60 && y > 60;
+  press();
+  expect(onChoose).toHaveBeenCalledOnce();
+  vi.unstubAllGlobals();
+});
+
 test("nobody clicks through a long file: after a page of it comes its end", async () => {
   vi.stubGlobal("IntersectionObserver", function (report: (entries: object[]) => void) {
     return { observe: () => report([{ isIntersecting: false }]), disconnect: vi.fn() };

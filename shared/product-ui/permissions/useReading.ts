@@ -7,12 +7,40 @@ const LINE_PX = 20;
 /** The slot of a file that a step uses. All of them stand behind what the step itself does. */
 export const STEP_FILE = "step-file";
 
+/** As often as that, nothing may lie over it before it counts as read. */
+const CHECKS = 2;
+
 const canObserve = () => typeof IntersectionObserver !== "undefined";
 
 function scrollerOf(element: Element | null): Element | undefined {
   for (let parent = element?.parentElement; parent; parent = parent.parentElement)
     if (/auto|scroll/.test(getComputedStyle(parent).overflowY)) return parent;
   return undefined;
+}
+
+/** The part of it that nothing around it cuts off. */
+function visiblePart(element: Element) {
+  let { left, top, right, bottom } = element.getBoundingClientRect();
+  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
+    if (!/auto|scroll|hidden|clip/.test(getComputedStyle(parent).overflowY)) continue;
+    const around = parent.getBoundingClientRect();
+    [left, top] = [Math.max(left, around.left), Math.max(top, around.top)];
+    [right, bottom] = [Math.min(right, around.right), Math.min(bottom, around.bottom)];
+  }
+  return { left, top, width: right - left, height: bottom - top };
+}
+
+/** Whether a list or a dialog lies over lines of it. A small thing at its edge hides none from top to bottom. */
+function isCovered(element: Element | undefined): boolean {
+  if (!element) return false;
+  const { left, top, width, height } = visiblePart(element);
+  if (width <= 0 || height <= 0) return false;
+  return [0.05, 0.5, 0.95].some((x) =>
+    [0.1, 0.5, 0.9].every((y) => {
+      const above = document.elementFromPoint(left + x * width, top + y * height);
+      return above !== null && !element.contains(above) && !above.contains(element);
+    }),
+  );
 }
 
 /**
@@ -64,9 +92,16 @@ export function useReading(subject = "") {
   }, [isRested, end, subject, measure]);
   useEffect(() => {
     if (!isRead) return;
-    const rest = setTimeout(() => setRestedOn(subject), REST_MS);
-    return () => clearTimeout(rest);
-  }, [isRead, subject]);
+    let clear = 0;
+    const rest = setInterval(() => {
+      const shown = text.current ?? scrollerOf(end) ?? end?.parentElement ?? undefined;
+      clear = canObserve() && isCovered(shown) ? 0 : clear + 1;
+      if (clear < CHECKS) return;
+      clearInterval(rest);
+      setRestedOn(subject);
+    }, REST_MS / CHECKS);
+    return () => clearInterval(rest);
+  }, [isRead, subject, end]);
 
   const lines = longest.subject === subject ? longest.lines : 0;
   return {

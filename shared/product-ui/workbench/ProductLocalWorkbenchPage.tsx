@@ -7,7 +7,13 @@ import { Conversation } from "./conversation/Conversation.tsx";
 import { SidebarToggle } from "./conversation/ConversationHeader.tsx";
 import { followLaunches } from "./state/launches.ts";
 import { NEW_TASK_DRAFT } from "./state/drafts.ts";
-import { Screen, ScreenContext, StableScreenContext } from "./state/screen.ts";
+import {
+  followWindowWidth,
+  isNarrowWindow,
+  Screen,
+  ScreenContext,
+  StableScreenContext,
+} from "./state/screen.ts";
 import { submitMessage } from "./state/sending.ts";
 import { followSessions, refreshSessions } from "./state/sync.ts";
 import { openTask } from "./state/tasks.ts";
@@ -76,6 +82,7 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
   useEffect(() => followSessions(screen), [screen, actions]);
   useEffect(() => (layout === "workbench" ? followLaunches(screen) : undefined), [screen, actions, layout]);
   useEffect(() => beginWithConnector(screen), [screen]);
+  useEffect(() => followWindowWidth(screen), [screen]);
   useImperativeHandle(
     props.controls,
     () => ({
@@ -103,7 +110,11 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
           className="relative flex size-full min-h-0 bg-surface"
         >
           {layout === "workbench" && <TaskSidebar />}
-          <div hidden={!showsTask} className="min-w-0 grow">
+          <div
+            hidden={!showsTask}
+            className="min-w-0 grow"
+            onPointerDown={() => isNarrowWindow() && screen.store.set({ sidebarOpen: false })}
+          >
             {!opening && <Conversation />}
           </div>
           <div hidden={showsTask} className="flex min-w-0 grow">

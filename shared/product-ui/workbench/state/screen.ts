@@ -79,7 +79,20 @@ interface Environment {
 }
 
 /** Below this width the task list lies over the conversation. */
-export const isNarrowWindow = (): boolean => matchMedia("(width < 860px)").matches;
+const narrowWindow = () => matchMedia("(width < 860px)");
+export const isNarrowWindow = (): boolean => narrowWindow().matches;
+
+/** The task list gives way when it would come to lie over the conversation, and returns with the room. */
+export function followWindowWidth({ store }: Screen): () => void {
+  const narrow = narrowWindow();
+  let gaveWay = false;
+  const fit = () => {
+    if (narrow.matches) gaveWay = store.get().sidebarOpen;
+    if (gaveWay) store.set({ sidebarOpen: !narrow.matches });
+  };
+  narrow.addEventListener("change", fit);
+  return () => narrow.removeEventListener("change", fit);
+}
 
 export const settingsOf = ({
   executionLocation,
