@@ -11,13 +11,20 @@ interface FileThumbnailProps {
   readonly className: string;
   /** Shown until the image has loaded, and when it can't be read. */
   readonly fallback: ReactNode;
+  readonly below?: ReactNode;
 }
 
-export function FileThumbnail({ file, alt = "", className, fallback }: FileThumbnailProps) {
+export function FileThumbnail({ file, alt = "", className, fallback, below }: FileThumbnailProps) {
   const outcome = useResourcePreview(file);
   const preview = outcome && "preview" in outcome ? outcome.preview : null;
   const url = contentUrl(
     preview?.status === "ready" && preview.kind === "IMAGE" ? preview.content : undefined,
   );
-  return url ? <img src={url} alt={alt} draggable={false} className={className} /> : fallback;
+  if (!url) return fallback;
+  return (
+    <>
+      <img src={url} alt={alt} draggable={false} className={className} />
+      {below}
+    </>
+  );
 }

@@ -7,6 +7,7 @@ import type { Components } from "react-markdown";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
 import { isMailLink, MailAddress } from "../components/text/MailAddress.tsx";
 import { Markdown } from "../components/text/Markdown.tsx";
+import { PictureText } from "../components/text/PictureText.tsx";
 import { MentionChip } from "../components/text/MentionChip.tsx";
 import { WebLink } from "../components/text/WebLink.tsx";
 import type { FencedCode } from "../components/text/markdownBlocks.ts";
@@ -66,12 +67,18 @@ function Link({
 /** A remote image is never fetched: its URL could carry the conversation away. */
 function Image({ src = "", alt }: { readonly src?: string | undefined; readonly alt?: string | undefined }) {
   const file = useLinkedFile(src);
+  const words = <PictureText alt={alt} src={src} />;
   if (/^data:image\/(?:png|jpeg|gif|webp);/i.test(src))
-    return <img src={src} alt={alt} className="max-h-96" />;
+    return (
+      <>
+        <img src={src} alt={alt} className="max-h-96" />
+        {words}
+      </>
+    );
   return (
     <Link href={src}>
       {file ? (
-        <FileThumbnail file={file} alt={alt} className="max-h-72" fallback={alt || file.path} />
+        <FileThumbnail file={file} alt={alt} className="max-h-72" fallback={alt || file.path} below={words} />
       ) : (
         alt || src
       )}

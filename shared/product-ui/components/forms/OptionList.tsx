@@ -1,3 +1,4 @@
+import { visibleText } from "@corvane/client-sdk/text/visibleText.ts";
 import Check from "lucide-react/icons/check";
 import { cn } from "../cn.ts";
 
@@ -54,8 +55,8 @@ export function OptionList({ questionId, options, multiple, chosen, onChange, on
               {checked && <Check className="size-3" />}
             </span>
             <span>
-              {label}
-              {description && <span className="ml-2 text-sm text-muted">{description}</span>}
+              {visibleText(label)}
+              {description && <span className="ml-2 text-sm text-muted">{visibleText(description)}</span>}
             </span>
           </label>
         );

@@ -7,13 +7,15 @@ import {
   type LiteralBlock,
   type LiteralSpan,
 } from "@corvane/client-sdk/text/literalText.ts";
-import { memo, useMemo, type ReactNode } from "react";
+import { memo, use, useMemo, type ReactNode } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMaskedText } from "../../transcript/useMaskedText.ts";
 import { WorkMessageEmojiText } from "../../workMessages/WorkMessageEmojiText.tsx";
 import { cn } from "../cn.ts";
 import { CodeBlock } from "./code/CodeBlock.tsx";
+import { DecidedTextContext, useVisibleText } from "./decidedText.ts";
 import { MentionChip } from "./MentionChip.tsx";
+import { TableFrame } from "./TableFrame.tsx";
 import { WebLink } from "./WebLink.tsx";
 
 /** Whether a mention stands out, such as the reader's own. */
@@ -89,6 +91,7 @@ interface BlockProps {
 }
 
 function Block({ block, isAddressed }: BlockProps) {
+  const isDecided = use(DecidedTextContext);
   const drawn = (text: string) => <Spans spans={literalSpans(text)} isAddressed={isAddressed} />;
   switch (block.kind) {
     case "lines":
@@ -105,7 +108,7 @@ function Block({ block, isAddressed }: BlockProps) {
         .reduce((most, { length }) => Math.max(most, length), 0);
       return (
         <div
-          className="overflow-x-auto whitespace-pre"
+          className={isDecided ? undefined : "overflow-x-auto whitespace-pre"}
           style={{ tabSize: Math.min(MAX_TAB, 2 * longest + 4) }}
         >
           {drawn(block.rows.map((cells) => cells.join("\t")).join("\n"))}
@@ -141,25 +144,27 @@ function Block({ block, isAddressed }: BlockProps) {
     case "table": {
       const [header = [], ...rows] = block.rows;
       return (
-        <div className="cvn-markdown my-1 overflow-x-auto">
-          <table>
-            <thead>
-              <tr>
-                {header.map((cell, index) => (
-                  <th key={index}>{drawn(cell)}</th>
-                ))}
-              </tr>
-            </thead>
-            <tbody>
-              {rows.map((cells, index) => (
-                <tr key={index}>
-                  {cells.map((cell, column) => (
-                    <td key={column}>{drawn(cell)}</td>
+        <div className="cvn-markdown my-1">
+          <TableFrame>
+            <table>
+              <thead>
+                <tr>
+                  {header.map((cell, index) => (
+                    <th key={index}>{drawn(cell)}</th>
                   ))}
                 </tr>
-              ))}
-            </tbody>
-          </table>
+              </thead>
+              <tbody>
+                {rows.map((cells, index) => (
+                  <tr key={index}>
+                    {cells.map((cell, column) => (
+                      <td key={column}>{drawn(cell)}</td>
+                    ))}
+                  </tr>
+                ))}
+              </tbody>
+            </table>
+          </TableFrame>
         </div>
       );
     }
@@ -187,7 +192,7 @@ export const LiteralText = memo(function LiteralText({
   isAddressed = everybody,
   className,
 }: LiteralTextProps) {
-  const shown = useMaskedText(text);
+  const shown = useVisibleText(useMaskedText(text));
   const blocks = useMemo(() => literalBlocks(shown), [shown]);
   return (
     <div className={cn("min-w-0 leading-6 wrap-anywhere whitespace-pre-wrap", className)}>

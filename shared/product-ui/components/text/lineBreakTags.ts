@@ -4,7 +4,10 @@ const breakLines = (node: Nodes): void => {
   if (!("children" in node)) return;
   for (const [index, child] of node.children.entries()) {
     if (child.type === "html" && /^<br\s*\/?>$/i.test(child.value))
-      (node.children as Nodes[])[index] = { type: "break" } satisfies Break;
+      (node.children as Nodes[])[index] = {
+        type: "break",
+        position: child.position,
+      } satisfies Break;
     else breakLines(child);
   }
 };

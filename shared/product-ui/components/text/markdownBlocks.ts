@@ -102,6 +102,8 @@ export function createBlockSplitter(): (text: string) => readonly MarkdownBlock[
 export interface FencedCode {
   readonly code: string;
   readonly language: string | undefined;
+  /** The words behind the language. */
+  readonly meta?: string | undefined;
   /** The block is still being written. */
   readonly isOpen: boolean;
 }
@@ -112,10 +114,13 @@ export function readFencedCode(source: string, streaming: boolean): FencedCode {
   const body = bodyStart ? source.slice(bodyStart).trimEnd() : "";
   const lastLine = body.slice(body.lastIndexOf("\n") + 1);
   const isClosed = closesFence(lastLine, fence);
+  // A line that is still being written shows neither.
+  const [language, ...meta] = bodyStart || !streaming ? info.trim().split(/(?<=^\S+)\s+/) : [];
   const dropsLastLine = isClosed || (streaming && /^[`~]+$/.test(lastLine));
   return {
     code: dropsLastLine ? body.slice(0, -lastLine.length).replace(/\r?\n$/, "") : body,
-    language: (bodyStart && info.trim().split(/\s/, 1)[0]) || undefined,
+    language: language || undefined,
+    meta: meta.join(" ") || undefined,
     isOpen: streaming && !isClosed,
   };
 }

@@ -14,6 +14,7 @@ import { cn } from "../../components/cn.ts";
 import { RenderBoundary } from "../../components/feedback/RenderBoundary.tsx";
 import { isMailLink, MailAddress } from "../../components/text/MailAddress.tsx";
 import { Markdown } from "../../components/text/Markdown.tsx";
+import { PictureText } from "../../components/text/PictureText.tsx";
 import { WebLink } from "../../components/text/WebLink.tsx";
 import { createBlockSplitter, type MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -79,7 +80,12 @@ function Image({
   const [locale, wiki] = [useLocale(), useOpenWiki()];
   const target = wikiTarget(src);
   if (/^data:image\/(?:png|jpeg|gif|webp);/i.test(src))
-    return <img src={src} alt={alt} className="max-w-full" />;
+    return (
+      <>
+        <img src={src} alt={alt} className="max-w-full" />
+        <PictureText alt={alt} src={src} />
+      </>
+    );
   if (target === undefined || !wiki || !onFollow) return <Link href={src}>{alt || src}</Link>;
   const displayWidth = title && /^\d+$/.test(title) ? Number(title) : undefined;
   return (

@@ -1,5 +1,6 @@
 import type { Locale } from "@corvane/localization";
 import { Media } from "../../components/media/Media.tsx";
+import { PictureText } from "../../components/text/PictureText.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { contentUrl } from "../../preview/contentUrl.ts";
 import { AttachmentContent } from "../../workAttachments/AttachmentContent.tsx";
@@ -28,7 +29,10 @@ function InlineFile({ entry, loadPreview, reference }: InlineFileProps) {
   if (state.errorText) return <span className="text-muted">{displayName}</span>;
   if (kind === "IMAGE")
     return url ? (
-      <img src={url} alt={displayName} width={displayWidth} className="max-w-full rounded-md" />
+      <>
+        <img src={url} alt={displayName} width={displayWidth} className="max-w-full rounded-md" />
+        <PictureText alt={displayName} src={reference.target} />
+      </>
     ) : null;
   const media = { key: entry.path, url, "aria-label": displayName };
   if (kind === "AUDIO") return <Media {...media} kind="audio" className="w-full" />;

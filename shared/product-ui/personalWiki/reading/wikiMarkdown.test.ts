@@ -33,7 +33,7 @@ test("blocks that are parsed one by one know the note's named links and footnote
     "See [the plan][Plan] and why[1](wiki-style://note), `[^b]`.\n\n\n\n[plan]: plan.md",
     "Later[2](wiki-style://note), again[1](wiki-style://note), not [this].",
     "```\n[^a]: code\n```",
-    "[plan]: plan.md",
+    "",
     "2\\. First\n\n1\\. Second",
   ]);
 });

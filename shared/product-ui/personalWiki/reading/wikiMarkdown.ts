@@ -60,6 +60,7 @@ export const readableWikiMarkdown = (text: string): string =>
 
 const DEFINITION = /^ {0,3}\[([^\]\n]+)\]:[ \t]*\S.*$/gm;
 const LABEL = /\[([^[\]\n]+)\]/g;
+const REFERENCE = /\[([^[\]\n]+)\](?!:)/g;
 const labelKey = (label: string) => label.trim().replaceAll(/\s+/g, " ").toLowerCase();
 
 /**
@@ -76,6 +77,11 @@ export function withDefinitions(blocks: readonly MarkdownBlock[]): readonly Mark
       else if (!links.has(labelKey(label))) links.set(labelKey(label), definition);
   }
   if (links.size + notes.size === 0) return blocks;
+  const linked = new Set(
+    texts.flatMap(({ source }) =>
+      Array.from(source.matchAll(REFERENCE), ([, label = ""]) => labelKey(label)),
+    ),
+  );
   // They count in the order in which the text refers to them.
   let count = 0;
   for (const { source } of texts)
@@ -96,12 +102,16 @@ export function withDefinitions(blocks: readonly MarkdownBlock[]): readonly Mark
     const { kind, source } = block;
     if (kind === "code") return block;
     const used = new Set(
-      Array.from(source.matchAll(LABEL), ([, label = ""]) => links.get(labelKey(label)) ?? ""),
+      Array.from(source.matchAll(REFERENCE), ([, label = ""]) => links.get(labelKey(label)) ?? ""),
     );
     const isNote = /^ {0,3}\[\^/.test(source);
     const text = outsideCode(isNote ? source.replaceAll(/^(?: {4}|\t)/gm, "") : source, numbered);
-    const definitions = [...used].filter((definition) => definition !== "" && !source.includes(definition));
-    return { ...block, source: [text, ...definitions].join(definitions.length > 0 ? "\n\n" : "") };
+    // One whose links stand in other blocks would seem to be used nowhere.
+    const own = text.replace(DEFINITION, (definition, label: string) =>
+      linked.has(labelKey(label)) && links.get(labelKey(label)) === definition ? "" : definition,
+    );
+    const definitions = [...used].filter((definition) => definition !== "" && !own.includes(definition));
+    return { ...block, source: [own, ...definitions].join(definitions.length > 0 ? "\n\n" : "") };
   });
 }
 

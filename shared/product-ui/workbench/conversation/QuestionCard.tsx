@@ -1,4 +1,5 @@
 import { withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
+import { visibleText } from "@corvane/client-sdk/text/visibleText.ts";
 import {
   serializeWorkbenchClarificationAnswersForHistory,
   workbenchClarificationRounds,
@@ -86,7 +87,7 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
       <div className="flex gap-2">
         <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4.5 shrink-0 text-accent-ink" />
         <h2 id={questionId} className="grow font-medium text-wrap">
-          {round.question}
+          {visibleText(round.question)}
         </h2>
         {rounds.length > 1 && (
           <span className="shrink-0 text-sm text-muted tabular-nums">
