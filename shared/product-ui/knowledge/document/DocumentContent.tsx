@@ -11,6 +11,7 @@ import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { watchFrameFailure } from "../../preview/documents/frameMessages.ts";
 import { SandboxedFrame } from "../../preview/SandboxedFrame.tsx";
 import { MediaViewer } from "../../preview/viewers/MediaViewer.tsx";
+import { VisibleText } from "../../components/text/decidedText.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
 import { ReadingMark } from "../../permissions/ReadingMark.tsx";
 import { KNOWLEDGE_CONTENT, useKnowledge } from "../context.ts";
@@ -25,6 +26,9 @@ export type DocumentView = "text" | "original";
 const OFFICE_KINDS: readonly string[] = ["document", "sheet", "slides"];
 const LAID_OUT_KINDS: readonly string[] = [...OFFICE_KINDS, "pdf"];
 
+/** Whether the file's own look can hide some of the text that is searched, and that agents read. */
+export const isLaidOut = ({ kind }: KnowledgeDocument): boolean => LAID_OUT_KINDS.includes(kind);
+
 export function DocumentViewSwitch({
   document,
   view,
@@ -35,7 +39,7 @@ export function DocumentViewSwitch({
   readonly onChange: (view: DocumentView) => void;
 }) {
   const t = useTranslate();
-  if (!LAID_OUT_KINDS.includes(document.kind)) return undefined;
+  if (!isLaidOut(document)) return undefined;
   return (
     <SegmentedControl
       aria-label={t("knowledgeCenter.view")}
@@ -78,7 +82,9 @@ function PlainText({ document, revision, words = "" }: Omit<DocumentContentProps
             {mediaType === "text/markdown" ? (
               <AgentMarkdown kind="file" text={content} />
             ) : (
-              <p className="break-words whitespace-pre-wrap">{content}</p>
+              <p className="break-words whitespace-pre-wrap">
+                <VisibleText text={content} />
+              </p>
             )}
           </div>
         )}
@@ -195,7 +201,7 @@ export function DocumentContent({
   const { document, revision } = content;
   const { kind, fileMeta, parsedRevision } = document;
   const isParsed = fileMeta.parseStatus === "ready";
-  const isText = view === "text" && isParsed && (kind === "text" || LAID_OUT_KINDS.includes(kind));
+  const isText = view === "text" && isParsed && (kind === "text" || isLaidOut(document));
   const preview = usePreview(document, revision, !isText);
   // An office suite takes seconds to lay a file out.
   const isWaiting = preview.isPending && isParsed && OFFICE_KINDS.includes(kind);

@@ -1,7 +1,8 @@
 import type { KnowledgeChanges, KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
+import { visibleText } from "@corvane/client-sdk/text/visibleText.ts";
 import X from "lucide-react/icons/x";
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -10,6 +11,7 @@ import { Field } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { DecidedTextContext } from "../../components/text/decidedText.ts";
 import { TextCompare } from "../../components/text/TextCompare.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { DecisionButton } from "../../permissions/DecisionButton.tsx";
@@ -17,7 +19,7 @@ import { ReadingMark, ReadingMarkContext } from "../../permissions/ReadingMark.t
 import { useReading } from "../../permissions/useReading.ts";
 import { useKnowledgeQuery, useNoticeMark } from "../context.ts";
 import { useDocumentChange } from "../document/actions.ts";
-import { DocumentContent } from "../document/DocumentContent.tsx";
+import { DocumentContent, isLaidOut, type DocumentView } from "../document/DocumentContent.tsx";
 import { TextSkeleton } from "../document/PassageText.tsx";
 import { documentLocation } from "../documents/DocumentTable.tsx";
 import { knowledgeErrors } from "../errors.ts";
@@ -50,6 +52,14 @@ function RejectDialog({ document, onDone, onClose }: RejectDialogProps) {
   );
 }
 
+type ReviewView = "changes" | DocumentView;
+
+const VIEW_LABELS = {
+  changes: "knowledgeCenter.changes",
+  text: "knowledgeCenter.view.text",
+  original: "knowledgeCenter.view.original",
+} as const;
+
 interface ReviewPaneProps {
   readonly id: string;
   readonly onDecided: () => void;
@@ -63,7 +73,18 @@ function Review({
 }: Omit<ReviewPaneProps, "id"> & { readonly changes: KnowledgeChanges }) {
   const t = useTranslate();
   const canCompare = published !== null && submitted !== null;
-  const [view, setView] = useState<"changes" | "document">("changes");
+  const views: readonly ReviewView[] = [
+    ...(canCompare ? (["changes"] as const) : []),
+    // What agents will read comes first: a file's own look can hide words.
+    ...(isLaidOut(document) ? (["text"] as const) : []),
+    "original",
+  ];
+  const [chosen, setView] = useState<ReviewView>();
+  const view = chosen ?? views[0] ?? "original";
+  const [before, after] = useMemo(
+    () => [visibleText(published ?? ""), visibleText(submitted ?? "")],
+    [published, submitted],
+  );
   const [isRejecting, setRejecting] = useState(false);
   const approve = useDocumentChange(document, onDecided);
   const { title, fileName, revision, publishedRevision = 0, actions, reviewNote } = document;
@@ -78,15 +99,12 @@ function Review({
             {[t("knowledgeCenter.version", { revision }), documentLocation(document)].join(" · ")}
           </p>
         </div>
-        {canCompare && (
+        {views.length > 1 && (
           <SegmentedControl
             aria-label={t("knowledgeCenter.view")}
             value={view}
             onValueChange={setView}
-            choices={[
-              { value: "changes", label: t("knowledgeCenter.changes") },
-              { value: "document", label: t("knowledgeCenter.view.original") },
-            ]}
+            choices={views.map((value) => ({ value, label: t(VIEW_LABELS[value]) }))}
           />
         )}
         {actions.includes("reject") && (
@@ -112,20 +130,22 @@ function Review({
           <p className="whitespace-pre-wrap">{reviewNote}</p>
         </Alert>
       )}
-      {canCompare && view === "changes" ? (
+      {view === "changes" ? (
         <div className="flex min-h-0 grow flex-col gap-3 p-4">
           {isCut && <Alert tone="warning">{t("knowledgeCenter.changesCut")}</Alert>}
           <ReadingMark />
           <TextCompare
             before={{
               label: t("knowledgeCenter.publishedVersion", { revision: publishedRevision }),
-              text: published,
+              text: before,
             }}
-            after={{ label: t("knowledgeCenter.submittedVersion", { revision }), text: submitted }}
+            after={{ label: t("knowledgeCenter.submittedVersion", { revision }), text: after }}
           />
         </div>
       ) : (
-        <DocumentContent document={document} revision={revision} view="original" />
+        <DecidedTextContext value>
+          <DocumentContent document={document} revision={revision} view={view} />
+        </DecidedTextContext>
       )}
       {isRejecting && (
         <RejectDialog document={document} onDone={onDecided} onClose={() => setRejecting(false)} />
