@@ -26,6 +26,7 @@ import { FieldMessage } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { OptionList } from "../components/forms/OptionList.tsx";
 import { writtenField } from "../components/forms/whoWrote.ts";
+import { DecidedTextContext } from "../components/text/decidedText.ts";
 import { sendDraft, useSendingDraft } from "../data/drafts.ts";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
@@ -139,7 +140,9 @@ function ReplyForm({
       <div className="flex gap-2">
         <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4.5 shrink-0 text-accent-ink" />
         <div id={questionId} aria-live="polite" className="min-w-0 grow font-medium">
-          <AgentMarkdown readOnly text={isOpen ? question.question : request.prompt} />
+          <DecidedTextContext value={isOpen}>
+            <AgentMarkdown readOnly text={isOpen ? question.question : request.prompt} />
+          </DecidedTextContext>
         </div>
         {isOpen && questions.length > 1 && (
           <span className="shrink-0 text-sm text-muted tabular-nums">

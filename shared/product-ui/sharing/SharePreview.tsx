@@ -8,6 +8,7 @@ import darkLogo from "../brand/corvane-logo-dark.svg?inline";
 import lightLogo from "../brand/corvane-logo-light.svg?inline";
 import { Button } from "../components/buttons/Button.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
+import { DecidedTextContext, useVisibleText } from "../components/text/decidedText.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ActivityRow, OutputBox } from "../transcript/activity/ActivityRow.tsx";
 import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
@@ -50,6 +51,7 @@ export function ConversationShareProcess({
 }
 
 function SharedMessage({ role, text, attachments, process }: ConversationShareMessage) {
+  const visible = useVisibleText(text);
   const files = attachments.map(({ name }, index) => (
     <Badge key={index} icon={Paperclip} className="mt-1 mr-1">
       {name}
@@ -58,7 +60,7 @@ function SharedMessage({ role, text, attachments, process }: ConversationShareMe
   if (role === "user") {
     return (
       <div className="ml-auto max-w-[85%] text-right">
-        <p className="rounded-xl bg-fill px-3 py-1.5 text-left whitespace-pre-wrap">{text}</p>
+        <p className="rounded-xl bg-fill px-3 py-1.5 text-left whitespace-pre-wrap">{visible}</p>
         {files}
       </div>
     );
@@ -81,9 +83,11 @@ export function SharePreview({ messages }: { readonly messages: readonly Convers
   const [limit, setLimit] = useState(MESSAGES_PER_PAGE);
   return (
     <div className="flex flex-col gap-3 text-sm">
-      {messages.slice(0, limit).map((message, index) => (
-        <SharedMessage key={index} {...message} />
-      ))}
+      <DecidedTextContext value>
+        {messages.slice(0, limit).map((message, index) => (
+          <SharedMessage key={index} {...message} />
+        ))}
+      </DecidedTextContext>
       {messages.length > limit && (
         <Button tone="ghost" size="compact" onClick={() => setLimit(limit + MESSAGES_PER_PAGE)}>
           {t("common.loadMore")}

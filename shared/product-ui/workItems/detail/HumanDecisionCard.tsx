@@ -4,6 +4,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { DecidedTextContext } from "../../components/text/decidedText.ts";
 import { useTextDraft } from "../../data/drafts.ts";
 import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -63,7 +64,9 @@ export function HumanDecisionCard({
           reading.isLong && "mask-b-from-[calc(100%-2rem)]",
         )}
       >
-        <AgentMarkdown readOnly text={prompt} />
+        <DecidedTextContext value>
+          <AgentMarkdown readOnly text={prompt} />
+        </DecidedTextContext>
         {fullText && <FullTextNote file={fullText} />}
         <div ref={reading.end} className="h-px" />
       </div>

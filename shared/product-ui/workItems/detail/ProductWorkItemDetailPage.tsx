@@ -10,6 +10,7 @@ import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNod
 import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { Page } from "../../components/layout/Page.tsx";
+import { DecidedTextContext } from "../../components/text/decidedText.ts";
 import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { normalizeProductShortcutKey } from "../../quickActions/shortcuts.ts";
@@ -116,6 +117,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
   );
   // The question then says it all.
   const isQuestion = item.humanDecision?.status === "PENDING" && item.humanDecision.prompt === description;
+  const isAsked = item.humanDecision?.status === "PENDING" || allowedActions.includes("ANSWER");
   const text = { version, command, editable: allowedActions.includes("UPDATE") };
   return (
     <DetailScopeContext value={scope}>
@@ -202,7 +204,9 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                   value={description}
                   maxLength={MAX_WORK_DESCRIPTION}
                 >
-                  <ReadText text={description} kind={descriptionTextKind(item)} />
+                  <DecidedTextContext value={isAsked}>
+                    <ReadText text={description} kind={descriptionTextKind(item)} />
+                  </DecidedTextContext>
                 </EditableText>
               )}
               {!isQuestion && item.fullText && <FullTextNote file={item.fullText} />}

@@ -1,4 +1,5 @@
 import { AsyncView } from "../../../components/feedback/AsyncView.tsx";
+import { DecidedTextContext } from "../../../components/text/decidedText.ts";
 import { useQuery } from "../../../data/useQuery.ts";
 import { AgentMarkdown } from "../../../transcript/AgentMarkdown.tsx";
 import { FullTextNote } from "../../../workItems/detail/FullTextNote.tsx";
@@ -37,7 +38,9 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
         ) : (
           allowedActions.includes("ANSWER") && (
             <>
-              <AgentMarkdown readOnly text={description} className="mb-2" />
+              <DecidedTextContext value>
+                <AgentMarkdown readOnly text={description} className="mb-2" />
+              </DecidedTextContext>
               {fullText && <FullTextNote file={fullText} />}
               <StepFiles text={description} />
               <TaskQuestionCard
