@@ -35,6 +35,11 @@ test("the file server stays inside its folder", async () => {
   await call("write_file", { path: "notes/a.md", content: "Buy\nMilk" });
   expect(await call("read_file", { path: "notes/a.md" })).toBe("Buy\nMilk");
   expect(await call("search_files", { query: "milk" })).toBe("notes/a.md:2: Milk");
+  await writeFile(path.join(root, "prices.xlsx"), "milk");
+  await writeFile(path.join(root, "long.log"), Buffer.alloc(11 << 20, "milk\n"));
+  expect(await call("search_files", { query: "juice" })).toMatch(
+    /^Nothing found\.\n\(Not searched, .*: long\.log, prices\.xlsx\)$/,
+  );
   for (const file of ["link/private.txt", path.join(outside, "private.txt"), "../x"])
     await expect(call("read_file", { path: file })).rejects.toThrow("outside");
   await expect(call("write_file", { path: "dangling", content: "" })).rejects.toThrow();

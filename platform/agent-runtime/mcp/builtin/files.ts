@@ -1,6 +1,8 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
+import { DOCUMENT, unsearchedNote } from "../../tools/files/unsearched.ts";
 import { optional, text } from "../../tools/input.ts";
 import { pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
 import { pageField, pageOf, servedTool } from "./servedTool.ts";
@@ -8,6 +10,7 @@ import { pageField, pageOf, servedTool } from "./servedTool.ts";
 const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const MAX_LISTED = 1_000;
 const MAX_MATCHES = 200;
+const MAX_LINE_LENGTH = 240;
 const ANY_FILE = /./;
 const MARKDOWN = /\.(?:md|markdown|mdx)$/i;
 
@@ -35,16 +38,18 @@ const searchTool = (name: string, kind: RegExp) =>
     async run({ query }, signal) {
       const wanted = query.toLowerCase();
       const matches: string[] = [];
+      const unsearched = new Set<string>();
       for await (const file of filesBelow(await rootFolder(), kind)) {
         if (matches.length > MAX_MATCHES || signal.aborted) break;
-        const content = await readText(file).catch(() => "");
-        if (content.includes("\0")) continue;
+        const content = DOCUMENT.test(file) ? undefined : await readText(file).catch(() => undefined);
+        if (content === undefined) unsearched.add(file);
+        if (!content || content.includes("\0")) continue;
         content.split("\n").forEach((line, index) => {
           if (line.toLowerCase().includes(wanted))
-            matches.push(`${file}:${index + 1}: ${line.slice(0, 240)}`);
+            matches.push(`${file}:${index + 1}: ${previewText(line, MAX_LINE_LENGTH)}`);
         });
       }
-      return listOf(matches, MAX_MATCHES);
+      return [listOf(matches, MAX_MATCHES), ...unsearchedNote(unsearched)].join("\n");
     },
   });
 

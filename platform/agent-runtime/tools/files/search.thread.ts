@@ -8,6 +8,7 @@ import { parentPort, workerData } from "node:worker_threads";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { isPrivate } from "./privateFiles.ts";
+import { DOCUMENT } from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
 
 export interface SearchOrder {
@@ -39,7 +40,6 @@ export type SearchMessage =
 const SKIPPED = new Set([".git", ".hg", ".svn", "node_modules", "__pycache__", ".venv"]);
 /** Of every conversation in this folder, whoever had it. */
 const isAttachments = (file: string) => /[\\/]\.corvane-agentic[\\/]attachments$/i.test(file);
-const DOCUMENT = /\.(?:pdf|docx?|xlsx?|pptx?|od[pst])$/i;
 /** The others take an office suite. */
 const READABLE = [".pdf", ".docx", ".xlsx", ".pptx"];
 const MAX_DOCUMENT_BYTES = 50 << 20;

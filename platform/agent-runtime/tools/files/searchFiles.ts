@@ -5,23 +5,15 @@ import { choice, flag, optional, text } from "../input.ts";
 import { authorizePath, homeFolder } from "./places.ts";
 import { isPrivate } from "./privateFiles.ts";
 import type { SearchMessage, SearchOrder } from "./search.thread.ts";
+import { unsearchedNote } from "./unsearched.ts";
 import { defineTool, fileFailure, ToolFailure, type ToolContext } from "../tool.ts";
 
 const MAX_MATCHES = 200;
 const SEARCH_TIMEOUT_MS = 30_000;
 const MAX_HEAP_MEGABYTES = 1024;
-const MAX_NAMED = 10;
 
 /** The thread's module is next to this file, in the sources and in the build. */
 const THREAD = new URL(`./search.thread${path.extname(new URL(import.meta.url).pathname)}`, import.meta.url);
-
-/** Names what could not be searched: whoever looks for something must not take it for absent. */
-function leftOut(documents: ReadonlySet<string>): string[] {
-  if (documents.size === 0) return [];
-  const names = [...documents].slice(0, MAX_NAMED).join(", ");
-  const more = documents.size > MAX_NAMED ? ` and ${documents.size - MAX_NAMED} more` : "";
-  return [`(Not searched, but perhaps readable one by one: ${names}${more})`];
-}
 
 function search(order: SearchOrder, signal: AbortSignal): Promise<string[] | undefined> {
   signal.throwIfAborted();
@@ -66,7 +58,7 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[] | und
   worker.on("exit", () => {
     clearTimeout(timer);
     signal.removeEventListener("abort", stop);
-    resolve([...found, ...leftOut(documents ?? new Set())]);
+    resolve([...found, ...unsearchedNote(documents ?? new Set())]);
   });
   return promise;
 }

@@ -1,3 +1,4 @@
+import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import Sparkles from "lucide-react/icons/sparkles";
 import { useState } from "react";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -10,7 +11,10 @@ import { readableText } from "../messages/content.ts";
 import { useRoomsScreen } from "./screen.ts";
 import type { RoomTimeline } from "./useRoomTimeline.ts";
 
-const MAX_MESSAGES = 100;
+/** Who has missed more than that reads of the latest. */
+const MAX_MESSAGES = 1000;
+/** At once. */
+const MAX_SUMMED_UP = 100;
 
 /** "Sum up" beside the count of unread messages. */
 export function UnreadSummary({ timeline }: { readonly timeline: RoomTimeline }) {
@@ -19,12 +23,11 @@ export function UnreadSummary({ timeline }: { readonly timeline: RoomTimeline })
   const [summary, setSummary] = useState<string>();
   const [isOpen, setOpen] = useState(false);
   const summarize = useMutation(
-    () => {
-      const { messages, unread } = timeline.getSnapshot();
+    async () => {
+      const { unread } = timeline.getSnapshot();
+      const messages = await timeline.readUnread(MAX_MESSAGES);
       const texts = messages
-        .filter(
-          ({ sequence, senderType }) => sequence >= (unread?.firstSequence ?? 0) && senderType !== "SYSTEM",
-        )
+        .filter(({ senderType }) => senderType !== "SYSTEM")
         .map(({ senderName, content, mentions, attachments, createdAt }) => ({
           senderName,
           content: [readableText(content, mentions, t), ...attachments.map(({ fileName }) => fileName)]
@@ -33,7 +36,14 @@ export function UnreadSummary({ timeline }: { readonly timeline: RoomTimeline })
           createdAt,
         }))
         .filter(({ content }) => content !== "");
-      return api.summarizeUnread(locale, texts.slice(-MAX_MESSAGES));
+      const parts: string[] = [];
+      do parts.push(await api.summarizeUnread(locale, texts.splice(0, MAX_SUMMED_UP)));
+      while (texts.length > 0);
+      const isWhole = !unread || unread.count <= messages.length;
+      return [
+        ...parts,
+        ...(isWhole ? [] : [partNote(messages.length, unread.count, "messages", { locale })]),
+      ].join("\n\n");
     },
     {
       errors: { fallback: "groupChat.unreadSummary.failed" },

@@ -201,6 +201,18 @@ export class ChatTimeline<View = unknown> {
     });
   }
 
+  /** All that the reader hadn't seen when the conversation was opened, or the latest of it, also what isn't shown. */
+  async readUnread(maximum: number): Promise<Messages> {
+    const first = this.#current.unread?.firstSequence ?? 0;
+    let page = await this.#load();
+    let messages = page.messages;
+    while (page.hasMoreBefore && firstOf(messages) > first && messages.length < maximum) {
+      page = await this.#load(firstOf(messages));
+      messages = [...page.messages, ...messages];
+    }
+    return messages.filter(({ sequence }) => sequence >= first).slice(-maximum);
+  }
+
   /** The sequence of a message that lies further up. */
   async locate(messageId: string): Promise<number | undefined> {
     const seen =

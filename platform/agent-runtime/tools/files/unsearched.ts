@@ -1,0 +1,12 @@
+/** They hold texts, but not as a text file does. */
+export const DOCUMENT = /\.(?:pdf|docx?|xlsx?|pptx?|od[pst])$/i;
+
+const MAX_NAMED = 10;
+
+/** Names what could not be searched: whoever looks for something must not take it for absent. */
+export function unsearchedNote(files: ReadonlySet<string>): string[] {
+  if (files.size === 0) return [];
+  const names = [...files].slice(0, MAX_NAMED).join(", ");
+  const more = files.size > MAX_NAMED ? ` and ${files.size - MAX_NAMED} more` : "";
+  return [`(Not searched, but perhaps readable one by one: ${names}${more})`];
+}
