@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { constants, mkdir, open, type FileHandle } from "node:fs/promises";
 import path from "node:path";
 import { takeRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { isMemorySearch, MEMORY_SEARCH, toolRequestsOf } from "./conversation.ts";
 
 /**
@@ -41,7 +41,19 @@ function readEvent(line: string): LogEvent {
   return { type: event.type, data: event.data };
 }
 
+const HISTORY_SEARCH = "search_history";
 const PASSAGE = 1_000;
+
+/** All places where a text holds what is wanted, each with what is around it. */
+function* passagesOf(text: string, wanted: string): Generator<string> {
+  const searched = text.toLowerCase();
+  let end = 0;
+  for (let at = searched.indexOf(wanted); at >= 0; at = searched.indexOf(wanted, end)) {
+    const start = Math.max(at - PASSAGE / 2, end);
+    end = at + Math.max(PASSAGE, wanted.length);
+    yield text.slice(start, end).toWellFormed();
+  }
+}
 
 /** They only repeat other texts, or are encrypted by the provider. */
 const REPEATED = new Set(["extraContent", "addresses"]);
@@ -73,6 +85,12 @@ async function* readLines(file: FileHandle): AsyncGenerator<{ line: string; end:
     unfinished.push(Buffer.from(buffer.subarray(start, bytesRead)));
     position += bytesRead;
   }
+}
+
+export interface FoundPassages {
+  readonly passages: readonly string[];
+  /** Of all, also those beyond the limit. */
+  readonly count: number;
 }
 
 export class SessionLog {
@@ -149,32 +167,31 @@ export class SessionLog {
   }
 
   /**
-   * Returns excerpts of the messages and tool calls that match the query, oldest first. What was remembered of the
-   * user is not among them: it may have been forgotten since.
+   * Returns passages of the messages and tool calls that match the query, oldest first, and how many there are. What
+   * was remembered of the user is not among them: it may have been forgotten since. Searches here only repeat others.
    */
-  async search(query: string, limit: number, signal: AbortSignal): Promise<string[]> {
+  async search(query: string, limit: number, signal: AbortSignal): Promise<FoundPassages> {
     await this.flush();
     const wanted = query.toLowerCase();
-    const found: string[] = [];
-    const memorySearches = new Set<unknown>();
+    const passages: string[] = [];
+    let count = 0;
+    const searches = new Set<unknown>();
     for await (const { line } of readLines(this.#file)) {
       signal.throwIfAborted();
-      if (line.includes(MEMORY_SEARCH)) {
+      if (line.includes(MEMORY_SEARCH) || line.includes(HISTORY_SEARCH)) {
         const { data } = readEvent(line);
-        for (const call of toolRequestsOf(data.tools)) if (isMemorySearch(call)) memorySearches.add(call.id);
+        for (const call of toolRequestsOf(data.tools))
+          if (isMemorySearch(call) || call.name === HISTORY_SEARCH) searches.add(call.id);
       }
       if (!line.toLowerCase().includes(JSON.stringify(wanted).slice(1, -1))) continue;
       const { type, data } = readEvent(line);
-      if (type === "tools.offered" || type === "instructions.given" || memorySearches.has(data.id)) continue;
+      if (type === "tools.offered" || type === "instructions.given" || searches.has(data.id)) continue;
       const { prompt } = takeRecalledFacts(typeof data.task === "string" ? data.task : "");
-      for (const text of textsIn({ ...data, task: prompt })) {
-        const position = text.toLowerCase().indexOf(wanted);
-        if (position < 0) continue;
-        found.push(text.slice(Math.max(position - PASSAGE / 2, 0), position + PASSAGE));
-        if (found.length > limit) found.shift();
-      }
+      const tools = recordsIn(data.tools).filter(({ id }) => !searches.has(id));
+      for (const text of textsIn({ ...data, task: prompt, tools }))
+        for (const passage of passagesOf(text, wanted)) if (++count <= limit) passages.push(passage);
     }
-    return found;
+    return { passages, count };
   }
 
   /** Settles when all that has happened so far is on the disk, if there is room. */

@@ -8,7 +8,7 @@ import type { Connection } from "../protocol/connection.ts";
 import type { WebPage } from "../tools/web/readPage.ts";
 import type { RunningCommands } from "../tools/commands/runningCommand.ts";
 import { Conversation } from "./conversation.ts";
-import { outputFolderOf, type SessionLog } from "./log.ts";
+import { outputFolderOf, type FoundPassages, type SessionLog } from "./log.ts";
 import { taskOf, type ApprovalPolicy, type GoalControl, type Prompt } from "./prompt.ts";
 import type { Settings } from "./settings.ts";
 import { Turn, type RunTurn, type TurnEnd, type TurnStopped } from "./turn.ts";
@@ -219,7 +219,7 @@ export class Session {
     return this.#log.flush();
   }
 
-  searchLog(query: string, limit: number, signal: AbortSignal): Promise<string[]> {
+  searchLog(query: string, limit: number, signal: AbortSignal): Promise<FoundPassages> {
     return this.#log.search(query, limit, signal);
   }
 

@@ -1,7 +1,10 @@
+import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import { text } from "./input.ts";
+import { MAX_OUTPUT_LENGTH, shortenResult } from "./shortenResult.ts";
 import { defineTool } from "./tool.ts";
 
-const MAX_MATCHES = 20;
+/** More than anybody reads. */
+const MAX_PASSAGES = 5_000;
 
 /** For conversations of which only a summary is left in the model's sight. */
 export const searchHistory = defineTool({
@@ -13,7 +16,10 @@ export const searchHistory = defineTool({
   fields: { query: text("A word or phrase that stood there.") },
   title: (_, translate) => translate("history"),
   async run({ query }, { turn: { session }, signal }) {
-    const found = await session.searchLog(query, MAX_MATCHES, signal);
-    return { text: found.join("\n\n") || "(Nothing is found.)" };
+    const { passages, count } = await session.searchLog(query, MAX_PASSAGES, signal);
+    if (count === 0) return { text: "(Nothing is found.)" };
+    const found = await shortenResult(session, passages.join("\n\n"), MAX_OUTPUT_LENGTH);
+    const rest = partNote(passages.length, count, "results", { locale: "en-US" });
+    return { text: count > passages.length ? `${found}\n(${rest})` : found };
   },
 });

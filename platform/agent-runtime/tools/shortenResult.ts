@@ -4,6 +4,9 @@ import path from "node:path";
 import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { Session } from "../sessions/session.ts";
 
+/** Of what a command prints or a search finds, so much is told. */
+export const MAX_OUTPUT_LENGTH = 30_000;
+
 /** A result that is too long for the conversation lies in a file as a whole, where it can be read and searched. */
 export async function shortenResult(
   { outputFolder, settings }: Pick<Session, "outputFolder" | "settings">,

@@ -40,6 +40,11 @@ test("the file server stays inside its folder", async () => {
   expect(await call("search_files", { query: "juice" })).toMatch(
     /^Nothing found\.\n\(Not searched, .*: long\.log, prices\.xlsx\)$/,
   );
+  const rows = Array.from({ length: 300 }, (_, at) => `${"wide ".repeat(60)}open ${at}`);
+  await call("write_file", { path: "b.csv", content: rows.join("\n") });
+  expect(await call("search_files", { query: "open" })).toContain(
+    rows.map((row, at) => `b.csv:${at + 1}: ${row}`).join("\n"),
+  );
   for (const file of ["link/private.txt", path.join(outside, "private.txt"), "../x"])
     await expect(call("read_file", { path: file })).rejects.toThrow("outside");
   await expect(call("write_file", { path: "dangling", content: "" })).rejects.toThrow();

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
-import { previewText } from "@corvane/client-sdk/text/shorten.ts";
+import { partNote, type PartUnit } from "@corvane/client-sdk/text/shorten.ts";
 import { DOCUMENT, unsearchedNote } from "../../tools/files/unsearched.ts";
 import { optional, text } from "../../tools/input.ts";
 import { pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
@@ -9,16 +9,19 @@ import { pageField, pageOf, servedTool } from "./servedTool.ts";
 
 const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const MAX_LISTED = 1_000;
-const MAX_MATCHES = 200;
-const MAX_LINE_LENGTH = 240;
+/** Of the lines that are found: what an answer holds. */
+const MAX_FOUND_CHARACTERS = 4_000_000;
 const ANY_FILE = /./;
 const MARKDOWN = /\.(?:md|markdown|mdx)$/i;
 
 const readText = async (name: string) => decodeText(await readInRoot(name, MAX_TEXT_BYTES));
 
-const listOf = (lines: readonly string[], max: number): string =>
-  [...lines.slice(0, max), ...(lines.length > max ? ["[There are more.]"] : [])].join("\n") ||
-  "Nothing found.";
+/** Says how much is missing of what is too long for an answer. */
+const listOf = (lines: readonly string[], count: number, unit: PartUnit): string =>
+  [
+    ...lines,
+    ...(count > lines.length ? [`[${partNote(lines.length, count, unit, { locale: "en-US" })}]`] : []),
+  ].join("\n") || "Nothing found.";
 
 /** Follows no link, and leaves out hidden and dependency folders. */
 async function* filesBelow(root: string, kind: RegExp, folder = ""): AsyncGenerator<string> {
@@ -39,17 +42,21 @@ const searchTool = (name: string, kind: RegExp) =>
       const wanted = query.toLowerCase();
       const matches: string[] = [];
       const unsearched = new Set<string>();
+      let count = 0;
+      let room = MAX_FOUND_CHARACTERS;
       for await (const file of filesBelow(await rootFolder(), kind)) {
-        if (matches.length > MAX_MATCHES || signal.aborted) break;
+        signal.throwIfAborted();
         const content = DOCUMENT.test(file) ? undefined : await readText(file).catch(() => undefined);
         if (content === undefined) unsearched.add(file);
         if (!content || content.includes("\0")) continue;
         content.split("\n").forEach((line, index) => {
-          if (line.toLowerCase().includes(wanted))
-            matches.push(`${file}:${index + 1}: ${previewText(line, MAX_LINE_LENGTH)}`);
+          if (!line.toLowerCase().includes(wanted)) return;
+          count += 1;
+          room -= line.length;
+          if (room > 0) matches.push(`${file}:${index + 1}: ${line}`);
         });
       }
-      return [listOf(matches, MAX_MATCHES), ...unsearchedNote(unsearched)].join("\n");
+      return [listOf(matches, count, "lines"), ...unsearchedNote(unsearched)].join("\n");
     },
   });
 
@@ -71,10 +78,8 @@ export const filesystemTools = [
     fields: { path: optional(pathField) },
     async run({ path: folder = "." }) {
       const entries = await readdir(await resolveInRoot(folder), { withFileTypes: true });
-      return listOf(
-        entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : "")),
-        MAX_LISTED,
-      );
+      const names = entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : ""));
+      return listOf(names.slice(0, MAX_LISTED), names.length, "files");
     },
   }),
   readTool("read_file", ANY_FILE),
@@ -95,9 +100,8 @@ export const markdownTools = [
     fields: {},
     async run() {
       const names: string[] = [];
-      for await (const name of filesBelow(await rootFolder(), MARKDOWN))
-        if (names.push(name) > MAX_LISTED) break;
-      return listOf(names, MAX_LISTED);
+      for await (const name of filesBelow(await rootFolder(), MARKDOWN)) names.push(name);
+      return listOf(names.slice(0, MAX_LISTED), names.length, "files");
     },
   }),
   readTool("read_document", MARKDOWN),

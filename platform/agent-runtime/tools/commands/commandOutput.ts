@@ -3,8 +3,9 @@ import type { Readable } from "node:stream";
 import { stripVTControlCharacters } from "node:util";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
+import { MAX_OUTPUT_LENGTH } from "../shortenResult.ts";
 
-const KEPT_CHARACTERS = 15_000;
+const KEPT_CHARACTERS = MAX_OUTPUT_LENGTH / 2;
 const SHOWN_CHARACTERS = 4_000;
 const MAX_SAVED = 1 << 28;
 

@@ -124,6 +124,9 @@ test("looking around starts no program and asks nobody; anything else asks", asy
     "grep -rn Hello .",
     "grep -ri hello docs",
     "grep -r hello",
+    "grep -r Hello",
+    "grep -i hello 'docs/a b.txt'",
+    "grep -n 3 long many",
     "find . -name '*.TXT'",
     'find . -name "a*.txt"',
   ];
@@ -173,11 +176,14 @@ test("looking around starts no program and asks nobody; anything else asks", asy
   const found = results.slice(looks.length, looks.length + searches.length);
   expect(found).toEqual([
     "4 long\n0 docs/a b.txt\n4 total",
-    "docs/a b.txt:1:Hello\nnode_modules/x.js:1:  Hello",
-    "docs/a b.txt:1:Hello",
+    "./docs/a b.txt:1:Hello\n./node_modules/x.js:1:  Hello",
+    "docs/a b.txt:Hello",
     "(Nothing is found.)",
+    "docs/a b.txt:Hello\nnode_modules/x.js:  Hello",
+    "Hello",
+    "long:3:3\nmany:3:3",
     "(Nothing is found.)",
-    "docs/a b.txt",
+    "./docs/a b.txt",
   ]);
   expect(results.slice(looks.length + searches.length)).toEqual(
     Array(others.length + 1).fill(expect.stringMatching(/permission/)),

@@ -7,7 +7,7 @@ import { listFiles } from "../files/listFiles.ts";
 import { openFile } from "../files/openFile.ts";
 import { authorizePath } from "../files/places.ts";
 import { readFile } from "../files/readFile.ts";
-import { searchPlace } from "../files/searchFiles.ts";
+import { foundText, searchPlace } from "../files/searchFiles.ts";
 import type { Tool, ToolContext, ToolResult } from "../tool.ts";
 
 /** A shell would make something else of these, unless they are quoted. The tokenizer refuses the others. */
@@ -26,7 +26,7 @@ const OPTIONS = new Map([
 ]);
 /** They mean the same to every kind of pattern. */
 const PLAIN = /^[^\\^$.*+?()[\]{}|]+$/;
-const PLAIN_GLOB = /^[^\\[\]]+$/;
+const PLAIN_GLOB = /^[^\\/[\]]+$/;
 /** Messages of failure go to the model all the same. */
 const WITHOUT_ERRORS = /\s2>\s?\/dev\/null\s*$/;
 const DEFAULT_LINES = 10;
@@ -92,21 +92,26 @@ async function searchAsCommand(
   const inNames = program === "find";
   const given = options.join("");
   const glob = escapePattern(pattern).replaceAll("\\*", ".*").replaceAll("\\?", ".");
-  const wanted = {
-    query: inNames ? `^${glob}$` : pattern,
-    isPattern: inNames,
-    inNames,
-    isCased: !given.includes("i"),
-  };
-  const lists: string[][] = [];
+  const wanted = { query: inNames ? `^${glob}$` : pattern, isPattern: inNames, inNames };
+  const found = [];
   for (const place of places.length > 0 ? places : ["."]) {
     const isFolder = !(await isForCommand(context.turn.session.cwd, place));
     if (!inNames && isFolder && !given.includes("r")) return undefined;
-    const found = await searchPlace(context, { ...wanted, path: place }, true);
-    if (!found) return undefined;
-    lists.push(found);
+    const part = await searchPlace(
+      context,
+      { ...wanted, path: place },
+      {
+        // Without a folder, `grep` names files from the working folder.
+        startName: places.length === 0 && !inNames ? "" : place,
+        isCased: !given.includes("i"),
+        hasNames: isFolder || places.length > 1 || given.includes("H"),
+        hasNumbers: given.includes("n"),
+      },
+    );
+    if (!part) return undefined;
+    found.push(part);
   }
-  return { text: lists.flat().join("\n") || "(Nothing is found.)" };
+  return { text: await foundText(context, found) };
 }
 
 async function countLines(paths: readonly string[], context: ToolContext): Promise<ToolResult> {

@@ -61,6 +61,34 @@ test("files are written, read in parts, changed and found", async () => {
   );
 });
 
+test("a search gives all that it finds, or says how much is missing and where it is", async () => {
+  const search = (query: string, more?: object) => ({ tool: "search_files", input: { query, ...more } });
+  const names = ["src/a.ts", "./src/*.ts", "./src/a"].map((name) => search(name, { in: "names" }));
+  const { cwd, prompt, toolResults } = await startConversation([
+    [
+      search(",open", { files: "./data/*.csv" }),
+      search("packed"),
+      search("order", { path: "data" }),
+      ...names,
+      search("*.ts", { in: "names", path: "src" }),
+    ],
+    "Done.",
+  ]);
+  const orders = Array.from({ length: 3_000 }, (_, at) => `order ${at},${at % 60 ? "paid" : "open"}`);
+  for (const folder of ["data", "src"]) await mkdir(path.join(cwd, folder));
+  await writeFile(path.join(cwd, "data/orders.csv"), orders.join("\n"));
+  await writeFile(path.join(cwd, "src/a.ts"), `${"x".repeat(9_000)}packed${"x".repeat(994)}`);
+  await prompt("Which are open?");
+  const [open = "", packed = "", all = "", ...found] = toolResults();
+  expect(open.split("\n")).toEqual(
+    orders.flatMap((order, at) => (order.endsWith("open") ? `data/orders.csv:${at + 1}:${order}` : [])),
+  );
+  expect(packed).toMatch(/^src\/a\.ts:1:x+packedx+ \(1,000 of 10,000 characters; all are in src\/a\.ts\)$/);
+  const [, file = ""] = /of 3,000 lines; all are in (.*)$/.exec(all) ?? [];
+  expect((await readFile(file, "utf8")).split("\n")).toHaveLength(3_000);
+  expect(found).toEqual(Array(4).fill("src/a.ts"));
+});
+
 test("a changed file keeps its encoding, byte order mark and line ends", async () => {
   const files = {
     "gbk.csv": [gb("名称,价格\r\n茶,12\r\n"), gb("名称,价格\r\n茶叶,12\r\n铁观音,9\r\n")],

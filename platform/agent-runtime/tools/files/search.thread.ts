@@ -5,6 +5,7 @@
 import { closeSync, openSync, readdirSync, readFileSync, readSync, statSync, type Dirent } from "node:fs";
 import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
+import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { isPrivate } from "./privateFiles.ts";
@@ -12,9 +13,10 @@ import { DOCUMENT } from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
 
 export interface SearchOrder {
-  readonly root: string;
-  /** Where to begin, and how found places are named from there. */
+  /** Where to begin. */
   readonly start: string;
+  /** What the names of found places begin with: how `start` is named, or nothing. */
+  readonly startName: string;
   readonly query: string;
   readonly isPattern: boolean;
   readonly inNames: boolean;
@@ -23,13 +25,18 @@ export interface SearchOrder {
   readonly isCased: boolean;
   /** As a command would, in everything that is in the folder. */
   readonly isExact: boolean;
+  /** What stands before a found line. */
+  readonly hasNames: boolean;
+  readonly hasNumbers: boolean;
   /** The home folder, unless the search begins in what is private there. */
   readonly home: string | undefined;
 }
 
-/** A line to show, or how far the documents are. */
+/** What is found, in parts, or how far the documents are. */
 export type SearchMessage =
-  | string
+  /** `missing` counts the lines beyond what anybody reads. */
+  | { readonly found: readonly string[]; readonly missing: number }
+  | { readonly remark: string }
   /** All that are to be searched, by name. */
   | { readonly documents: readonly string[] }
   | { readonly searched: string }
@@ -42,11 +49,16 @@ const SKIPPED = new Set([".git", ".hg", ".svn", "node_modules", "__pycache__", "
 const isAttachments = (file: string) => /[\\/]\.corvane-agentic[\\/]attachments$/i.test(file);
 /** The others take an office suite. */
 const READABLE = [".pdf", ".docx", ".xlsx", ".pptx"];
+/** What a very long document's text ends with. */
+const CUT_TEXT = /^\(The .+ left out\.\)\s*$(?![^])/m;
 const MAX_DOCUMENT_BYTES = 50 << 20;
 const CHUNK_BYTES = 16 << 20;
-const MAX_PER_FILE = 20;
-const MAX_LINE_LENGTH = 300;
-const BEFORE_MATCH = 100;
+/** Longer ones are made by programs, for programs. */
+const MAX_LINE_LENGTH = 4_000;
+const EXCERPT_LENGTH = 1_000;
+const BEFORE_MATCH = 300;
+/** Of all that is found. */
+const MAX_CHARACTERS = 1 << 24;
 
 /** macOS keeps many names with their accents and Hangul taken apart, and hardly anybody writes them so. */
 const composed = (name: string): string => name.normalize();
@@ -54,8 +66,11 @@ const composed = (name: string): string => name.normalize();
 const order = workerData as SearchOrder;
 /** Windows has both kinds of slash; elsewhere a backslash is part of a name. */
 const slashed = (glob: string): string => (process.platform === "win32" ? glob.replaceAll("\\", "/") : glob);
-const wanted = order.files && slashed(order.files);
-const query = order.inNames ? composed(order.isPattern ? order.query : slashed(order.query)) : order.query;
+const withoutDot = (glob: string): string => glob.replace(/^(?:\.\/)+(?=.)/, "");
+const wanted = order.files && withoutDot(slashed(order.files));
+const query = !order.inNames
+  ? order.query
+  : composed(order.isPattern ? order.query : withoutDot(slashed(order.query)));
 const cased = (text: string): string => (order.isCased ? text : text.toLowerCase());
 const plain = cased(query);
 /** Many ask for names with wildcards, also where they announce a regular expression. */
@@ -68,13 +83,46 @@ const find = (text: string): number => (pattern ? text.search(pattern) : cased(t
 
 const emit = (message: SearchMessage): void => parentPort?.postMessage(message);
 
-const fits = (name: string, glob: string): boolean =>
-  path.matchesGlob(
-    composed(glob.includes("/") ? name : path.basename(name)).toLowerCase(),
-    composed(glob).toLowerCase(),
+let room = MAX_CHARACTERS;
+let found: string[] = [];
+let missing = 0;
+
+function add(line: string): void {
+  if (room > 0) found.push(line);
+  else missing += 1;
+  room -= line.length;
+}
+
+/** In parts, so that what is found is known also if the search never ends, and few messages reach the other thread. */
+function report(): void {
+  if (found.length === 0 && missing === 0) return;
+  emit({ found, missing });
+  found = [];
+  missing = 0;
+}
+
+/** People name a file from the working folder as well as from where they search. */
+const pathsOf = (file: string): string[] => {
+  const inner = path.relative(order.start, file).split(path.sep).join("/");
+  const { startName } = order;
+  if (inner === "") return [startName];
+  return startName === "" ? [inner] : [`${startName}${startName.endsWith("/") ? "" : "/"}${inner}`, inner];
+};
+
+const fits = (paths: readonly string[], glob: string): boolean =>
+  paths.some((name) =>
+    path.matchesGlob(
+      composed(glob.includes("/") ? name : path.basename(name)).toLowerCase(),
+      composed(glob).toLowerCase(),
+    ),
   );
 
-const isWanted = (name: string): boolean => !wanted || fits(name, wanted);
+const isWanted = (paths: readonly string[]): boolean => !wanted || fits(paths, wanted);
+
+const isNamedSo = (file: string, paths: readonly string[]): boolean =>
+  find(composed(path.basename(file))) >= 0 ||
+  (isWildcard && fits(paths, query)) ||
+  (query.includes("/") && paths.some((name) => find(composed(name)) >= 0));
 
 /** Yields chunks of whole lines, splitting overlong lines. Yields nothing for a binary file. */
 function* textsOf(file: string): Generator<string> {
@@ -97,15 +145,17 @@ function* textsOf(file: string): Generator<string> {
   }
 }
 
-/** What is around the match, where the line is long. Who edits the line needs its indentation. */
-function excerpt(line: string, match: number): string {
-  const start = line.length > MAX_LINE_LENGTH ? Math.max(match - BEFORE_MATCH, 0) : 0;
-  return line.slice(start, start + MAX_LINE_LENGTH).trimEnd();
+/** What is around the match, where the line is very long. A command prints the whole of it. */
+function excerpt(line: string, match: number, place: string): string {
+  if (order.isExact || line.length <= MAX_LINE_LENGTH) return line;
+  const start = Math.max(match - BEFORE_MATCH, 0);
+  const part = line.slice(start, start + EXCERPT_LENGTH).toWellFormed();
+  return `${part} (${partNote(part.length, line.length, "characters", { locale: "en-US", place })})`;
 }
 
 function searchIn(texts: Iterable<string>, name: string): void {
+  const prefix = order.hasNames ? `${name}:` : "";
   let before = 0;
-  let found = 0;
   for (const text of texts) {
     const lines = text.split("\n");
     // Most chunks have no match, and need not be split into lines.
@@ -113,9 +163,10 @@ function searchIn(texts: Iterable<string>, name: string): void {
     for (const [index, line] of isPromising ? lines.entries() : []) {
       const match = find(line);
       if (match < 0) continue;
-      emit(`${visibleName(name)}:${before + index + 1}:${excerpt(line, match)}`);
-      if (++found >= MAX_PER_FILE && !order.isExact) return;
+      const number = order.hasNumbers ? `${before + index + 1}:` : "";
+      add(prefix + number + excerpt(line, match, name));
     }
+    report();
     before += lines.length - 1;
   }
 }
@@ -133,16 +184,16 @@ function entriesOf(folder: string): Dirent[] {
 const documents = new Map<string, string>();
 
 function visit(file: string): void {
-  const name = path.relative(order.root, file).split(path.sep).join("/");
+  const paths = pathsOf(file);
+  const name = visibleName(paths[0] ?? "");
+  if (!isWanted(paths)) return;
   if (order.inNames) {
-    const isFound = find(composed(path.basename(file))) >= 0 || (isWildcard && fits(name, query));
-    if (isFound && isWanted(name)) emit(visibleName(name));
+    if (isNamedSo(file, paths)) add(name);
     return;
   }
-  if (!isWanted(name)) return;
-  if (DOCUMENT.test(name)) {
+  if (DOCUMENT.test(file)) {
     // Office programs keep such a file beside each document that is open.
-    if (!path.basename(file).startsWith("~$")) documents.set(visibleName(name), file);
+    if (!path.basename(file).startsWith("~$")) documents.set(name, file);
     return;
   }
   try {
@@ -163,6 +214,7 @@ async function searchDocuments(): Promise<void> {
       if (statSync(file).size > MAX_DOCUMENT_BYTES) continue;
       const text = await documentText(readFileSync(file), extension);
       searchIn([text], name);
+      if (CUT_TEXT.test(text)) emit({ remark: `(${name} is searched only in part: it is very long.)` });
       // A scan has nothing but the numbers of its pages.
       if (extension !== ".pdf" || /^(?!## Page \d+$|\(No text on this page\.\)$).+/m.test(text))
         emit({ searched: name });
@@ -186,10 +238,12 @@ for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
       continue;
     }
     if (isAttachments(file)) {
-      if (order.isExact) emit("(What users have attached to their messages isn't searched.)");
+      if (order.isExact) emit({ remark: "(What users have attached to their messages isn't searched.)" });
     } else if (entry.isDirectory() && (order.isExact || !SKIPPED.has(entry.name))) inner.push(file);
     if (entry.isFile() || (order.inNames && (entry.isDirectory() || order.isExact))) visit(file);
   }
   folders.push(...inner.toReversed());
+  report();
 }
+report();
 if (documents.size > 0) await searchDocuments();

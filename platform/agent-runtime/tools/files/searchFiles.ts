@@ -1,24 +1,34 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { Worker } from "node:worker_threads";
+import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import { choice, flag, optional, text } from "../input.ts";
 import { authorizePath, homeFolder } from "./places.ts";
 import { isPrivate } from "./privateFiles.ts";
 import type { SearchMessage, SearchOrder } from "./search.thread.ts";
 import { unsearchedNote } from "./unsearched.ts";
+import { MAX_OUTPUT_LENGTH, shortenResult } from "../shortenResult.ts";
 import { defineTool, fileFailure, ToolFailure, type ToolContext } from "../tool.ts";
 
-const MAX_MATCHES = 200;
 const SEARCH_TIMEOUT_MS = 30_000;
 const MAX_HEAP_MEGABYTES = 1024;
 
 /** The thread's module is next to this file, in the sources and in the build. */
 const THREAD = new URL(`./search.thread${path.extname(new URL(import.meta.url).pathname)}`, import.meta.url);
 
-function search(order: SearchOrder, signal: AbortSignal): Promise<string[] | undefined> {
+interface Found {
+  readonly lines: readonly string[];
+  /** What is missing, and why. */
+  readonly remarks: readonly string[];
+}
+
+/** Nothing if an exact search can't find all. */
+function search(order: SearchOrder, signal: AbortSignal): Promise<Found | undefined> {
   signal.throwIfAborted();
-  const { promise, resolve, reject } = Promise.withResolvers<string[] | undefined>();
-  const found: string[] = [];
+  const { promise, resolve, reject } = Promise.withResolvers<Found | undefined>();
+  const lines: string[] = [];
+  const remarks: string[] = [];
+  let missing = 0;
   let documents: Set<string> | undefined;
   const worker = new Worker(THREAD, {
     workerData: order,
@@ -28,28 +38,24 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[] | und
     stdout: true,
   });
   const stop = () => void worker.terminate();
-  const finish = (remark: string) => {
-    found.push(remark);
+  const giveUp = () => {
+    resolve(undefined);
     stop();
   };
-  const timer = setTimeout(
-    finish,
-    SEARCH_TIMEOUT_MS,
-    "(The search took too long. Search in a smaller folder.)",
-  );
+  const timer = setTimeout(() => {
+    if (order.isExact) return giveUp();
+    remarks.push("(The search took too long, so there may be more. Search in a smaller folder.)");
+    stop();
+  }, SEARCH_TIMEOUT_MS);
   signal.addEventListener("abort", stop, { once: true });
   worker.on("message", (message: SearchMessage) => {
-    if (typeof message !== "string") {
-      if ("isIncomplete" in message) {
-        resolve(undefined);
-        stop();
-      } else if ("documents" in message) documents = new Set(message.documents);
-      else documents?.delete(message.searched);
-    } else if (found.length < MAX_MATCHES) found.push(message);
-    else if (found.length === MAX_MATCHES) {
-      documents = undefined;
-      finish("(There is more. Search for something rarer.)");
-    }
+    if ("found" in message) {
+      for (const line of message.found) lines.push(line);
+      missing += message.missing;
+    } else if ("remark" in message) remarks.push(message.remark);
+    else if ("isIncomplete" in message) giveUp();
+    else if ("documents" in message) documents = new Set(message.documents);
+    else documents?.delete(message.searched);
   });
   worker.on("error", ({ message }) => {
     // A document that takes too much memory costs only those after it.
@@ -58,9 +64,19 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<string[] | und
   worker.on("exit", () => {
     clearTimeout(timer);
     signal.removeEventListener("abort", stop);
-    resolve([...found, ...unsearchedNote(documents ?? new Set())]);
+    if (missing > 0)
+      remarks.push(`(${partNote(lines.length, lines.length + missing, "lines", { locale: "en-US" })})`);
+    resolve({ lines, remarks: [...remarks, ...unsearchedNote(documents ?? new Set())] });
   });
   return promise;
+}
+
+/** All that is found, if need be in a file. */
+export async function foundText({ turn }: ToolContext, found: readonly Found[]): Promise<string> {
+  const lines = found.flatMap((each) => each.lines).join("\n");
+  const remarks = found.flatMap((each) => each.remarks);
+  const text = await shortenResult(turn.session, lines, MAX_OUTPUT_LENGTH);
+  return [text, ...remarks].filter(Boolean).join("\n") || "(Nothing is found.)";
 }
 
 interface Search {
@@ -69,28 +85,37 @@ interface Search {
   readonly isPattern: boolean;
   readonly path: string;
   readonly files?: string | undefined;
-  readonly isCased?: boolean;
+}
+
+/** How a command finds and names things. */
+interface ExactSearch {
+  readonly startName: string;
+  readonly isCased: boolean;
+  readonly hasNames: boolean;
+  readonly hasNumbers: boolean;
 }
 
 /** Nothing if an exact search, which finds what a command would, may not look everywhere. */
 export async function searchPlace(
   context: ToolContext,
-  { path: given, files, isCased = false, ...wanted }: Search,
-  isExact: boolean,
-): Promise<string[] | undefined> {
+  { path: given, files, ...wanted }: Search,
+  exact?: ExactSearch,
+): Promise<Found | undefined> {
   const place = await authorizePath(context, given, "read", "search");
   await stat(place.path).catch((failure: unknown) => {
     throw fileFailure(place.name, failure);
   });
-  const root = place.isOutside ? place.path : (await authorizePath(context, ".", "read", "search")).path;
   const home = await homeFolder();
   const order: SearchOrder = {
+    startName: place.name === "." ? "" : place.name,
+    isCased: false,
+    hasNames: true,
+    hasNumbers: true,
+    ...exact,
     ...wanted,
-    root,
     start: place.path,
     files,
-    isCased,
-    isExact,
+    isExact: exact !== undefined,
     locale: context.turn.locale,
     home: isPrivate(home, place.path) ? undefined : home,
   };
@@ -106,7 +131,7 @@ export const searchFiles = defineTool({
   description:
     "Searches all files below a folder, documents too, by what is in them or by their names. Found lines come as they stand there, after the file's name and their number. Capital letters don't matter. Folders of others' files, such as .git and node_modules, and what programs keep in the home folder are only searched when they are named.",
   fields: {
-    query: text('The text to find, or a regular expression. For names also as in "*.csv".'),
+    query: text('The text to find, or a regular expression. For names also as in "*.csv" or "src/*.ts".'),
     in: optional(choice(["contents", "names"], "Where to look; in the contents unless given.")),
     pattern: optional(flag("Whether the query is a regular expression.")),
     path: optional(text("The folder or file to search, from the working folder.")),
@@ -115,7 +140,7 @@ export const searchFiles = defineTool({
   title: ({ query: name }, translate) => translate("search", { name }),
   async run({ query, in: where, pattern = false, path: given = ".", files }, context) {
     const wanted = { query, inNames: where === "names", isPattern: pattern, path: given, files };
-    const found = await searchPlace(context, wanted, false);
-    return { text: found?.join("\n") || "(Nothing is found.)" };
+    const found = await searchPlace(context, wanted);
+    return { text: await foundText(context, found ? [found] : []) };
   },
 });
