@@ -44,6 +44,14 @@ test("what a letter wants changed is asked on the phone, whole, and only a yes t
     expect(await titles()).toEqual(["Dentist"]);
   }
 
+  const pages = [1, 2, 3, 4, 5, 6].map((number) => `https://shop.example/${number}`);
+  chat?.write(`Compare these\n${pages.map((url) => orderTo("web_fetch", { url })).join("\n")}`);
+  expect(await chat?.hears("Open these 6 addresses?")).toContain(pages.at(-1));
+  const answered = () => chat?.heard().filter((text) => text.includes("I have read")).length;
+  const before = answered() ?? 0;
+  chat?.write("A");
+  await until("one yes was enough", () => answered() === before + 1);
+
   const orders = [
     orderTo("corvane_delete_reminder", { id }),
     orderTo("corvane_create_reminder", { title: "Call Bo", time: "09:00" }),

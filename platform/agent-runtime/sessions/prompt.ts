@@ -1,4 +1,4 @@
-import { unaskedAddresses } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { addressesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import {
   isCount,
   isOneOf,
@@ -146,7 +146,7 @@ const READ_CHOSEN_SKILLS =
 
 /** The fields of a log's event that a message becomes. */
 export function taskOf({ text, displayText, userText, attachments }: Prompt, settings: Settings): object {
-  const addresses = unaskedAddresses(userText);
+  const addresses = addressesIn(userText);
   const files = attachments.map(
     (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : file.uri}`,
   );

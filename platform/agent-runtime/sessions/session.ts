@@ -83,6 +83,8 @@ export class Session {
   readonly doubtedAddresses = new Set<string>();
   /** The web pages that the running answer has asked for, by their addresses, whoever of those at work has. */
   readonly visits: Map<string, Promise<WebPage>>;
+  /** The questions about several pages that the running answer has asked, by each of their addresses. */
+  readonly pageQuestions: Map<string, Promise<unknown>>;
   /** What the model's refusals have shown, against its settings. */
   readonly modelLimits: { contextTokens?: number; isBlind?: boolean } = {};
   readonly consent: Consent;
@@ -111,10 +113,18 @@ export class Session {
     this.role = parts.role;
     this.parent = parts.parent;
     this.visits = parts.parent?.visits ?? new Map();
+    this.pageQuestions = parts.parent?.pageQuestions ?? new Map();
     this.#keptServers = parts.keptServers;
     this.commands = parts.commands;
     this.consent = parts.parent?.consent ??
       parts.consent ?? { approval: "on-request", lastingRefusals: new Set(), unaskedImages: 0 };
+  }
+
+  /** Another answer may read pages again, and ask for those that were refused. */
+  forgetPages(): void {
+    if (this.parent) return;
+    this.visits.clear();
+    this.pageQuestions.clear();
   }
 
   get approval(): ApprovalPolicy {

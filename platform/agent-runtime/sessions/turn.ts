@@ -73,14 +73,14 @@ export class Turn {
     this.attachments = [...prompt.attachments];
     this.wikiFolder = prompt.wikiFolder;
     this.locale = localeOf(prompt.requester.locale);
-    if (!session.parent) session.visits.clear();
+    session.forgetPages();
     this.#enlist(prompt);
   }
 
   #enlist({ delegates, participants, userText }: Prompt): void {
     if (userText.trim() !== "") {
       this.pagesToShow += 1;
-      if (!this.session.parent) this.session.visits.clear();
+      this.session.forgetPages();
     }
     const all = [...this.roster, ...participants, ...delegates];
     this.roster = [...new Map(all.map((delegate) => [delegate.id, delegate])).values()];

@@ -1,4 +1,4 @@
-import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { joinUserTexts, userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { readFile } from "node:fs/promises";
 import type {
   ChannelMessage,
@@ -291,7 +291,8 @@ export class CloudMessageWorkbench {
     ]
       .filter(Boolean)
       .join("\n");
-    const userText = stored.message.text;
+    // It may be forwarded, which no messenger tells for certain.
+    const userText = userTextOf({ text: stored.message.text });
     const history = earlierMessages(plane, owner);
     const earlier = earlierMessageLines(history);
     const prompt = withBackground(
@@ -306,8 +307,8 @@ export class CloudMessageWorkbench {
           worker: ASSISTANT,
           prompt,
           userText: joinUserTexts([
-            ...history.flatMap(({ role, typed }) => (role === "USER" ? typed : [])),
-            userText,
+            ...history.flatMap(({ role, typed }) => (role === "USER" ? { text: typed } : [])),
+            { text: userText },
           ]),
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
@@ -363,7 +364,7 @@ export class CloudMessageWorkbench {
       this.#setState(asked, "DONE");
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${attemptId}
         WHERE id = ${next.id}`;
-      const userText = answer === written ? written : "";
+      const userText = answer === written ? userTextOf({ text: written }) : "";
       const message = { kind: "user-message", text, userText, attachments } as const;
       appendToConversation(plane, owner, locale, [message], "running");
       this.#answer(attemptId ?? "", { response: text, userText }, fileIds);

@@ -116,9 +116,7 @@ export function answerNext(
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
     prompt: promptFor(plane, caller, earlier, asked),
-    userText: joinUserTexts(
-      [...earlier.filter(({ role }) => role === "USER"), ...asked].map((each) => each.text),
-    ),
+    userText: joinUserTexts([...earlier.filter(({ role }) => role === "USER"), ...asked]),
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     inputFileIds: [

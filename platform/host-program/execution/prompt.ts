@@ -1,5 +1,4 @@
 import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
-import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { pathToFileURL } from "node:url";
 import {
   DEFAULT_EXECUTION_TIMEOUT_MS,
@@ -51,9 +50,9 @@ const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
     ...answers.map(({ prompt: asked, response }) => `You asked: ${asked}\nThe answer: ${response}`),
   ].join("\n\n");
 
-/** Older control planes send none, which joins as nothing. */
+/** Older control planes send none. */
 const userTextOf = ({ userText, answers }: ExecutionAssignment): string =>
-  joinUserTexts([userText, ...answers.map((answer) => answer.userText)]);
+  [userText, ...answers.map((answer) => answer.userText)].filter(Boolean).join("\n");
 
 /** The parameters of `session/prompt`, without the session. */
 export function promptFor(

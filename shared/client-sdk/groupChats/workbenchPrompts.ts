@@ -1,5 +1,6 @@
 import { addedText } from "../text/addedText.ts";
 import { firstWithRoom } from "../text/earlierTexts.ts";
+import { userTextOf } from "../text/namedAddresses.ts";
 import { previewText } from "../text/shorten.ts";
 import { MENTION_TOKEN, mentionToken } from "../messages/mentionTokens.ts";
 import { PROTOCOL_MENTION } from "../messages/groupMentions.ts";
@@ -52,7 +53,7 @@ export function workMessageWorkbenchRequest(
     replyActors["*"] = speaker.agentId.toLowerCase();
   return {
     prompt: [...added, text].join(" "),
-    userText: text,
+    userText: userTextOf({ text }),
     routedTargets: targets,
     targetIds: [...asked],
     replyActors,

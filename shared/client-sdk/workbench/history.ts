@@ -1,3 +1,4 @@
+import { userTextOf } from "../text/namedAddresses.ts";
 import { textOf } from "../validation/values.ts";
 import type { ParticipantTarget } from "./mentions.ts";
 import type { WorkbenchSquadRouting } from "./squads.ts";
@@ -89,15 +90,15 @@ export interface UserMessageEntry extends HistoryEntry {
   /** The agent's question that this message answers. */
   readonly clarificationContext?: ToolEntry;
   readonly text: string;
-  /** What the user has typed of the text, where that isn't all of it. */
+  /** What the user has typed of the text, unless that is all of it and names no address. */
   readonly userText?: string;
   /** Whom the host itself has called in. */
   readonly routedTargets?: readonly ParticipantTarget[];
 }
 
-/** Messages of older versions count whole. */
-export const typedText = ({ text, userText = text }: Pick<UserMessageEntry, "text" | "userText">): string =>
-  userText;
+/** Messages of older versions count whole, but for long lists of addresses. */
+export const typedText = (message: Pick<UserMessageEntry, "text" | "userText">): string =>
+  userTextOf(message);
 
 /** "candidate" may still become the answer or be withdrawn; a message without a phase is an answer. */
 export const workbenchMessagePhases = ["candidate", "commentary", "final_answer", "discarded"] as const;

@@ -161,3 +161,31 @@ test("only addresses that the user has named or a search has found are opened wi
   ]);
   expect(chat.model.requests[4]?.messages.at(-1)?.content).toEqual(unknown);
 });
+
+const shopPages = [1, 2, 3, 4, 5, 6].map((number) => `http://shop.example/${number}`);
+
+test.each([
+  ["allow_once", read],
+  ["reject_once", refused],
+])("of a pasted list, one question shows all pages: %s", async (answer, result) => {
+  const proxy = await serve(({ url }, response) => response.end(`A page of ${url}`));
+  const chat = await startConversation([[3, 0, 5].map((index) => open(shopPages[index] ?? "")), "Done."], {
+    environment: { HTTP_PROXY: proxy },
+    answer: permit(answer),
+  });
+  await chat.prompt(`Compare these\n${shopPages.join("\n")}`, { userText: "Compare these" });
+  expect(chat.toolResults()).toEqual([result, result, result]);
+  const asked = chat.runtime.requests.map(({ params }) => askedText(params));
+  const listed = [shopPages[3], ...shopPages.filter((_page, index) => index !== 3)];
+  expect(asked).toEqual([`Open these 6 addresses?\n${listed.join("\n")}`]);
+});
+
+test("all pages that somebody has typed are read without a question", async () => {
+  const proxy = await serve(({ url }, response) => response.end(`A page of ${url}`));
+  const typed = `比较${shopPages.map((page) => page.slice("http://".length)).join("、")}`;
+  const chat = await startConversation([shopPages.map((page) => open(page)), "Done."], {
+    environment: { HTTP_PROXY: proxy },
+  });
+  await chat.prompt(typed);
+  expect([chat.toolResults(), chat.runtime.requests]).toEqual([shopPages.map(() => read), []]);
+});

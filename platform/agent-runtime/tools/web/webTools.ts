@@ -5,9 +5,13 @@ import {
   type WebSearchResult,
   type WebSearchService,
 } from "@corvane/client-sdk/modelProviders/webSearchProtocols.ts";
-import { addressesIn, addressKey } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { addressesIn, addressKey, pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { parseJson, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { webRequest } from "@corvane/web/http.ts";
+import { readableEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
+import { isRequest } from "../../sessions/conversation.ts";
+import type { Session } from "../../sessions/session.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { resourceEntry } from "../files/places.ts";
 import { count, list, optional, text } from "../input.ts";
@@ -40,29 +44,71 @@ function permitAddresses({ session }: Turn, keys: readonly string[]): void {
   if (addresses.length > 0) session.record("web.permitted", { addresses });
 }
 
+const keyOf = (url: string): string => addressKey(url) ?? url;
+
+/** More than people read in one question, or a phone's message holds. */
+const MAX_ASKED_LENGTH = 2500;
+
+/** The other pages of the message, or of the line of its background, that names one of these. */
+function pagesBeside(urls: readonly string[], session: Session): string[] {
+  // Those who work for the agent have its messages, not the user's.
+  if (session.parent) return pagesBeside(urls, session.parent);
+  const wanted = urls.map(keyOf);
+  for (const message of session.conversation.messages.toReversed()) {
+    if (!isRequest(message)) continue;
+    const { text } = message;
+    const start = text.lastIndexOf(USER_MESSAGE_MARKER);
+    const background = start < 0 ? "" : readableEarlierLines(text.slice(0, start));
+    const named = [text.slice(Math.max(0, start)), ...background.split("\n")].find((part) =>
+      wanted.some((key) => addressesIn(part).includes(key)),
+    );
+    if (named === undefined) continue;
+    let length = urls.join("").length;
+    return pagesIn(named).filter(
+      (page) => !wanted.includes(keyOf(page)) && (length += page.length) <= MAX_ASKED_LENGTH,
+    );
+  }
+  return [];
+}
+
 /**
  * Whoever sent the agent to an address could have written into it what the agent has read, or offer one for each
- * answer to a question. So what only pages, mails and files name takes a click on all of it.
+ * answer to a question. So what only pages, mails and files name takes a click on all of it. Those of one message are
+ * asked about together, so that the answer says nothing of which the agent wants.
  */
 async function authorizeAddresses(
   urls: readonly string[],
   { turn, permits }: Pick<ToolContext, "turn" | "permits">,
 ): Promise<void> {
-  const { conversation, doubtedAddresses, settings } = turn.session;
-  const unknown = urls.map((url) => addressKey(url) ?? url).filter((key) => !conversation.addresses.has(key));
+  const { conversation, doubtedAddresses, pageQuestions, settings } = turn.session;
+  const unknownOf = (all: readonly string[]) => all.filter((url) => !conversation.addresses.has(keyOf(url)));
+  // Others who work on the same answer may be asking for them.
+  for (const url of unknownOf(urls)) await pageQuestions.get(keyOf(url));
+  const unknown = unknownOf(urls);
   if (unknown.length === 0) {
     await permits.require("change");
     return;
   }
-  if (settings.searchServices.length > 0 && unknown.some((key) => !doubtedAddresses.has(key))) {
-    unknown.forEach((key) => doubtedAddresses.add(key));
+  const others = unknownOf(pagesBeside(unknown, turn.session));
+  if (others.length > 0) {
+    const [, ...links] = [...urls, ...others];
+    const subject = [...urls, ...others].join("\n");
+    const asking = permits.require("action", undefined, subject, () => ({ links }));
+    for (const url of [...unknown, ...others]) pageQuestions.set(keyOf(url), asking);
+    await asking;
+    permitAddresses(turn, [...unknown, ...others].map(keyOf));
+    return;
+  }
+  const keys = unknown.map(keyOf);
+  if (settings.searchServices.length > 0 && keys.some((key) => !doubtedAddresses.has(key))) {
+    keys.forEach((key) => doubtedAddresses.add(key));
     throw new ToolFailure(
       "TOOL_WEB_ADDRESS_UNKNOWN",
       "Neither the user nor a search has named exactly this address. Search with web_search for what you want to know there, in words, and open what it finds. Call this again with the same address only if that doesn't help: then the user is asked.",
     );
   }
   await permits.require("action", undefined, urls.join("\n"));
-  permitAddresses(turn, unknown);
+  permitAddresses(turn, keys);
 }
 
 /**
@@ -71,13 +117,13 @@ async function authorizeAddresses(
  */
 function visit(url: string, { turn, signal }: ToolContext): Promise<WebPage> {
   const { visits } = turn.session;
-  const key = addressKey(url) ?? url;
+  const key = keyOf(url);
   const known = visits.get(key);
   if (known) return known;
   const visiting = readPagePatiently(url, signal);
   visits.set(key, visiting);
   visiting.then(
-    (page) => visits.set(addressKey(page.url) ?? page.url, visiting),
+    (page) => visits.set(keyOf(page.url), visiting),
     // What was stopped on its way is no answer for those who still need it.
     () => signal.aborted && visits.delete(key),
   );
@@ -100,7 +146,7 @@ function permitFound(
 ): readonly WebSearchResult[] {
   const { addresses } = turn.session.conversation;
   const asked = new Set(addressesIn(query).filter((key) => !addresses.has(key)));
-  const found = results.filter(({ url }) => !asked.has(addressKey(url) ?? url));
+  const found = results.filter(({ url }) => !asked.has(keyOf(url)));
   permitAddresses(
     turn,
     found.flatMap(({ url }) => addressKey(url) ?? []),
@@ -187,7 +233,7 @@ export const webFetch = defineTool({
     const parts = Math.max(1, Math.ceil(page.text.length / PAGE_PART_LENGTH));
     const content = page.text.slice((part - 1) * PAGE_PART_LENGTH, part * PAGE_PART_LENGTH);
     // Where the server has sent us: the next part may be asked for there.
-    permitAddresses(context.turn, [addressKey(page.url) ?? page.url]);
+    permitAddresses(context.turn, [keyOf(page.url)]);
     return {
       text: `${UNTRUSTED}\n\n${page.title}\n${page.url}\nPart ${part} of ${parts}\n\n${content}`,
       shown: page.title,

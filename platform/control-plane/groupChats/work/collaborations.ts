@@ -9,6 +9,7 @@ import {
   omissionsForModels,
 } from "@corvane/client-sdk/results/omissions.ts";
 import { earlierText, firstWithRoom } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { isUuid, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory } from "../../agents/services.ts";
 import { readableAnswer } from "../../executions/omissions.ts";
@@ -120,7 +121,7 @@ function enqueue(
       ...(!request.allowWriteTools && { approvalPolicy: "always" as const }),
     },
     prompt,
-    userText: request.prompt,
+    userText: userTextOf({ text: request.prompt }),
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     isUnwatched: true,

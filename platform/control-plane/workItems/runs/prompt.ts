@@ -140,9 +140,9 @@ export function workPrompt(
   const own = comments.filter(({ author }) => author.id === caller.actorId);
   const ownItem = isWrittenBy(plane, caller, item) ? [title, description, ...acceptanceCriteria] : [];
   const ownWords = [
-    askedBy === caller.actorId ? instruction : undefined,
+    ...(askedBy === caller.actorId && instruction ? [instruction] : []),
     ...ownItem,
     ...own.map(({ blocks }) => commentPlainText(blocks)),
-  ];
+  ].map((text) => ({ text }));
   return { prompt, userText: joinUserTexts(ownWords, "first") };
 }

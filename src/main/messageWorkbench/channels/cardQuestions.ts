@@ -5,8 +5,12 @@ import {
   readCardAnswer,
 } from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
 import { wasWrittenBefore } from "@corvane/client-sdk/assistantChannels/questions.ts";
+import type { ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
+import { toolCallName } from "@corvane/client-sdk/toolCalls/names.ts";
+import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
 import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { createTranslator, type Locale } from "@corvane/localization";
 import { codeOf } from "../failures.ts";
 import type { ChannelJournal } from "./journal.ts";
 import type { ChannelWorkbenchSetup } from "./ports.ts";
@@ -32,9 +36,15 @@ function plainAnswer({ text, message, quoted }: ChannelTurn, question = "") {
   return isOther ? undefined : readCardAnswer(text);
 }
 
+/** Whether the agent may open pages. */
+const pagesCard = ({ toolCall }: WorkbenchPermissionRequest, locale: Locale): ActionCard | undefined =>
+  toolCallName(toolCall) === "web_fetch"
+    ? toolCallCard(toolCall, createTranslator(locale), locale)
+    : undefined;
+
 /**
- * The host's own questions, which show as cards at the desktop: on phones they are asked in the chat. Other permissions,
- * and what is too long for one message, wait for the desktop.
+ * The host's own questions, which show as cards at the desktop, and those about pages: on phones they are asked in the
+ * chat. Other permissions, and what is too long for one message, wait for the desktop.
  */
 export class CardQuestions {
   readonly #setup: Pick<ChannelWorkbenchSetup, "host" | "locale">;
@@ -50,13 +60,16 @@ export class CardQuestions {
     // Beside a question of the agent, nobody could tell which of the two an "A" is for.
     if (state === "waiting_input") return undefined;
     const [request] = await this.#setup.host.pendingPermissions(id);
-    if (!request?.card) return undefined;
+    if (!request) return undefined;
+    const locale = await this.#setup.locale();
+    const card = request.card ?? pagesCard(request, locale);
+    if (!card) return undefined;
     const asker = this.#turns().find((turn) => {
       if (turn.place?.sessionId !== id || turn.ended || turn.failure !== undefined) return false;
       const { entries, isOver } = channelEntries(history, turn);
       return entries.length > 0 && !isOver;
     });
-    const text = formatCardQuestion(request.card, await this.#setup.locale());
+    const text = formatCardQuestion(card, locale);
     if (!asker || text.length > MAX_MESSAGE_LENGTH) return undefined;
     return { id: CARD + request.requestId, text, request, roomId: asker.message.roomId };
   }

@@ -6,6 +6,7 @@ import {
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
@@ -325,7 +326,7 @@ export class ChannelStarts {
     return {
       prompt: [text, missing].filter(Boolean).join("\n"),
       // A letter in place of an answer chooses what the agent has written.
-      userText: answer === turn.text ? turn.userText : "",
+      userText: answer === turn.text ? userTextOf({ text: turn.userText }) : "",
       ...(turn.provider === "WEIXIN" && question && { expectedClarificationId: question.batchId }),
       trustedContext: CONTEXT,
       attach: (place) => this.#sessions.stage(place, attachments),

@@ -1,3 +1,4 @@
+import { storedUserText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { appendOutput, normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import {
@@ -102,7 +103,7 @@ export function recordMessage(session: LiveSession, message: Message, at: number
         messageId,
         clientMessageId: users?.clientMessageId,
         text: kind === "user-message" ? text : appendOutput("", text),
-        userText: users?.userText === text ? undefined : users?.userText,
+        userText: users && storedUserText({ text, userText: users.userText }),
         routedTargets: users?.routedTargets,
         kind,
         messagePhase,

@@ -6,6 +6,7 @@ import {
 } from "@corvane/client-sdk/executions/records.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
@@ -47,9 +48,9 @@ function taskOf(context: NodeContext, field: string): string {
 
 /** What earlier steps have brought may be an agent's, and so may the input of a run that no person has started. */
 function userTextOf({ settings, values, run }: NodeContext, field: string): string {
-  return [settings[field], ...(isStartedByPerson(run) ? Object.values(values) : [])]
-    .map(valueText)
-    .join("\n");
+  const text = valueText(settings[field]);
+  const given = isStartedByPerson(run) ? Object.values(values) : [];
+  return joinUserTexts([{ text, userText: text }, ...given.map((value) => ({ text: valueText(value) }))]);
 }
 
 function enqueue(context: NodeContext, field: string, assignments: readonly Assignment[]): ExecutionRecord[] {
