@@ -23,7 +23,7 @@ export interface Meetings {
   readonly capture: MeetingCaptureView | undefined;
   readonly dictation?: DictationController | undefined;
   /** Opens the settings of what a workspace lacks, for those who may change them. */
-  readonly onConfigure?: ((requirement: MeetingRequirement) => void) | undefined;
+  readonly onConfigure?: Readonly<Record<MeetingRequirement, (() => void) | undefined>>;
   /** Shows the documents that answers rest on. */
   readonly knowledge?: KnowledgeCenterClient | undefined;
   /** Offers a work item for what somebody has taken on. */

@@ -1,6 +1,7 @@
 import { DISPLAY_NAMES } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { MAX_CUSTOM_CONNECTIONS } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
 import { Section } from "../components/layout/Section.tsx";
 import { SettingsSection } from "../components/layout/Settings.tsx";
@@ -147,6 +148,8 @@ function CapabilityPanel({
 interface ProductModelProvidersPageProps extends Omit<ModelScreen, "records" | "showConflict"> {
   /** Undefined while loading. */
   readonly providers: Records | undefined;
+  /** What the user came for. */
+  readonly initialCapability?: ScreenCapability | undefined;
   readonly errorMessage?: string | undefined;
   readonly onRetry: () => void;
   /** After the first save of a connection. */
@@ -155,6 +158,7 @@ interface ProductModelProvidersPageProps extends Omit<ModelScreen, "records" | "
 
 export function ProductModelProvidersPage({
   providers,
+  initialCapability = "CHAT",
   errorMessage,
   onRetry,
   onConnected,
@@ -164,7 +168,7 @@ export function ProductModelProvidersPage({
   openWorker,
 }: ProductModelProvidersPageProps) {
   const t = useTranslate();
-  const [capability, setCapability] = useState<ScreenCapability>("CHAT");
+  const [capability, setCapability] = useState(initialCapability);
   const [form, setForm] = useState<OpenForm>();
   const [conflict, setConflict] = useState<PendingConflict>();
   const frame = { title: t("settings.aiModels"), description: t("models.description") };
@@ -210,7 +214,8 @@ export function ProductModelProvidersPage({
           }}
           onClose={() => setForm(undefined)}
           onConnected={() => {
-            setForm(undefined);
+            // Whoever is led away now would be asked about a form that is still there.
+            flushSync(() => setForm(undefined));
             onConnected?.();
           }}
         />

@@ -16,7 +16,8 @@ export function DesktopMeetingsPage() {
   const { id: workspaceId, tenantId, role } = useWorkspace();
   const { query } = useRoute();
   const { navigate, openNewTab } = useNavigation();
-  const onConfigure = useConfigureModels();
+  const onConfigureModels = useConfigureModels();
+  const onConfigureSpeech = useConfigureModels("SPEECH");
   const { meetings } = useMeetingsHolder();
   const onCreateTask = useMinutesTasks();
   const value = useMemo(
@@ -25,9 +26,18 @@ export function DesktopMeetingsPage() {
         ...meetings,
         wikiSave: wikiNoteSave(personalWiki, workspaceId, openNewTab),
         ...(canWriteWork(role) && { onCreateTask }),
-        ...(onConfigure && { onConfigure }),
+        onConfigure: { model: onConfigureModels, speech: onConfigureSpeech },
       },
-    [meetings, personalWiki, workspaceId, role, onConfigure, openNewTab, onCreateTask],
+    [
+      meetings,
+      personalWiki,
+      workspaceId,
+      role,
+      onConfigureModels,
+      onConfigureSpeech,
+      openNewTab,
+      onCreateTask,
+    ],
   );
   if (!value) return <PageLoading />;
   return (

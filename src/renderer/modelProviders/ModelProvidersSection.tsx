@@ -23,7 +23,7 @@ export function ModelProvidersSection() {
   const locale = useLocale();
   const { modelProviders: controller, memberships } = useBridge();
   const { id: workspaceId, slug, role } = useWorkspace();
-  const { route } = useRoute();
+  const { route, query } = useRoute();
   const { navigate, returnTo } = useNavigation();
   const canManage = canManageWorkspace(role);
   const { data, error, refetch, updateData } = useQuery({
@@ -60,6 +60,7 @@ export function ModelProvidersSection() {
   return (
     <ProductModelProvidersPage
       providers={prices && data}
+      initialCapability={SCREEN_CAPABILITIES.find((each) => each === query.get("capability"))}
       prices={prices ?? {}}
       errorMessage={error === undefined ? undefined : t("models.loadError")}
       onRetry={refetch}

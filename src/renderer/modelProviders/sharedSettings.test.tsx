@@ -1,3 +1,5 @@
+import { withModelReferenceReturn } from "@corvane/product-ui/models/usage/referenceReturn.ts";
+import { hasUnsaved } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { expect, test } from "vitest";
 import type {
   ModelProviderConfigurationInput,
@@ -9,23 +11,24 @@ import { fakeShell } from "../testing/route.tsx";
 import { ModelProvidersSection } from "./ModelProvidersSection.tsx";
 import { WebSearchSettingsSection } from "./WebSearchSettingsSection.tsx";
 
+const plain = {
+  credentialHint: "••••cdef",
+  models: [],
+  disabledModels: [],
+  visionModels: [],
+  visionEnabledModels: [],
+  visionDisabledModels: [],
+  enabled: true,
+  version: 1,
+};
+
 /** One configuration, which refuses what was written for an earlier version. */
 function shared(
   fields: Partial<ModelProviderRecord>,
   saves: (input: ModelProviderConfigurationInput) => object,
 ) {
   const stored = {
-    record: {
-      credentialHint: "••••cdef",
-      models: [],
-      disabledModels: [],
-      visionModels: [],
-      visionEnabledModels: [],
-      visionDisabledModels: [],
-      enabled: true,
-      version: 1,
-      ...fields,
-    } as unknown as ModelProviderRecord,
+    record: { ...plain, ...fields } as unknown as ModelProviderRecord,
   };
   const change = (changes: object) =>
     (stored.record = { ...stored.record, ...changes, version: stored.record.version + 1 });
@@ -155,4 +158,33 @@ test("who may use a model is shown before it replaces what another administrator
   expect(stored.record.modelUsagePermissions).toBe(theirs);
   await user.click(dialog.getByRole("button", { name: "Save" }));
   await waitFor(() => expect(stored.record.modelUsagePermissions).toBe(permit("WORKSPACE", 3)));
+});
+
+test("a speech provider with only one mode filled in is saved, and leads back without a question", async () => {
+  const saved: ModelProviderConfigurationInput[] = [];
+  const { bridge } = fakeBridge({
+    modelProviders: {
+      list: () => [],
+      configure(_workspaceId, provider, input) {
+        saved.push(input);
+        return { ...plain, provider, capability: "SPEECH" } as unknown as ModelProviderRecord;
+      },
+    },
+  });
+  const { at, navigation } = fakeShell();
+  const unsaved: boolean[] = [];
+  navigation.returnTo.mockImplementation(async () => unsaved.push(hasUnsaved()) > 0);
+  const route = withModelReferenceReturn("design", "/settings?tab=ai-models&capability=SPEECH", "/meetings");
+  await show(at(route, <ModelProvidersSection />), { bridge, toasts: true });
+  await user.click(await screen.findByRole("button", { name: /Custom/ }));
+  await user.click(await screen.findByRole("radio", { name: "Batch" }));
+  await type("Model ID", "whisper-1");
+  await type("Base URL", "https://speech.example/v1");
+  await type("API key", "secret-key");
+  await press("Save");
+  await waitFor(() => expect(unsaved).toEqual([false]));
+  expect(JSON.parse(saved[0]?.speechModeConfigurations ?? "")).toMatchObject({
+    STREAMING: { enabled: false },
+    BATCH: { enabled: true, modelId: "whisper-1" },
+  });
 });

@@ -19,6 +19,7 @@ import {
   type PrimaryDestination,
 } from "@corvane/client-sdk/navigation/routes.ts";
 import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
+import type { ScreenCapability } from "@corvane/product-ui/models/records.ts";
 import { withModelReferenceReturn } from "@corvane/product-ui/models/usage/referenceReturn.ts";
 import type { SignedInWorkspace } from "../../shared/identity/authState.ts";
 import { closeDeletedWorkItemTabs, returnFromRun, routeForRole } from "./hrefs.ts";
@@ -215,8 +216,9 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
   }
 
   /** Opens the model settings, which lead back to what is on screen now once a model is connected. */
-  function openModelSettings(): Promise<boolean> {
-    const route = settingsTabRoute("ai-models");
+  function openModelSettings(capability?: ScreenCapability): Promise<boolean> {
+    const tab = settingsTabRoute("ai-models");
+    const route = capability ? withRouteParameters(tab, { capability }) : tab;
     const origin = shownRoute(store.state());
     return navigateActiveTab(
       origin === undefined ? route : withModelReferenceReturn(ports.workspace().id, route, origin),

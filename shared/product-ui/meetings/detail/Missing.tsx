@@ -6,15 +6,11 @@ import { useMeetings } from "../context.ts";
 /** Names the model that a text waits for, where that text would stand. */
 export function Missing({ requirement }: { readonly requirement: MeetingRequirement }) {
   const t = useTranslate();
-  const { onConfigure } = useMeetings();
+  const onConfigure = useMeetings().onConfigure?.[requirement];
   return (
     <p className="text-muted">
       {t(`meetingClient.missing.${requirement}`)}{" "}
-      {onConfigure && (
-        <TextButton onClick={() => onConfigure(requirement)}>
-          {t("meetingClient.missing.configure")}
-        </TextButton>
-      )}
+      {onConfigure && <TextButton onClick={onConfigure}>{t("meetingClient.missing.configure")}</TextButton>}
     </p>
   );
 }

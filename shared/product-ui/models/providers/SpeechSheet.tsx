@@ -42,6 +42,7 @@ import {
   speechFormData,
   speechFormOf,
   speechLabels,
+  withModeFields,
   type SpeechForm,
 } from "./speechForm.ts";
 
@@ -92,7 +93,7 @@ export function SpeechSheet({ target, onClose, onConnected }: ProviderSheetProps
 
   function edit(fields: Partial<SpeechModeConfiguration>) {
     tests[mode].clear();
-    change({ configurations: { ...configurations, [mode]: { ...current, ...fields } } });
+    change({ configurations: withModeFields(target, configurations, mode, fields) });
   }
 
   function changeMode(next: SpeechMode) {

@@ -118,6 +118,26 @@ export function speechLabels(t: Translate, { definition }: ProviderTarget): Fiel
   };
 }
 
+/**
+ * The configurations with what the user has entered for one mode. As long as the provider has none, that is the one that
+ * they set up, in place of one that they have left empty.
+ */
+export function withModeFields(
+  { record }: ProviderTarget,
+  configurations: SpeechForm["configurations"],
+  mode: SpeechMode,
+  fields: Partial<SpeechModeConfiguration>,
+): SpeechForm["configurations"] {
+  const others = Object.entries(configurations).filter(([each]) => each !== mode);
+  const isFirst =
+    !record && fields.enabled !== false && others.every(([, { modelId }]) => modelId.trim() === "");
+  return {
+    ...configurations,
+    ...(isFirst && Object.fromEntries(others.map(([each, other]) => [each, { ...other, enabled: false }]))),
+    [mode]: { ...configurations[mode], ...(isFirst && { enabled: true }), ...fields },
+  };
+}
+
 export const enabledSpeechModes = ({ configurations }: SpeechForm): SpeechMode[] =>
   SPEECH_MODES.filter((mode) => configurations[mode]?.enabled);
 
