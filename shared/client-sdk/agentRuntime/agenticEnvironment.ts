@@ -1,4 +1,68 @@
 /**
+ * Where the usual tools are, and what they work with. Terminals have them from the login shell. A name belongs here only
+ * if its value holds no login.
+ */
+export const TOOL_PLACE_KEYS: readonly string[] = [
+  // JavaScript
+  "NPM_CONFIG_PREFIX",
+  "PNPM_HOME",
+  "VOLTA_HOME",
+  "BUN_INSTALL",
+  "DENO_INSTALL",
+  "NVM_DIR",
+  "FNM_DIR",
+  "PLAYWRIGHT_BROWSERS_PATH",
+  // Java and Android
+  "JAVA_HOME",
+  "JDK_HOME",
+  "MAVEN_HOME",
+  "M2_HOME",
+  "GRADLE_HOME",
+  "GRADLE_USER_HOME",
+  "ANT_HOME",
+  "SDKMAN_DIR",
+  "ANDROID_HOME",
+  "ANDROID_SDK_ROOT",
+  "ANDROID_NDK_HOME",
+  "ANDROID_NDK_ROOT",
+  "ANDROID_USER_HOME",
+  "FLUTTER_ROOT",
+  "PUB_CACHE",
+  // Go, Rust, C and Apple's platforms
+  "GOROOT",
+  "GOPATH",
+  "GOBIN",
+  "GOCACHE",
+  "GOMODCACHE",
+  "CARGO_HOME",
+  "RUSTUP_HOME",
+  "VCPKG_ROOT",
+  "CUDA_HOME",
+  "CUDA_PATH",
+  "DEVELOPER_DIR",
+  // Python, Ruby and .NET
+  "PYENV_ROOT",
+  "PIPX_HOME",
+  "RBENV_ROOT",
+  "GEM_HOME",
+  "GEM_PATH",
+  "DOTNET_ROOT",
+  "NUGET_PACKAGES",
+  // Several languages
+  "ASDF_DIR",
+  "ASDF_DATA_DIR",
+  "MISE_DATA_DIR",
+  "HOMEBREW_PREFIX",
+  // Containers
+  "KUBECONFIG",
+  "DOCKER_HOST",
+  "DOCKER_CONTEXT",
+  "DOCKER_CONFIG",
+  "DOCKER_CERT_PATH",
+  "DOCKER_TLS_VERIFY",
+];
+
+/**
  * The variables that agents, the host program and the tools they start get from the application.
  * Keys of model providers and other secrets stay out: the agent runtime reads its own.
  */
@@ -45,12 +109,7 @@ export const AGENTIC_ENVIRONMENT_KEYS: readonly string[] = [
   "WAYLAND_DISPLAY",
   "DBUS_SESSION_BUS_ADDRESS",
   "SSH_AUTH_SOCK",
-  // Where tools are installed
-  "NPM_CONFIG_PREFIX",
-  "PNPM_HOME",
-  "VOLTA_HOME",
-  "BUN_INSTALL",
-  "CARGO_HOME",
+  ...TOOL_PLACE_KEYS,
   // The way to the network
   "HTTP_PROXY",
   "HTTPS_PROXY",

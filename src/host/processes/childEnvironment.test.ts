@@ -6,19 +6,21 @@ import {
   ensureAgenticToolPath,
   repairDesktopProcessPath,
 } from "./childEnvironment.ts";
-import { readLoginShellPath } from "./loginShell.ts";
+import { readLoginShellEnvironment } from "./loginShell.ts";
 import { desktopToolLocations } from "./searchPath.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
-test("on macOS tools come first, then the login shell's path, the inherited one and the system's", async () => {
+test("on macOS tools come first, then the login shell's path, the inherited one and the system's; where tools are is known from it, too", async () => {
   const shells: string[] = [];
-  const environment = { SHELL: "zsh", VOLTA_HOME: "/volta", PATH: "/inherited:/login:/usr/bin/" };
+  const environment: Record<string, string> = { SHELL: "zsh", GOPATH: "/own", VOLTA_HOME: "/volta", PATH: "/inherited:/login:/usr/bin/" };
   await repairDesktopProcessPath(environment, "darwin", "/Users/li", (shell) => {
     shells.push(shell);
-    return Promise.resolve("/login:/opt/homebrew/bin");
+    return Promise.resolve({ PATH: "/login:/opt/homebrew/bin", GOPATH: "/login/go", JAVA_HOME: "/jdk" });
   });
+  const child = createAgenticChildEnvironment(environment, "/application/node", "darwin");
+  expect(child).toMatchObject({ GOPATH: "/own", JAVA_HOME: "/jdk" });
   expect(shells).toEqual(["/bin/zsh"]);
-  const entries = environment.PATH.split(":");
+  const entries = environment.PATH?.split(":") ?? [];
   expect(entries.slice(0, 2)).toEqual(["/volta/bin", "/Users/li/.local/bin"]);
   expect(entries.slice(entries.indexOf("/usr/local/bin"))).toEqual([
     "/usr/local/bin",
@@ -89,19 +91,21 @@ test.skipIf(process.platform === "win32").each([
   [
     "banners and a program left running",
     `echo __CORVANE_LOGIN_PATH_START__; sleep 9 & eval "$2"`,
-    "/its/own",
+    { PATH: "/its/own", JAVA_HOME: "/a jdk", DOCKER_HOST: "unix:///docker" },
   ],
   ["a failing profile", `eval "$2"; exit 3`, undefined],
   ["a profile that hangs", "sleep 9", undefined, 50],
-])("the login shell's path is read despite %s", async (_, profile, expected, timeOutMs?: number) => {
+])("the login shell's path and places are read despite %s", async (_, profile, expected, timeOutMs?: number) => {
   const shell = path.join(await temporaryFolder(), "shell");
-  await writeFile(shell, `#!/bin/bash\n${profile.replace("eval", "PATH=/its/own eval")}\n`, { mode: 0o755 });
-  expect(await readLoginShellPath(shell, timeOutMs)).toBe(expected);
+  await writeFile(shell, `#!/bin/bash\n${profile.replace("eval", 'PATH=/its/own JAVA_HOME="/a jdk" DOCKER_HOST=unix:///docker eval')}\n`, { mode: 0o755 });
+  expect(await readLoginShellEnvironment(shell, timeOutMs)).toEqual(
+    expected && expect.objectContaining(expected),
+  );
 });
 
 test.each(["/nonexistent/shell", "/no\0shell"])(
   "%j starts no login shell, and gives no path",
   async (shell) => {
-    expect(await readLoginShellPath(shell)).toBeUndefined();
+    expect(await readLoginShellEnvironment(shell)).toBeUndefined();
   },
 );

@@ -1,5 +1,5 @@
-import { AGENTIC_ENVIRONMENT_KEYS } from "@corvane/client-sdk/agentRuntime/agenticEnvironment.ts";
-import { readLoginShellPath } from "./loginShell.ts";
+import { AGENTIC_ENVIRONMENT_KEYS, TOOL_PLACE_KEYS } from "@corvane/client-sdk/agentRuntime/agenticEnvironment.ts";
+import { readLoginShellEnvironment } from "./loginShell.ts";
 import {
   commonUnixToolDirectories,
   commonWindowsToolDirectories,
@@ -70,14 +70,14 @@ export function ensureAgenticToolPath(
 }
 
 /**
- * Gives the application, and so every program that it starts, the search path that the user's
- * terminal has: a start from the desktop comes without it.
+ * Gives the application, and so every program that it starts, the search path and the places of tools
+ * that the user's terminal has: a start from the desktop comes without them.
  */
 export async function repairDesktopProcessPath(
   environment: Environment,
   platform: NodeJS.Platform,
   home: string,
-  readLoginPath: (shell: string) => Promise<string | undefined> = readLoginShellPath,
+  readLoginEnvironment: (shell: string) => Promise<Environment | undefined> = readLoginShellEnvironment,
 ): Promise<void> {
   if (platform === "win32") return ensureAgenticToolPath(environment, platform, home);
   const { SHELL: configured } = environment;
@@ -87,9 +87,10 @@ export async function repairDesktopProcessPath(
       : platform === "darwin"
         ? "/bin/zsh"
         : "/bin/sh";
-  const loginPath = await readLoginPath(shell);
+  const login = (await readLoginEnvironment(shell)) ?? {};
+  for (const key of TOOL_PLACE_KEYS) if (!environment[key] && login[key]) environment[key] = login[key];
   const managed = managedToolDirectories({ HOME: home, ...environment }, platform);
-  environment.PATH = unixSearchPath(environment, platform, home, managed, loginPath);
+  environment.PATH = unixSearchPath(environment, platform, home, managed, login.PATH);
 }
 
 /** The environment of agents and command-line tools: an allow-list, never the application's own. */
