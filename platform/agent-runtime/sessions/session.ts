@@ -6,6 +6,7 @@ import type { KeptServers } from "../mcp/keptServers.ts";
 import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
 import type { WebPage } from "../tools/web/readPage.ts";
+import type { PartlyRead } from "../tools/files/readParts.ts";
 import type { RunningCommands } from "../tools/commands/runningCommand.ts";
 import { Conversation } from "./conversation.ts";
 import { outputFolderOf, type FoundPassages, type SessionLog } from "./log.ts";
@@ -79,6 +80,8 @@ export class Session {
   readonly parent: Session | undefined;
   /** Files whose content the agent knows, with the version that it knows. */
   readonly knownFiles = new Map<string, string>();
+  /** What has been read of the others. */
+  readonly partlyReadFiles = new Map<string, PartlyRead>();
   /** Web addresses for which the agent was told to search. */
   readonly doubtedAddresses = new Set<string>();
   /** The web pages that the running answer has asked for, by their addresses, whoever of those at work has. */

@@ -9,6 +9,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { promisify } from "node:util";
+import { TOOL_PLACE_KEYS } from "@corvane/client-sdk/agentRuntime/agenticEnvironment.ts";
 import { PROGRAM_VARIABLES } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 
 const COMMAND_TIMEOUT_MS = 30_000;
@@ -25,6 +26,7 @@ const INHERITED = [
   "NODE_EXTRA_CA_CERTS",
   "SSL_CERT_FILE",
   "SSL_CERT_DIR",
+  ...TOOL_PLACE_KEYS,
 ];
 
 /** No secrets, so neither a proxy's password: the system keeps these in a file. */

@@ -12,7 +12,12 @@ import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
 test("on macOS tools come first, then the login shell's path, the inherited one and the system's; where tools are is known from it, too", async () => {
   const shells: string[] = [];
-  const environment: Record<string, string> = { SHELL: "zsh", GOPATH: "/own", VOLTA_HOME: "/volta", PATH: "/inherited:/login:/usr/bin/" };
+  const environment: Record<string, string> = {
+    SHELL: "zsh",
+    GOPATH: "/own",
+    VOLTA_HOME: "/volta",
+    PATH: "/inherited:/login:/usr/bin/",
+  };
   await repairDesktopProcessPath(environment, "darwin", "/Users/li", (shell) => {
     shells.push(shell);
     return Promise.resolve({ PATH: "/login:/opt/homebrew/bin", GOPATH: "/login/go", JAVA_HOME: "/jdk" });
@@ -95,13 +100,20 @@ test.skipIf(process.platform === "win32").each([
   ],
   ["a failing profile", `eval "$2"; exit 3`, undefined],
   ["a profile that hangs", "sleep 9", undefined, 50],
-])("the login shell's path and places are read despite %s", async (_, profile, expected, timeOutMs?: number) => {
-  const shell = path.join(await temporaryFolder(), "shell");
-  await writeFile(shell, `#!/bin/bash\n${profile.replace("eval", 'PATH=/its/own JAVA_HOME="/a jdk" DOCKER_HOST=unix:///docker eval')}\n`, { mode: 0o755 });
-  expect(await readLoginShellEnvironment(shell, timeOutMs)).toEqual(
-    expected && expect.objectContaining(expected),
-  );
-});
+])(
+  "the login shell's path and places are read despite %s",
+  async (_, profile, expected, timeOutMs?: number) => {
+    const shell = path.join(await temporaryFolder(), "shell");
+    await writeFile(
+      shell,
+      `#!/bin/bash\n${profile.replace("eval", 'PATH=/its/own JAVA_HOME="/a jdk" DOCKER_HOST=unix:///docker eval')}\n`,
+      { mode: 0o755 },
+    );
+    expect(await readLoginShellEnvironment(shell, timeOutMs)).toEqual(
+      expected && expect.objectContaining(expected),
+    );
+  },
+);
 
 test.each(["/nonexistent/shell", "/no\0shell"])(
   "%j starts no login shell, and gives no path",

@@ -1,4 +1,7 @@
-import { AGENTIC_ENVIRONMENT_KEYS, TOOL_PLACE_KEYS } from "@corvane/client-sdk/agentRuntime/agenticEnvironment.ts";
+import {
+  AGENTIC_ENVIRONMENT_KEYS,
+  TOOL_PLACE_KEYS,
+} from "@corvane/client-sdk/agentRuntime/agenticEnvironment.ts";
 import { readLoginShellEnvironment } from "./loginShell.ts";
 import {
   commonUnixToolDirectories,

@@ -89,6 +89,39 @@ test("a search gives all that it finds, or says how much is missing and where it
   expect(found).toEqual(Array(4).fill("src/a.ts"));
 });
 
+test("only a file that has been read to its end is written anew, and lines that are cut don't count", async () => {
+  const read = (file: string, from: number, lines?: number) => ({
+    tool: "read_file",
+    input: { path: file, from, lines },
+  });
+  const write = (file: string) => ({ tool: "write_file", input: { path: file, content: "new" } });
+  const { cwd, prompt, toolResults } = await startConversation([
+    read("long", 1, 40),
+    write("long"),
+    read("long", 3_000),
+    write("long"),
+    read("long", 41),
+    read("long", 2_041, 959),
+    write("long"),
+    read("wide", 1),
+    write("wide"),
+    { tool: "edit_file", input: { path: "wide", old: "last", new: "end" } },
+    "Done.",
+  ]);
+  await writeFile(path.join(cwd, "long"), "line\n".repeat(4_500));
+  await writeFile(path.join(cwd, "wide"), `first\n${"x".repeat(5_000)}\nlast\n`);
+  await prompt("Write them anew");
+  const results = toolResults();
+  const refused = expect.stringContaining("haven't read all of it");
+  expect([1, 3, 6, 8, 9].map((at) => results[at])).toEqual([
+    refused,
+    refused,
+    expect.stringContaining("long is written."),
+    refused,
+    expect.stringContaining("wide is changed"),
+  ]);
+});
+
 test("a changed file keeps its encoding, byte order mark and line ends", async () => {
   const files = {
     "gbk.csv": [gb("名称,价格\r\n茶,12\r\n"), gb("名称,价格\r\n茶叶,12\r\n铁观音,9\r\n")],
@@ -261,9 +294,9 @@ test("concurrent changes are never overwritten", async () => {
   const { mode } = await stat(file);
   await prompt("Write", { requester: { locale: "en-US" } });
   expect(toolResults()).toEqual([
-    expect.stringContaining("Read it first"),
+    expect.stringContaining("Read it to its end"),
     expect.stringContaining("theirs is changed in 1 place(s)."),
-    expect.stringContaining("Read it first"),
+    expect.stringContaining("Read it to its end"),
     "1\tours, rest",
     "theirs is written.",
     expect.stringContaining("can't be deleted"),

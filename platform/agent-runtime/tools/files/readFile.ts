@@ -7,6 +7,7 @@ import { openFile } from "./openFile.ts";
 import { count, optional, text } from "../input.ts";
 import { openedFile, previewOf, authorizePath } from "./places.ts";
 import { findVision, lookAt, PICTURE_TYPES } from "./pictures.ts";
+import { addReadPart, type ReadPart } from "./readParts.ts";
 import { versionOf } from "./replaceFile.ts";
 import { defineTool, describeTool, ToolFailure } from "../tool.ts";
 
@@ -29,6 +30,8 @@ class LineWindow {
   /** The line that is being read: its beginning and its whole length. */
   #begun = "";
   #length = 0;
+  /** The first line that is not shown as a whole. */
+  #cutLine: number | undefined;
 
   constructor(from: number, maxLines: number) {
     this.#from = from;
@@ -56,7 +59,9 @@ class LineWindow {
 
   #end(): void {
     if (this.#number >= this.#from) {
-      const rest = this.#length > MAX_LINE_LENGTH ? `… (${this.#length} characters)` : "";
+      const isCut = this.#length > MAX_LINE_LENGTH;
+      if (isCut) this.#cutLine ??= this.#number;
+      const rest = isCut ? `… (${this.#length} characters)` : "";
       this.#lines.push(`${this.#number}\t${this.#begun.replace(/\r$/, "")}${rest}`);
       this.#size += this.#begun.length;
     }
@@ -65,9 +70,14 @@ class LineWindow {
     this.#length = 0;
   }
 
-  finish(isWhole: boolean): string {
+  finish(isWhole: boolean): { readonly text: string; readonly part: ReadPart } {
     const isEndless = this.#length >= ENDLESS_LINE;
     if (this.#length) this.#end();
+    const to = this.#cutLine ?? (isWhole ? Infinity : this.#number);
+    return { text: this.#describe(isWhole, isEndless), part: { from: this.#from, to } };
+  }
+
+  #describe(isWhole: boolean, isEndless: boolean): string {
     const count = this.#number - 1;
     if (!count) return "(The file is empty.)";
     const text = this.#lines.join("\n");
@@ -83,7 +93,7 @@ async function readLines(
   window: LineWindow,
   locale: Locale,
   signal: AbortSignal,
-): Promise<string> {
+): Promise<ReturnType<LineWindow["finish"]>> {
   const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
   const decoder = new PiecewiseDecoder(locale);
   for (;;) {
@@ -95,8 +105,8 @@ async function readLines(
         "TOOL_FILE_NOT_TEXT",
         `${name} is no text file. A command may be able to read it.`,
       );
-    if (!window.take(text)) return window.finish(false);
-    if (!bytesRead) return window.finish(true);
+    const wantsMore = window.take(text);
+    if (!wantsMore || !bytesRead) return window.finish(wantsMore);
   }
 }
 
@@ -130,13 +140,13 @@ export const readFile = defineTool({
         const isWhole = window.take(await readDocumentText(file, place, context.signal));
         // A PDF may be printed again, but text must never replace an office file.
         if (/\.pdf$/i.test(place.path)) session.knownFiles.set(place.path, version);
-        const text = window.finish(isWhole);
+        const { text } = window.finish(isWhole);
         const isViewable = !session.settings.cloud && findVision(context) !== undefined;
         return { text: isViewable ? `${text}\n${LOOK}` : text, ...reported };
       }
-      const content = await readLines(file, place.name, window, locale, context.signal);
-      session.knownFiles.set(place.path, version);
-      return { text: content, ...reported };
+      const { text, part } = await readLines(file, place.name, window, locale, context.signal);
+      addReadPart(session, place.path, version, part);
+      return { text, ...reported };
     } finally {
       await file.close();
     }

@@ -42,7 +42,7 @@ async function moveOver(
   }
   throw new ToolFailure(
     "TOOL_FILE_CHANGED",
-    `${name} exists, and you haven't read it as it is now. Read it first, or take another name.`,
+    `${name} exists, and you haven't read all of it as it is now. Read it to its end, change passages of it instead, or take another name.`,
   );
 }
 
