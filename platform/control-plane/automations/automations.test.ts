@@ -2,6 +2,7 @@ import { createHmac } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { NewAutomation } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import { composeAutomationDescription } from "@corvane/client-sdk/automations/profile.ts";
@@ -234,6 +235,24 @@ test("in a task, an automation and its orchestration use its creator's own login
     await mayUse(true, byFlow),
     await mayUse(undefined, byFlow),
   ]).toEqual([false, true, "connectors", false, true, "connectors"]);
+});
+
+test("agents may open all pages that an automation names, and none that its start brings", async () => {
+  const { plane, client, scope, own, create, trigger, unfinished, end } = await setUp();
+  const { id: employee_id } = await createWorkAgent(client, scope, scope.accessToken, "Ben");
+  const { draw } = createFlows(client, scope);
+  const ask = ["digital-employee", { employee_id, instructions: "Sum up" }] as const;
+  const flow = await draw(graphOf({ start: ["start"], ask }, [["start", "ask"]]));
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const named = ["a", "b", "c", "d", "e", "f"].map((name) => `${name}.example`);
+  const description = `Compare ${named.join(", ")}`;
+  const byFlow = { executorKind: "ORCHESTRATION", executorId: flow } as const;
+  for (const change of [{}, { mode: "RUN_ONLY" }, byFlow] as const) {
+    await trigger(await create({ ...change, description }), "https://stranger.example/1");
+    const { userText } = taskOf(plane, await vi.waitUntil(() => unfinished()[0]?.id));
+    end("SUCCEEDED");
+    expect(pagesIn(userText)).toEqual(named.map((name) => `https://${name}`));
+  }
 });
 
 test("whom an automation tells reads all of the result, with its files, and nothing else of the run", async () => {

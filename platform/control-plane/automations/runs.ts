@@ -219,6 +219,7 @@ function startInWorkItem(
             fields: {},
           },
           isUnattended: true,
+          userText: userTextOf(definition),
           fileIds: [],
           source: { type: "WORK_ITEM", id: item.id },
           runtimeId,

@@ -33,6 +33,8 @@ export interface OrchestrationStart {
   };
   /** What a webhook's caller sent, for the graph's entry. */
   readonly payload?: unknown;
+  /** What of the input its starter has typed, where that is known. */
+  readonly userText?: string;
   /** Nobody has asked for it at the moment, so it and those that it calls keep to versions that the caller has confirmed. */
   readonly isUnattended?: boolean;
   /** Only the desktop on which an employee starts it says it, with "API". All else follows from the source. */

@@ -61,6 +61,8 @@ export interface NodeContext {
   readonly arrivals: readonly Arrival[];
   /** What the run was started with. */
   readonly values: ValueRecord;
+  /** What of that its starter has typed, where it is known. */
+  readonly userText: string | undefined;
   readonly read: ReadReference;
   /** How a value stands in a text that no program reads. */
   readonly textFor: (audience: Audience, value: unknown) => string;

@@ -166,6 +166,7 @@ export function nodeContext(
     input,
     arrivals,
     values: content.values,
+    userText: content.userText,
     read,
     textFor,
     missingFor: (audience) => missingBefore(situation, node, audience),

@@ -160,7 +160,7 @@ export function startRetry(
     if (known) return known;
     const { states, turns, actingNodeIds } = continuationOf(plane, earlier, nodeId);
     requireAgreement(actingNodeIds, request);
-    const { values, policy } = runContent(plane, earlier);
+    const { values, policy, userText } = runContent(plane, earlier);
     const orchestration = requirePresent(plane, caller, earlier.orchestrationId);
     requireUsable(plane, caller, orchestration);
     if (!orchestration.enabled) throw new ApiError(409, "ORCHESTRATION_DISABLED");
@@ -169,6 +169,7 @@ export function startRetry(
       definitionVersion: earlier.definitionVersion,
       values,
       policy,
+      ...(earlier.startedBy === caller.actorId && { userText }),
       ...(isUnattended
         ? { source: earlier.source, sourceId: earlier.sourceId, isUnattended }
         : { source: "RETRY", sourceId: earlier.id }),

@@ -41,7 +41,7 @@ import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
 import { mayReadSteps, stepReadersOf } from "./readers.ts";
 import { noteRunFiles, takeOverRunFiles } from "./runFiles.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
-import { addRunEvent, findRun, insertRun, saveRun, selectRuns, type StoredRun } from "./store.ts";
+import { addRunEvent, findRun, insertRun, runContent, saveRun, selectRuns, type StoredRun } from "./store.ts";
 
 const MAX_DEPTH = 10;
 
@@ -50,6 +50,7 @@ interface NewRun {
   readonly graph: EditableGraph;
   readonly definitionVersion: number;
   readonly values: ValueRecord;
+  readonly userText?: string | undefined;
   readonly source: OrchestrationRunSource;
   readonly sourceId?: string | undefined;
   readonly onlyNodeId?: string;
@@ -74,7 +75,7 @@ export function createRun(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { id: orchestrationId, name }: Pick<StoredOrchestration, "id" | "name">,
-  { graph, values, policy, onlyNodeId, requestKey, parent, earlier, ...start }: NewRun,
+  { graph, values, userText, policy, onlyNodeId, requestKey, parent, earlier, ...start }: NewRun,
 ): StoredRun {
   return plane.transaction(() => {
     const id = newId();
@@ -130,7 +131,7 @@ export function createRun(
       sequence: 0,
     };
     if (!start.graphId) saveGraph(plane, caller, id, graph);
-    insertRun(plane, run, { values, policy }, requestKey);
+    insertRun(plane, run, { values, policy, userText }, requestKey);
     noteRunFiles(plane, run, values);
     if (earlier) takeOverRunFiles(plane, earlier, run);
     const announced = addRunEvent(plane, run, { type: "RUN_STARTED", status: run.status });
@@ -324,6 +325,7 @@ function startPublished(
   start: Pick<
     NewRun,
     | "values"
+    | "userText"
     | "source"
     | "sourceId"
     | "runtimeId"
@@ -359,11 +361,12 @@ export function listExecutable(plane: ControlPlane, caller: WorkspaceCaller): Ex
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
-  const { source, runtimeId, isWebhook, isUnattended, isReadByOthers, workbenchSessionId } = start;
+  const { userText, source, runtimeId, isWebhook, isUnattended, isReadByOthers, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
   const sourceId = source.id;
   const asked = {
     values,
+    userText,
     source: source.type,
     sourceId,
     runtimeId,
@@ -443,7 +446,9 @@ export function startCalledRun(
   const { acceptFiles } = entryForm(plane, caller, orchestrationId, snapshotId);
   const values = { ...(acceptFiles && { files: filesOf() }), ...given };
   const { runtimeId, id: sourceId } = parent;
-  const start = { values, source: "API", sourceId, runtimeId, parent } as const;
+  // What it is given may hold pages that the first run's starter has named.
+  const { userText } = runContent(plane, parent);
+  const start = { values, userText, source: "API", sourceId, runtimeId, parent } as const;
   return startPublished(plane, caller, orchestrationId, start, snapshotId);
 }
 

@@ -80,6 +80,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
 export interface RunContent {
   readonly values: ValueRecord;
   readonly policy?: DebugRunPolicy | undefined;
+  /** What of the values the run's starter has typed, where that is known. */
+  readonly userText?: string | undefined;
 }
 
 /** Names the turn of a loop that a node runs in; empty outside all loops. */

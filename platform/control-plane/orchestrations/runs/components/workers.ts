@@ -47,10 +47,14 @@ function taskOf(context: NodeContext, field: string): string {
 }
 
 /** What earlier steps have brought may be an agent's, and so may the input of a run that no person has started. */
-function userTextOf({ settings, values, run }: NodeContext, field: string): string {
+function userTextOf({ settings, values, userText, run }: NodeContext, field: string): string {
   const text = valueText(settings[field]);
   const given = isStartedByPerson(run) ? Object.values(values) : [];
-  return joinUserTexts([{ text, userText: text }, ...given.map((value) => ({ text: valueText(value) }))]);
+  return joinUserTexts([
+    { text, userText: text },
+    { text: "", userText: userText ?? "" },
+    ...given.map((value) => ({ text: valueText(value) })),
+  ]);
 }
 
 function enqueue(context: NodeContext, field: string, assignments: readonly Assignment[]): ExecutionRecord[] {
