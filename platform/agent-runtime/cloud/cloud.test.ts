@@ -106,9 +106,10 @@ test("tools work in the sandbox only, commands need permission, and what was wri
   expect(await readdir(cwd)).toEqual([".corvane-agentic"]);
 });
 
-test("a result left in the sandbox by an outage is delivered with the next answer", async () => {
+test("all results left in the sandbox by an outage are delivered with the next answer", async () => {
+  const names = Array.from({ length: 25 }, (_, index) => `report-${index}.md`);
   const { prompt, attached, desktop } = await startCloudConversation([
-    { tool: "write_file", input: { path: "report.md", content: "Report" } },
+    ...names.map((name) => ({ tool: "write_file", input: { path: name, content: "Report" } })),
     "Done.",
     "Still here.",
   ]);
@@ -117,7 +118,7 @@ test("a result left in the sandbox by an outage is delivered with the next answe
   expect(attached()).toEqual([]);
   desktop.network = (_, send) => send();
   await prompt();
-  expect(attached()).toMatchObject([{ name: "report.md" }]);
+  expect(attached()).toMatchObject(names.map((name) => ({ name })));
 });
 
 test("a skill that was written in the sandbox is installed from a copy that doesn't stay", async () => {

@@ -108,7 +108,7 @@ export async function attachResults(turn: Turn): Promise<void> {
   // A sub-agent leaves its files to the agent that called it.
   if (!turn.session.hasCapability("cloudAttachmentDelivery")) return;
   const { changed } = Sandbox.of(turn);
-  const written = deliveries.has(turn) ? [] : [...changed].slice(-MAX_CLOUD_DELIVERY_PATHS);
+  const written = deliveries.has(turn) ? [] : [...changed];
   const postponed = await deliverWritten(turn, written);
   changed.clear();
   for (const name of postponed) changed.add(name);

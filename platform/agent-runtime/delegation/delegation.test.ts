@@ -234,7 +234,7 @@ test("a formal run's question keeps its options, and the answer resumes that run
 
 test("a worker whose instructions are hidden says what it can't see, or what it can't follow", async () => {
   const prompts: unknown[] = [];
-  const { cwd, prompt, runtime } = await startConversation([], {
+  const { cwd, prompt, runtime, session } = await startConversation([], {
     answer: (_method, params) => {
       prompts.push(params.prompt);
       return { attemptId: randomUUID(), output: "Attach it." };
@@ -245,6 +245,21 @@ test("a worker whose instructions are hidden says what it can't see, or what it 
   await prompt("Sum up report.md", to(formal));
   expect(runtime.said()).toContain("can't see the files in this conversation's folder");
   expect(prompts[0]).toMatch(/^Sum up report.md\n.*ask the user to attach them/s);
+
+  const attached = Array.from({ length: 50 }, (_, index) => ({
+    type: "resource_link",
+    name: `${index}.pdf`,
+    uri: pathToFileURL(path.join(cwd, `${index}.pdf`)).href,
+  }));
+  await runtime.call("session/prompt", {
+    sessionId: session,
+    prompt: [{ type: "text", text: "Add up these invoices" }, ...attached],
+    _meta: { corvane: to(formal) },
+  });
+  expect(runtime.said()).toContain(
+    "Of the 50 files attached in this conversation, I get at most the latest 20.",
+  );
+  expect(prompts.at(-1)).toMatch(/^Add up these invoices\n.*attached 50 files.*at most the latest 20/s);
 
   const directReports = [(await worker("report", [])).delegate];
   await prompt("Go", to(await worker("lead", ["Done."], { prefersFormalRun: true, directReports })));

@@ -1,7 +1,7 @@
 import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
-import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
@@ -51,10 +51,16 @@ const MAX_TASK_LENGTH =
 const ELSEWHERE =
   "You work in a new folder of your own. The user's folder is another one, which you can't see: of its files you have only what is attached to this task. If you need others, ask the user to attach them.";
 
+/** Whoever adds up the files has to know that some are missing. */
+const filesNote = (all: number) =>
+  all > MAX_AGENT_ATTACHMENTS &&
+  `The user has attached ${all} files in the conversation. You get at most the latest ${MAX_AGENT_ATTACHMENTS}, so say in your answer how many are missing.`;
+
 /** The task comes first: its beginning is the run's title. An execution knows only the leader of a squad. */
 function promptOf(
   { delegate, task, background, resumes, isHandOver }: Assignment,
   missesFiles: boolean,
+  attachedFiles: number,
 ): string {
   const work = resumes ? `${resumes.task}\n\nYou asked: ${resumes.question}\nThe answer: ${task}` : task;
   const squad =
@@ -62,7 +68,13 @@ function promptOf(
     `${delegate.instructions}\n\nIn this run you cannot pass work on to members: do it yourself.`;
   // A question that is repeated is an agent's too.
   const isByAgent = !isHandOver || resumes !== undefined;
-  const context = [isByAgent && WRITTEN_BY_AGENT, missesFiles && ELSEWHERE, background, squad]
+  const context = [
+    isByAgent && WRITTEN_BY_AGENT,
+    missesFiles && ELSEWHERE,
+    filesNote(attachedFiles),
+    background,
+    squad,
+  ]
     .filter(Boolean)
     .join("\n\n");
   return context
@@ -94,11 +106,18 @@ export async function runFormally(
   const missesFiles = await hasFiles(turn.session);
   if (missesFiles && resumes?.attemptId === undefined)
     giveNotice(turn, delegate, "worksElsewhere", translate);
+  const { attachments } = turn.session.conversation;
+  const attachedFiles = attachments.union(new Set(turn.attachments.map(({ uri }) => uri))).size;
+  if (attachedFiles > MAX_AGENT_ATTACHMENTS && resumes?.attemptId === undefined)
+    giveNotice(turn, delegate, "getsLatestFiles", translate, {
+      all: String(attachedFiles),
+      given: String(MAX_AGENT_ATTACHMENTS),
+    });
   const result = await (resumes?.attemptId === undefined
-    ? run(promptOf(assignment, missesFiles))
+    ? run(promptOf(assignment, missesFiles, attachedFiles))
     : run(task, resumes).catch((failure: unknown) => {
         if (!(failure instanceof ToolFailure) || !RESUME_LOST.has(failure.hostCode)) throw failure;
-        return run(promptOf(assignment, missesFiles));
+        return run(promptOf(assignment, missesFiles, attachedFiles));
       }));
   const { attemptId, output, awaitingUserInput, humanRequestId, questions, usage } = result;
   if (result.wasAnsweredElsewhere) {

@@ -9,12 +9,19 @@ import type { Translate, WordKey } from "../texts/messages.ts";
 const given = new WeakMap<Session, Set<string>>();
 
 /** Tells the user under the delegate's name what they would not expect of its work, once while the session is open. It is no answer. */
-export function giveNotice(turn: Turn, delegate: AcpAgentDelegate, key: WordKey, translate: Translate): void {
-  const notice = `${delegate.id} ${key}`;
+export function giveNotice(
+  turn: Turn,
+  delegate: AcpAgentDelegate,
+  key: WordKey,
+  translate: Translate,
+  names: Readonly<Record<string, string>> = {},
+): void {
+  const text = translate(key, names);
+  const notice = `${delegate.id} ${text}`;
   const earlier = given.get(turn.session);
   if (earlier?.has(notice)) return;
   given.set(turn.session, new Set(earlier).add(notice));
-  turn.update(withActor(agentText(randomUUID(), translate(key), "commentary"), delegateActor(delegate)));
+  turn.update(withActor(agentText(randomUUID(), text, "commentary"), delegateActor(delegate)));
 }
 
 /** Whether the conversation's folder holds anything that a formal run would miss. */

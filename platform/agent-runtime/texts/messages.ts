@@ -130,6 +130,12 @@ const texts = {
     "私は専用のフォルダーで作業しており、この会話のフォルダーにあるファイルは見えません。必要なファイルは添付してください。",
     "저는 별도의 폴더에서 작업하므로 이 대화의 폴더에 있는 파일을 볼 수 없습니다. 필요한 파일은 첨부해 주세요.",
   ],
+  getsLatestFiles: [
+    "本对话附加了 {all} 个文件，我最多只能收到最近的 {given} 个。",
+    "Of the {all} files attached in this conversation, I get at most the latest {given}.",
+    "この会話に添付された {all} 個のファイルのうち、私に届くのは最新の {given} 個までです。",
+    "이 대화에 첨부된 파일 {all}개 중 저는 최근 {given}개까지만 받습니다.",
+  ],
   worksWithoutInstructions: [
     "我的指令只对能编辑我的人开放，所以在本对话中我只按职责和团队来工作。如需我遵循这些指令，请在消息中加上 /formal。",
     "My instructions are open only to those who may edit me, so here I work by my responsibilities and with my team. Add /formal to your message if I should follow them.",

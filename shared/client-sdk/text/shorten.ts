@@ -86,6 +86,11 @@ export function partNote(shown: number, all: number, unit: PartUnit, { locale, p
     : formatMessage(ALL_IN, locale, { part, place });
 }
 
+const FULL_TEXT: Message = ["全文.md", "Full text.md", "全文.md", "전문.md"];
+
+/** The name of the file in which people find a text that had no room as a whole. */
+export const fullTextName = (locale: Locale): string => formatMessage(FULL_TEXT, locale);
+
 const FENCE = /^ {0,3}(?:`{3,}|~{3,})/gm;
 const MAX_FENCE_LENGTH = 20;
 /** A text that ends within such a share of a long line ends there instead of before it. */

@@ -2,10 +2,8 @@ import path from "node:path";
 import type { ChannelMessageWorkbench } from "@corvane/assistant-runtime/channels/contract.ts";
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { defaultLocale } from "@corvane/localization/locales.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
-import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
 
@@ -24,7 +22,6 @@ export function assistantMessageWorkbenches(
   sharedSessionId: (owner: WorkbenchOwnerScope) => Promise<string>,
 ): (provider: AssistantChannelProvider) => ChannelMessageWorkbench {
   const root = messagesRoot(channelsRoot);
-  const { service: identity } = host.use(desktopAuth);
   const workbench = lazy(async () => {
     const [{ ChannelWorkbench }, { messageWorkbenchFiles }, { messageWorkbenchPorts }, runtime] =
       await Promise.all([
@@ -42,10 +39,6 @@ export function assistantMessageWorkbenches(
         sessionId: await sharedSessionId(owner),
         directory: await runtime.directories.createManagedAndApprove(owner, ASSISTANT_DIRECTORY),
       }),
-      async locale() {
-        const state = await identity.status();
-        return state.authenticated ? state.locale : defaultLocale;
-      },
     });
     host.quit.cleanup.push(() => created.dispose());
     return created;

@@ -1,3 +1,4 @@
+import { defaultLocale } from "@corvane/localization/locales.ts";
 import { workspaceScope } from "../../main/identity/workspaceScope.ts";
 import type { MessageWorkbenchSetup } from "../../main/messageWorkbench/ports.ts";
 import { conversationModel } from "../../main/modelProviders/conversationModel.ts";
@@ -10,7 +11,7 @@ const SCOPE = { invalid: "WORKBENCH_OWNER_SCOPE_DENIED", denied: "WORKBENCH_OWNE
 /** What every message workbench needs of the signed-in session. */
 export function messageWorkbenchPorts(
   host: DesktopHost,
-): Pick<MessageWorkbenchSetup, "isCurrent" | "resolveModel" | "report"> {
+): Pick<MessageWorkbenchSetup, "isCurrent" | "resolveModel" | "locale" | "report"> {
   const { client, service: identity } = host.use(desktopAuth);
   const scopeOf = workspaceScope(identity, SCOPE, client);
   return {
@@ -23,6 +24,10 @@ export function messageWorkbenchPorts(
       const model = await conversationModel(api, previous);
       if (!model) throw new Error("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
       return model;
+    },
+    async locale() {
+      const state = await identity.status();
+      return state.authenticated ? state.locale : defaultLocale;
     },
     report: (code, failure) => recordDesktopError(code, failure),
   };

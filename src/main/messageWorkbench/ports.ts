@@ -1,5 +1,6 @@
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
+import type { Locale } from "@corvane/localization";
 import type { DirectoryAuthorizer } from "../directories/authorizer.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
 import type { UnaskedWorkbenchRequest } from "../workbench/ports.ts";
@@ -62,5 +63,7 @@ export interface MessageWorkbenchSetup {
     workspaceId: string,
     previous: WorkbenchModelSelection | undefined,
   ) => Promise<WorkbenchModelSelection>;
+  /** The user's. */
+  readonly locale: () => Promise<Locale>;
   readonly report: (code: string, failure: unknown) => void;
 }

@@ -1,11 +1,15 @@
 import { createHash } from "node:crypto";
+import { MAX_MESSAGE_FILES } from "@corvane/client-sdk/groupChats/records.ts";
+import { fullTextName, partNote, shortenText } from "@corvane/client-sdk/text/shorten.ts";
+import type { Locale } from "@corvane/localization";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import type { AgentMessageEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { isDeliveredCopy } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 
-const MAX_FILES = 20;
+/** Of a message. One place is kept for an answer that is too long for it. */
+const MAX_FILES = MAX_MESSAGE_FILES - 1;
 
 const isAnswer = (entry: StructuredHistoryEntry): entry is AgentMessageEntry =>
   entry.kind === "agent-message" &&
@@ -114,23 +118,46 @@ interface ReplyUploads {
 }
 
 /** Each file once, also when the answer is delivered again. */
-export async function uploadReplyFiles(
-  files: readonly ReplyFile[],
-  { read, upload, uploaded, save }: ReplyUploads,
-): Promise<string[]> {
+async function uploadOnce(
+  { fileName, mediaType, bytes }: MessageAttachment,
+  { upload, uploaded, save }: ReplyUploads,
+): Promise<string> {
+  const key = createHash("sha256").update(bytes).update(fileName).digest("hex");
+  if (uploaded[key] === undefined) {
+    uploaded[key] = await upload({ fileName, mediaType, bytes });
+    await save();
+  }
+  return uploaded[key];
+}
+
+/**
+ * An answer as its reader gets it. What has no room in a message of that length goes along as a file; if there are too
+ * many files, the answer says so.
+ */
+export async function uploadReply(
+  { content, files }: { readonly content: string; readonly files: readonly ReplyFile[] },
+  { maximum, locale }: { readonly maximum: number; readonly locale: Locale },
+  uploads: ReplyUploads,
+): Promise<{ readonly content: string; readonly fileIds: readonly string[] }> {
   const ids = new Set<string>();
+  const left = new Set<string>();
   for (const file of files) {
-    if (ids.size === MAX_FILES) break;
-    const bytes = await read(file.path);
+    if (ids.size === MAX_FILES) {
+      left.add(file.path);
+      continue;
+    }
+    const bytes = await uploads.read(file.path);
     if (!bytes) continue;
     const fileName = replyFileName(file);
-    const key = createHash("sha256").update(bytes).update(fileName).digest("hex");
-    if (uploaded[key] === undefined) {
-      const mediaType = attachmentUploadMediaType(fileName, file.mediaType);
-      uploaded[key] = await upload({ fileName, mediaType, bytes });
-      await save();
-    }
-    ids.add(uploaded[key]);
+    const mediaType = attachmentUploadMediaType(fileName, file.mediaType);
+    ids.add(await uploadOnce({ fileName, mediaType, bytes }, uploads));
   }
-  return [...ids];
+  const missing = left.size > 0 ? partNote(ids.size, ids.size + left.size, "files", { locale }) : "";
+  const join = (text: string) => [text, missing].filter(Boolean).join("\n\n");
+  if (join(content).length <= maximum) return { content: join(content), fileIds: [...ids] };
+  const place = fullTextName(locale);
+  const whole = { fileName: place, mediaType: "text/markdown", bytes: Buffer.from(content) };
+  const wholeId = await uploadOnce(whole, uploads);
+  const shortened = shortenText(content, maximum - join("").length - 2, { locale, place });
+  return { content: join(shortened), fileIds: [wholeId, ...ids] };
 }

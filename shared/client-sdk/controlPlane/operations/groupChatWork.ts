@@ -4,7 +4,7 @@ import {
   type DesktopSendReceipt,
   type MessageExecutionRecord,
 } from "../../groupChats/executions.ts";
-import { MAX_ROOM_MESSAGE_LENGTH } from "../../groupChats/records.ts";
+import { MAX_MESSAGE_FILES, MAX_ROOM_MESSAGE_LENGTH } from "../../groupChats/records.ts";
 import {
   promptRequestSchema,
   type TaskProposal,
@@ -31,7 +31,7 @@ const updateSchema = z.lazy(() =>
       z.object({
         agentId: normalizedUuid,
         content: multiline(MAX_ROOM_MESSAGE_LENGTH),
-        fileIds: list(normalizedUuid, 100).check(uniqueBy()),
+        fileIds: list(normalizedUuid, MAX_MESSAGE_FILES).check(uniqueBy()),
       }),
       20,
     ),

@@ -6,6 +6,7 @@ import {
   INVOCATION_POLICIES,
   MAX_ANNOUNCEMENT_FILES,
   MAX_ANNOUNCEMENT_LENGTH,
+  MAX_MESSAGE_FILES,
   MAX_ROOM_DESCRIPTION_LENGTH,
   MAX_ROOM_MESSAGE_LENGTH,
   MAX_ROOM_NICKNAME_LENGTH,
@@ -45,8 +46,6 @@ import { WORKSPACE, workspace } from "./agents.ts";
 export const ROOMS = `${WORKSPACE}/group-chats` as const;
 export const ROOM = `${ROOMS}/{roomId}` as const;
 export const room = [...workspace, "roomId"] as const;
-
-const MAX_MESSAGE_FILES = 100;
 
 const roomFields = () => ({
   title: multiline(MAX_ROOM_TITLE_LENGTH, 1),

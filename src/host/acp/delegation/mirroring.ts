@@ -29,7 +29,7 @@ const MAX_IMAGES_PER_CALL = 12;
 const MAX_DELEGATED_TOOL_IMAGE_BYTES = 25 * 1024 * 1024;
 const MAX_DELEGATED_ATTACHMENT_BYTES = 32 * 1024 * 1024;
 /** As many as an answer brings. */
-const MAX_ORCHESTRATION_FILES = 20;
+const MAX_ORCHESTRATION_FILES = 99;
 const DELEGATED_RASTER_IMAGE_PATTERN = /\.(?:avif|bmp|gif|jpe?g|png|webp)$/i;
 const DELEGATED_ATTACHMENT_URI_PATTERN = /attachment:\/\/([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})/i;
 const UPLOAD_CONFIRMATION = "任务附件已上传：";

@@ -1,10 +1,11 @@
-import { readdir, writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { GroupChatForwardInput } from "@corvane/client-sdk/groupChats/selections.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testAgent } from "../../../../platform/control-plane/agents/testing/workers.ts";
+import { contentPath } from "../../../../platform/control-plane/files/contentStore.ts";
 import {
   latestCursor,
   readEvents,
@@ -79,6 +80,7 @@ async function start() {
         if (identity.isKilled) await new Promise(() => {});
         return { provider: "OPENAI", model: "gpt" };
       },
+      locale: async () => "en-US",
       report: (code) => reported.push(code),
     });
     onTestFinished(() => workbench.dispose());
@@ -169,6 +171,33 @@ test("everybody sees the progress, and an answer comes once with its files thoug
   await vi.waitFor(async () => expect((await list(viewer))[0]?.state).toBe("completed"));
   expect(await answers()).toEqual([["Here they are", "notes.md"]]);
   await delivered();
+});
+
+test("what a message has no room for comes as a file, and of too many files it says how many are missing", async () => {
+  const { ada, plane, answers, say, delivered } = await start();
+  await say("write the letters");
+  const { agent, end } = await ada.prompts.next();
+  const names = Array.from({ length: 120 }, (_, index) => `letter-${index + 1}.txt`);
+  await Promise.all(names.map((name) => writeFile(path.join(agent.request.cwd, name), name)));
+  const text = Array.from({ length: 3000 }, (_, index) => `${index + 1}. Invoice`).join("\n");
+  const files = names.map((name) => ({ op: "upsert", id: name, path: name, change: "created" }) as const);
+  agent.emit(
+    {
+      kind: "tool-call",
+      toolCall: { id: "t1", title: "Write", kind: "edit", status: "completed" },
+      resourceDelta: { version: 1, files },
+    },
+    { kind: "agent-message", messageId: "m1", text },
+  );
+  end();
+  await delivered();
+  const [[content = "", ...attached] = []] = await answers();
+  expect(content).toMatch(
+    /\n(\d+)\. Invoice\n\n[\d,]+ of 3,000 lines; all are in Full text\.md\n\n99 of 120 files; the rest is missing here$/,
+  );
+  expect([attached[0], new Set(attached).size]).toEqual(["Full text.md", 100]);
+  const { id } = plane.sql.get`SELECT id FROM files WHERE file_name = 'Full text.md'` as { id: string };
+  expect(await readFile(contentPath(plane, id), "utf8")).toBe(text);
 });
 
 test("an answer that can't be delivered arrives later, beside those to later messages", async () => {

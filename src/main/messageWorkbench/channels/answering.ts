@@ -11,7 +11,7 @@ import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegation
 import { createTranslator } from "@corvane/localization";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { Deliveries } from "../deliveries.ts";
-import { messageExecutionReplies, repliesWithFiles, replyFileName, uploadReplyFiles } from "../replies.ts";
+import { messageExecutionReplies, repliesWithFiles, replyFileName, uploadReply } from "../replies.ts";
 import { codeOf } from "../failures.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
 import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
@@ -185,19 +185,18 @@ export class ChannelAnswers {
     turn: ChannelTurn,
     { content, files }: ReturnType<typeof repliesWithFiles>[number],
   ): Promise<void> {
-    const fileIds = await uploadReplyFiles(files, {
+    // The files follow; a phone can't open the links to them.
+    const names = files.map((file) => ({ fileName: replyFileName(file) }));
+    const text = resultTextWithoutFiles(content, names) || content;
+    // Whatever the channel can't send at once, it sends in parts.
+    const reader = { maximum: Infinity, locale: await this.#setup.locale() };
+    const reply = await uploadReply({ content: text, files }, reader, {
       read: (path) => this.#setup.files.readReplyFile(turn.place?.directory ?? "", path),
       upload: (file) => this.#findTransport(turn).upload(turn.owner, turn.message, file),
       uploaded: turn.uploads,
       save: () => this.#journal.save(name, turn),
     });
-    // The files follow; a phone can't open the links to them.
-    const names = files.map((file) => ({ fileName: replyFileName(file) }));
-    await this.#reply(name, turn, {
-      id: "answer",
-      content: resultTextWithoutFiles(content, names) || content,
-      fileIds,
-    });
+    await this.#reply(name, turn, { id: "answer", ...reply });
   }
 
   async ask(name: string, turn: ChannelTurn, questions: Questions): Promise<void> {

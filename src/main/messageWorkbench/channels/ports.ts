@@ -1,6 +1,5 @@
 import type { ChannelTransport } from "@corvane/assistant-runtime/channels/contract.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { Locale } from "@corvane/localization";
 import type { DirectorySelection } from "../../../shared/directories/types.ts";
 import type { MessageWorkbenchFiles, MessageWorkbenchSetup } from "../ports.ts";
 import { codeOf } from "../failures.ts";
@@ -13,7 +12,6 @@ export interface ChannelWorkbenchSetup extends MessageWorkbenchSetup {
   readonly conversation: (
     owner: WorkbenchOwnerScope,
   ) => Promise<{ readonly sessionId: string; readonly directory: DirectorySelection }>;
-  readonly locale: () => Promise<Locale>;
   readonly collectWindowMs?: CollectWindows;
 }
 

@@ -9,7 +9,7 @@ import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/histo
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { Deliveries } from "../deliveries.ts";
 import { codeOf, EXECUTION_FAILED } from "../failures.ts";
-import { messageExecutionReplies, repliesWithFiles, uploadReplyFiles, type ReplyDraft } from "../replies.ts";
+import { messageExecutionReplies, repliesWithFiles, uploadReply, type ReplyDraft } from "../replies.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
 import { isCutOff } from "../turns.ts";
 import { isActiveBinding, snapshotDigest, type MessageExecutionBinding } from "./binding.ts";
@@ -195,15 +195,15 @@ export class TurnPublisher {
   ): Promise<MessageExecutionReply[]> {
     const { files: storage, transport } = this.#setup;
     const replies: MessageExecutionReply[] = [];
-    for (const { agentId, content, files } of repliesWithFiles(binding, drafts, session)) {
-      const fileIds = await uploadReplyFiles(files, {
+    const reader = { maximum: MAX_ROOM_MESSAGE_LENGTH, locale: await this.#setup.locale() };
+    for (const { agentId, ...reply } of repliesWithFiles(binding, drafts, session)) {
+      const uploaded = await uploadReply(reply, reader, {
         read: (path) => storage.readReplyFile(binding.directory, path),
         upload: (file) => transport.upload(binding.owner, file),
         uploaded: binding.delivered,
         save: () => this.#journal.save(binding),
       });
-      const text = content.slice(0, MAX_ROOM_MESSAGE_LENGTH).toWellFormed();
-      replies.push({ agentId, content: text, fileIds });
+      replies.push({ agentId, ...uploaded });
     }
     return replies;
   }
