@@ -176,7 +176,8 @@ test("everybody sees the progress, and an answer comes once with its files thoug
 test("what a message has no room for comes as a file, and of too many files it says how many are missing", async () => {
   const { ada, plane, answers, say, delivered } = await start();
   await say("write the letters");
-  const { agent, end } = await ada.prompts.next();
+  const prompt = await ada.prompts.next();
+  const { agent } = prompt;
   const names = Array.from({ length: 120 }, (_, index) => `letter-${index + 1}.txt`);
   await Promise.all(names.map((name) => writeFile(path.join(agent.request.cwd, name), name)));
   const text = Array.from({ length: 3000 }, (_, index) => `${index + 1}. Invoice`).join("\n");
@@ -189,7 +190,7 @@ test("what a message has no room for comes as a file, and of too many files it s
     },
     { kind: "agent-message", messageId: "m1", text },
   );
-  end();
+  prompt.end();
   await delivered();
   const [[content = "", ...attached] = []] = await answers();
   expect(content).toMatch(
