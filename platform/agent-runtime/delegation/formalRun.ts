@@ -107,7 +107,7 @@ export async function runFormally(
   if (missesFiles && resumes?.attemptId === undefined)
     giveNotice(turn, delegate, "worksElsewhere", translate);
   const { attachments } = turn.session.conversation;
-  const attachedFiles = attachments.union(new Set(turn.attachments.map(({ uri }) => uri))).size;
+  const attachedFiles = new Set([...attachments, ...turn.attachments.map(({ uri }) => uri)]).size;
   if (attachedFiles > MAX_AGENT_ATTACHMENTS && resumes?.attemptId === undefined)
     giveNotice(turn, delegate, "getsLatestFiles", translate, {
       all: String(attachedFiles),
