@@ -118,6 +118,7 @@ export const homeTools: readonly Tool[] = [
     fields: {
       title: text("What to remind them of, word for word as they have said it."),
       ...reminderTime,
+      inDays: optional(count("Instead of a date: 0 for today and no other day, 1 for tomorrow.", 0)),
       next,
     },
   }),

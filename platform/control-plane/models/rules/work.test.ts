@@ -136,10 +136,16 @@ test("reminders and the times of the brief are set without a model", async () =>
     CORVANE_WORKSPACE_MODEL_API_KEY: accessToken,
     CORVANE_WORKSPACE_MODEL_ID: "corvane-rules",
   });
-  for (const message of ["明天九点半提醒我给工厂打电话", "晚报改到六点", "提醒我交周报"])
+  for (const message of [
+    "明天九点半提醒我给工厂打电话",
+    "今晚九点提醒我关灯",
+    "晚报改到六点",
+    "提醒我交周报",
+  ])
     await runtime.prompt(session, message, { requester: { locale: "zh-CN" } });
   expect(called).toEqual([
     ["corvane_create_reminder", { title: "给工厂打电话", time: "09:30", inDays: 1 }],
+    ["corvane_create_reminder", { title: "关灯", time: "21:00", inDays: 0 }],
     ["corvane_update_brief_schedule", { eveningAt: "18:00" }],
   ]);
   expect(runtime.said()).toMatch(

@@ -6,7 +6,7 @@ test.each([
   ["on Monday of next week", { weekDay: 1, inWeeks: 1 }, "2026-05-11"],
   ["on Wednesday of next week", { weekDay: 3, inWeeks: 1 }, "2026-05-13"],
   ["next week", { inWeeks: 1 }, "2026-05-11"],
-  ["on Wednesday, with all other numbers at zero", { weekDay: 3, inWeeks: 0 }, "2026-05-06"],
+  ["on Wednesday, with all other numbers at zero", { weekDay: 3, inWeeks: 0, inDays: 0 }, "2026-05-06"],
 ])("%s, said on a Monday", (_, wish, localDate) => {
   const monday = Date.parse("2026-05-04T00:00:00Z");
   const reminder = completeReminder(

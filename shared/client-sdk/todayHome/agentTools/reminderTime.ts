@@ -54,7 +54,9 @@ export function completeReminder(
   const kept = base?.recurrence === "ONCE" && wish.weekDay === undefined ? base.localDate : "";
   const isKept = `${kept} ${localTime}` > `${dateOf(wallNow)} ${timeOf(wallNow)}`;
   // "Wednesday of next week" is another day than the next Wednesday.
-  const inDays = wish.inWeeks ? wish.inWeeks * 7 + (weekDay ?? today) - today : wish.inDays;
+  // Some models give 0 for what they don't mean.
+  const ownDays = wish.inDays === 0 && wish.weekDay !== undefined ? undefined : wish.inDays;
+  const inDays = wish.inWeeks ? wish.inWeeks * 7 + (weekDay ?? today) - today : ownDays;
   const day = inDays === undefined ? undefined : dateOf(wallNow + inDays * DAY_MS);
   const localDate = wish.date ?? day ?? (isKept ? kept : dateOf(wallNow + daysUntil * DAY_MS));
   return parseTodayReminderMutation(
