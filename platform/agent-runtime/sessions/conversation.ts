@@ -309,8 +309,8 @@ export class Conversation {
   instructions: { readonly system: string; readonly topics: Topics } | undefined;
   /** The tools in the requests of this conversation, which are settled with its first one. */
   offeredTools: readonly ToolDescription[] | undefined;
-  /** The addresses of files that the user has given. */
-  readonly attachments = new Set<string>();
+  /** The addresses of files that the user has given. Of a copy of a file here, also that file's. */
+  readonly attachments = new Map<string, string | undefined>();
   /** The web addresses that the user has named or allowed, or that a search has found, as keys. Whoever works in the conversation knows them. */
   readonly addresses: Set<string>;
   /** What the agent knows already, and what was said as the user saw it, which is all that a delegate may receive. */
@@ -356,7 +356,9 @@ export class Conversation {
           words: ownWords(data),
         });
         this.told.asked(displayedWords(data));
-        if (isTextList(data.attachments)) data.attachments.forEach((uri) => this.attachments.add(uri));
+        if (isTextList(data.attachments))
+          for (const uri of data.attachments)
+            this.attachments.set(uri, textOf(valueAt(data.sources, uri)) || undefined);
         this.#learnAddresses(data);
         break;
       case "memory.forgotten":

@@ -22,6 +22,8 @@ export type ApprovalPolicy = (typeof APPROVAL_POLICIES)[number];
 export interface Attachment {
   readonly name: string;
   readonly uri: string;
+  /** The file in the working folder that it is a copy of. */
+  readonly sourceUri?: string | undefined;
   readonly mediaType: string | undefined;
 }
 
@@ -78,10 +80,12 @@ export function extensionOf({ _meta: meta }: ValueRecord): ValueRecord {
 const optionalText = (value: unknown): string | undefined =>
   typeof value === "string" && value.trim() ? value : undefined;
 
-function readAttachment({ name, title, uri, mimeType }: ValueRecord): Attachment {
+function readAttachment(link: ValueRecord): Attachment {
+  const { name, title, uri, mimeType } = link;
   return {
     name: optionalText(title) ?? optionalText(name) ?? "",
     uri: optionalText(uri) ?? "",
+    sourceUri: optionalText(extensionOf(link).sourceUri),
     mediaType: optionalText(mimeType),
   };
 }
@@ -144,12 +148,17 @@ const LIBRARY_SKILL_COMMAND = /(?:^|\s)\/(?:personal|workspace):\S/;
 const READ_CHOSEN_SKILLS =
   "With /personal:NAME or /workspace:NAME the user chose a skill. Read it with skill_read first, and follow it.";
 
+/** Whoever wants an attached file of the project changed means the file, not the copy that was sent. */
+const placeOf = ({ uri, sourceUri }: Attachment): string =>
+  sourceUri === undefined ? uri : `${uri} (a copy of ${sourceUri}, which is the one to change)`;
+
 /** The fields of a log's event that a message becomes. */
 export function taskOf({ text, displayText, userText, attachments }: Prompt, settings: Settings): object {
   const addresses = addressesIn(userText);
   const files = attachments.map(
-    (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : file.uri}`,
+    (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : placeOf(file)}`,
   );
+  const sources = attachments.flatMap(({ uri, sourceUri }) => (sourceUri ? [[uri, sourceUri]] : []));
   const skills = invokedSkills(settings, userText).map(
     ({ name, instructions }) => `The user chose the skill ${name}. Follow it:\n${instructions}`,
   );
@@ -158,6 +167,7 @@ export function taskOf({ text, displayText, userText, attachments }: Prompt, set
     task: [text, ...skills].join("\n\n") + (files.length ? ATTACHED + files.join("\n") : ""),
     displayTask: displayText,
     attachments: files.length ? attachments.map(({ uri }) => uri) : undefined,
+    sources: sources.length ? Object.fromEntries(sources) : undefined,
     addresses: addresses.length ? addresses : undefined,
   };
 }

@@ -183,7 +183,8 @@ export class Session {
     capabilities: readonly string[],
     write: SessionMemory["write"],
   ): Session {
-    for (const uri of this.conversation.attachments) parts.conversation.attachments.add(uri);
+    for (const [uri, source] of this.conversation.attachments)
+      parts.conversation.attachments.set(uri, source);
     const inherited = capabilities.map((name) => [name, this.#clientCapabilities[name]]);
     return new Session({
       ...parts,

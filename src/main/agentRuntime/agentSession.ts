@@ -50,6 +50,8 @@ export interface PromptAttachment {
   readonly name: string;
   readonly relativePath?: string;
   readonly uri: string;
+  /** The same file in the working directory, which the user means when they want it changed. */
+  readonly sourceUri?: string;
   readonly mediaType: string;
   readonly size: number;
 }

@@ -316,7 +316,7 @@ test("of what several agents change in one file at the same time, nothing is los
     const session = {
       cwd,
       outputFolder: path.join(cwd, name),
-      conversation: { attachments: new Set() },
+      conversation: { attachments: new Map() },
       knownFiles: new Map(),
     };
     const signal = new AbortController().signal;
@@ -539,9 +539,12 @@ test("of all attachments in a folder, an agent reads only those of its conversat
       { tool: "write_file", input: { path: `${area}/bob/2/pay.md`, content: "corrected" } },
       { tool: "delete_file", input: { path: `${area}/bob/2` } },
       { tool: "copy_file", input: { source: `${area}/bob/2/pay.md`, path: "pay.md" } },
+      { tool: "edit_file", input: { path: `${area}/bob/3/plan.md`, old: "a", new: "b" } },
     ],
     "Done.",
   ]);
+  await mkdir(path.join(cwd, area, "bob/3"), { recursive: true });
+  for (const plan of ["plan.md", `${area}/bob/3/plan.md`]) await writeFile(path.join(cwd, plan), "a");
   for (const folder of ["ann/1", "bob/2"]) {
     await mkdir(path.join(cwd, area, folder), { recursive: true });
     await writeFile(path.join(cwd, area, folder, "pay.md"), `salary of ${folder}`);
@@ -550,6 +553,12 @@ test("of all attachments in a folder, an agent reads only those of its conversat
   const prompt = [
     { type: "text", text: "Read" },
     { type: "resource_link", name: "pay.md", uri },
+    {
+      type: "resource_link",
+      name: "plan.md",
+      uri: pathToFileURL(path.join(cwd, area, "bob/3/plan.md")).href,
+      _meta: { corvane: { sourceUri: pathToFileURL(path.join(cwd, "plan.md")).href } },
+    },
   ];
   await runtime.call("session/prompt", { sessionId: session, prompt });
   const refused = expect.stringContaining("attachments of other conversations");
@@ -566,6 +575,7 @@ test("of all attachments in a folder, an agent reads only those of its conversat
     unchanged,
     refused,
     expect.stringContaining("pay.md is a copy"),
+    expect.stringContaining("It is a copy of plan.md: change that file."),
   ]);
 });
 

@@ -127,23 +127,32 @@ export async function isRunThere({ turn }: ToolContext, given: string): Promise<
 export async function isFileHere({ turn }: ToolContext, given: string): Promise<boolean> {
   const place = await findPlace(turn.session.cwd, given, "read").catch(() => undefined);
   if (!place || place.isOutside || !(await isOpen(turn, place))) return false;
-  if (ATTACHMENTS.test(place.path) && !(await isGiven(turn.session, place.path))) return false;
+  if (ATTACHMENTS.test(place.path) && !(await findGiven(turn.session, place.path))) return false;
   return stat(place.path).then(
     (found) => found.isFile(),
     () => false,
   );
 }
 
+interface GivenFile {
+  /** The address of the file here that it is a copy of. */
+  readonly source: string | undefined;
+}
+
 /** The user's attachments, wherever they are, and saved tool output may be read. */
-async function isGiven({ outputFolder, conversation }: Session, file: string): Promise<boolean> {
-  for (const address of [pathToFileURL(outputFolder), ...conversation.attachments]) {
+async function findGiven(
+  { outputFolder, conversation }: Session,
+  file: string,
+): Promise<GivenFile | undefined> {
+  const given = [[pathToFileURL(outputFolder).href, undefined] as const, ...conversation.attachments];
+  for (const [address, source] of given) {
     try {
-      if (isWithin(await realpath(fileURLToPath(address)), file)) return true;
+      if (isWithin(await realpath(fileURLToPath(address)), file)) return { source };
     } catch {
       // It is gone, or no file.
     }
   }
-  return false;
+  return undefined;
 }
 
 async function isInWiki({ wikiFolder }: Turn, file: string): Promise<boolean> {
@@ -177,15 +186,19 @@ function checkNames({ path: file }: Place): void {
 }
 
 /** What was sent stays as it was: the transcript shows it, and a message that is sent again is checked against it. */
-function checkAttachment({ path: file }: Place, isGivenFile: boolean, purpose: Purpose): void {
-  if (!isGivenFile)
-    throw new ToolFailure("TOOL_ACCESS_DENIED", "These are attachments of other conversations.");
+async function checkAttachment(
+  folder: string,
+  { path: file }: Place,
+  given: GivenFile | undefined,
+  purpose: Purpose,
+): Promise<void> {
+  if (!given) throw new ToolFailure("TOOL_ACCESS_DENIED", "These are attachments of other conversations.");
   if (purpose === "read") return;
-  const name = path.basename(file);
-  throw new ToolFailure(
-    "TOOL_ACCESS_DENIED",
-    `This is what the user has sent, which never changes. Put the result into the working folder, as ${name}: copy_file copies it there.`,
-  );
+  const source = given.source && (await findPlace(folder, given.source, "read"));
+  const way = source
+    ? `It is a copy of ${source.name}: change that file.`
+    : `Put the result into the working folder, as ${path.basename(file)}: copy_file copies it there.`;
+  throw new ToolFailure("TOOL_ACCESS_DENIED", `This is what the user has sent, which never changes. ${way}`);
 }
 
 /** Finds a place and makes sure that the tool may do there what it is about to. */
@@ -199,9 +212,9 @@ export async function authorizePath(
   const { session } = turn;
   const place = await findPlace(session.cwd, given, purpose);
   if (purpose === "change" && process.platform === "win32") checkNames(place);
-  const isGivenFile = await isGiven(session, place.path);
-  if (ATTACHMENTS.test(place.path)) checkAttachment(place, isGivenFile, purpose);
-  if (purpose === "read" && (isGivenFile || (await isOpen(turn, place)))) return place;
+  const givenFile = await findGiven(session, place.path);
+  if (ATTACHMENTS.test(place.path)) await checkAttachment(session.cwd, place, givenFile, purpose);
+  if (purpose === "read" && (givenFile || (await isOpen(turn, place)))) return place;
   // Links may point elsewhere, so the user is asked about the resolved path.
   const concern = await concernOf(session.cwd, place, purpose);
   const remark = place.isOutside

@@ -56,7 +56,7 @@ export type RestoreSentFiles = () => Promise<string[]>;
  */
 export async function guardSentFiles({ outputFolder, conversation }: Session): Promise<RestoreSentFiles> {
   const files: SentFile[] = [];
-  for (const address of conversation.attachments) {
+  for (const address of conversation.attachments.keys()) {
     const file = /^file:/i.test(address)
       ? await keep(outputFolder, address).catch(() => undefined)
       : undefined;

@@ -30,7 +30,7 @@ function cloudExecutionPrompt(session: AcpSession, prompt: string, locale: strin
 
 const contentBlocks = (session: AcpSession, call: PromptCall) => [
   { type: "text", text: cloudExecutionPrompt(session, call.text, call.requesterContext?.locale) },
-  ...(call.attachments ?? []).map(({ name, relativePath, uri, mediaType, size }) => ({
+  ...(call.attachments ?? []).map(({ name, relativePath, uri, sourceUri, mediaType, size }) => ({
     type: "resource_link",
     name,
     title: relativePath ?? name,
@@ -38,6 +38,7 @@ const contentBlocks = (session: AcpSession, call: PromptCall) => [
     mimeType: mediaType,
     size,
     description: "用户为本轮对话上传的文件",
+    ...(sourceUri !== undefined && { _meta: { corvane: { sourceUri } } }),
   })),
 ];
 

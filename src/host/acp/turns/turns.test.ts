@@ -32,7 +32,7 @@ test("a prompt carries what the agent has to know, and ends with what it said", 
   const turn = session.prompt("Read it", {
     mode: "GRAPH",
     approval: "always",
-    attachments: [attachment("a")],
+    attachments: [{ ...attachment("a"), sourceUri: "file:///project/a.txt" }],
     requesterContext,
     turnContext: { displayPrompt: "Read", userText: "Read", assistantConversation: true },
   });
@@ -53,6 +53,7 @@ test("a prompt carries what the agent has to know, and ends with what it said", 
         mimeType: "text/plain",
         size: 5,
         description: "用户为本轮对话上传的文件",
+        _meta: { corvane: { sourceUri: "file:///project/a.txt" } },
       },
     ],
     _meta: {

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { afterEach, expect, test, vi } from "vitest";
 import { configureDesensitizationPreparation } from "../../../../main/desensitization/gateway.ts";
 import { testSummary } from "../../../../main/desensitization/testing/summary.ts";
@@ -185,6 +186,26 @@ test("held originals are bounded, and dropped with their scope", () => {
   expect(held()).toEqual(["a", "c"]);
   hold("d", "two");
   expect(held()).toEqual(["d"]);
+});
+
+test("of a file in the working folder, the agent learns which one it is, unless files are redacted", async () => {
+  const { attachments, start, cwd, write, dialogs } = await setUp();
+  const file = await write("task/src/a.md");
+  dialogs.open.mockResolvedValue([file, await write("b.md")]);
+  const picked = await attachments.pick(cwd);
+  const staged = await attachments.stage(cwd, [{ ...byteFile(), sourcePath: file }]);
+  const sourcesOf = async (files: readonly { id: string }[], port = attachments) => {
+    const resolved = await port.resolve(
+      cwd,
+      files.map(({ id }) => id),
+    );
+    return resolved.map(({ sourceUri }) => sourceUri);
+  };
+  const { href } = pathToFileURL(file);
+  expect(await sourcesOf([...picked, ...staged])).toEqual([href, undefined, href]);
+  expect(await sourcesOf(picked, start().attachments)).toEqual([href, undefined]);
+  turnRedactionOn();
+  expect(await sourcesOf(staged)).toEqual([undefined]);
 });
 
 test("after a restart an attachment is restored from its copy, never through a link", async () => {

@@ -31,9 +31,13 @@ import { writeFileAtomically } from "../../../files/atomicWrite.ts";
 import { relativeSlashPath } from "../../../files/containment.ts";
 import { sha256 } from "../../../files/digests.ts";
 import { UNKNOWN_MEDIA_TYPE, workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
-import { isDelivery, requireWorkbenchAttachmentName } from "../places.ts";
+import { HIDDEN_AREA, isDelivery, requireWorkbenchAttachmentName } from "../places.ts";
 import { WORKBENCH_IMAGE_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/previewMediaTypes.ts";
-import { localFilePath, resolveWorkbenchResource } from "../resolveResource.ts";
+import {
+  localFilePath,
+  resolveWorkbenchResource,
+  type ResolvedWorkbenchResource,
+} from "../resolveResource.ts";
 import {
   attachmentScopeDenied,
   attachmentUnavailable,
@@ -101,6 +105,15 @@ async function prepare<
 
 function describe({ id, mediaType, name, size, cwd, path: copy, relativePath }: SelectedWorkbenchAttachment) {
   return present({ id, mediaType, name, size, path: relativeSlashPath(cwd, copy), relativePath });
+}
+
+async function hasSameContent(
+  one: ResolvedWorkbenchResource,
+  other: ResolvedWorkbenchResource,
+): Promise<boolean> {
+  if (one.size !== other.size) return false;
+  const [digest, otherDigest] = await Promise.all([sha256(one.path), sha256(other.path)]);
+  return digest === otherDigest;
 }
 
 /**
@@ -253,12 +266,21 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     const batch = new Map((await prepare(held, desensitizationEnabled)).map((entry) => [entry.id, entry]));
 
     const resolved: ResolvedWorkbenchAttachment[] = [];
+    let isRedacting: boolean | undefined;
     for (const id of ids) {
       let attachment = this.#requireSelected(root, id);
       if (!(await isDirectCopy(attachment.path, attachment.size))) throw attachmentUnavailable();
       const entry = batch.get(id);
       if (entry) attachment = await this.#replaceCopy(attachment, entry, entry.prepared);
-      resolved.push({ ...describe(attachment), uri: pathToFileURL(attachment.path).href });
+      const source = await this.#sourceIn(root, attachment.path);
+      if (source !== undefined)
+        isRedacting ??=
+          desensitizationEnabled === true ||
+          (await desensitizationRequiresOriginals(undefined, desensitizationEnabled));
+      const sourceUri = source === undefined || isRedacting ? undefined : pathToFileURL(source).href;
+      resolved.push(
+        present({ ...describe(attachment), uri: pathToFileURL(attachment.path).href, sourceUri }),
+      );
     }
     return resolved;
   }
@@ -311,11 +333,23 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
       const delivery = await resolveWorkbenchResource(cwd, copy);
       if (!isDelivery(delivery.relativePath)) return undefined;
       const source = await resolveWorkbenchResource(cwd, localFilePath(sourceUri));
-      if (source.name !== delivery.name || source.size !== delivery.size) return undefined;
-      const [sourceDigest, deliveryDigest] = await Promise.all([sha256(source.path), sha256(delivery.path)]);
-      if (sourceDigest !== deliveryDigest) return undefined;
+      if (source.name !== delivery.name || !(await hasSameContent(source, delivery))) return undefined;
       await this.#origins.remember(delivery.path, source.path);
       return source.relativePath;
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** The file in the directory that a copy came from. One that was redacted isn't identical, and stays unnamed. */
+  async #sourceIn(cwd: string, copy: string): Promise<string | undefined> {
+    const origin = this.#origins.cached(copy) ?? (await this.#origins.load(copy));
+    if (origin === undefined || origin === copy) return undefined;
+    try {
+      const source = await resolveWorkbenchResource(cwd, origin);
+      const isHidden = source.relativePath.startsWith(`${HIDDEN_AREA}/`);
+      const isSame = !isHidden && (await hasSameContent(source, await resolveWorkbenchResource(cwd, copy)));
+      return isSame ? source.path : undefined;
     } catch {
       return undefined;
     }
