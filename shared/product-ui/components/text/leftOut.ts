@@ -201,7 +201,7 @@ function insert(parent: Parents, range: Range, words: string, childrenOf: Placed
   )
     return insert(before.child, range, words, childrenOf);
   const isBlock = parent.type === "root" || (parent.type === "element" && parent.tagName === "blockquote");
-  const text = { type: "text", value: isBlock ? words : ` ${words} ` } as const;
+  const text = { type: "text", value: isBlock ? words : ` ${words}` } as const;
   const note: Element = {
     type: "element",
     tagName: "small",
