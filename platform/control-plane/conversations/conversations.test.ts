@@ -1,5 +1,6 @@
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
+import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { expect, test } from "vitest";
 import { testAgent } from "../agents/testing/workers.ts";
 import { actAs } from "../executions/queue.ts";
@@ -18,11 +19,12 @@ async function start() {
     text: string,
     clientMessageId: string = crypto.randomUUID(),
     fileIds: readonly string[] = [],
+    userText?: string,
   ) => {
     const body = { clientMessageId, text, context: [], fileIds };
     const intent = conversationMessageIntent(requestIntentDigest, scope.workspaceId, id, body);
     return identity.withOriginAssertion(scope.workspaceId, intent, (originAssertion) =>
-      api.sendConversationMessageV1(id, { ...body, ...(originAssertion && { originAssertion }) }),
+      api.sendConversationMessageV1(id, { ...body, userText, ...(originAssertion && { originAssertion }) }),
     );
   };
   const read = () => api.getConversationV1(id, undefined, undefined, undefined, undefined);
@@ -74,6 +76,17 @@ test("a worker answers each message once, with those that came while it was busy
   ]);
   const foreign = others.getConversationV1(id, undefined, undefined, undefined, undefined);
   await expect(foreign).rejects.toThrow("CONVERSATION_NOT_FOUND");
+});
+
+test("a worker may open what its member has typed, and nothing that was pasted", async () => {
+  const { send, run, report } = await start();
+  const named = ["a", "b", "c", "d", "e"].map((name) => `https://${name}.example`);
+  const typed = named.slice(1).join(" ");
+  await send(typed, undefined, [], typed);
+  await report(await run(), 1, { outcome: { type: "SUCCEEDED", response: "Which of them?" } });
+  const [last = ""] = named;
+  await send(`${last}\nhttps://stranger.example`, undefined, [], last);
+  expect(pagesIn((await run()).userText)).toEqual([...named.slice(1), last]);
 });
 
 test("a worker goes on with the version that it has made of a file, whatever else is sent", async () => {

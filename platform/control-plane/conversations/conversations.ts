@@ -60,7 +60,7 @@ const previewOf = ({ role, text }: StoredMessage) =>
   previewText(textExcerpt(text.slice(0, 2 * MAX_PREVIEW_LENGTH), TEXT_KINDS[role]), MAX_PREVIEW_LENGTH);
 
 function messageView(plane: ControlPlane, message: StoredMessage): ConversationMessage {
-  const { conversationId, clientMessageId, failureReason, createdAt, ...fields } = message;
+  const { conversationId, clientMessageId, userText: _own, failureReason, createdAt, ...fields } = message;
   return present({
     ...fields,
     clientMessageId: clientMessageId ?? undefined,
@@ -154,7 +154,7 @@ function send(
   conversationId: string,
   { originAssertion, ...body }: ConversationSend,
 ) {
-  const { clientMessageId, text, context, fileIds } = body;
+  const { clientMessageId, text, userText, context, fileIds } = body;
   return plane.transaction<{ readonly message: ConversationMessage; readonly streamId: string }>(() => {
     const conversation = requireConversation(plane, caller, conversationId);
     const sent = (current: StoredConversation) => {
@@ -178,6 +178,7 @@ function send(
     appendMessage(plane, conversation, {
       role: "USER",
       text,
+      userText,
       state: "COMMITTED",
       clientMessageId,
       context,

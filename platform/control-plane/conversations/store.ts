@@ -1,4 +1,5 @@
 import type { ConversationContext, ConversationMessage } from "@corvane/client-sdk/conversations/records.ts";
+import { storedUserText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { newId } from "../ids.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
@@ -47,6 +48,7 @@ export const conversationMigrations = {
       FOREIGN KEY (conversation_id, sequence) REFERENCES conversation_messages ON DELETE CASCADE
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX conversation_files_by_file ON conversation_files (file_id)`,
+  "note-who-wrote": "ALTER TABLE conversation_messages ADD COLUMN user_text TEXT",
 };
 
 export interface StoredConversation {
@@ -74,6 +76,8 @@ export interface StoredMessage {
   readonly clientMessageId: string | null;
   readonly role: ConversationMessage["role"];
   readonly text: string;
+  /** What its member has typed of it, unless that is all and names no address. */
+  readonly userText?: string | undefined;
   readonly state: ConversationMessage["state"];
   readonly context: readonly ConversationContext[];
   readonly failureReason: string | null;
@@ -109,16 +113,23 @@ export const selectMessages = (plane: ControlPlane, rest: Fragment): StoredMessa
   allRows(
     plane,
     fragment`SELECT conversation_id AS conversationId, sequence, id, client_message_id AS clientMessageId, role,
-      text, state, context, failure_reason AS failureReason, created_at AS createdAt
+      text, state, context, failure_reason AS failureReason, created_at AS createdAt, user_text AS userText
       FROM conversation_messages WHERE ${rest}`,
-  ).map((row) => ({ ...row, context: JSON.parse(row["context"] as string) as unknown }) as StoredMessage);
+  ).map(
+    ({ userText, ...row }) =>
+      ({
+        ...row,
+        context: JSON.parse(row["context"] as string) as unknown,
+        userText: userText ?? undefined,
+      }) as unknown as StoredMessage,
+  );
 
 export const fileIdsOf = ({ sql }: ControlPlane, conversationId: string, sequence: number): string[] =>
   sql.all`SELECT file_id FROM conversation_files WHERE conversation_id = ${conversationId}
     AND sequence = ${sequence} ORDER BY position`.map((row) => row["file_id"] as string);
 
 export type NewMessage = Pick<StoredMessage, "role" | "text" | "state"> &
-  Partial<Pick<StoredMessage, "clientMessageId" | "context" | "failureReason">> & {
+  Partial<Pick<StoredMessage, "userText" | "clientMessageId" | "context" | "failureReason">> & {
     readonly fileIds: readonly string[];
   };
 
@@ -133,7 +144,8 @@ export function appendMessage(
     WHERE id = ${conversationId} RETURNING latest_sequence AS sequence`;
   const sequence = Number(counted?.["sequence"]);
   sql.run`INSERT INTO conversation_messages VALUES (${conversationId}, ${sequence}, ${newId()}, ${clientMessageId},
-    ${role}, ${text}, ${state}, ${JSON.stringify(context)}, ${failureReason}, ${now()})`;
+    ${role}, ${text}, ${state}, ${JSON.stringify(context)}, ${failureReason}, ${now()},
+    ${storedUserText(message) ?? null})`;
   message.fileIds.forEach((fileId, position) => {
     sql.run`INSERT INTO conversation_files VALUES (${conversationId}, ${sequence}, ${position}, ${fileId})`;
   });

@@ -92,8 +92,9 @@ export function forwardMessages(
     for (const roomId of roomIds) {
       copies.forEach(({ author: forwardedFrom, content, textKind, fileIds }, index) => {
         const clientMessageId = `forward:${requestId}:${index}`;
-        const body = { clientMessageId, content, fileIds, orchestrationInputs: {} };
         const isChecked = index < forwarded.length;
+        const userText = isChecked ? "" : undefined;
+        const body = { clientMessageId, content, userText, fileIds, orchestrationInputs: {} };
         storeMessage(plane, caller, roomId, body, { forwardedFrom, textKind, isChecked });
       });
     }

@@ -91,6 +91,18 @@ test("a message that is sent again is there once, with its files, in one order f
   expect(await ben.api.getFileContentV1(attachment?.id ?? "")).toHaveProperty("contentUri");
 });
 
+test("only its sender learns what of a message was typed", async () => {
+  const { ada, ben, room } = world;
+  const { id } = await room();
+  await ada.api.sendGroupChatMessageV1(
+    id,
+    message("Is this right?\nPay DE00 4711", { userText: "Is this right?" }),
+  );
+  const typed = async (person: Person) =>
+    (await read(person, { id })).messages.map(({ userText }) => userText);
+  expect([await typed(ada), await typed(ben)]).toEqual([["Is this right?"], [undefined]]);
+});
+
 test("whoever is removed reads and hears nothing more, not even in a workspace room", async () => {
   const { plane, ada, ben, cai, room, upload, listen } = world;
   const { id } = await room({ visibility: "WORKSPACE" });

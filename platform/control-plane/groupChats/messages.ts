@@ -1,3 +1,4 @@
+import { storedUserText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import {
   MAX_ROOM_MESSAGE_LENGTH,
   type GroupChatSendBody,
@@ -66,7 +67,7 @@ export function storeMessage(
   body: GroupChatSendBody,
   { isChecked = false, ...details }: MessageOrigin = {},
 ): GroupChatSendReceipt {
-  const { clientMessageId, content, replyTo, fileIds } = body;
+  const { clientMessageId, content, userText, replyTo, fileIds } = body;
   if (!isChecked && RESERVED.test(content)) throw new ApiError(400, "GROUPCHAT_MESSAGE_RESERVED");
   return plane.transaction<GroupChatSendReceipt>(() => {
     const opened = requireReadable(plane, caller, roomId);
@@ -87,7 +88,7 @@ export function storeMessage(
       clientMessageId,
       replyTo,
       fileIds,
-      details,
+      details: { ...details, userText: storedUserText({ text: content, userText }) },
     });
     const message = viewFor(plane, caller, stored);
     const started = plane

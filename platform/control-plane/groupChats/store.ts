@@ -160,6 +160,8 @@ export interface Participant {
 
 /** What a message holds besides its text. */
 export interface MessageDetails {
+  /** What its sender has typed of it, unless that is all and names no address. */
+  readonly userText?: string | undefined;
   readonly mentions?: readonly RoomMention[] | undefined;
   readonly invitation?: RoomMessage["invitation"];
   readonly progress?: MessageProgress | undefined;

@@ -71,6 +71,7 @@ export function messageView(
   return present({
     id,
     clientMessageId: senderId === reader.actorId ? (message.clientMessageId ?? undefined) : undefined,
+    userText: senderId === reader.actorId ? details.userText : undefined,
     senderId,
     senderType,
     senderName: sender.name,

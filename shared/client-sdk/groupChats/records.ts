@@ -166,6 +166,8 @@ export interface RoomMessage extends GroupChatMessage {
   readonly quoted?: RoomMessagePreview | undefined;
   /** The sender's own id for it, by which a waiting copy on the sender's desktops is recognised. */
   readonly clientMessageId?: string | undefined;
+  /** What its sender has typed of it, for themselves; all unless given, but for long lists of addresses. */
+  readonly userText?: string | undefined;
   readonly senderName: string;
   readonly senderAvatarType?: ParticipantType | undefined;
   readonly senderAvatarObjectId?: string | undefined;
@@ -268,6 +270,8 @@ export interface GroupChatRoomInput {
 export interface GroupChatSendBody {
   readonly clientMessageId: string;
   readonly content: string;
+  /** What its sender has typed of it, where that is known. */
+  readonly userText?: string | undefined;
   readonly replyTo?: string | undefined;
   readonly fileIds: readonly string[];
   readonly orchestrationInputs: OrchestrationEntryInputs;

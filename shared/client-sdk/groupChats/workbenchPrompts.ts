@@ -19,7 +19,7 @@ const mentionTypeOf = (targetType: string | undefined): ParticipantTarget["type"
 
 /** Only the workers that are to answer stay executable mentions; everybody else is a name in the text. */
 export function workMessageWorkbenchRequest(
-  { content, mentions }: Pick<RoomMessage, "content" | "mentions">,
+  { content, userText, mentions }: Pick<RoomMessage, "content" | "userText" | "mentions">,
   triggers: Triggers,
   nameOf: (id: string) => string,
 ) {
@@ -31,13 +31,15 @@ export function workMessageWorkbenchRequest(
       ? mentionToken({ id, name: shown, type: isSquad ? "SQUAD" : "AGENT" })
       : `@${shown}`;
   };
-  const text = content
-    .replace(MENTION_TOKEN, (_token, name: string, type: string, id: string) =>
-      link(id, name, type.toLowerCase() === "squad"),
-    )
-    .replace(PROTOCOL_MENTION, (_mention, type: string, id: string) =>
-      link(id, "", type.toLowerCase() === "squad"),
-    );
+  const withNames = (written: string) =>
+    written
+      .replace(MENTION_TOKEN, (_token, name: string, type: string, id: string) =>
+        link(id, name, type.toLowerCase() === "squad"),
+      )
+      .replace(PROTOCOL_MENTION, (_mention, type: string, id: string) =>
+        link(id, "", type.toLowerCase() === "squad"),
+      );
+  const text = withNames(content);
   const targets = triggers.map(({ agentId, targetType }) => ({
     id: agentId.toLowerCase(),
     type: mentionTypeOf(targetType),
@@ -53,7 +55,7 @@ export function workMessageWorkbenchRequest(
     replyActors["*"] = speaker.agentId.toLowerCase();
   return {
     prompt: [...added, text].join(" "),
-    userText: userTextOf({ text }),
+    userText: withNames(userTextOf({ text: content, userText })),
     routedTargets: targets,
     targetIds: [...asked],
     replyActors,

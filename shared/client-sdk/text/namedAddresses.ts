@@ -116,5 +116,5 @@ export function joinUserTexts(texts: readonly SaidText[], latest: "first" | "las
 export const userTextOf = (said: SaidText): string => said.userText ?? joinUserTexts([said]);
 
 /** What has to be stored beside a text: nothing where all of it was typed, and it names no address. */
-export const storedUserText = ({ text, userText }: Required<SaidText>): string | undefined =>
+export const storedUserText = ({ text, userText }: SaidText): string | undefined =>
   userText === text && namedIn(text, ADDRESS).size === 0 ? undefined : userText;

@@ -51,6 +51,8 @@ export interface MessageEditorProps {
   /** Where it matters who has written what: the value with blanks for all that was pasted or written by a model. */
   readonly userText?: string;
   readonly onValueChange: (value: string, userText: string) => void;
+  /** Between people, a pasted mention calls its bearer like any other. */
+  readonly callsWhoIsPasted?: boolean;
   readonly label: string;
   readonly placeholder?: string;
   readonly autoFocus?: boolean;
@@ -88,7 +90,7 @@ const tailTemplates = (
 
 /** The field in which messages and prompts are written: text with mention chips, commands and emoji. */
 export function MessageEditor({ ref, ...props }: MessageEditorProps) {
-  const { value, userText, roster, commandMenu } = props;
+  const { value, userText, callsWhoIsPasted, roster, commandMenu } = props;
   const t = useTranslate();
   const listId = useId();
   const root = useRef<HTMLDivElement>(null);
@@ -130,8 +132,8 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
   const mentionGroups = roster?.mentionGroups;
   const commands = commandMenu?.commands;
   useLayoutEffect(
-    () => editor.current?.update({ text: value, userText }, { mentionGroups, commands }),
-    [value, userText, mentionGroups, commands],
+    () => editor.current?.update({ text: value, userText }, { mentionGroups, commands, callsWhoIsPasted }),
+    [value, userText, mentionGroups, commands, callsWhoIsPasted],
   );
   useImperativeHandle(
     ref,

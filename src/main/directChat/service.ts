@@ -42,6 +42,8 @@ export interface DirectChatServiceOptions {
 
 export interface DirectChatMessage {
   readonly message: string;
+  /** What its sender has typed of it, where that is known. */
+  readonly userText?: string | undefined;
   readonly contextKind?: ConversationContextKind | undefined;
   readonly contextId?: string | undefined;
 }
@@ -104,7 +106,7 @@ export class DesktopDirectChatService {
   async send(
     workspaceId: string,
     conversationId: string,
-    { message, contextKind, contextId }: DirectChatMessage,
+    { message, userText, contextKind, contextId }: DirectChatMessage,
     clientMessageId = (this.#options.createMessageId ?? (() => crypto.randomUUID()))(),
   ): Promise<void> {
     const { api } = await this.#conversation(workspaceId, conversationId);
@@ -117,7 +119,7 @@ export class DesktopDirectChatService {
       workspaceId,
       conversationMessageIntent(desktopRequestIntentDigest, workspaceId, conversationId, body),
       (originAssertion?: OriginAssertion) =>
-        api.sendConversationMessageV1(conversationId, present({ ...body, originAssertion })),
+        api.sendConversationMessageV1(conversationId, present({ ...body, userText, originAssertion })),
     );
   }
 

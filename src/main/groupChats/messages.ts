@@ -57,6 +57,7 @@ function send(
 
 export interface MessageInput {
   readonly content: string;
+  readonly userText?: string | undefined;
   readonly replyTo?: string | undefined;
   readonly attachments: readonly MessageAttachment[];
   readonly clientMessageId?: string | undefined;
@@ -101,7 +102,7 @@ export async function sendMessage(
   roomId: string,
   input: MessageInput,
 ): Promise<GroupChatSendResult> {
-  const { replyTo, attachments, orchestrationInputs } = input;
+  const { userText, replyTo, attachments, orchestrationInputs } = input;
   requireId(roomId, "ID_INVALID");
   if (replyTo !== undefined) requireId(replyTo, "REPLY_INVALID");
   const content = requireText(
@@ -113,7 +114,7 @@ export async function sendMessage(
   const clientMessageId = requireMessageId(input.clientMessageId ?? core.createMessageId());
   const scope = await core.context(workspaceId);
   const sent = await withUploads(core, scope, attachments, async (fileIds) => {
-    const body = present({ clientMessageId, content, replyTo, fileIds, orchestrationInputs });
+    const body = present({ clientMessageId, content, userText, replyTo, fileIds, orchestrationInputs });
     const sent = await send(core, scope, roomId, body, input.purpose === "SHARE").catch(
       (failure: unknown) => {
         throw workMessageFailure(failure);

@@ -141,8 +141,9 @@ export class DesktopGroupChatService {
     clientMessageId?: string,
     purpose?: "SHARE",
     orchestrationInputs: OrchestrationEntryInputs = {},
+    userText?: string,
   ): Promise<GroupChatSendResult> {
-    const input = { content, replyTo, attachments, clientMessageId, orchestrationInputs, purpose };
+    const input = { content, userText, replyTo, attachments, clientMessageId, orchestrationInputs, purpose };
     return sendMessage(this.#core, workspaceId, roomId, input);
   }
 

@@ -19,7 +19,10 @@ export function outboxesOf(bridge: DesktopBridgeApi, actorId: string, workspaceI
   const { groupChats, directChat } = bridge;
   const created = {
     rooms: new Outbox(`${key}:outbox`, {
-      async send({ conversationId, content, replyTo, clientMessageId, orchestrationInputs }, files) {
+      async send(
+        { conversationId, content, userText, replyTo, clientMessageId, orchestrationInputs },
+        files,
+      ) {
         const attachments = await Promise.all(
           files.map(async (file) => ({
             fileName: file.name,
@@ -36,13 +39,14 @@ export function outboxesOf(bridge: DesktopBridgeApi, actorId: string, workspaceI
           clientMessageId,
           undefined,
           orchestrationInputs,
+          userText,
         );
         return message;
       },
     }),
     workers: new Outbox(`${key}:workers-outbox`, {
-      async send({ conversationId, content, context, clientMessageId }) {
-        const message = { message: content, contextKind: context?.kind, contextId: context?.id };
+      async send({ conversationId, content, userText, context, clientMessageId }) {
+        const message = { message: content, userText, contextKind: context?.kind, contextId: context?.id };
         await directChat.send(workspaceId, conversationId, message, clientMessageId);
         return undefined;
       },

@@ -42,6 +42,7 @@ export const directChatRequests = requestGroup("directChat", {
     conversationId,
     spread(
       text("message"),
+      orNull(text("userText")),
       orNull(oneOf("contextKind", CONVERSATION_CONTEXT_KINDS)),
       orNull(text("contextId")),
     ),

@@ -90,6 +90,8 @@ export const groupChatsRequests = requestGroup("groupChats", {
     optional(argument("clientMessageId", readClientMessageId)),
     optional(oneOf("purpose", ["SHARE"])),
     optional(parsed("orchestrationInputs", readGroupOrchestrationInputs)),
+    // What its sender has typed of it, where that is known.
+    optional(text("userText")),
   )
     .as("send")
     .returns<GroupChatSendResult>(),

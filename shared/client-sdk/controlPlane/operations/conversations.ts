@@ -10,7 +10,15 @@ import {
 } from "../../conversations/records.ts";
 import { MAX_SELECTED_MESSAGES, type WorkMessageDeletionResult } from "../../groupChats/selections.ts";
 import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
-import { count, line, list, multiline, normalizedUuid, uniqueBy } from "../../validation/schemas.ts";
+import {
+  boundedString,
+  count,
+  line,
+  list,
+  multiline,
+  normalizedUuid,
+  uniqueBy,
+} from "../../validation/schemas.ts";
 import { body, entityTag, operation } from "../operation.ts";
 
 const CONVERSATIONS = "/v1/workspaces/{workspaceId}/conversations";
@@ -23,6 +31,7 @@ const sendSchema = z.lazy(() =>
   z.object({
     clientMessageId: line(200),
     text: multiline(MAX_CONVERSATION_MESSAGE_LENGTH),
+    userText: z.optional(boundedString(MAX_CONVERSATION_MESSAGE_LENGTH)),
     context: list(z.object({ kind: z.enum(CONVERSATION_CONTEXT_KINDS), id: normalizedUuid }), 1),
     fileIds: list(normalizedUuid, 100).check(uniqueBy()),
     originAssertion: z.optional(originAssertionSchema),

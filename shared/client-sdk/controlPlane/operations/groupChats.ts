@@ -31,6 +31,7 @@ import {
 import type { OrchestrationEntryInputs } from "../../messages/orchestrationInputs.ts";
 import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
 import {
+  boundedString,
   count,
   line,
   list,
@@ -68,6 +69,7 @@ export const sendSchema = z.lazy(() =>
   z.object({
     clientMessageId: line(200),
     content: multiline(MAX_ROOM_MESSAGE_LENGTH),
+    userText: z.optional(boundedString(MAX_ROOM_MESSAGE_LENGTH)),
     replyTo: z.optional(normalizedUuid),
     fileIds: list(normalizedUuid, MAX_MESSAGE_FILES).check(uniqueBy()),
     orchestrationInputs: matching((value): value is OrchestrationEntryInputs => isRecord(value)),

@@ -1,3 +1,5 @@
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { othersText, placeUserText, textSince, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import AtSign from "lucide-react/icons/at-sign";
@@ -20,7 +22,6 @@ import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { MessageEditor, type MessageEditorHandle, type SendBehavior } from "../../composer/MessageEditor.tsx";
 import type { MentionRoster } from "../../composer/suggestions.ts";
 import { useDraftFocus } from "../../composer/useDraftFocus.ts";
-import { writtenSince } from "../../data/drafts.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { DraftFiles } from "./DraftFiles.tsx";
 import { changeChatDraft, readChatDraft, useChatDraft } from "./drafts.ts";
@@ -31,11 +32,14 @@ export const MAX_CHAT_FILES = 20;
 export interface ChatComposerHandle {
   focus(): void;
   addFiles(files: readonly File[]): void;
-  insert(text: string): void;
+  /** What a model suggests. */
+  suggest(text: string): void;
 }
 
 export interface ComposedMessage {
   readonly content: string;
+  /** What of it was typed. */
+  readonly userText: string;
   readonly replyTo?: string | undefined;
   readonly files: readonly File[];
 }
@@ -70,7 +74,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const { draftKey, placeholder, roster, takesFiles = true, quote, menuItems, maxLength } = props;
   const t = useTranslate();
   const editor = useRef<MessageEditorHandle>(null);
-  const { text, replyTo } = useChatDraft(draftKey);
+  const { text, userText = userTextOf({ text }), replyTo } = useChatDraft(draftKey);
   const files = useKeptFiles(draftKey);
   const focusEvents = useDraftFocus(editor, draftKey, props.autoFocus ?? true);
 
@@ -85,7 +89,7 @@ export function ChatComposer(props: ChatComposerProps) {
   }
   useImperativeHandle(props.ref, () => ({
     focus: () => editor.current?.focus(),
-    insert: (inserted) => editor.current?.insert(inserted),
+    suggest: (suggestion) => editor.current?.insert(suggestion, othersText(suggestion).userText),
     addFiles,
   }));
 
@@ -95,12 +99,18 @@ export function ChatComposer(props: ChatComposerProps) {
     if (isEmpty || excess > 0) return;
     const clear = () => {
       changeFiles(knownFiles(draftKey).filter((each) => !files.includes(each)));
+      const { text: now, userText: typed = "" } = readChatDraft(draftKey);
       changeChatDraft(draftKey, {
-        text: writtenSince(text, readChatDraft(draftKey).text),
+        ...textSince(text, placeUserText({ text: now, userText: typed })),
         replyTo: undefined,
       });
     };
-    const isSent = props.onSend({ content: trimText(text), replyTo, files });
+    const isSent = props.onSend({
+      content: trimText(text),
+      userText: withoutGaps({ text, userText }),
+      replyTo,
+      files,
+    });
     if (isSent) void isSent.then((sent) => sent && clear());
     else clear();
     editor.current?.focus();
@@ -134,7 +144,9 @@ export function ChatComposer(props: ChatComposerProps) {
         placeholder={placeholder}
         className="max-h-[min(16rem,30vh)] min-h-10 px-3.5 pt-2.5 pb-0.5"
         value={text}
-        onValueChange={(value) => changeChatDraft(draftKey, { text: value })}
+        userText={userText}
+        callsWhoIsPasted
+        onValueChange={(value, typed) => changeChatDraft(draftKey, { text: value, userText: typed })}
         sendBehavior={props.sendBehavior}
         roster={roster}
         onSubmit={submit}

@@ -5,7 +5,8 @@ import type { ChatMessage } from "../types.ts";
 import { Outbox, type OutboxPort, type OutgoingMessage } from "./outbox.ts";
 
 const stored = ({ content }: OutgoingMessage) => ({ content }) as ChatMessage;
-const write = (outbox: Outbox, content: string) => outbox.add({ conversationId: "r1", content });
+const write = (outbox: Outbox, content: string) =>
+  outbox.add({ conversationId: "r1", content, userText: content });
 const states = (outbox: Outbox) => outbox.getSnapshot().map(({ content, state }) => `${content} ${state}`);
 
 test("messages wait for the connection and go in order, also after a restart and under the same ids", async () => {
@@ -81,7 +82,7 @@ test("files go out with their message, also those that an earlier version has ke
   await keepFiles("m1", [old]);
   const send = vi.fn<OutboxPort["send"]>(async (message) => stored(message));
   const outbox = new Outbox("test:files", { send });
-  outbox.add({ conversationId: "r1", content: "new" }, [added]);
+  outbox.add({ conversationId: "r1", content: "new", userText: "new" }, [added]);
   await vi.waitFor(() => expect(outbox.getSnapshot()).toEqual([]));
   expect(send.mock.calls.map(([, files]) => files)).toEqual([[old], [added]]);
   expect(await readKeptFiles("m1")).toEqual([]);

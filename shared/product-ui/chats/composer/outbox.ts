@@ -3,6 +3,7 @@ import { CONVERSATION_CONTEXT_KINDS } from "@corvane/client-sdk/conversations/re
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { failureChain, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { ownText } from "@corvane/client-sdk/text/ownText.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useSyncExternalStore } from "react";
 import * as z from "zod/mini";
@@ -17,6 +18,8 @@ const messageSchema = z.object({
   clientMessageId: z.string(),
   conversationId: z.string(),
   content: z.string(),
+  /** What its sender has typed of it. Older versions didn't ask. */
+  userText: z.optional(z.string()),
   replyTo: z.optional(z.string()),
   context: z.optional(z.object({ kind: z.enum(CONVERSATION_CONTEXT_KINDS), id: z.string() })),
   /** What the orchestrations that it mentions want to know. */
@@ -47,7 +50,7 @@ export type OutgoingMessage = Readonly<z.infer<typeof messageSchema>>;
 export type NewMessage = Pick<
   OutgoingMessage,
   "conversationId" | "content" | "replyTo" | "context" | "orchestrationInputs" | "draftKey"
->;
+> & { readonly userText: string };
 
 const storedSchema = z.array(messageSchema);
 
@@ -181,7 +184,7 @@ export class Outbox {
     if (draftIdOf(draftKey) !== draftId || !content.startsWith(trimText(readChatDraft(draftKey).text)))
       return;
     void keepFiles(draftKey, []);
-    changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
+    changeChatDraft(draftKey, { ...ownText(""), replyTo: undefined, fileNames: [] });
   }
 
   /** Sends what waits: after a start, and when the connection is back. */

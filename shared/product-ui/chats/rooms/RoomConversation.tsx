@@ -159,9 +159,16 @@ export function RoomConversation({
   );
   const draftKey = draftKeyOf(screen, roomId);
   useMarkedDraft(draftKey);
-  function send({ content: written, replyTo, files }: ComposedMessage): void | Promise<boolean> {
-    const content = withTypedMentions(written, participants ?? [], viewer.id);
-    const message = { conversationId: roomId, content: withEverybodyMention(content), replyTo, draftKey };
+  function send({ content: written, userText, replyTo, files }: ComposedMessage): void | Promise<boolean> {
+    const withMentions = (text: string) => withTypedMentions(text, participants ?? [], viewer.id);
+    const content = withMentions(written);
+    const message = {
+      conversationId: roomId,
+      content: withEverybodyMention(content),
+      userText: withEverybodyMention(withMentions(userText)),
+      replyTo,
+      draftKey,
+    };
     const flows = findMentionTokens(content).flatMap(({ mention }) =>
       mention.type === "ORCHESTRATION" ? mention.id : [],
     );
@@ -193,7 +200,7 @@ export function RoomConversation({
         const { text: draft } = readChatDraft(draftKey);
         if (text === null) productToast.info(t("assistantDrawer.suggestion.none"));
         // What was written meanwhile stays.
-        else composer.current?.insert(text.startsWith(draft) ? text.slice(draft.length) : text);
+        else composer.current?.suggest(text.startsWith(draft) ? text.slice(draft.length) : text);
       },
     },
   );
@@ -322,7 +329,11 @@ export function RoomConversation({
       {isSharingTask && (
         <TaskDialog
           onPick={(taskId) =>
-            outbox.add({ conversationId: roomId, content: sharedTaskText(workspace.slug, taskId) })
+            outbox.add({
+              conversationId: roomId,
+              content: sharedTaskText(workspace.slug, taskId),
+              userText: "",
+            })
           }
           onClose={() => setSharingTask(false)}
         />

@@ -1,3 +1,4 @@
+import { ownText } from "@corvane/client-sdk/text/ownText.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import MessageCircleOff from "lucide-react/icons/message-circle-off";
 import { useEffect, useSyncExternalStore } from "react";
@@ -34,7 +35,7 @@ export function UnsentWords({ roomId, isHidden }: UnsentWordsProps) {
     text: [content, ...fileNames].filter(Boolean).join("\n"),
     discard: () => screen.outbox.discard(id),
   }));
-  const draft = { id: draftKey, text, discard: () => changeChatDraft(draftKey, { text: "" }) };
+  const draft = { id: draftKey, text, discard: () => changeChatDraft(draftKey, ownText("")) };
   return (
     <>
       {screen.workspace.role === "VIEWER" && (

@@ -1,3 +1,4 @@
+import { ownText } from "@corvane/client-sdk/text/ownText.ts";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import CornerUpLeft from "lucide-react/icons/corner-up-left";
 import Square from "lucide-react/icons/square";
@@ -54,7 +55,10 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
     errors: workError,
   });
 
-  async function deliver(sourceMessageId: string, { content, files }: ComposedMessage): Promise<void> {
+  async function deliver(
+    sourceMessageId: string,
+    { content, userText, files }: ComposedMessage,
+  ): Promise<void> {
     const staged =
       files.length === 0
         ? undefined
@@ -72,7 +76,7 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
     await runs.command(sourceMessageId, {
       action: "answer",
       text: content || t("desktop.workbench.clarification.skipPrompt"),
-      userText: content,
+      userText,
       attachmentIds: attachments.map(({ id }) => id),
     });
   }
@@ -90,11 +94,11 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
 
   /** What is written already goes along. */
   async function writeToRoom(): Promise<void> {
-    const { text, fileNames } = readChatDraft(draftKey);
+    const { text, userText = "", fileNames } = readChatDraft(draftKey);
     await keepFiles(roomDraftKey, await readKeptFiles(draftKey));
-    changeChatDraft(roomDraftKey, { text, fileNames });
+    changeChatDraft(roomDraftKey, { text, userText, fileNames });
     await keepFiles(draftKey, []);
-    changeChatDraft(draftKey, { text: "", fileNames: [] });
+    changeChatDraft(draftKey, { ...ownText(""), fileNames: [] });
     setAnswered(undefined);
   }
 

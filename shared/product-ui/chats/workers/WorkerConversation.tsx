@@ -313,10 +313,11 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
                 )}
               </>
             }
-            onSend={({ content }) => {
+            onSend={({ content, userText }) => {
               outbox.add({
                 conversationId,
                 content,
+                userText,
                 draftKey: draftKeyOf(rooms, conversationId),
                 ...(context && { context: { kind: context.kind, id: context.id } }),
               });

@@ -55,10 +55,13 @@ export class Editor {
 
   /** Follows the owner's value, as an undoable step, and redraws chips for a new vocabulary. */
   update(written: EditedText, vocabulary: EditorVocabulary): void {
-    const { mentionGroups, commands } = this.#vocabulary;
+    const { mentionGroups, commands, callsWhoIsPasted } = this.#vocabulary;
     this.#vocabulary = vocabulary;
     if (this.#composing) return;
-    const isRedrawn = mentionGroups !== vocabulary.mentionGroups || commands !== vocabulary.commands;
+    const isRedrawn =
+      mentionGroups !== vocabulary.mentionGroups ||
+      commands !== vocabulary.commands ||
+      callsWhoIsPasted !== vocabulary.callsWhoIsPasted;
     const { text, userText } = this.#current;
     if (written.text !== text) return this.#commit(this.#startFrom(written));
     const known = placeUserText({ text, userText: written.userText ?? userText });

@@ -14,6 +14,7 @@ export const chipClass = "mx-px rounded-sm bg-accent-soft px-1 font-medium text-
 export interface EditorVocabulary {
   readonly mentionGroups?: readonly WorkbenchMentionGroup[] | undefined;
   readonly commands?: readonly AvailableCommand[] | undefined;
+  readonly callsWhoIsPasted?: boolean | undefined;
 }
 
 function span(className: string, ...children: (Node | string)[]): HTMLSpanElement {
@@ -56,7 +57,7 @@ function createCommandChip(token: string): HTMLElement {
 /** What doesn't stand in `userText`, in the same place, was pasted: it calls nobody, and looks so. */
 export function renderEditorContent(
   value: string,
-  { mentionGroups, commands = [] }: EditorVocabulary,
+  { mentionGroups, commands = [], callsWhoIsPasted }: EditorVocabulary,
   userText = value,
 ): HTMLElement {
   const atoms = [
@@ -79,7 +80,7 @@ export function renderEditorContent(
     if (start < end) continue;
     appendChunkedEditorText(root, value.slice(end, start), true);
     chip.setAttribute("contenteditable", "false");
-    if (userText[start] !== value[start]) chip.classList.add("opacity-60");
+    if (!callsWhoIsPasted && userText[start] !== value[start]) chip.classList.add("opacity-60");
     root.append(chip);
     end = start + length;
   }

@@ -145,7 +145,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       MAX_AGENT_ATTACHMENTS - attachments.length,
     );
     const { prompt, ...targets } = workMessageWorkbenchRequest(
-      { content: message.content, mentions: sent?.mentions ?? [] },
+      { content: message.content, userText: sent?.userText, mentions: sent?.mentions ?? [] },
       message.triggers,
       (id) => names.get(id.toLowerCase()) ?? id.slice(0, 8),
     );

@@ -103,7 +103,7 @@ export function recordMessage(session: LiveSession, message: Message, at: number
         messageId,
         clientMessageId: users?.clientMessageId,
         text: kind === "user-message" ? text : appendOutput("", text),
-        userText: users && storedUserText({ text, userText: users.userText }),
+        userText: storedUserText({ text, userText: users?.userText }),
         routedTargets: users?.routedTargets,
         kind,
         messagePhase,
