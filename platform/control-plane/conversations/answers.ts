@@ -8,7 +8,7 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import { agentDirectory } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
-import { readableAnswer } from "../executions/omissions.ts";
+import { postedAnswer } from "../executions/postedAnswers.ts";
 import { executionQueue, OUTPUT_OWNER } from "../executions/services.ts";
 import { findFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -160,13 +160,19 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   const locale = queue.localeOf(execution.id) ?? defaultLocale;
   const { response, omissions, files } = queue.result(execution.id);
   const succeeded = execution.state === "SUCCEEDED";
-  const text = succeeded ? readableAnswer(response, omissions, locale, MAX_CONVERSATION_MESSAGE_LENGTH) : "";
+  const { text, fileIds } = postedAnswer(
+    plane,
+    { ...workspaceScopeOf(plane, conversation.workspaceId), actorId: conversation.actorId },
+    { type: OUTPUT_OWNER, id: execution.id },
+    succeeded ? { text: response, omissions, locale } : { text: "" },
+    MAX_CONVERSATION_MESSAGE_LENGTH,
+  );
   appendMessage(plane, conversation, {
     role: "ASSISTANT",
     text,
     state: succeeded ? "COMPLETED" : execution.state === "CANCELLED" ? "CANCELLED" : "FAILED",
     failureReason: execution.failureSafeMessage ?? null,
-    fileIds: files.map(({ id }) => id),
+    fileIds: [...fileIds, ...files.map(({ id }) => id)],
   });
   plane.sql.run`UPDATE conversations SET attempt_id = NULL WHERE id = ${conversation.id}`;
   announce(plane, conversation);

@@ -6,6 +6,7 @@ import {
   refusalIn,
   type Omission,
 } from "@corvane/client-sdk/results/omissions.ts";
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { defaultLocale, type Locale } from "@corvane/localization/locales.ts";
@@ -58,14 +59,10 @@ export function readableAnswer(
   answer: string,
   omissions: readonly Omission[],
   locale: Locale = defaultLocale,
-  maxLength = Infinity,
+  { maximum = Infinity, place }: { readonly maximum?: number; readonly place?: string } = {},
 ): string {
-  const [translate, format] = [createTranslator(locale), createFormatter(locale)];
-  const join = (text: string, missing: readonly Omission[]) =>
-    [text, ...omissionTexts(missing, translate, format)].filter(Boolean).join("\n\n");
-  const whole = join(answer, omissions);
-  if (whole.length <= maxLength) return whole;
-  const missing = noteOmission(omissions, { reason: "TEXT_CUT" });
-  const room = maxLength - join("", missing).length - 2;
-  return join(answer.slice(0, Math.max(0, room)).toWellFormed(), missing);
+  const missing = omissionTexts(omissions, createTranslator(locale), createFormatter(locale));
+  const join = (text: string) => [text, ...missing].filter(Boolean).join("\n\n");
+  const room = maximum - (missing.length > 0 ? join("").length + 2 : 0);
+  return join(shortenText(answer, Math.max(0, room), { locale, place }));
 }

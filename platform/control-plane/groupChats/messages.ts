@@ -7,6 +7,7 @@ import {
   type RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import type { WorkMessageDeletionResult } from "@corvane/client-sdk/groupChats/selections.ts";
+import { postedAnswer } from "../executions/postedAnswers.ts";
 import { deleteUnusedUploads } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
@@ -106,23 +107,30 @@ export function postAsWorker(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   roomId: string,
-  { type, id, content, replyTo, fileIds = [], progress, key }: WorkerMessage,
+  { type, id, content, omissions, replyTo, fileIds = [], progress, key }: WorkerMessage,
 ): RoomMessage {
   return plane.transaction<RoomMessage>(() => {
     const { room } = requireParticipation(plane, caller, roomId);
     const earlier = key === undefined ? undefined : findSent(plane, room.id, id, key);
     if (earlier) return viewFor(plane, caller, earlier);
     requireFiles(plane, caller, fileIds);
+    const { text, fileIds: added } = postedAnswer(
+      plane,
+      caller,
+      { type: "ACTOR", id: caller.actorId },
+      { text: content, omissions, locale: caller.locale },
+      MAX_ROOM_MESSAGE_LENGTH,
+    );
     const known = findParticipant(plane, room.id, type, id)?.name ?? "";
     const { name } = createAppearances(plane, caller)(type, id, known);
     const stored = appendMessage(plane, caller, room, {
       senderType: "AGENT",
       senderId: id,
       senderName: name,
-      content: asPlainText(content),
+      content: asPlainText(text),
       clientMessageId: key,
       replyTo,
-      fileIds,
+      fileIds: [...added, ...fileIds],
       details: { progress },
     });
     return viewFor(plane, caller, stored);

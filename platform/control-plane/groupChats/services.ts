@@ -4,6 +4,7 @@ import type {
   MessageProgress,
   RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
@@ -12,7 +13,10 @@ import type { Room } from "./store.ts";
 export interface WorkerMessage {
   readonly type: "AGENT" | "DIGITAL_EMPLOYEE" | "SQUAD" | "ORCHESTRATION";
   readonly id: string;
+  /** Of any length: what has no room goes along as a file. */
   readonly content: string;
+  /** What it lacks. */
+  readonly omissions?: readonly Omission[] | undefined;
   readonly replyTo?: string | undefined;
   /** Files that `onBehalfOf` may read. */
   readonly fileIds?: readonly string[];

@@ -16,7 +16,6 @@ export const OMISSION_REASONS = [
   "PAGE_CUT",
   "PAGES_LATE",
   "ROWS_CUT",
-  "TEXT_CUT",
   "UNKNOWN",
 ] as const;
 

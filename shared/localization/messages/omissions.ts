@@ -52,12 +52,6 @@ export const omissionMessages = defineMessages({
     "最初の {count} 行だけを読み取りました。続きがあります。",
     "처음 {count}개 행만 읽었습니다. 행이 더 있습니다.",
   ],
-  "omission.TEXT_CUT": [
-    "较长的回答只传递了开头部分。",
-    "Only the beginning of a long answer was passed on.",
-    "長い回答は冒頭だけが引き渡されました。",
-    "긴 답변은 앞부분만 전달되었습니다.",
-  ],
   "omission.UNKNOWN": [
     "部分步骤只给出了一部分结果。",
     "Some steps gave only part of their results.",

@@ -2,7 +2,7 @@ import type { CollaborationStart } from "@corvane/client-sdk/controlPlane/operat
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
-import { MAX_ROOM_MESSAGE_LENGTH, type MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
+import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
 import {
   englishOmissions,
   joinOmissions,
@@ -12,7 +12,6 @@ import { earlierText, firstWithRoom } from "@corvane/client-sdk/text/earlierText
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { isUuid, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory } from "../../agents/services.ts";
-import { readableAnswer } from "../../executions/omissions.ts";
 import { actAs } from "../../executions/queue.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
@@ -248,7 +247,8 @@ function goOn(plane: ControlPlane, collaboration: StoredCollaboration, execution
     postAsWorker(plane, caller, roomId, {
       type: execution.workerKind,
       id: execution.workerId,
-      content: readableAnswer(response, missing, locale, MAX_ROOM_MESSAGE_LENGTH),
+      content: response,
+      omissions: missing,
       fileIds: files.map((file) => file.id),
       replyTo: sourceMessageId,
       key: execution.id,

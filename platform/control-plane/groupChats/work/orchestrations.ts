@@ -11,7 +11,6 @@ import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { parseJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
-import { readableAnswer } from "../../executions/omissions.ts";
 import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import {
@@ -102,11 +101,10 @@ export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
   postAsWorker(plane, actAs(plane, { actorId, workspaceId, locale }), room.id, {
     type: "ORCHESTRATION",
     id: orchestrationId,
-    content: readableAnswer(table ?? result, withoutSteps(run.omissions), locale, MAX_ANSWER_LENGTH),
+    content: table ?? result,
+    omissions: withoutSteps(run.omissions),
     fileIds: filesForStarter(plane, run).map((file) => file.id),
     replyTo: sourceId,
     key: `orchestration-run:${id}`,
   });
 }
-
-const MAX_ANSWER_LENGTH = 20_000;

@@ -8,6 +8,7 @@ import { ApiError, type ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { orchestrationRunFollowers, orchestrationRunObservers } from "../services.ts";
+import { keepLongResult } from "./results.ts";
 import { callWithinLimits } from "./callLimits.ts";
 import { NodeFailure, WAITS_FOR_MODEL, type NodeResult } from "./component.ts";
 import { LiveRun, type PendingCall } from "./liveRun.ts";
@@ -135,17 +136,20 @@ export class RunEngine implements RunScheduler {
     if (next) this.#plane.afterCommit(() => this.wake(next["id"] as string));
   }
 
-  #tell(observers: typeof orchestrationRunObservers, run: StoredRun): void {
-    for (const observe of this.#plane.services(observers)) {
-      try {
-        this.#plane.transaction(() => observe(run));
-      } catch (failure) {
-        console.error("[control-plane] An observer of orchestration runs failed.", failure);
-      }
+  #attempt(observe: () => void): void {
+    try {
+      this.#plane.transaction(observe);
+    } catch (failure) {
+      console.error("[control-plane] An observer of orchestration runs failed.", failure);
     }
   }
 
+  #tell(observers: typeof orchestrationRunObservers, run: StoredRun): void {
+    for (const observe of this.#plane.services(observers)) this.#attempt(() => observe(run));
+  }
+
   #conclude(run: StoredRun): void {
+    this.#attempt(() => keepLongResult(this.#plane, run));
     this.#tell(orchestrationRunObservers, run);
     const { parentRunId } = run;
     if (parentRunId) this.#plane.afterCommit(() => this.wake(parentRunId));

@@ -41,7 +41,8 @@ export function filesOfResult(plane: ControlPlane, run: StoredRun): string[] {
   const { files, text } = outputs;
   const listed = isString(text) ? parseJson(text) : undefined;
   const named = [files, listed].flatMap((each) => fileIdsIn(each));
-  return [...new Set([...named, ...linkedFileIds(JSON.stringify(outputs))])].filter((id) =>
+  const made = [...new Set([...named, ...linkedFileIds(JSON.stringify(outputs))])].filter((id) =>
     isMadeBy(plane, run, id),
   );
+  return run.resultFileId ? [run.resultFileId, ...made] : made;
 }

@@ -9,11 +9,17 @@ import type { ControlPlane } from "../../module.ts";
 import { orchestrationVariables } from "../services.ts";
 import type { StoredRun } from "./store.ts";
 
+interface Room {
+  readonly text: number;
+  readonly items: number;
+  readonly all: number;
+}
+
 /** Clients refuse whatever goes beyond their bounds, so long values are cut here. */
-const MAX_TEXT = 15_000;
-const MAX_ITEMS = 200;
+const PAGE: Room = { text: 15_000, items: 200, all: 45_000 };
+/** For whatever shortens the result itself. */
+export const WHOLE: Room = { text: Infinity, items: Infinity, all: Infinity };
 const MAX_DEPTH = 6;
-const MAX_LENGTH = 45_000;
 const MIN_SECRET_LENGTH = 4;
 
 /** Also as a server gets to read them. */
@@ -54,7 +60,12 @@ function knownSecrets(plane: ControlPlane, run: StoredRun, { nodes }: EditableGr
 }
 
 /** Turns what nodes took and gave into what pages may see. */
-export function createPresenter(plane: ControlPlane, run: StoredRun, graph: EditableGraph) {
+export function createPresenter(
+  plane: ControlPlane,
+  run: StoredRun,
+  graph: EditableGraph,
+  room: Room = PAGE,
+) {
   let secrets: readonly string[] | undefined;
   const withoutSecrets = (text: string) =>
     (secrets ??= knownSecrets(plane, run, graph)).reduce(
@@ -70,8 +81,8 @@ export function createPresenter(plane: ControlPlane, run: StoredRun, graph: Edit
   ): unknown {
     if (isString(value)) {
       const text = withoutSecrets(value);
-      const room = Math.max(0, Math.min(MAX_TEXT, Math.floor(budget.left / 2)));
-      const cut = text.length > room ? `${text.slice(0, room).toWellFormed()}…` : text;
+      const left = Math.max(0, Math.min(room.text, Math.floor(budget.left / 2)));
+      const cut = text.length > left ? `${text.slice(0, left).toWellFormed()}…` : text;
       budget.left -= JSON.stringify(cut).length;
       return cut;
     }
@@ -82,7 +93,7 @@ export function createPresenter(plane: ControlPlane, run: StoredRun, graph: Edit
     if (depth >= MAX_DEPTH) return clip(JSON.stringify(value), depth, budget);
     if (Array.isArray(value)) {
       const items: unknown[] = [];
-      for (const item of value.slice(0, MAX_ITEMS)) {
+      for (const item of value.slice(0, room.items)) {
         if (budget.left <= 0) break;
         items.push(clip(item, depth + 1, budget));
       }
@@ -91,8 +102,8 @@ export function createPresenter(plane: ControlPlane, run: StoredRun, graph: Edit
     }
     const entries: [string, unknown][] = [];
     const all = Object.entries(value);
-    if (all.length > MAX_ITEMS) budget.isCut?.();
-    for (const [key, inner] of all.slice(0, MAX_ITEMS)) {
+    if (all.length > room.items) budget.isCut?.();
+    for (const [key, inner] of all.slice(0, room.items)) {
       if (budget.left <= 0) {
         budget.isCut?.();
         break;
@@ -105,7 +116,7 @@ export function createPresenter(plane: ControlPlane, run: StoredRun, graph: Edit
   }
 
   return (record: ValueRecord, componentKey = "", isCut?: () => void): ValueRecord => {
-    const shown = clip(withMaskedFields(componentKey, record), 0, { left: MAX_LENGTH, isCut });
+    const shown = clip(withMaskedFields(componentKey, record), 0, { left: room.all, isCut });
     return isRecord(shown) ? shown : {};
   };
 }

@@ -2,8 +2,10 @@ import type {
   CleanupResult,
   OrchestrationWorkspacePolicy,
 } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { deleteFile, findFile } from "../../files/fileStore.ts";
+import { isFileInUse } from "../../files/owners.ts";
 import type { ControlPlane } from "../../module.ts";
-import { fragment, runStatement } from "../../storage/fragments.ts";
+import { allRows, fragment, runStatement } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -29,6 +31,16 @@ export function deleteExpiredRuns(
       plane,
       fragment`DELETE FROM orchestration_graphs WHERE id IN (SELECT id FROM orchestration_runs WHERE ${expired})`,
     );
+    // Where somebody has asked for a long result, its file stays.
+    const results = allRows(
+      plane,
+      fragment`SELECT record ->> 'resultFileId' AS id FROM orchestration_runs
+        WHERE ${expired} AND record ->> 'resultFileId' IS NOT NULL`,
+    );
+    for (const { id } of results) {
+      const file = findFile(plane, id as string);
+      if (file && !isFileInUse(plane, file)) deleteFile(plane, file);
+    }
     const purged = runStatement(plane, fragment`DELETE FROM orchestration_runs WHERE ${expired}`);
     return { purgedRuns: Number(purged.changes), clearedAttemptSnapshots: Number(cleared.changes) };
   });

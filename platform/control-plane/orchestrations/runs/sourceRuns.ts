@@ -1,32 +1,19 @@
 import { INCOMPLETE, WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
-import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
-import { isFilledText, isString, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isString, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { createTranslator } from "@corvane/localization";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { isActive, isWithoutModel } from "./liveRun.ts";
-import { runOutputs } from "./outputs.ts";
-import { createPresenter } from "./presentation.ts";
+import { shownResult } from "./results.ts";
 import { loadNodes, runGraph, selectRuns, type NodeState, type StoredRun } from "./store.ts";
 
 const MAX_RUNS = 50;
 const MAX_NAME_LENGTH = 200;
-
-const saysNothing = (value: unknown) =>
-  value === null || value === "" || (Array.isArray(value) && value.length === 0);
-
-function textIn({ text, is_partial: _mark, ...others }: ValueRecord): string {
-  if (isFilledText(text)) return text;
-  const { files, ...values } = others;
-  const isOnlyFiles = Object.values(values).every(saysNothing);
-  if (!isOnlyFiles) return JSON.stringify(others);
-  return files === undefined || saysNothing(files) ? "" : JSON.stringify(files);
-}
 
 /** What a waiting run waits for: a person's answer, or only for an agent that is at work. */
 function waitingState(states: readonly NodeState[]): string {
@@ -64,7 +51,6 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
   const asked = [...states.values()].find((state) => isActive(state) && state.wait?.["workItemIds"]);
   const task = asked?.outputs["task_id"];
   const translate = createTranslator(run.locale);
-  const show = createPresenter(plane, run, graph);
   return present({
     orchestrationId,
     runId: id,
@@ -77,9 +63,7 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
           ? waitingState([...states.values()])
           : undefined,
     errorMessage,
-    outputPayload: isFinishedRunStatus(status)
-      ? readableResult(textIn(show(runOutputs(plane, run))), translate) || undefined
-      : undefined,
+    outputPayload: (isFinishedRunStatus(status) && shownResult(plane, run, graph)) || undefined,
     omissions: omissions.length > 0 ? omissions : undefined,
     pendingWorkItemId: isString(task) ? task : undefined,
     nodeCount,

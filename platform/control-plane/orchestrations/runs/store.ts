@@ -73,6 +73,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly downtimeMs?: number | undefined;
   /** Since when its workspace is frozen. */
   readonly frozenSince?: number | undefined;
+  /** The file that has the whole of a long result. */
+  readonly resultFileId?: string | undefined;
   /** Of its last event. */
   readonly sequence: number;
 }

@@ -15,6 +15,7 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { ownValue, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../../agents/services.ts";
+import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { allRows, fragment, joinFragments, type Fragment } from "../../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../../storage/paging.ts";
@@ -25,6 +26,8 @@ import { isActive } from "./liveRun.ts";
 import { runOutputs } from "./outputs.ts";
 import { RunPlan } from "./plan.ts";
 import { createPresenter, type Present } from "./presentation.ts";
+import { presentFile } from "./components/files.ts";
+import { shownResult } from "./results.ts";
 import { mayReadSteps } from "./readers.ts";
 import {
   loadNodes,
@@ -128,6 +131,22 @@ const LEFT_OUT: readonly string[] = ["SKIPPED", "CANCELLED"];
 const presenterFor = (plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun, graph: EditableGraph) =>
   mayReadSteps(plane, caller, run) ? createPresenter(plane, run, graph) : undefined;
 
+/** Where a part of the values is all that has room, people read what the run has brought as a text, which says so. */
+function presentOutputs(
+  plane: ControlPlane,
+  run: StoredRun,
+  graph: EditableGraph,
+  show: Present,
+): ValueRecord {
+  let isCut = false;
+  const outputs = show(runOutputs(plane, run), "", () => (isCut = true));
+  const file = run.resultFileId ? findFile(plane, run.resultFileId) : undefined;
+  if (!isCut && !file) return outputs;
+  const { files } = outputs;
+  const given = [...(file ? [presentFile(file)] : []), ...(Array.isArray(files) ? files : [])];
+  return { text: shownResult(plane, run, graph), files: given };
+}
+
 function look(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun) {
   const graph = runGraph(plane, run);
   const states = loadNodes(plane, run.id).toSorted(byAttempt);
@@ -143,7 +162,7 @@ function look(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun) {
     ...presentSummary(run),
     safeCheckpoint: !states.some(({ status }) => status === "RUNNING"),
     checkpoint: checkpointOf(new RunPlan(graph), latest),
-    ...(show && isFinishedRunStatus(run.status) && { outputs: show(runOutputs(plane, run)) }),
+    ...(show && isFinishedRunStatus(run.status) && { outputs: presentOutputs(plane, run, graph, show) }),
   };
   return { graph, latest, rounds, show, record };
 }

@@ -86,7 +86,9 @@ function deliveryOf(plane: ControlPlane, { workspaceId, actorId }: WorkspaceCall
   );
   if (!execution) return undefined;
   const { response: answer, omissions, files } = queue.result(execution.id);
-  const response = readableAnswer(answer, omissions, queue.localeOf(execution.id), MAX_RESULT);
+  const response = readableAnswer(answer, omissions, queue.localeOf(execution.id), {
+    maximum: MAX_RESULT,
+  });
   return { execution, response, files };
 }
 

@@ -9,8 +9,8 @@ import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { createTranslator } from "@corvane/localization";
-import { readableAnswer } from "../../executions/omissions.ts";
-import { executionQueue } from "../../executions/services.ts";
+import { postedAnswer } from "../../executions/postedAnswers.ts";
+import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { requireNotArchived } from "../../projects/services.ts";
@@ -24,6 +24,7 @@ import { addCompletion, clearCompletions } from "./completions.ts";
 import { followDelegation } from "./delegations.ts";
 import { releaseTriggers } from "./triggers.ts";
 
+/** Pages refuse more. Runs deliver fewer, and name what is left. */
 const MAX_RESULT_FILES = 100;
 
 export const workerOf = ({ workerKind, workerId, workerName }: ExecutionRecord): NamedActor => ({
@@ -71,19 +72,23 @@ function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionR
 const localeOf = (plane: ControlPlane, attemptId: string) =>
   plane.service(executionQueue).localeOf(attemptId);
 
-const toBlocks = (response: string) => toParagraphBlocks(toPlainText(response).slice(0, MAX_COMMENT_LENGTH));
-
 /** As a comment, which addresses nobody: what a model writes must not start further agents. */
 function publishResult(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
   const { id, source, requesterId } = execution;
   const by = workerOf(execution);
   const { response: answer, omissions, files } = plane.service(executionQueue).result(id);
-  const response = readableAnswer(answer, omissions, localeOf(plane, id), MAX_COMMENT_LENGTH);
+  const { text: response, fileIds } = postedAnswer(
+    plane,
+    { ...item, actorId: requesterId },
+    { type: OUTPUT_OWNER, id },
+    { text: toPlainText(answer), omissions, locale: localeOf(plane, id) },
+    MAX_COMMENT_LENGTH,
+  );
   const comment = addComment(
     plane,
     item,
-    { author: by, blocks: toBlocks(response), mentions: [], answerSource: { attemptId: id } },
-    files.slice(0, MAX_RESULT_FILES).map((file) => file.id),
+    { author: by, blocks: toParagraphBlocks(response), mentions: [], answerSource: { attemptId: id } },
+    [...fileIds, ...files.map((file) => file.id)].slice(0, MAX_RESULT_FILES),
     source.type === "WORK_ITEM_COMMENT" ? loadComment(plane, source.id) : undefined,
   );
   const notice = {

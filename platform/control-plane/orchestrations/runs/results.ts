@@ -1,0 +1,58 @@
+import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
+import { fullTextName, shortenText } from "@corvane/client-sdk/text/shorten.ts";
+import { isFilledText, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization";
+import { rowsTable } from "@corvane/office/text/rowsTable.ts";
+import { storeText } from "../../files/fileStore.ts";
+import type { ControlPlane } from "../../module.ts";
+import { runOutputs } from "./outputs.ts";
+import { createPresenter, WHOLE } from "./presentation.ts";
+import { noteRunFiles } from "./runFiles.ts";
+import { RUN_FILE_OWNER, runGraph, saveRun, type StoredRun } from "./store.ts";
+
+/** A page shows many results at once. */
+const MAX_SHOWN = 20_000;
+
+const saysNothing = (value: unknown) =>
+  value === null || value === "" || (Array.isArray(value) && value.length === 0);
+
+function textIn({ text, is_partial: _mark, ...others }: ValueRecord): string {
+  if (isFilledText(text)) return text;
+  const { files, ...values } = others;
+  const isOnlyFiles = Object.values(values).every(saysNothing);
+  if (!isOnlyFiles) return JSON.stringify(others);
+  return files === undefined || saysNothing(files) ? "" : JSON.stringify(files);
+}
+
+/** All that a run gives to whoever has asked for it, without secrets. */
+function wholeResult(plane: ControlPlane, run: StoredRun, graph: EditableGraph): string {
+  const show = createPresenter(plane, run, graph, WHOLE);
+  const text = readableResult(textIn(show(runOutputs(plane, run))), createTranslator(run.locale));
+  if (text.length <= MAX_SHOWN || !looksLikeJson(text)) return text;
+  // Of rows as JSON nobody could read a part.
+  return rowsTable(parseJson(text)) ?? text;
+}
+
+/** The same as far as there is room. The rest is in the file that the run has given beside it. */
+export const shownResult = (plane: ControlPlane, run: StoredRun, graph = runGraph(plane, run)): string =>
+  shortenText(wholeResult(plane, run, graph), MAX_SHOWN, {
+    locale: run.locale,
+    place: run.resultFileId && fullTextName(run.locale),
+  });
+
+/** Call it when the run has ended, before anybody gets its result: a long one is a file of the run, too. */
+export function keepLongResult(plane: ControlPlane, run: StoredRun): void {
+  if (run.status !== "COMPLETED" || run.parentRunId) return;
+  const text = wholeResult(plane, run, runGraph(plane, run));
+  if (text.length <= MAX_SHOWN) return;
+  const { id } = storeText(
+    plane,
+    { ...run, actorId: run.startedBy },
+    { type: RUN_FILE_OWNER, id: run.orchestrationId },
+    { fileName: fullTextName(run.locale), mediaType: "text/markdown", text },
+  );
+  noteRunFiles(plane, run, id);
+  saveRun(plane, { ...run, resultFileId: id });
+}
