@@ -10,6 +10,7 @@ import { readMcpServers } from "../mcp/configs.ts";
 import { KeptServers } from "../mcp/keptServers.ts";
 import { Conversation } from "../sessions/conversation.ts";
 import { SessionLog } from "../sessions/log.ts";
+import { gatherFolders } from "../sessions/attachedFolders.ts";
 import { APPROVAL_POLICIES, extensionOf, readPrompt } from "../sessions/prompt.ts";
 import { Session, type Consent } from "../sessions/session.ts";
 import { readSettings } from "../sessions/settings.ts";
@@ -203,7 +204,8 @@ export class Agent implements Peer {
 
   async #steer(params: ValueRecord): Promise<unknown> {
     const turnId = String(params.expectedTurnId);
-    return responseOf(this.#find(params).steer(readPrompt(params), turnId));
+    const session = this.#find(params);
+    return responseOf(session.steer(await gatherFolders(readPrompt(params), session), turnId));
   }
 
   async #configure(params: ValueRecord): Promise<unknown> {

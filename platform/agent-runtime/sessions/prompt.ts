@@ -12,6 +12,7 @@ import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.t
 import { sandboxAttachmentPath } from "../cloud/attachments.ts";
 import { GRAPH_LIMITS, RUN_MODES, type RunMode } from "../protocol/capabilities.ts";
 import { invokedSkills } from "../tools/skills/builtinSkills.ts";
+import type { AttachedFolder } from "./attachedFolders.ts";
 import { ATTACHED } from "./conversation.ts";
 import type { Settings } from "./settings.ts";
 
@@ -24,6 +25,8 @@ export interface Attachment {
   readonly uri: string;
   /** The file in the working folder that it is a copy of. */
   readonly sourceUri?: string | undefined;
+  /** The model is told of this folder instead of each file in it. */
+  readonly folder?: AttachedFolder | undefined;
   readonly mediaType: string | undefined;
 }
 
@@ -155,10 +158,16 @@ const placeOf = ({ uri, sourceUri }: Attachment): string =>
 /** The fields of a log's event that a message becomes. */
 export function taskOf({ text, displayText, userText, attachments }: Prompt, settings: Settings): object {
   const addresses = addressesIn(userText);
-  const files = attachments.map(
-    (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : placeOf(file)}`,
+  const folders = Map.groupBy(attachments, ({ folder }) => folder?.place);
+  const single = folders.get(undefined) ?? [];
+  const files = [...folders].flatMap(([place, inside]) =>
+    place === undefined
+      ? inside.map(
+          (file) => `- ${file.name}: ${settings.cloud ? sandboxAttachmentPath(file) : placeOf(file)}`,
+        )
+      : `- ${inside[0]?.folder?.name} (a folder with ${inside.length} files): ${place}`,
   );
-  const sources = attachments.flatMap(({ uri, sourceUri }) => (sourceUri ? [[uri, sourceUri]] : []));
+  const sources = single.flatMap(({ uri, sourceUri }) => (sourceUri ? [[uri, sourceUri]] : []));
   const skills = invokedSkills(settings, userText).map(
     ({ name, instructions }) => `The user chose the skill ${name}. Follow it:\n${instructions}`,
   );
@@ -166,7 +175,7 @@ export function taskOf({ text, displayText, userText, attachments }: Prompt, set
   return {
     task: [text, ...skills].join("\n\n") + (files.length ? ATTACHED + files.join("\n") : ""),
     displayTask: displayText,
-    attachments: files.length ? attachments.map(({ uri }) => uri) : undefined,
+    attachments: files.length ? single.map(({ uri }) => uri) : undefined,
     sources: sources.length ? Object.fromEntries(sources) : undefined,
     addresses: addresses.length ? addresses : undefined,
   };

@@ -9,6 +9,7 @@ import type { WebPage } from "../tools/web/readPage.ts";
 import type { PartlyRead } from "../tools/files/readParts.ts";
 import type { RunningCommands } from "../tools/commands/runningCommand.ts";
 import { Conversation } from "./conversation.ts";
+import { gatherFolders, hasLargeFolder } from "./attachedFolders.ts";
 import { outputFolderOf, type FoundPassages, type SessionLog } from "./log.ts";
 import { taskOf, type ApprovalPolicy, type GoalControl, type Prompt } from "./prompt.ts";
 import type { Settings } from "./settings.ts";
@@ -246,7 +247,7 @@ export class Session {
   }
 
   async prompt(prompt: Prompt): Promise<TurnEnd | { steeringDeferred: true; stopReason: "end_turn" }> {
-    if (prompt.steers) return this.steer(prompt, undefined);
+    if (prompt.steers) return this.steer(await gatherFolders(prompt, this), undefined);
     if (prompt.control) return this.#control(prompt, prompt.control);
     if (this.#turn) throw new Error("AGENTIC_SESSION_BUSY");
     this.approval = prompt.approval ?? this.approval;
@@ -259,7 +260,9 @@ export class Session {
   }
 
   async #work(turn: Turn): Promise<TurnEnd> {
-    this.record("turn.started", { ...taskOf(turn.prompt, this.settings), mode: turn.prompt.mode });
+    // Anything else begins at once.
+    const prompt = hasLargeFolder(turn.prompt) ? await gatherFolders(turn.prompt, this) : turn.prompt;
+    this.record("turn.started", { ...taskOf(prompt, this.settings), mode: prompt.mode });
     let end: TurnEnd | undefined;
     try {
       end = await Promise.race([this.#runTurn(turn), this.#stopped(turn)]);

@@ -45,6 +45,12 @@ export const desktopWorkbenchComposerMessages = defineMessages({
     "添付ファイルを追加中…",
     "첨부 파일 추가 중…",
   ],
+  "desktop.workbench.composer.leftOut": [
+    "未添加 {names}，其中是其他程序的文件",
+    "Left out {names}: programs keep their own files there",
+    "{names} は追加していません。ほかのプログラムのファイルです",
+    "{names}은(는) 추가하지 않았습니다. 다른 프로그램의 파일입니다",
+  ],
   "desktop.workbench.composer.drop": [
     "松开以添加文件或文件夹",
     "Drop files or folders to attach them",

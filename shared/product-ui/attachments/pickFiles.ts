@@ -1,3 +1,6 @@
+import type { Translate } from "@corvane/localization";
+import { withoutForeignFolders } from "./foreignFolders.ts";
+
 /**
  * Opens the system's file chooser. Resolves to null when cancelled. The host is told the files' native paths only
  * when `needsPaths` is set: preparing to look them up freezes the page briefly. `source` names the chooser in diagnostics.
@@ -26,5 +29,8 @@ export function pickFiles({
   }).finally(() => input.remove());
 }
 
-export const pickFolderFiles = (): Promise<File[] | null> =>
-  pickFiles({ webkitdirectory: true, needsPaths: true });
+/** What programs keep in the folder is left out, and the user is told. */
+export async function pickFolderFiles(t: Translate): Promise<File[] | null> {
+  const files = await pickFiles({ webkitdirectory: true, needsPaths: true });
+  return files && withoutForeignFolders(files, t);
+}

@@ -1,5 +1,8 @@
+import { isForeignFolder } from "@corvane/client-sdk/files/foreignFolders.ts";
+import type { Translate } from "@corvane/localization";
 import FileUp from "lucide-react/icons/file-up";
 import { useState, type ComponentProps, type DragEvent } from "react";
+import { reportLeftOut } from "../attachments/foreignFolders.ts";
 import { cn } from "../components/cn.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
@@ -9,14 +12,16 @@ const MAX_DROPPED_FILES = 2000;
 export const withRelativePath = (file: File, relativePath: string): File =>
   Object.defineProperty(file, "webkitRelativePath", { value: relativePath });
 
-async function* filesIn(folder: FileSystemDirectoryEntry): AsyncGenerator<File> {
+/** Adds the names of the folders that are left out. */
+async function* filesIn(folder: FileSystemDirectoryEntry, leftOut: Set<string>): AsyncGenerator<File> {
   const reader = folder.createReader();
   // Each call yields at most a hundred entries.
   const readBatch = () =>
     new Promise<FileSystemEntry[]>((resolve, reject) => reader.readEntries(resolve, reject));
   for (let batch = await readBatch(); batch.length > 0; batch = await readBatch()) {
     for (const entry of batch) {
-      if (entry.isDirectory) yield* filesIn(entry as FileSystemDirectoryEntry);
+      if (entry.isDirectory && isForeignFolder(entry.name)) leftOut.add(entry.name);
+      else if (entry.isDirectory) yield* filesIn(entry as FileSystemDirectoryEntry, leftOut);
       else {
         const file = await new Promise<File>((resolve, reject) =>
           (entry as FileSystemFileEntry).file(resolve, reject),
@@ -27,17 +32,19 @@ async function* filesIn(folder: FileSystemDirectoryEntry): AsyncGenerator<File> 
   }
 }
 
-async function readDroppedFiles({ items }: DataTransfer): Promise<File[]> {
+async function readDroppedFiles({ items }: DataTransfer, t: Translate): Promise<File[]> {
   // The items are gone after the first await.
   const dropped = Array.from(items, (item) => ({ entry: item.webkitGetAsEntry(), file: item.getAsFile() }));
   const files: File[] = [];
+  const leftOut = new Set<string>();
   for (const { entry, file } of dropped) {
     if (entry?.isDirectory) {
-      for await (const each of filesIn(entry as FileSystemDirectoryEntry)) {
+      for await (const each of filesIn(entry as FileSystemDirectoryEntry, leftOut)) {
         if (files.push(each) > MAX_DROPPED_FILES) throw new Error("WORKBENCH_ATTACHMENT_TOTAL_TOO_LARGE");
       }
     } else if (file) files.push(file);
   }
+  reportLeftOut(leftOut, t);
   return files;
 }
 
@@ -63,7 +70,7 @@ export function FileDropZone({ onFiles, className, children, ...rest }: FileDrop
       )}
       onDrop={withFiles(({ dataTransfer }) => {
         setOver(false);
-        onFiles?.(readDroppedFiles(dataTransfer));
+        onFiles?.(readDroppedFiles(dataTransfer, t));
       })}
       {...rest}
     >

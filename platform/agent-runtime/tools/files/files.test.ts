@@ -579,6 +579,45 @@ test("of all attachments in a folder, an agent reads only those of its conversat
   ]);
 });
 
+test("of a large folder, the agent is told the folder, which it can search as one and never changes", async () => {
+  const search = { query: "text 7", path: "" };
+  const edit = { path: "", old: "7", new: "8" };
+  const { cwd, model, runtime, session, toolResults } = await startConversation([
+    "Which?",
+    [
+      { tool: "search_files", input: search },
+      { tool: "edit_file", input: edit },
+    ],
+    "Done.",
+  ]);
+  const link = async (at: number, isHere: boolean) => {
+    const area = isHere ? cwd : path.join(cwd, `.corvane-agentic/attachments/${at}`);
+    const file = path.join(area, isHere ? "src" : "docs", `${at}.md`);
+    await mkdir(path.dirname(file), { recursive: true });
+    await writeFile(file, `text ${at}`);
+    const { href: uri } = pathToFileURL(file);
+    const title = isHere ? `src/${at}.md` : `docs/${at}.md`;
+    const _meta = isHere ? { corvane: { sourceUri: uri } } : undefined;
+    return { type: "resource_link", name: `${at}.md`, title, uri, _meta };
+  };
+  const links = await Promise.all(Array.from({ length: 60 }, (_, at) => link(at, at >= 30)));
+  const ask = (text: string, files: readonly object[] = []) =>
+    runtime.call("session/prompt", { sessionId: session, prompt: [{ type: "text", text }, ...files] });
+  await ask("Read", links);
+  const told = String(model.requests.at(-1)?.messages.at(-1)?.content);
+  const [, list = ""] = told.split("Attached files:\n");
+  const [docs = "", src = ""] = list.split("\n");
+  expect(src).toBe(`- src (a folder with 30 files): ${pathToFileURL(path.join(cwd, "src")).href}`);
+  const [, place = ""] = /^- docs \(a folder with 30 files\): (.*)$/.exec(docs) ?? [];
+  search.path = place;
+  edit.path = `${place}/7.md`;
+  await ask("The seventh");
+  expect(toolResults()).toEqual([
+    expect.stringMatching(/\/docs\/7\.md:1:text 7$/),
+    expect.stringContaining("never changes"),
+  ]);
+});
+
 test("a hostile folder costs nothing", async () => {
   const { cwd, home, prompt, runtime, session, toolResults } = await startConversation(
     [

@@ -5,6 +5,7 @@
 import { closeSync, openSync, readdirSync, readFileSync, readSync, statSync, type Dirent } from "node:fs";
 import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
+import { isForeignFolder } from "@corvane/client-sdk/files/foreignFolders.ts";
 import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
@@ -43,8 +44,6 @@ export type SearchMessage =
   /** An exact search has come to what it may not search. */
   | { readonly isIncomplete: true };
 
-/** Third-party files, which are not searched. */
-const SKIPPED = new Set([".git", ".hg", ".svn", "node_modules", "__pycache__", ".venv"]);
 /** Of every conversation in this folder, whoever had it. */
 const isAttachments = (file: string) => /[\\/]\.corvane-agentic[\\/]attachments$/i.test(file);
 /** The others take an office suite. */
@@ -239,7 +238,7 @@ for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     }
     if (isAttachments(file)) {
       if (order.isExact) emit({ remark: "(What users have attached to their messages isn't searched.)" });
-    } else if (entry.isDirectory() && (order.isExact || !SKIPPED.has(entry.name))) inner.push(file);
+    } else if (entry.isDirectory() && (order.isExact || !isForeignFolder(entry.name))) inner.push(file);
     if (entry.isFile() || (order.inNames && (entry.isDirectory() || order.isExact))) visit(file);
   }
   folders.push(...inner.toReversed());

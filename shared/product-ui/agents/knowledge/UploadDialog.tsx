@@ -7,6 +7,7 @@ import FileUp from "lucide-react/icons/file-up";
 import FolderOpen from "lucide-react/icons/folder-open";
 import X from "lucide-react/icons/x";
 import { useRef, useState } from "react";
+import { withoutForeignFolders } from "../../attachments/foreignFolders.ts";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -106,7 +107,7 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
   }
   const accept = policy?.allowedExtensions.map((extension) => `.${extension}`).join(",");
   const choose = (webkitdirectory: boolean) =>
-    void pickFiles({ webkitdirectory, accept }).then((picked) => add(picked ?? []));
+    void pickFiles({ webkitdirectory, accept }).then((picked) => add(withoutForeignFolders(picked ?? [], t)));
 
   const upload = useWrite(
     async () => {

@@ -68,7 +68,7 @@ function AttachMenu({ busy }: { readonly busy: boolean }) {
             onSelect={() =>
               void attachFiles(
                 screen,
-                pickFolderFiles().then((files) => files ?? []),
+                pickFolderFiles(t).then((files) => files ?? []),
               )
             }
           >

@@ -46,7 +46,9 @@ export async function chooseAgain(
   missing: readonly StagedAttachment[],
 ): Promise<void> {
   const isFolder = missing.some(({ relativePath }) => relativePath !== undefined);
-  const files = await (isFolder ? pickFolderFiles() : pickFiles({ multiple: false, needsPaths: true }));
+  const files = await (isFolder
+    ? pickFolderFiles(screen.t)
+    : pickFiles({ multiple: false, needsPaths: true }));
   if (!files?.length) return;
   const known = new Set(screen.draft(key).attachments.map(({ id }) => id));
   await attachFiles(screen, files);
