@@ -38,9 +38,12 @@ export function formatCardQuestion(card: ActionCard, locale: Locale): string {
   return `${formatWeixinQuestions([asked], locale)}\n\n${t("assistantChannels.cardAnswers")}`;
 }
 
+/** Nothing is left to be done after that. */
+const STOP = ["stop", "cancel", "停", "停止", "取消", "中止", "キャンセル", "그만", "중지", "취소"];
+
 const WORDS = new Map<string, "allow" | "refuse">([
   ...["yes", "是", "是的", "はい", "네", "예"].map((word) => [word, ALLOW] as const),
-  ...["no", "否", "不", "いいえ", "아니요", "아니오"].map((word) => [word, REFUSE] as const),
+  ...["no", "否", "不", "いいえ", "아니요", "아니오", ...STOP].map((word) => [word, REFUSE] as const),
 ]);
 
 /** What a reply says to such a question, if it says nothing else. */

@@ -62,10 +62,16 @@ export const assistantChannelsMessages = defineMessages({
     "(워크스페이스 가드레일에서 보낼 수 없는 파일: {names})",
   ],
   "assistantChannels.weixin.needsDesktop": [
-    "助理正在等你在桌面端确认。请在桌面端的对话中处理后再继续。",
-    "Your assistant is waiting for you on your desktop. Continue there, then write here again.",
-    "アシスタントはデスクトップでの確認を待っています。デスクトップの会話で対応してください。",
-    "어시스턴트가 데스크톱에서의 확인을 기다리고 있습니다. 데스크톱의 대화에서 처리해 주세요.",
+    "助理正在等你在桌面端确认一个步骤。你可以去桌面端处理，也可以直接在这里继续，那样就不执行这一步。",
+    "Your assistant is waiting for you on your desktop, to allow a step. Decide there, or write here what to do instead, and the step is left out.",
+    "アシスタントはデスクトップでの操作の許可を待っています。そこで対応するか、ここに続きを書いてください。その場合、この操作は行いません。",
+    "어시스턴트가 데스크톱에서 단계의 허용을 기다리고 있습니다. 그곳에서 결정하거나, 여기에 이어서 쓰면 이 단계는 실행하지 않습니다.",
+  ],
+  "assistantChannels.reply.leftUndone": [
+    "{omitted}。这只能在桌面端允许。",
+    "{omitted}. It could only be allowed on your desktop.",
+    "{omitted}。許可できるのはデスクトップだけです。",
+    "{omitted}. 데스크톱에서만 허용할 수 있습니다.",
   ],
   "assistantChannels.cardAnswers": [
     "回复“A”或“是”即允许，其他回复都表示不允许。",

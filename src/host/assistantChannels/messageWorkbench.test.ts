@@ -258,9 +258,9 @@ test("a quotation reaches the agent as one, and what waited while another host a
   await settled();
 });
 
-test("the phone answers the agent's questions, and learns when only the desktop can go on", async () => {
+test("the phone answers the agent's questions, and allows what it wants to do", async () => {
   const desktop = await start();
-  const { weixin, prompts, said, settled, workbench } = desktop;
+  const { weixin, prompts, said, settled } = desktop;
   await weixin.start(message("m1", "Plan a trip"));
   const first = await prompts.next();
   first.agent.emit(question("q1", "Where to?", ["Sea", "Hills"]));
@@ -273,11 +273,13 @@ test("the phone answers the agent's questions, and learns when only the desktop 
   await weixin.start(message("m2", "b"));
   const second = await prompts.next();
   expect(second.text).toContain("Hills");
-  second.agent.emit({ kind: "permission-request", request: permission() });
-  await vi.waitFor(() =>
-    expect(said.at(-1)).toContain("m2 Your assistant is waiting for you on your desktop"),
-  );
-  await asOwner(() => workbench.resolvePermission({ sessionId: SESSION, requestId: "p1", optionId: "yes" }));
+  const toolCall = { ...permission().toolCall, input: { command: "rm old-list.txt" } };
+  second.agent.emit({ kind: "permission-request", request: { ...permission(), toolCall } });
+  const command = "1. Run this command?\nThis computer · ";
+  await vi.waitFor(() => expect(said.at(-1)).toContain(`m2 ${command}`));
+  expect(said.at(-1)).toContain("> rm old-list.txt\n");
+  await weixin.start(message("m3", "yes"));
+  await vi.waitFor(() => expect(second.agent.received).toEqual(["p1:yes"]));
   second.agent.emit({ kind: "agent-message", messageId: "a1", text: "Booked" });
   second.end();
   await settled();
@@ -406,27 +408,61 @@ test("a yes to a question that is over never reaches the agent, whatever waits b
   expect(said.slice(1)).toEqual(["WECOM m1 It is a letter", "FEISHU m2 Noon"]);
 });
 
-test("what is asked for the desktop, or too long for a phone, waits there", async () => {
+test("what is too long for a phone waits at the desktop, until the phone goes on with something else", async () => {
+  const { wecom, feishu, prompts, said, settled } = await start();
+  await wecom.start(message("m1", "Clean up"));
+  const first = await prompts.next();
+  const { agent } = first;
+  const tooLong = (requestId: string): SessionUpdate => {
+    const input = { command: "rm old-list.txt\n".repeat(400) };
+    const toolCall = { ...permission().toolCall, name: "run_command", input };
+    return { kind: "permission-request", request: { ...permission(requestId), toolCall } };
+  };
+  agent.emit(tooLong("p1"));
+  await vi.waitFor(() => expect(said).toEqual([expect.stringContaining("m1 Your assistant is waiting")]));
+  // Nobody has seen there what it would allow.
+  await wecom.start(message("m2", "yes"));
+  await vi.waitFor(() => expect(said[1]).toContain("m2 Your assistant is waiting"));
+  // It was written in another chat, which hasn't heard of it yet.
+  await feishu.start({ ...message("m3", "How is the weather?"), roomId: "other room" });
+  await vi.waitFor(() => expect(said[2]).toContain("FEISHU m3 Your assistant is waiting"));
+  expect(agent.received).toEqual([]);
+  await wecom.start(message("m4", "Which reminders do I have?"));
+  await vi.waitFor(() => expect(agent.received).toEqual(["p1:no"]));
+  const undone = "1 step was refused: Run a command. It could only be allowed on your desktop.";
+  await vi.waitFor(() => expect(said[3]).toBe(`WECOM m4 ${undone}`));
+  // What else the same turn wants isn't waited for any more.
+  agent.emit({ kind: "permission-resolved", requestId: "p1", requestedTool: permission().toolCall });
+  agent.emit(tooLong("p2"));
+  await vi.waitFor(() => expect(agent.received).toEqual(["p1:no", "p2:no"]));
+  agent.emit({ kind: "agent-message", messageId: "a1", text: "It is still there" });
+  first.end();
+  for (const [text, answer] of [
+    ["How is the weather?", "Sunny"],
+    ["Which reminders", "None"],
+  ] as const) {
+    const next = await prompts.next();
+    expect(next.text).toContain(text);
+    next.agent.emit({ kind: "agent-message", messageId: answer, text: answer });
+    next.end();
+  }
+  await settled();
+  expect(said).toEqual(
+    expect.arrayContaining(["WECOM m1 It is still there", "FEISHU m3 Sunny", "WECOM m4 None"]),
+  );
+});
+
+test("another phone is asked, too, and once it was answered at the desktop, a yes has nothing to allow", async () => {
   const { wecom, feishu, prompts, said, settled, workbench } = await start();
   await wecom.start(message("m1", "What does the letter say?"));
   const first = await prompts.next();
   const { agent } = first;
-  agent.emit(card("p1", "Dentist ".repeat(600)));
-  await vi.waitFor(() => expect(said).toEqual([expect.stringContaining("m1 Your assistant is waiting")]));
-  await wecom.start(message("m2", "yes"));
-  await vi.waitFor(() => expect(said[1]).toContain("m2 Your assistant is waiting"));
-  expect(agent.received).toEqual([]);
-  const decide = (requestId: string) =>
-    asOwner(() => workbench.resolvePermission({ sessionId: SESSION, requestId, optionId: "no" }));
-  await decide("p1");
-
-  // Another phone gets the question too. Once it was answered at the desktop, a yes has nothing to allow.
   agent.emit(card("p2"));
-  await vi.waitFor(() => expect(said[2]).toBe(`WECOM m1 ${asked()}`));
+  await vi.waitFor(() => expect(said).toEqual([`WECOM m1 ${asked()}`]));
   await feishu.start({ ...message("m3", "A"), roomId: "other room" });
-  await vi.waitFor(() => expect(said[3]).toBe(`FEISHU m3 ${asked()}`));
-  expect(agent.received).toEqual(["p1:no"]);
-  await decide("p2");
+  await vi.waitFor(() => expect(said[1]).toBe(`FEISHU m3 ${asked()}`));
+  expect(agent.received).toEqual([]);
+  await asOwner(() => workbench.resolvePermission({ sessionId: SESSION, requestId: "p2", optionId: "no" }));
   await wecom.start(message("m4", "A"));
   agent.emit({ kind: "agent-message", messageId: "a1", text: "It is a letter" });
   first.end();
@@ -434,5 +470,5 @@ test("what is asked for the desktop, or too long for a phone, waits there", asyn
   next.agent.emit({ kind: "agent-message", messageId: "a2", text: "What do you mean?" });
   next.end();
   await settled();
-  expect(said.slice(4)).toEqual(["WECOM m1 It is a letter", "FEISHU m3 What do you mean?"]);
+  expect(said.slice(2)).toEqual(["WECOM m1 It is a letter", "FEISHU m3 What do you mean?"]);
 });

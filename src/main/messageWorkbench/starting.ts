@@ -66,10 +66,9 @@ export interface WaitingMessage {
   /** False once it has been withdrawn, or its owner works elsewhere. */
   readonly isAwaited: IsAwaited;
   /**
-   * Whether the conversation takes the message though it isn't at rest; "asked" if the host waits for a yes there, and
-   * "blocked" if only somebody at the desktop can go on.
+   * Whether the conversation takes the message though it isn't at rest; "asked" if a step waits for permission there.
    */
-  readonly takesNow?: (session: StoredWorkbenchSession) => Promise<boolean | "asked" | "blocked">;
+  readonly takesNow?: (session: StoredWorkbenchSession) => Promise<boolean | "asked">;
 }
 
 /** What the agent gets. */
@@ -118,7 +117,7 @@ export class MessageStarts<Turn extends MessageTurn> {
     sessionId,
     isAwaited,
     takesNow,
-  }: WaitingMessage): Promise<StoredWorkbenchSession | undefined | "asked" | "blocked" | "withdrawn"> {
+  }: WaitingMessage): Promise<StoredWorkbenchSession | undefined | "asked" | "withdrawn"> {
     for (;;) {
       const session = await this.#sessions.find(sessionId);
       const isFree = !session || isSettledSession(session) || session.state === LOST_MODEL;
@@ -126,7 +125,7 @@ export class MessageStarts<Turn extends MessageTurn> {
       if (!taken) await this.#sessions.nextChange(sessionId);
       const isReady = taken && !(await this.finishBegun(conversation));
       if (!(await isAwaited())) return "withdrawn";
-      if (isReady) return typeof taken === "string" ? taken : session;
+      if (isReady) return taken === "asked" ? taken : session;
     }
   }
 

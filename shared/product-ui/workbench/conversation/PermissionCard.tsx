@@ -1,9 +1,6 @@
-import { approvalCard } from "@corvane/client-sdk/executions/approvalCard.ts";
-import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
+import { permissionCard, permissionPlace } from "@corvane/client-sdk/executions/permissionCard.ts";
 import { readToolProtocol } from "@corvane/client-sdk/toolCalls/names.ts";
 import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts";
-import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
-import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -18,20 +15,13 @@ interface PermissionCardProps {
   readonly waiting: number;
 }
 
-/** The question then has the whole path. */
-const ELSEWHERE = /^(?:[/\\~]|[a-z]:|\.\.)/i;
-
-/** Where commands run and files change. A delegate may have a folder of its own. */
-function usePlace({ actor, card, toolCall }: WorkbenchPermission): readonly string[] {
+function usePlace(request: WorkbenchPermission): readonly string[] {
   const t = useTranslate();
-  const location = useScreenState((state) => selectedSession(state)?.executionLocation);
-  const directory = useScreenState(workingDirectory);
-  if (actor || card || !location || !["execute", "edit", "delete", "move"].includes(toolCall.kind)) return [];
-  const path = valueAt(toolCall.input, "path");
-  const isElsewhere = isString(path) && ELSEWHERE.test(path);
-  const folder =
-    directory?.binding === "project" && !isElsewhere ? [resourceDisplayName(directory.path, t)] : [];
-  return [t(`desktop.workbench.execution.${location}`), ...folder];
+  const executionLocation = useScreenState((state) => selectedSession(state)?.executionLocation);
+  const { path = "", binding = "conversation" } = useScreenState(workingDirectory) ?? {};
+  return executionLocation
+    ? permissionPlace(request, { executionLocation, directory: path, directoryBinding: binding }, t)
+    : [];
 }
 
 export function PermissionCard({ request, waiting }: PermissionCardProps) {
@@ -74,8 +64,8 @@ export function PermissionRequestCard({
   onOpenTodo,
 }: PermissionRequestCardProps) {
   const [t, locale] = [useTranslate(), useLocale()];
-  const { toolCall, options, actor, step } = request;
-  const card = request.card ?? (step ? approvalCard(step, t, locale) : toolCallCard(toolCall, t, locale));
+  const { toolCall, options, actor } = request;
+  const card = permissionCard(request, t, locale);
   const { todoId } = card;
   // A delegate's connectors are its own.
   const { connectionName, operationName = "" } = actor ? {} : readToolProtocol(toolCall);

@@ -6,9 +6,11 @@ import {
   modelFailureCodeIn,
   type ModelFailureCode,
 } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { omissionTexts } from "@corvane/client-sdk/results/omissions.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import { createTranslator } from "@corvane/localization";
+import { createFormatter } from "@corvane/localization/intl.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { Deliveries } from "../deliveries.ts";
 import { messageExecutionReplies, repliesWithFiles, replyFileName, uploadReply } from "../replies.ts";
@@ -165,14 +167,6 @@ export class ChannelAnswers {
     if (!session) return;
     const card = await this.#cards.find(session);
     if (card) return this.askCard(name, turn, card);
-    const [permission] = await this.#setup.host.pendingPermissions(session.id);
-    if (permission)
-      return this.#say(
-        name,
-        turn,
-        `desktop-${permission.requestId}`,
-        "assistantChannels.weixin.needsDesktop",
-      );
     if (executionState(session.state) !== "waiting_input") return;
     const questions = openQuestions(session.history, turn.provider);
     if (questions.length === 0)
@@ -208,6 +202,16 @@ export class ChannelAnswers {
     await this.#reply(name, turn, { id, content: text, fileIds: [] }, () => {
       turn.cards = [...(turn.cards ?? []), { id, at: Date.now() }];
     });
+  }
+
+  /** What the agent still wanted to do when its user went on. */
+  async tellUndone(name: string, turn: ChannelTurn, { request }: CardQuestion): Promise<void> {
+    const locale = await this.#setup.locale();
+    const t = createTranslator(locale);
+    const omission = { reason: "REFUSED", tool: request.toolCall.name } as const;
+    const [omitted = ""] = omissionTexts([omission], t, createFormatter(locale));
+    const content = t("assistantChannels.reply.leftUndone", { omitted });
+    await this.#reply(name, turn, { id: `undone-${request.requestId}`, content, fileIds: [] });
   }
 
   /** The last word about a message. */

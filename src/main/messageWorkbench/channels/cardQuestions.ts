@@ -4,13 +4,15 @@ import {
   quotesQuestion,
   readCardAnswer,
 } from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
+import {
+  permissionCard,
+  permissionPlace,
+  type PermissionPlace,
+} from "@corvane/client-sdk/executions/permissionCard.ts";
 import { wasWrittenBefore } from "@corvane/client-sdk/assistantChannels/questions.ts";
-import type { ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
-import { toolCallName } from "@corvane/client-sdk/toolCalls/names.ts";
-import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
 import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { createTranslator, type Locale } from "@corvane/localization";
+import { createTranslator } from "@corvane/localization";
 import { codeOf } from "../failures.ts";
 import type { ChannelJournal } from "./journal.ts";
 import type { ChannelWorkbenchSetup } from "./ports.ts";
@@ -21,14 +23,16 @@ export interface CardQuestion {
   readonly id: string;
   readonly text: string;
   readonly request: WorkbenchPermissionRequest;
+  /** Nobody can allow it from a phone, which doesn't show it whole. */
+  readonly isForDesktop: boolean;
   /** The chat whose message has led to it. */
-  readonly roomId: string;
+  readonly roomId: string | undefined;
 }
 
 const CARD = "card-";
 const IS_OVER = /^WORKBENCH_(?:PERMISSION_NOT_FOUND|SESSION_NOT_RUNNING)/;
 
-type Conversation = Pick<StoredWorkbenchSession, "id" | "state" | "history">;
+type Conversation = Pick<StoredWorkbenchSession, "id" | "state" | "history"> & PermissionPlace;
 
 /** What a message says if it says nothing but yes or no, and to nothing but this question. */
 function plainAnswer({ text, message, quoted }: ChannelTurn, question = "") {
@@ -36,15 +40,9 @@ function plainAnswer({ text, message, quoted }: ChannelTurn, question = "") {
   return isOther ? undefined : readCardAnswer(text);
 }
 
-/** Whether the agent may open pages. */
-const pagesCard = ({ toolCall }: WorkbenchPermissionRequest, locale: Locale): ActionCard | undefined =>
-  toolCallName(toolCall) === "web_fetch"
-    ? toolCallCard(toolCall, createTranslator(locale), locale)
-    : undefined;
-
 /**
- * The host's own questions, which show as cards at the desktop, and those about pages: on phones they are asked in the
- * chat. Other permissions, and what is too long for one message, wait for the desktop.
+ * Permissions that show as cards at the desktop: on phones they are asked for in the chat. What is too long for one message
+ * waits for the desktop, until the phone goes on with something else.
  */
 export class CardQuestions {
   readonly #setup: Pick<ChannelWorkbenchSetup, "host" | "locale">;
@@ -55,23 +53,29 @@ export class CardQuestions {
     this.#journal = journal;
   }
 
-  /** What the conversation waits for, if a phone's message has led to it: the desktop's own are answered there. */
-  async find({ id, state, history }: Conversation): Promise<CardQuestion | undefined> {
-    // Beside a question of the agent, nobody could tell which of the two an "A" is for.
-    if (state === "waiting_input") return undefined;
+  /** What the conversation waits for. What the desktop's own messages have led to is told there only. */
+  async find(conversation: Conversation): Promise<CardQuestion | undefined> {
+    const { id, state, history } = conversation;
     const [request] = await this.#setup.host.pendingPermissions(id);
     if (!request) return undefined;
-    const locale = await this.#setup.locale();
-    const card = request.card ?? pagesCard(request, locale);
-    if (!card) return undefined;
     const asker = this.#turns().find((turn) => {
       if (turn.place?.sessionId !== id || turn.ended || turn.failure !== undefined) return false;
       const { entries, isOver } = channelEntries(history, turn);
       return entries.length > 0 && !isOver;
     });
-    const text = formatCardQuestion(card, locale);
-    if (!asker || text.length > MAX_MESSAGE_LENGTH) return undefined;
-    return { id: CARD + request.requestId, text, request, roomId: asker.message.roomId };
+    const locale = await this.#setup.locale();
+    const t = createTranslator(locale);
+    const card = permissionCard(request, t, locale);
+    const origin = [request.actor?.name ?? "", ...permissionPlace(request, conversation, t)].filter(Boolean);
+    const whole = formatCardQuestion({ ...card, context: [...origin, ...(card.context ?? [])] }, locale);
+    const isForDesktop =
+      !asker ||
+      whole.length > MAX_MESSAGE_LENGTH ||
+      !request.options.some(({ kind }) => kind === "allow_once") ||
+      // Beside a question of the agent, nobody could tell which of the two an "A" is for.
+      state === "waiting_input";
+    const text = isForDesktop ? t("assistantChannels.weixin.needsDesktop") : whole;
+    return { id: CARD + request.requestId, text, request, isForDesktop, roomId: asker?.message.roomId };
   }
 
   /** Whether it reaches the message's sender anyway, in the same chat. */
@@ -101,19 +105,25 @@ export class CardQuestions {
     return answered !== undefined && answered !== openQuestion;
   }
 
-  /** Only a plain yes allows it. Resolves to whether the message says nothing else than yes or no. */
-  async answer({ text, request }: CardQuestion, message: ChannelTurn): Promise<boolean> {
+  /** Whether the message's sender decides on it: they know of it, or have gone on from the turn that wants it. */
+  isDecidedBy(turn: ChannelTurn, { id, isForDesktop }: CardQuestion): boolean {
+    return this.latestBefore(turn) === id || (isForDesktop && turn.hasGoneOn === true);
+  }
+
+  /** Only a plain yes allows it, and nothing that the phone doesn't show. Resolves to what the message says if it says nothing else. */
+  async answer({ text, request, isForDesktop }: CardQuestion, message: ChannelTurn) {
     const answer = plainAnswer(message, text);
+    if (isForDesktop && answer === "allow") return answer;
     const { sessionId, requestId, options } = request;
-    const kind = answer === "allow" ? "allow_once" : "reject_once";
-    const optionId = options.find((option) => option.kind === kind)?.id ?? "";
+    const kinds = answer === "allow" ? ["allow_once"] : ["reject_once", "reject_always"];
+    const [optionId = ""] = kinds.flatMap((kind) => options.find((option) => option.kind === kind)?.id ?? []);
     try {
       await this.#setup.host.resolvePermission({ sessionId, requestId, optionId });
     } catch (failure) {
       // It was answered at the desktop, or nobody waits for it any more.
       if (!IS_OVER.test(codeOf(failure))) throw failure;
     }
-    return answer !== undefined;
+    return answer;
   }
 
   #turns(): readonly ChannelTurn[] {

@@ -115,15 +115,11 @@ export class ChannelStarts {
       sessionId,
       sourceMessageId: turn.message.sourceMessageId,
       isAwaited: () => this.#setup.isCurrent(owner),
-      takesNow: (session: StoredWorkbenchSession) => this.#takesNow(turn, session),
+      takesNow: (session: StoredWorkbenchSession) => this.#takesNow(session),
     };
     const session = await this.#turns.waitForTurn(message);
     if (session === "asked") return this.#answerCard(name, open, sessionId);
     if (session === "withdrawn") throw new Error("ASSISTANT_WORKSPACE_DENIED");
-    if (session === "blocked") {
-      open.isQueued = false;
-      return this.#answers.end(name, turn, "desktop", "assistantChannels.weixin.needsDesktop");
-    }
     const questions = session?.state === "waiting_input" ? openQuestions(session.history, turn.provider) : [];
     if (session && open.attachments.length === 0 && asksAgain(session.history, questions, turn.text)) {
       open.isQueued = false;
@@ -159,16 +155,9 @@ export class ChannelStarts {
 
   // Its place in the conversation
 
-  async #takesNow(
-    { provider }: ChannelTurn,
-    session: StoredWorkbenchSession,
-  ): Promise<boolean | "asked" | "blocked"> {
-    const { id, state, history } = session;
+  async #takesNow(session: StoredWorkbenchSession): Promise<boolean | "asked"> {
     if (await this.#cards.find(session)) return "asked";
-    if ((await this.#setup.host.pendingPermissions(id)).length > 0) return "blocked";
-    if (executionState(state) !== "waiting_input") return false;
-    // From WeChat only a question that went there can be answered.
-    return provider !== "WEIXIN" || openQuestions(history, provider).length > 0 || "blocked";
+    return executionState(session.state) === "waiting_input";
   }
 
   /** After the channel's return. */
@@ -217,8 +206,17 @@ export class ChannelStarts {
   async #answerCard(name: string, open: OpenTurn, sessionId: string): Promise<void> {
     const { turn } = open;
     const card = await this.#findCard(sessionId);
-    if (card && this.#cards.latestBefore(turn) === card.id) {
-      if (await this.#cards.answer(card, turn)) return this.#finish(name, open);
+    if (card && this.#cards.isDecidedBy(turn, card)) {
+      const answer = await this.#cards.answer(card, turn);
+      if (card.isForDesktop && answer === "allow") {
+        open.isQueued = false;
+        return this.#answers.end(name, turn, "desktop", "assistantChannels.weixin.needsDesktop");
+      }
+      if (card.isForDesktop) {
+        turn.hasGoneOn = true;
+        await this.#answers.tellUndone(name, turn, card);
+      }
+      if (answer) return this.#finish(name, open);
     } else if (card && !this.#cards.isAskedIn(turn, card)) await this.#answers.askCard(name, turn, card);
     this.#holdBack(name, open, sessionId, card?.id);
   }

@@ -51,6 +51,8 @@ export interface ChannelTurn {
   cards?: readonly { readonly id: string; readonly at: number }[];
   /** The latest of these in its chat when it was written. It may wait until nothing else tells. */
   seenCard?: string;
+  /** It has left a step undone that only the desktop could allow, as it does with whatever else the same turn wants. */
+  hasGoneOn?: true;
   /** Files as the service knows them, by their content and name. */
   readonly uploads: Record<string, string>;
 }
