@@ -6,6 +6,7 @@ import { WORKER_COMMAND } from "@corvane/client-sdk/hostProgram/commandProtocol.
 import { expect, onTestFinished, test } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { listHumanRequests } from "../platform/control-plane/executions/humanRequests.ts";
+import { requireExecution, write } from "../platform/control-plane/executions/store.ts";
 import { contentPath } from "../platform/control-plane/files/contentStore.ts";
 import { storeFile } from "../platform/control-plane/files/fileStore.ts";
 import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
@@ -149,6 +150,34 @@ journey(
     expect(queue.find(id)).toMatchObject({ state: "RUNNING", fencingToken: 2 });
     queue.cancel(id, "Not needed");
     await until("the agent is gone", () => agentsOf(app).length === 0);
+  },
+);
+
+journey(
+  "a step that is allowed long after the agent has given up its place is taken unasked",
+  async ({ app }) => {
+    const command: Reply = { tool: "run_command", input: { command: "echo allowed > report.md" } };
+    using provider = await provide(app, [command, command, "The report is ready."]);
+    const { enqueue, untilState, queue } = await openExecutions(app);
+    const { client, plane, workspace } = app;
+    const id = enqueue("Write the report");
+    await untilState(id, "AWAITING_APPROVAL");
+    const approvals = () =>
+      plane.sql.all`SELECT id FROM execution_approvals WHERE attempt_id = ${id}`.map((row) =>
+        String(row["id"]),
+      );
+    // As after some minutes.
+    const execution = requireExecution(plane, id);
+    execution.control.deadline = plane.now();
+    write(plane, execution);
+    await until("the place is free", () => requireExecution(plane, id).control.lease === undefined);
+    expect(queue.find(id)?.state).toBe("AWAITING_APPROVAL");
+
+    await client.approveExecutionV1(workspace.tenantId, approvals()[0] ?? "", app.accessToken());
+    await untilState(id, "SUCCEEDED");
+    expect(queue.result(id)).toMatchObject({ files: [{ fileName: "report.md" }], omissions: [] });
+    expect(approvals()).toHaveLength(1);
+    expect(JSON.stringify(provider.requests[1]?.messages)).toContain("It is allowed now");
   },
 );
 

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import {
   CONNECTOR_START_ACTION,
   OWN_LOGINS_ACTION,
@@ -20,13 +21,16 @@ import { ApiError, type ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { findMembership, listAdministrators } from "../workspaces/membership.ts";
 import { appendMessages } from "./messages.ts";
+import { ANSWER_WAIT_MS } from "./humanRequests.ts";
 import { canAskForLogins, mayUseOwnLogins } from "./ownLogins.ts";
 import { executionQueue } from "./services.ts";
 import { keepStepFiles, shownText, versionOf } from "./stepFiles.ts";
 import { direct, enterState, isoTime, recordOf, save, taskOf, type Execution } from "./store.ts";
 
-/** The agent waits in the middle of a step, so the lease and its slot stay taken meanwhile. */
-const APPROVAL_WAIT_MS = 60 * 60_000;
+/** Meanwhile the agent waits in the middle of the step, and its place stays taken. */
+const HELD_WAIT_MS = 5 * 60_000;
+
+type RequestedStep = NonNullable<StatusReport["approval"]>;
 
 export type Decision = Pick<ApprovalRecord, "status" | "scope" | "reviewer" | "reason">;
 
@@ -56,11 +60,17 @@ export const measuredText = ({ target, files = [] }: Pick<ApprovalRecord, "targe
 export const reviewableStep = (step: Pick<ApprovalRecord, "target" | "files">): string | undefined =>
   reviewableText(measuredText(step));
 
-/** What the execution waits to be allowed, on one line and without secrets. */
-export function pendingApprovalText({ sql }: ControlPlane, attemptId: string): string | undefined {
+/** What the execution waits to be allowed. */
+export function pendingApproval({ sql }: ControlPlane, attemptId: string): ApprovalRecord | undefined {
   const row = sql.get`SELECT record FROM execution_approvals
     WHERE attempt_id = ${attemptId} AND record ->> 'status' = 'PENDING'`;
-  return row && reviewableText(recordOf<ApprovalRecord>(row).target);
+  return row && recordOf<ApprovalRecord>(row);
+}
+
+/** The same on one line and without secrets. */
+export function pendingApprovalText(plane: ControlPlane, attemptId: string): string | undefined {
+  const pending = pendingApproval(plane, attemptId);
+  return pending && reviewableText(pending.target);
 }
 
 /** It waits for an administrator. */
@@ -83,6 +93,28 @@ export const reviewersOf = (
     (actorId) => actorId !== requesterId && findMembership(plane, { actorId }, workspaceId, "ADMIN"),
   );
 
+/** Exactly what the agent wants to do, with the versions of the files that it uses. */
+const digestOf = ({ action, target, settings = [], files = [] }: RequestedStep): string =>
+  createHash("sha256")
+    .update(JSON.stringify([action, target, settings, files.map(versionOf)]))
+    .digest("hex");
+
+/** Takes the permission that was given for this step while the agent was away. */
+function takeAllowed(
+  plane: ControlPlane,
+  { control }: Execution,
+  step: string,
+  needsReview: boolean,
+): ApprovalRecord | undefined {
+  const { allowedStep } = control;
+  if (allowedStep?.step !== step) return undefined;
+  const approval = requireApproval(plane, allowedStep.approvalId);
+  if (needsReview && !approval.reviewedBy) return undefined;
+  control.allowedStep = undefined;
+  control.hasEffects = true;
+  return approval;
+}
+
 const shownSetting = (text: string): string =>
   redactKnownForms(text, logRedaction.mask).slice(0, MAX_SETTING_LENGTH).toWellFormed();
 
@@ -101,18 +133,8 @@ function refusalOf(
   return isReadable ? undefined : "executionStatus.stepTooLong";
 }
 
-export function requestApproval(
-  plane: ControlPlane,
-  execution: Execution,
-  {
-    approvalId,
-    action,
-    target: given,
-    settings,
-    files: used = [],
-    isCheck = false,
-  }: NonNullable<StatusReport["approval"]>,
-): void {
+export function requestApproval(plane: ControlPlane, execution: Execution, requested: RequestedStep): void {
+  const { approvalId, action, target: given, settings, files: used = [], isCheck = false } = requested;
   const { record, control } = execution;
   if (record.state !== "RUNNING") throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
   const isForLogins = action === OWN_LOGINS_ACTION;
@@ -144,6 +166,13 @@ export function requestApproval(
     direct(execution, { approval: { approvalId, status: "APPROVED" } });
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }
+  const step = digestOf(requested);
+  const allowed = effect === "DENY" ? undefined : takeAllowed(plane, execution, step, needsReview);
+  if (allowed) {
+    const { reviewer } = allowed;
+    direct(execution, { approval: { approvalId, status: "APPROVED", reviewer } });
+    return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
+  }
   const files = used.map(versionOf);
   const shown = { target: isForLogins ? target : shownText(action, target), files };
   const reviewerIds = reviewersOf(plane, record);
@@ -152,7 +181,8 @@ export function requestApproval(
       ? "executionStatus.loginsNotAgreed"
       : refusalOf(effect, shown, reviewerIds);
   const now = plane.now();
-  const expiresAt = isoTime(now + APPROVAL_WAIT_MS);
+  const { waitsUntil = Infinity } = taskOf(plane, record.id);
+  const expiresAt = isoTime(Math.max(now, Math.min(now + ANSWER_WAIT_MS, waitsUntil)));
   const approval: ApprovalRecord = {
     approvalId,
     attemptId: record.id,
@@ -207,16 +237,16 @@ export function requestApproval(
     });
   }
   control.remainingMs = (control.deadline ?? now) - now;
-  control.deadline = now + APPROVAL_WAIT_MS;
+  control.deadline = Math.min(now + HELD_WAIT_MS, Date.parse(expiresAt));
+  control.awaitedStep = step;
   enterState(plane, execution, "AWAITING_APPROVAL");
 }
 
 /** Closes the execution's pending approval, if it has one. Leaves its state to the caller. */
 export function closeApproval(plane: ControlPlane, execution: Execution, decision: Decision): void {
-  const row = plane.sql.get`SELECT record FROM execution_approvals
-    WHERE attempt_id = ${execution.record.id} AND record ->> 'status' = 'PENDING'`;
-  if (!row) return;
-  const closed = { ...recordOf<ApprovalRecord>(row), ...decision, resolvedAt: isoTime(plane.now()) };
+  const pending = pendingApproval(plane, execution.record.id);
+  if (!pending) return;
+  const closed = { ...pending, ...decision, resolvedAt: isoTime(plane.now()) };
   const { approvalId, status, reviewer, reason, reviewedBy } = closed;
   if (reviewedBy) {
     execution.record.progressSummary = undefined;
@@ -229,13 +259,4 @@ export function closeApproval(plane: ControlPlane, execution: Execution, decisio
   });
   const content = JSON.stringify({ approvalId, status, reviewer, reason });
   appendMessages(plane, execution, [{ kind: "APPROVAL_RESOLVED", content }]);
-}
-
-/** The agent continues either way: with the step, or without it. */
-export function decideApproval(plane: ControlPlane, execution: Execution, decision: Decision): void {
-  const { control } = execution;
-  control.hasEffects ||= decision.status === "APPROVED";
-  control.deadline = plane.now() + (control.remainingMs ?? 0);
-  closeApproval(plane, execution, decision);
-  enterState(plane, execution, "RUNNING");
 }

@@ -9,14 +9,14 @@ import { originAssertions } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { displayNameOf, isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
-import { decideApproval, requireApproval, type Decision } from "./approvals.ts";
+import { requireApproval, type Decision } from "./approvals.ts";
 import { draftOf, listHumanRequests, requireHumanRequest, saveDraft } from "./humanRequests.ts";
 import { mayReadApproval, observedApproval } from "./observers.ts";
 import { executionNotFound, REPLY_OWNER, requireExecution, selectExecutions } from "./store.ts";
 import { createReviewedApprovals } from "./reviewedApprovals.ts";
 import { reviewedApprovals } from "./services.ts";
 import { noteAllowedFiles, stepFilesFor } from "./stepFiles.ts";
-import { answer } from "./transitions.ts";
+import { answer, decideApproval } from "./transitions.ts";
 
 const MAX_REPLY_FILE_BYTES = 200 * 1024 * 1024;
 

@@ -17,7 +17,9 @@ import { storeFile } from "../files/fileStore.ts";
 import { listHumanRequests } from "./humanRequests.ts";
 import { actAs } from "./queue.ts";
 import { downtime, OUTPUT_OWNER } from "./services.ts";
+import { requireExecution } from "./store.ts";
 import { startTestRunner } from "./testing/runner.ts";
+import { decideApproval } from "./transitions.ts";
 
 const MINUTE = 60_000;
 
@@ -335,6 +337,66 @@ test("every wait has a limit", async () => {
   });
   pass(7 * 24 * 60 * MINUTE);
   expectEnd(unanswered, "EXPIRED", "EXECUTION_RESPONSE_TIMEOUT");
+});
+
+test("a question that stays open keeps no place, and what is allowed then holds once, for the same step", async () => {
+  const { enqueue, claim, run, report, keepAlive, pass, plane, queue } = await startTestRunner();
+  const day = 24 * 60 * MINUTE;
+  const step = (target: string) => ({ approvalId: randomUUID(), action: "run_command", target });
+  const id = enqueue();
+  const lease = await run();
+  const asked = step("rm old-list.txt");
+  await report(lease, 1, { approval: asked });
+  const waits = async (minutes: number) => {
+    for (let half = 0; half < 4 * minutes; half += 1) {
+      pass(MINUTE / 4);
+      await keepAlive(lease);
+    }
+    return (await keepAlive(lease)).pause;
+  };
+  expect(await waits(4)).toBe(false);
+  expect(await waits(1)).toBe(true);
+  await report(lease, 2, { outcome: { type: "SUSPENDED", sessionId: "s" } });
+  expect(await claim()).toBeUndefined();
+
+  pass(6 * day);
+  expect(queue.find(id)?.state).toBe("AWAITING_APPROVAL");
+  plane.transaction(() => decideApproval(plane, requireExecution(plane, id), { status: "APPROVED" }));
+  const next = await run();
+  expect(next).toMatchObject({
+    attemptId: id,
+    resume: { sessionId: "s", userText: "", response: expect.stringContaining("allowed now") },
+  });
+  const again = step("rm old-list.txt");
+  await report(next, 1, { approval: again });
+  expect((await keepAlive(next)).approval).toMatchObject({
+    approvalId: again.approvalId,
+    status: "APPROVED",
+  });
+  expect(queue.find(id)?.state).toBe("RUNNING");
+  await report(next, 2, { approval: step("rm old-list.txt") });
+  expect(queue.find(id)?.state).toBe("AWAITING_APPROVAL");
+
+  // Nobody answers that one, and another step isn't what they were asked about.
+  await report(next, 3, { outcome: { type: "SUSPENDED", sessionId: "s" } });
+  pass(7 * day);
+  const last = await run();
+  expect(last.resume?.response).toContain("Nobody has answered");
+  expect(queue.find(id)?.state).toBe("RUNNING");
+});
+
+test("what was allowed while an agent was away lets it take no other step", async () => {
+  const { enqueue, run, report, client, scope, queue } = await startTestRunner();
+  const id = enqueue();
+  const lease = await run();
+  const approval = { approvalId: randomUUID(), action: "run_command", target: "rm old-list.txt" };
+  await report(lease, 1, { approval });
+  // As when the desktop quits.
+  await report(lease, 2, { outcome: { type: "SUSPENDED", sessionId: "s" } });
+  await client.approveExecutionV1(scope.tenantId, approval.approvalId, scope.accessToken);
+  const other = { ...approval, approvalId: randomUUID(), target: "rm new-list.txt" };
+  await report(await run(), 1, { approval: other });
+  expect(queue.find(id)?.state).toBe("AWAITING_APPROVAL");
 });
 
 test("time in which nothing could work counts in no limit", async () => {

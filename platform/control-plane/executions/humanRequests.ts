@@ -5,8 +5,8 @@ import { appendMessages } from "./messages.ts";
 import type { HumanAnswer } from "./services.ts";
 import { enterState, isoTime, recordOf, type Execution } from "./store.ts";
 
-/** The execution holds no lease while it waits, so it can wait long. */
-const ANSWER_WAIT_MS = 7 * 24 * 60 * 60_000;
+/** The execution holds no lease while it waits, so it can wait long, also for permissions. */
+export const ANSWER_WAIT_MS = 7 * 24 * 60 * 60_000;
 
 export function requireHumanRequest({ sql }: ControlPlane, requestId: string): HumanRequestRecord {
   const row = sql.get`SELECT record FROM execution_human_requests WHERE id = ${requestId}`;

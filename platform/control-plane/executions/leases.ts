@@ -45,7 +45,15 @@ import {
   type Execution,
   type Lease,
 } from "./store.ts";
-import { endLease, endModelWait, fail, finish, recoverLostLease, requeue } from "./transitions.ts";
+import {
+  awaitDecision,
+  endLease,
+  endModelWait,
+  fail,
+  finish,
+  recoverLostLease,
+  requeue,
+} from "./transitions.ts";
 
 /** The queue's side of the runner protocol. Each function runs inside the caller's transaction. */
 
@@ -259,7 +267,10 @@ function conclude(plane: ControlPlane, execution: Execution, outcome: LeaseOutco
       return askHuman(plane, execution, outcome);
     case "SUSPENDED":
       if (outcome.sessionId !== undefined) control.resume = { sessionId: outcome.sessionId };
-      return requeue(plane, execution);
+      // Whether for the wait itself or because its computer is switched off: the question stays.
+      return record.state === "AWAITING_APPROVAL" && !record.pauseRequested
+        ? awaitDecision(plane, execution)
+        : requeue(plane, execution);
     case "ABANDONED":
       return recoverLostLease(plane, execution);
   }

@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { LEASE_DURATION_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { englishOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { expect, test } from "vitest";
 import { unattended } from "./services.ts";
@@ -15,8 +14,8 @@ const refusal = (tool: string, errorCode = "TOOL_PERMISSION_DENIED") => ({
 });
 
 test("what an agent was refused stands beside its answer, and whoever goes on with that reads it", async () => {
-  const { client, scope, enqueue, run, report, pass, keepAlive, queue } = await startTestRunner();
-  const id = enqueue({ timeoutMs: 10 * HOUR });
+  const { client, scope, enqueue, run, report, pass, queue } = await startTestRunner();
+  const id = enqueue();
   enqueue({ after: id });
   const lease = await run();
   let sequence = 0;
@@ -30,16 +29,10 @@ test("what an agent was refused stands beside its answer, and whoever goes on wi
     await report(lease, (sequence += 1), { messages: [refusal(action)] });
   }
   await ask("web_fetch");
-  for (let waited = 0; waited < HOUR; waited += LEASE_DURATION_MS / 2) {
-    pass(LEASE_DURATION_MS / 2);
-    await keepAlive(lease);
-  }
-  const messages = [
-    refusal("web_fetch"),
-    refusal("delete_file"),
-    refusal("read_file", "TOOL_FILE_NOT_FOUND"),
-  ];
-  await report(lease, (sequence += 1), { messages, outcome: { type: "SUCCEEDED", response: "Done" } });
+  await report(lease, (sequence += 1), { outcome: { type: "SUSPENDED", sessionId: "s" } });
+  pass(7 * 24 * HOUR);
+  const messages = [refusal("delete_file"), refusal("read_file", "TOOL_FILE_NOT_FOUND")];
+  await report(await run(), 1, { messages, outcome: { type: "SUCCEEDED", response: "Done" } });
   const { response, omissions } = queue.result(id);
   expect(response).toBe("Done");
   const texts = [

@@ -5,10 +5,11 @@ import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { displayNameOf } from "./access.ts";
-import { decideApproval, measuredText, requireApproval, reviewableStep } from "./approvals.ts";
+import { measuredText, requireApproval, reviewableStep } from "./approvals.ts";
 import type { ReviewedApprovals } from "./services.ts";
 import { noteAllowedFiles, stepFilesFor } from "./stepFiles.ts";
 import { recordOf, requireExecution } from "./store.ts";
+import { decideApproval } from "./transitions.ts";
 
 const MAX_NAMES_LENGTH = 400;
 

@@ -37,6 +37,10 @@ export interface Control {
   queuedUntil?: number | undefined;
   /** The running time that was left when the wait for an approval began. */
   remainingMs?: number | undefined;
+  /** A digest of the step that the agent waits to be allowed. */
+  awaitedStep?: string | undefined;
+  /** Somebody has allowed this step after the agent had given up its place. It holds once, when the agent comes back to it. */
+  allowedStep?: { readonly step: string; readonly approvalId: string } | undefined;
   /** The execution that has to succeed first. The time in the queue counts from then. */
   waitsFor?: string | undefined;
   lease?: Lease | undefined;

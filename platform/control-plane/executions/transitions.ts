@@ -1,5 +1,6 @@
 import {
   isTerminalExecutionState,
+  type ApprovalStatus,
   type ExecutionFailureCode,
 } from "@corvane/client-sdk/executions/records.ts";
 import { LEASE_DURATION_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
@@ -9,12 +10,13 @@ import { executionStatusMessages } from "@corvane/localization/messages/executio
 import { deleteFilesOf } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
-import { closeApproval, decideApproval } from "./approvals.ts";
+import { closeApproval, pendingApproval, type Decision } from "./approvals.ts";
 import { closeHumanRequest } from "./humanRequests.ts";
 import { appendMessages } from "./messages.ts";
 import { withheldSteps } from "./omissions.ts";
 import { OUTPUT_OWNER, type HumanAnswer } from "./services.ts";
 import {
+  direct,
   enterState,
   IS_UNFINISHED,
   isoTime,
@@ -83,6 +85,45 @@ function settleFollowers(plane: ControlPlane, { id }: Execution["record"], hasSu
       finish(plane, follower, "CANCELLED");
     }
   }
+}
+
+/** Told to an agent that comes back to its session, where the step stands without an outcome. */
+const DECIDED: Readonly<Record<Exclude<ApprovalStatus, "PENDING">, string>> = {
+  APPROVED: "It is allowed now: take exactly the same step again, and go on.",
+  DENIED: "It isn't allowed. Don't try it in another way: go on without it.",
+  REVISION_REQUESTED: "It isn't allowed like that. Change it as they say, and go on.",
+  EXPIRED: "Nobody has answered, so go on without it.",
+};
+
+/** The agent goes on either way: with the step, or without it. */
+export function decideApproval(plane: ControlPlane, execution: Execution, decision: Decision): void {
+  const { record, control } = execution;
+  const { lease, awaitedStep: step } = control;
+  const approvalId = pendingApproval(plane, record.id)?.approvalId;
+  const isAllowed = decision.status === "APPROVED";
+  closeApproval(plane, execution, decision);
+  control.awaitedStep = undefined;
+  // It has given up its place, or is just about to.
+  const isAway = !lease || lease.directives.pause;
+  if (isAway && isAllowed && step !== undefined && approvalId !== undefined)
+    control.allowedStep = { step, approvalId };
+  if (lease) {
+    control.hasEffects ||= isAllowed;
+    control.deadline = plane.now() + (control.remainingMs ?? 0);
+    return enterState(plane, execution, "RUNNING");
+  }
+  const verdict = decision.status === "PENDING" ? "" : DECIDED[decision.status];
+  const response = ["Your last step waited for permission, and hasn't been taken.", verdict, decision.reason];
+  control.resume &&= { ...control.resume, response: response.filter(Boolean).join(" "), userText: "" };
+  requeue(plane, execution);
+}
+
+/** Its agent has stopped while somebody is still to decide on a step. Others get its place meanwhile. */
+export function awaitDecision(plane: ControlPlane, execution: Execution): void {
+  const { record, control } = execution;
+  control.lease = undefined;
+  control.deadline = Date.parse(pendingApproval(plane, record.id)?.expiresAt ?? "") || plane.now();
+  save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
 }
 
 /** Goes on with the response to what it has asked. */
@@ -156,7 +197,13 @@ function timeOut(plane: ControlPlane, execution: Execution): void {
   const isPast = (time = Infinity) => time <= plane.now();
   if (isPast(control.lease?.expiresAt)) return recoverLostLease(plane, execution);
   if (!isPast(control.deadline)) return;
-  if (record.state === "AWAITING_APPROVAL") return decideApproval(plane, execution, { status: "EXPIRED" });
+  if (record.state === "AWAITING_APPROVAL") {
+    const expiresAt = Date.parse(pendingApproval(plane, record.id)?.expiresAt ?? "") || 0;
+    if (isPast(expiresAt)) return decideApproval(plane, execution, { status: "EXPIRED" });
+    control.deadline = expiresAt;
+    direct(execution, { pause: true });
+    return write(plane, execution);
+  }
   if (control.lease) return fail(plane, execution, "EXECUTION_TIMEOUT");
   const code = record.state === "QUEUED" ? "EXECUTION_QUEUE_TIMEOUT" : "EXECUTION_RESPONSE_TIMEOUT";
   fail(plane, execution, code, { state: "EXPIRED" });
@@ -194,8 +241,12 @@ export function extendLimits(plane: ControlPlane, lostMs: number): void {
       const expiresAt = isoTime(control.deadline);
       plane.sql.run`UPDATE execution_human_requests SET record = json_set(record, '$.expiresAt', ${expiresAt})
         WHERE attempt_id = ${record.id} AND record ->> 'status' = 'PENDING'`;
+    }
+    const pending = pendingApproval(plane, record.id);
+    if (pending) {
+      const expiresAt = isoTime(Date.parse(pending.expiresAt) + lostMs);
       plane.sql.run`UPDATE execution_approvals SET record = json_set(record, '$.expiresAt', ${expiresAt})
-        WHERE attempt_id = ${record.id} AND record ->> 'status' = 'PENDING'`;
+        WHERE id = ${pending.approvalId}`;
     }
     write(plane, execution);
   }

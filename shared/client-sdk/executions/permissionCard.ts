@@ -14,11 +14,8 @@ type Asked = Pick<AgentPermissionRequest, "card" | "step"> & {
 };
 
 /** What a permission's card shows, wherever it is asked for. */
-export const permissionCard = (
-  { card, step, toolCall }: Asked,
-  t: Translate,
-  locale: Locale,
-): ActionCard => card ?? (step ? approvalCard(step, t, locale) : toolCallCard(toolCall, t, locale));
+export const permissionCard = ({ card, step, toolCall }: Asked, t: Translate, locale: Locale): ActionCard =>
+  card ?? (step ? approvalCard(step, t, locale) : toolCallCard(toolCall, t, locale));
 
 /** The question then has the whole path. */
 const ELSEWHERE = /^(?:[/\\~]|[a-z]:|\.\.)/i;

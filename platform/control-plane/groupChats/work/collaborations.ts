@@ -126,6 +126,7 @@ function enqueue(
     isUnwatched: true,
     asksForLogins: true,
     timeoutMs: remaining,
+    waitsUntil: plane.now() + remaining,
     queueTimeoutMs: remaining,
   });
   plane.sql.run`UPDATE chat_collaborations SET attempt_id = ${execution.id} WHERE id = ${id}`;
