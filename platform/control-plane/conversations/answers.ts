@@ -1,4 +1,5 @@
-import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierMessageLines, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
@@ -9,7 +10,7 @@ import { agentDirectory } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { postedAnswer } from "../executions/postedAnswers.ts";
-import { executionQueue, OUTPUT_OWNER } from "../executions/services.ts";
+import { executionQueue, MAX_INPUT_FILES, OUTPUT_OWNER } from "../executions/services.ts";
 import { findFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { findResource } from "../navigation/sources.ts";
@@ -26,7 +27,6 @@ import {
 
 export const CONVERSATION_SOURCE = "CONVERSATION";
 
-const MAX_EARLIER_FILES = 20;
 const MAX_EARLIER_BYTES = 64 * 1024 * 1024;
 const MAX_NOTICE_LENGTH = 1000;
 
@@ -60,11 +60,15 @@ function promptFor(
   caller: WorkspaceCaller,
   earlier: readonly StoredMessage[],
   asked: readonly StoredMessage[],
+  filesNote: readonly string[],
 ): string {
   const history = earlierMessageLines(earlier);
   const questions = asked.flatMap((message) => [message.text, describeContext(plane, caller, message)]);
   return withBackground(
-    history.length > 0 ? `Earlier in this conversation, one message a line:\n${history.join("\n")}` : "",
+    [
+      ...(history.length > 0 ? ["Earlier in this conversation, one message a line:", ...history] : []),
+      ...filesNote,
+    ].join("\n"),
     questions.filter(Boolean).join("\n\n"),
   );
 }
@@ -73,11 +77,12 @@ function promptFor(
  * The latest files of the conversation, so that the worker can go on with what it has made. Under a known name it has
  * delivered that file's new version, unless the member has sent several of that name, as pasted pictures are.
  */
-function earlierFileIds(plane: ControlPlane, conversationId: string): string[] {
+function earlierFiles(
+  plane: ControlPlane,
+  conversationId: string,
+): { readonly all: readonly FileRecord[]; readonly fitting: readonly FileRecord[] } {
   const files = plane.sql.all`SELECT file_id FROM conversation_files WHERE conversation_id = ${conversationId}
-    ORDER BY sequence DESC, position LIMIT ${MAX_EARLIER_FILES}`.flatMap(
-    (row) => findFile(plane, row["file_id"] as string) ?? [],
-  );
+    ORDER BY sequence DESC, position`.flatMap((row) => findFile(plane, row["file_id"] as string) ?? []);
   const queue = plane.service(executionQueue);
   const isMade = ({ ownerType }: FileRecord) => ownerType === OUTPUT_OWNER;
   const isReplaced = (file: FileRecord, index: number) => {
@@ -89,11 +94,11 @@ function earlierFileIds(plane: ControlPlane, conversationId: string): string[] {
           namesakes.filter((each) => !isMade(each)).length === 1;
   };
   let spare = MAX_EARLIER_BYTES;
-  return files
-    .filter((file, index) => !isReplaced(file, index))
+  const all = files.filter((file, index) => !isReplaced(file, index));
+  const fitting = all
     .filter(({ length }) => length <= spare && (spare -= length) >= 0)
-    .map(({ id }) => id)
-    .toReversed();
+    .slice(0, MAX_INPUT_FILES);
+  return { all, fitting: fitting.toReversed() };
 }
 
 /** Has the worker answer everything that was written since its last answer, unless it is at it already. */
@@ -113,18 +118,25 @@ export function answerNext(
     plane,
     fragment`${ofConversation} AND NOT ${isAsked} AND text <> '' ORDER BY sequence`,
   );
+  const files = earlierFiles(plane, id);
+  const inputFileIds = new Set([
+    ...files.fitting.map((file) => file.id),
+    ...asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)),
+  ]);
+  const missing = files.all.filter((file) => !inputFileIds.has(file.id)).length;
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
-    prompt: promptFor(plane, caller, earlier, asked),
+    prompt: promptFor(
+      plane,
+      caller,
+      earlier,
+      asked,
+      missingNote(files.all.length - missing, files.all.length, "files"),
+    ),
     userText: joinUserTexts([...earlier.filter(({ role }) => role === "USER"), ...asked]),
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
-    inputFileIds: [
-      ...new Set([
-        ...earlierFileIds(plane, id),
-        ...asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)),
-      ]),
-    ],
+    inputFileIds: [...inputFileIds],
   });
   plane.sql.run`UPDATE conversations SET attempt_id = ${execution.id}, answered_sequence = ${last.sequence}
     WHERE id = ${id}`;
@@ -146,7 +158,7 @@ function notify(
     roomId: conversation.id,
     channel: "DIRECT",
     title: execution.workerName,
-    body: body.slice(0, MAX_NOTICE_LENGTH).toWellFormed(),
+    body: previewText(body, MAX_NOTICE_LENGTH),
   });
 }
 

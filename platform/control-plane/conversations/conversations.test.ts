@@ -103,7 +103,19 @@ test("a worker goes on with the version that it has made of a file, whatever els
 
   const film = await store("film.md", Buffer.alloc(65 * 1024 * 1024));
   await send("Add what is said here", undefined, [film]);
-  expect((await run()).inputs.map(({ fileId }) => fileId)).toEqual([made, film]);
+  const next = await run();
+  expect(next.inputs.map(({ fileId }) => fileId)).toEqual([made, film]);
+
+  const letters: string[] = [];
+  for (let index = 0; index < 45; index += 1)
+    letters.push(
+      await store(`letter-${index}.md`, Buffer.from("Dear"), { type: OUTPUT_OWNER, id: next.attemptId }),
+    );
+  await report(next, 1, { outcome: { type: "SUCCEEDED", response: "All are written." } });
+  await send("Translate them");
+  const { inputs, prompt } = await run();
+  expect(new Set(inputs.map(({ fileId }) => fileId))).toEqual(new Set([made, ...letters]));
+  expect(prompt).toContain("(The latest 46 of 47 files; the rest is missing here.)");
 });
 
 test("writing needs a desktop that vouches for it; deleting ends the answer", async () => {

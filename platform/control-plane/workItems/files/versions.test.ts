@@ -89,7 +89,7 @@ test("an agent keeps the repository and what people have attached, however much 
   };
   const attached = ["development-input.json", "brief.md"];
   for (const name of attached) await add({ type: WORK_ITEM_FILE_OWNER, id: item.id }, name);
-  const results = ["changes.patch", ...Array.from({ length: 59 }, (_, index) => `${index}.ts`)];
+  const results = ["changes.patch", ...Array.from({ length: 209 }, (_, index) => `${index}.ts`)];
   const run = { type: OUTPUT_OWNER, id: newId() };
   const ids: string[] = [];
   for (const name of results) ids.push((await add(run, name)).id);
@@ -98,8 +98,9 @@ test("an agent keeps the repository and what people have attached, however much 
   expect(listInputFiles(plane, caller, item).map(({ fileName }) => fileName)).toEqual([
     ...attached,
     "changes.patch",
-    ...results.slice(-47),
+    ...results.slice(-197),
   ]);
+  expect(listWorkerFiles(plane, caller, item).missing).toBe(12);
 });
 
 test("what an agent has made of a subtask's file takes its place, until there is a newer one", async () => {
@@ -109,7 +110,7 @@ test("what an agent has made of a subtask's file takes its place, until there is
   const records = plane.service(workItemRecords);
   const item = records.create(caller, { title: "Report" });
   const subtask = records.create(caller, { title: "Draft", parentId: item.id });
-  const given = () => listWorkerFiles(plane, caller, item).map(({ id }) => id);
+  const given = () => listWorkerFiles(plane, caller, item).files.map(({ id }) => id);
   const add = async ({ id }: typeof item) => {
     wait(1000);
     const attemptId = plane

@@ -5,7 +5,7 @@ import {
 } from "@corvane/client-sdk/quickCreate/development.ts";
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
-import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
+import { executionQueue, MAX_INPUT_FILES, OUTPUT_OWNER } from "../../executions/services.ts";
 import { deleteFile, findFile, updateFile } from "../../files/fileStore.ts";
 import { isFileInUse, type FileReferences } from "../../files/owners.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -105,8 +105,7 @@ export function listCurrentFiles(
   return files.filter((file) => current.has(file));
 }
 
-const MAX_INPUT_FILES = 50;
-const SUBTASKS_WITH_FILES = 20;
+const SUBTASKS_WITH_FILES = 200;
 const REPOSITORY_FILES: readonly string[] = [DEVELOPMENT_PACKAGE_NAME, DEVELOPMENT_PATCH_NAME];
 
 /**
@@ -138,7 +137,7 @@ export function listWorkerFiles(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-): readonly WorkItemFile[] {
+): { readonly files: readonly WorkItemFile[]; readonly missing: number } {
   const own = listInputFiles(plane, caller, item);
   const brought = subtasksOf(plane, caller, item, SUBTASKS_WITH_FILES)
     .flatMap((subtask) => listInputFiles(plane, caller, subtask))
@@ -150,7 +149,11 @@ export function listWorkerFiles(
       (each) => each.fileName === file.fileName && isResult(each) && queue.knewFile(each.ownerId, file),
     );
   const others = brought.filter((file) => !isReplaced(file));
-  return [...own, ...others.slice(Math.max(0, others.length + own.length - MAX_INPUT_FILES))];
+  const tooMany = Math.max(0, others.length + own.length - MAX_INPUT_FILES);
+  return {
+    files: [...own, ...others.slice(tooMany)],
+    missing: listCurrentFiles(plane, caller, item).length - own.length + tooMany,
+  };
 }
 
 /** What the file has replaced, and what agents have delivered under its name. */

@@ -68,7 +68,12 @@ export function workPrompt(
   caller: WorkspaceCaller,
   item: WorkItem,
   workerName: string,
-  { askedBy, instruction, briefing }: TaskRequest,
+  {
+    askedBy,
+    instruction,
+    briefing,
+    filesNote = [],
+  }: TaskRequest & { readonly filesNote?: readonly string[] },
 ) {
   const { identifier, title, description, dueDate, acceptanceCriteria } = item;
   const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
@@ -115,6 +120,7 @@ export function workPrompt(
           ]
         : [],
     ),
+    ...section("Its files", filesNote),
     ...section("Discussion so far, one comment a line", [
       ...comments.flatMap(({ author }, index) =>
         index < firstComment ? [] : [earlierLine(author.name ?? "", earlierText(said[index] ?? ""))],

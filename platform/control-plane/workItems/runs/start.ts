@@ -1,4 +1,5 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { entryInputWithFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
@@ -63,13 +64,16 @@ function describeTask(
 ) {
   const directory = plane.service(agentDirectory);
   // Earlier results are among them, so that the agent can go on from there.
-  const files = listWorkerFiles(plane, caller, item);
+  const { files, missing } = listWorkerFiles(plane, caller, item);
   const worker = request.viaSquad
     ? directory.delegatedProfile(caller, workerId)
     : directory.profile(caller, workerId);
   return {
     worker,
-    ...workPrompt(plane, caller, item, worker.name, request),
+    ...workPrompt(plane, caller, item, worker.name, {
+      ...request,
+      filesNote: missingNote(files.length, files.length + missing, "files"),
+    }),
     inputFileIds: [...files.map((file) => file.id), ...(request.inputFileIds ?? [])],
   };
 }

@@ -14,7 +14,7 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import type { PublicResponse } from "@corvane/web/publicRequest.ts";
 import { extractDocument } from "../../../documents/text/extraction.ts";
-import { executionQueue, OUTPUT_OWNER } from "../../../executions/services.ts";
+import { executionQueue, MAX_INPUT_FILES, OUTPUT_OWNER } from "../../../executions/services.ts";
 import { contentPath } from "../../../files/contentStore.ts";
 import { findFile, mayReadFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
 import { requireDocumentFile } from "../../../knowledge/services.ts";
@@ -35,7 +35,6 @@ import {
 import { requestAddress } from "./web.ts";
 
 export const MAX_RUN_FILE_BYTES = 25 * 1024 * 1024;
-const MAX_FILES = 50;
 const MAX_ASKED_LENGTH = 200_000;
 
 export const presentFile = ({ id, fileName, mediaType, length }: FileRecord) => ({
@@ -98,7 +97,7 @@ export function incomingFileIds({ plane, input, arrivals, values }: NodeContext)
   ];
   const answered = arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? fileIdsIn(files) : []));
   const ids = [...new Set([...(found.length > 0 ? found : fileIdsIn(values["files"])), ...answered])];
-  if (ids.length > MAX_FILES) throw new NodeFailure("ORCHESTRATION_TOO_MANY_FILES");
+  if (ids.length > MAX_INPUT_FILES) throw new NodeFailure("ORCHESTRATION_TOO_MANY_FILES");
   return ids;
 }
 
