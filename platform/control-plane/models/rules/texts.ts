@@ -204,10 +204,10 @@ const texts = {
     "무엇을 알려 드릴까요? 예: “9시에 '전화하기'라고 알려줘”.",
   ],
   remindWhen: [
-    "什么时候提醒你？比如“九点提醒我给工厂打电话”。",
-    "When shall I remind you? For example: “remind me at nine to call Ann”.",
-    "いつお知らせしますか？たとえば「9時に電話をリマインドして」。",
-    "언제 알려 드릴까요? 예: “9시에 '전화하기'라고 알려줘”.",
+    "什么时候提醒你？每次说一个时间，比如“明天九点提醒我给工厂打电话”或“每周一九点提醒我打卡”。",
+    "When shall I remind you? Say one time, as in “remind me tomorrow at nine to call Ann” or “remind me every Monday at nine to clock in”.",
+    "いつお知らせしますか？一度に一つの時刻でお願いします。たとえば「明日9時に電話をリマインドして」「毎週月曜9時に出勤をリマインドして」。",
+    "언제 알려 드릴까요? 한 번에 한 시각만 말해 주세요. 예: “내일 9시에 '전화하기'라고 알려줘”, “매주 월요일 9시에 '출근하기'라고 알려줘”.",
   ],
   timeIsOver: [
     "这个时间已经过了。改到什么时候提醒你？",
