@@ -2,11 +2,14 @@ import { hash } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import { OFFICE_ANNOTATION_SCRIPT } from "@corvane/client-sdk/documents/annotationScripts.ts";
 import { decodeBase64Text } from "@corvane/client-sdk/documents/officeUrls.ts";
+import { withDrawingsNotice } from "@corvane/client-sdk/documents/spreadsheet/notice.ts";
 import { PAGE_IMAGE_CLASS } from "@corvane/client-sdk/documents/viewerPages.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
 import type { PageLayout } from "@corvane/office/pdf.ts";
 import { requireSignature, signUrl } from "../files/signedUrls.ts";
 import { ApiError, type ControlPlane, type RawRoutes } from "../module.ts";
+import { requestLocale } from "../server/requestLocale.ts";
 import type { Rendition, Renditions } from "./renditions.ts";
 import { documentSources } from "./services.ts";
 
@@ -56,7 +59,10 @@ export function renderViewer(
     "Content-Type": "text/html; charset=utf-8",
     "Content-Security-Policy": POLICY,
   });
-  if (grid) return void response.end(grid);
+  if (grid) {
+    const translate = createTranslator(requestLocale(response.req.headers));
+    return void response.end(withDrawingsNotice(grid, translate("documentPreview.withoutDrawings")));
+  }
   const content = pages.map((page, index) => renderPage(page, index + 1, imageUri(index + 1))).join("");
   response.end(
     `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style></head><body>${content}<script>${OFFICE_ANNOTATION_SCRIPT}</script></body></html>`,

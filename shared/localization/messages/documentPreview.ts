@@ -7,6 +7,12 @@ export const documentPreviewMessages = defineMessages({
     "元のレイアウトを省いた内容のみの表示です。LibreOffice をインストールするとページを表示できます。",
     "원본 레이아웃 없이 내용만 표시합니다. LibreOffice를 설치하면 페이지를 볼 수 있습니다.",
   ],
+  "documentPreview.withoutDrawings": [
+    "此处不显示工作簿中的图表和图片。",
+    "This workbook's charts and pictures aren't shown here.",
+    "このブックのグラフと画像は、ここには表示されません。",
+    "이 통합 문서의 차트와 그림은 여기에 표시되지 않습니다.",
+  ],
   "documentPreview.compareAdd": ["加入对比", "Add to comparison", "比較に追加", "비교에 추가"],
   "documentPreview.compareAlreadyAdded": [
     "已加入对比",

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { escapeHtml } from "../../text/html.ts";
 import { patchLastEntry, sampleWorkbook, workbookOf } from "../testing/samples.ts";
+import { withDrawingsNotice } from "./notice.ts";
 import { convertLocalXlsxDocumentToHtml } from "./preview.ts";
 
 const preview = async (bytes: Uint8Array | Promise<Uint8Array>) => {
@@ -32,6 +33,19 @@ test("a workbook of another program keeps its sheets, values, merges and theme c
     '<tr class="sheet-row frozen-row"><th class="row-heading frozen-row" scope="row">1</th><td data-cvn-cell="A1" data-cvn-range="A1:D1" colspan="4" style="background:#4f81bd;color:#ffffff;font-weight:700;font-size:19px;text-align:center;vertical-align:middle;white-space:pre-wrap;border-bottom:2px solid #bfbfbf">第三季度销售</td></tr>',
   );
   expect(html).toContain('<col style="width:145px"><col style="width:112px">');
+});
+
+test("a workbook whose charts or pictures are missing says so", async () => {
+  const sheet = '<row><c r="A1"><v>1</v></c></row>';
+  const pages = await Promise.all(
+    [undefined, "xl/charts/chart1.xml", "xl/media/image1.png"].map((name) =>
+      preview(workbookOf([sheet], name ? { [name]: "x" } : {})),
+    ),
+  );
+  const says = pages.map((page = "") =>
+    withDrawingsNotice(page, "Not <shown>").includes(">Not &lt;shown&gt;<"),
+  );
+  expect(says).toEqual([false, true, true]);
 });
 
 test.each([

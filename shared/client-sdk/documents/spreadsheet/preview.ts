@@ -1,9 +1,10 @@
 import { escapeHtml } from "../../text/html.ts";
 import { Utf8Writer } from "../../text/utf8Writer.ts";
 import type { InflateRaw } from "../../zip/reader.ts";
+import { DRAWINGS_MARK } from "./notice.ts";
 import { cellReference, columnName } from "./references.ts";
 import type { Sheet } from "./sheet.ts";
-import { openWorkbook } from "./workbook.ts";
+import { openWorkbook, type Workbook } from "./workbook.ts";
 
 /** For all sheets together: a tiny file can claim millions of cells, or repeat one huge string. */
 const MAX_PAGE_BYTES = 32 * 1024 * 1024;
@@ -26,6 +27,8 @@ const STYLE = `:root{color-scheme:light dark;--bar:light-dark(#f4f5f6,#232427);-
 html,body{height:100%;margin:0;background:var(--bar);font-family:system-ui,"PingFang SC","Microsoft YaHei",sans-serif}
 .workbook{display:flex;flex-direction:column;height:100%}
 .workbook>input{position:absolute;opacity:0;pointer-events:none}
+.drawings-notice{flex:none;margin:0;padding:8px 16px;border-bottom:1px solid var(--edge);color:var(--label);font-size:13px}
+.drawings-notice[hidden]{display:none}
 .sheets{flex:1;min-height:0}
 .sheet{display:none;height:100%;overflow:auto}
 table{table-layout:fixed;border-collapse:separate;border-spacing:0;background:#fff;color:#1f2328;font-size:14px}
@@ -161,7 +164,7 @@ function renderSpreadsheetSheet(
 }
 
 /** What stands before the sheets, and after them. */
-function spreadsheetDocument(title: string, names: readonly string[]) {
+function spreadsheetDocument(title: string, { sheetNames: names, hasDrawings }: Workbook) {
   const opening = [
     `<!doctype html><html lang="zh-CN" data-cvn-spreadsheet><head><meta charset="utf-8">`,
     `<meta name="viewport" content="width=device-width,initial-scale=1"><title>${escapeHtml(title)}</title>`,
@@ -170,6 +173,7 @@ function spreadsheetDocument(title: string, names: readonly string[]) {
       (_, index) =>
         `<input type="radio" id="sheet-choice-${index}" name="sheet-choice"${index === 0 ? " checked" : ""}>`,
     ),
+    hasDrawings ? DRAWINGS_MARK : "",
     `<div class="sheets">`,
   ];
   const tabs = names.map(
@@ -190,7 +194,7 @@ export async function convertLocalXlsxDocumentToHtml(
   try {
     const workbook = await openWorkbook(bytes, inflateRaw);
     const styleOf = cellStyles(workbook.styles);
-    const { opening, closing } = spreadsheetDocument(name, workbook.sheetNames);
+    const { opening, closing } = spreadsheetDocument(name, workbook);
     const page = new Utf8Writer();
     page.write(opening);
     let index = 0;

@@ -23,6 +23,8 @@ const MAX_READ_CELLS = 20_000_000;
 
 export interface Workbook {
   readonly sheetNames: readonly string[];
+  /** Charts or pictures, which aren't read. */
+  readonly hasDrawings: boolean;
   /** CSS declarations, by a cell's `style`. */
   readonly styles: readonly string[];
   /** Reads each sheet on demand, with its cells as a spreadsheet program shows them. */
@@ -99,6 +101,7 @@ export async function openWorkbook(bytes: Uint8Array, inflateRaw?: InflateRaw): 
 
   return {
     sheetNames: sheets.map(nameOf),
+    hasDrawings: entries.keys().some((name) => /^xl\/(?:charts|chartsheets|media)\//.test(name)),
     styles: parseSpreadsheetStyles(styles, themeSpreadsheetColors(theme)),
     async *sheets() {
       let results: MissingResults | undefined;

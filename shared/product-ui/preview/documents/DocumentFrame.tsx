@@ -1,6 +1,8 @@
+import { withDrawingsNotice } from "@corvane/client-sdk/documents/spreadsheet/notice.ts";
 import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
 import { use, useEffect, useMemo, useRef, useState } from "react";
 import { cn } from "../../components/cn.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
 import { MarkingContext } from "../annotations/marks.ts";
 import { useMarkable } from "../annotations/useMarkable.ts";
 
@@ -43,7 +45,9 @@ interface DocumentFrameProps {
 export function DocumentFrame({ title, html, followsTheme }: DocumentFrameProps) {
   const isReachable = use(MarkingContext) !== undefined || html.length <= MAX_SHARED_LENGTH;
   const [body, setBody] = useState<HTMLElement>();
-  const markup = useMemo(() => withLazyRowGroups(html), [html]);
+  const t = useTranslate();
+  const notice = t("documentPreview.withoutDrawings");
+  const markup = useMemo(() => withDrawingsNotice(withLazyRowGroups(html), notice), [html, notice]);
   useMarkable(body);
   useScrollPlace(body);
   return (

@@ -4,11 +4,13 @@ import {
   type WorkListState,
 } from "@corvane/client-sdk/workItems/monitorRoute.ts";
 import type { WorkItemStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import ArrowLeft from "lucide-react/icons/arrow-left";
 import ListTodo from "lucide-react/icons/list-todo";
 import Plus from "lucide-react/icons/plus";
 import SearchX from "lucide-react/icons/search-x";
 import type { ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { cn } from "../../components/cn.ts";
 import { ErrorState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Page } from "../../components/layout/Page.tsx";
@@ -114,8 +116,8 @@ export function WorkBrowser(props: WorkBrowserProps) {
   return (
     <Page>
       {props.header(total)}
-      <div className="flex min-h-0 grow">
-        <div className="flex min-w-0 grow flex-col">
+      <div className="@container/work flex min-h-0 grow">
+        <div className={cn("flex min-w-0 grow flex-col", state.workItem && "@max-4xl/work:hidden")}>
           {props.bulk && selected.length > 0 ? (
             <BulkActions
               count={selected.length}
@@ -157,9 +159,18 @@ export function WorkBrowser(props: WorkBrowserProps) {
           <aside
             {...detail.props}
             aria-label={t("workItems.list.detail")}
-            className="w-[54%] max-w-200 shrink-0 overflow-hidden rounded-tl-lg border-t border-l border-line outline-none"
+            className="flex w-full flex-col overflow-hidden outline-none @4xl/work:w-[54%] @4xl/work:max-w-200 @4xl/work:shrink-0 @4xl/work:rounded-tl-lg @4xl/work:border-t @4xl/work:border-l @4xl/work:border-line"
           >
-            {props.renderQuickDetail(state.workItem)}
+            <Button
+              tone="ghost"
+              size="compact"
+              icon={ArrowLeft}
+              className="mx-3 mt-2 self-start @4xl/work:hidden"
+              onClick={() => open()}
+            >
+              {t("common.back")}
+            </Button>
+            <div className="min-h-0 grow">{props.renderQuickDetail(state.workItem)}</div>
           </aside>
         ) : (
           props.aside
