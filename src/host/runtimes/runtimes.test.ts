@@ -76,7 +76,7 @@ test("a runtime in use is deleted only together with its work", async () => {
     status: 409,
   });
   await service.deleteRuntime(workspaceId, id, "ARCHIVE_REFERENCES");
-  expect(queue.find(execution.id)?.state).toBe("CANCELLED");
+  expect(queue.find(execution.id)?.state).toBe("FAILED");
   expect(await service.load(workspaceId)).toMatchObject({
     runtimes: [{ name: "node", status: "OFFLINE" }],
     cloudRuntimes: false,
