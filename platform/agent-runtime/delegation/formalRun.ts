@@ -95,7 +95,7 @@ export async function runFormally(
   const { id: agentId, provider, model, runtimeId, modelFallback, configurationVersion } = delegate;
   const binding = { agentId, provider, model, runtimeId, modelFallback, configurationVersion };
   function run(text: string, waiting?: PausedAssignment) {
-    const prompt = toPlainText(text.slice(0, MAX_AGENT_PROMPT_LENGTH), " ");
+    const prompt = toPlainText(shortenText(text, MAX_AGENT_PROMPT_LENGTH, { locale: "en-US" }), " ");
     return callHost(
       { turn, signal },
       CORVANE_RUN_AGENT_METHOD,
@@ -107,7 +107,7 @@ export async function runFormally(
   if (missesFiles && resumes?.attemptId === undefined)
     giveNotice(turn, delegate, "worksElsewhere", translate);
   const { attachments } = turn.session.conversation;
-  const attachedFiles = new Set([...attachments, ...turn.attachments.map(({ uri }) => uri)]).size;
+  const attachedFiles = new Set([...attachments.keys(), ...turn.attachments.map(({ uri }) => uri)]).size;
   if (attachedFiles > MAX_AGENT_ATTACHMENTS && resumes?.attemptId === undefined)
     giveNotice(turn, delegate, "getsLatestFiles", translate, {
       all: String(attachedFiles),

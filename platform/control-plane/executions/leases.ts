@@ -14,6 +14,7 @@ import { englishOmissions, omissionsForModels } from "@corvane/client-sdk/result
 import { addUsage } from "@corvane/client-sdk/executions/usage.ts";
 import { MODEL_WAIT_TOOLS } from "@corvane/client-sdk/toolCalls/names.ts";
 import { earlierLine, earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { memberTimeZone } from "../account/services.ts";
@@ -256,7 +257,7 @@ function conclude(plane: ControlPlane, execution: Execution, outcome: LeaseOutco
   const { record, control } = execution;
   switch (outcome.type) {
     case "SUCCEEDED":
-      record.resultSummary = outcome.response.slice(0, RESULT_SUMMARY_LENGTH).toWellFormed();
+      record.resultSummary = previewText(outcome.response, RESULT_SUMMARY_LENGTH);
       appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content: outcome.response }]);
       return finish(plane, execution, "SUCCEEDED");
     case "FAILED":

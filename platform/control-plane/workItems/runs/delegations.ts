@@ -14,6 +14,9 @@ import { requireSquad, updateItem } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
 import { enqueueWork, sandboxRuntimeFor, squadBriefing } from "./start.ts";
 
+/** The comment with the result has all of it. */
+const MAX_SHOWN_RESULT = 20_000;
+
 type Action = WorkDelegation["allowedActions"][number];
 
 const ACTIONS: Readonly<Record<Delegation["status"], readonly Action[]>> = {
@@ -37,7 +40,7 @@ const toResponse = ({ role }: WorkspaceCaller, delegation: Delegation): WorkDele
 
 /** A delegation follows its latest execution, and a retry of a failed one. */
 export function followDelegation(plane: ControlPlane, execution: ExecutionRecord): void {
-  const { id: attemptId, source, state, retryOf, resultSummary, failureSafeMessage } = execution;
+  const { id: attemptId, source, state, retryOf, failureSafeMessage } = execution;
   const delegation =
     source.type === "WORK_DELEGATION" && delegationTable.find(plane, execution, source.id ?? "");
   if (!delegation) return;
@@ -62,7 +65,9 @@ export function followDelegation(plane: ControlPlane, execution: ExecutionRecord
   const files = result.files.map(({ id, fileName }) => ({ fileId: id, fileName }));
   change({
     status: "SUBMITTED",
-    resultSummary: readableAnswer(resultSummary ?? "", result.omissions, queue.localeOf(attemptId)),
+    resultSummary: readableAnswer(result.response, result.omissions, queue.localeOf(attemptId), {
+      maximum: MAX_SHOWN_RESULT,
+    }),
     delivery: JSON.stringify({ deliveryProtocol: "WORK_DELEGATION_ARTIFACTS_V1", files }),
   });
 }

@@ -1,4 +1,5 @@
 import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { AgentRunResult, DelegateModel } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { PromptAttachment } from "../../../main/agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
@@ -47,8 +48,8 @@ export function boundedAgentRunContinuationPrompt(
 ): string {
   return [
     "继续完成上一轮被澄清问题暂停的同一项任务。",
-    `上一轮澄清问题：${result.output.trim().slice(0, MAX_QUESTION_LENGTH)}`,
-    `用户本轮补充：${answer.slice(0, MAX_ANSWER_LENGTH)}`,
+    `上一轮澄清问题：${shortenText(result.output.trim(), MAX_QUESTION_LENGTH, { locale: "zh-CN" })}`,
+    `用户本轮补充：${shortenText(answer, MAX_ANSWER_LENGTH, { locale: "zh-CN" })}`,
     `上一轮原任务：\n${prompt.trim()}`,
   ]
     .join("\n")
