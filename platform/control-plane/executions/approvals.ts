@@ -10,7 +10,8 @@ import {
   type StatusReport,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
-import { logRedaction, redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
+import { redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
+import { stepRedaction } from "@corvane/client-sdk/text/runnableText.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
@@ -116,7 +117,7 @@ function takeAllowed(
 }
 
 const shownSetting = (text: string): string =>
-  redactKnownForms(text, logRedaction.mask).slice(0, MAX_SETTING_LENGTH).toWellFormed();
+  redactKnownForms(text, stepRedaction).slice(0, MAX_SETTING_LENGTH).toWellFormed();
 
 /** Nobody may approve what they can't read in full. */
 function refusalOf(

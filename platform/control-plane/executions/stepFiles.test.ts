@@ -16,14 +16,14 @@ test("whoever decides reads a script once in a task, however long it is, and nev
     [lease, sequence] = [await run(lease && [lease.leaseId]), 0];
   };
   const ask = async (content: string, action = "run_command") => {
-    const target = "sh a.sh --password b2";
+    const target = "sh a.sh --password k9Qx2mZ7";
     const approval = { approvalId: randomUUID(), action, target };
     const file: StepFile = { name: "a.sh", content };
     await report(lease as never, (sequence += 1), { approval: { ...approval, files: [file] } });
     return approval.approvalId;
   };
-  const script = `psql postgres://ann:a1b2@db${"\n: line".repeat(20_000)}`;
-  const shown = script.replace("a1b2", "[REDACTED]");
+  const script = `psql postgres://ann:k9Qx2mZ7@db${"\n: line".repeat(20_000)}`;
+  const shown = script.replace("k9Qx2mZ7", "[REDACTED]");
   const filesOf = (id: string) => client.listExecutionApprovalFilesV1(tenantId, id, accessToken);
 
   await begin();
@@ -67,7 +67,7 @@ test("whoever decides reads a script once in a task, however long it is, and nev
 
   const stored = plane.sql.all`SELECT text FROM step_texts`;
   expect(stored).toHaveLength(3);
-  expect(JSON.stringify(stored)).not.toContain("a1b2");
+  expect(JSON.stringify(stored)).not.toContain("k9Qx2mZ7");
   queue.cancel(String(lease?.attemptId), "Enough");
   plane.sql.run`DELETE FROM executions`;
   expect(plane.sql.all`SELECT id FROM step_texts`).toEqual([]);

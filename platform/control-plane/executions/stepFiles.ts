@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import type { ApprovalRecord, FileVersion } from "@corvane/client-sdk/executions/records.ts";
 import { executionToolKind } from "@corvane/client-sdk/executions/toolCalls.ts";
-import { logRedaction, redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
-import { redactRunnable } from "@corvane/client-sdk/text/runnableText.ts";
+import { redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
+import { redactRunnable, stepRedaction } from "@corvane/client-sdk/text/runnableText.ts";
 import type { StepFile } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { isString, present } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
@@ -22,7 +22,7 @@ const mayRun = (action: string): boolean =>
 
 /** Without secrets, but with all that would run. */
 export const shownText = (action: string, text: string): string =>
-  mayRun(action) ? redactRunnable(text) : redactKnownForms(text, logRedaction.mask);
+  mayRun(action) ? redactRunnable(text) : redactKnownForms(text, stepRedaction);
 
 /** Each version is stored once. */
 function keepText({ sql }: ControlPlane, action: string, text: string): number {

@@ -1,6 +1,6 @@
 import type { DigitalPartnerAvatar, DigitalPartnerPersonality } from "../agents/digitalPartner.ts";
 import { addedText } from "../text/addedText.ts";
-import { containsCredentialLikeText } from "../text/redaction.ts";
+import { carefulRedaction, containsCredentialLikeText } from "../text/redaction.ts";
 import { toPlainText } from "../validation/values.ts";
 import { withRecalledFacts } from "./recalledFacts.ts";
 
@@ -47,7 +47,7 @@ const STYLES: Record<DigitalPartnerPersonality, string> = {
 };
 
 /** For the trusted context, which is refused as a whole when it holds a secret. */
-export const recalledText = (text: string): string => addedText(toPlainText(text), MAX_ITEM_LENGTH);
+export const recalledText = (text: string): string => addedText(toPlainText(text), MAX_ITEM_LENGTH, carefulRedaction);
 
 /** The user's own: while it is early in Shanghai, UTC has yesterday's date. */
 function localTime(now: Date): string {
@@ -101,7 +101,7 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
   for (const item of remembered) {
     const longer = withRecalledFacts(persona, { state, facts: [...facts, item] });
     // A shorter one may still fit.
-    if (longer.length > maximum || containsCredentialLikeText(item)) continue;
+    if (longer.length > maximum || containsCredentialLikeText(item, carefulRedaction)) continue;
     facts.push(item);
     text = longer;
   }

@@ -18,14 +18,14 @@ export function addedText(text: string, maximum = Infinity, style = transcriptRe
       .toWellFormed();
   // A cut makes a value of the first letters of a longer expression.
   const masked = mask(mask(text));
-  return containsCredentialLikeText(masked) ? "" : masked;
+  return containsCredentialLikeText(masked, style) ? "" : masked;
 }
 
 /** The same of all texts in a value, before quotes and line ends are escaped. */
 export function addedData(value: unknown, maximum = Infinity): string {
   const data = JSON.stringify(value, (name, member: unknown) => {
     if (!isString(member)) return member;
-    return isSecretMember(name, member) ? transcriptRedaction.mask : addedText(member);
+    return isSecretMember(name, member, transcriptRedaction.hiding) ? transcriptRedaction.mask : addedText(member);
   });
   if (data.length <= maximum) return data;
   const cut = data.slice(0, maximum).replace(/[!-~]{1,100}$/, "");

@@ -40,22 +40,22 @@ function inPieces(text: string, size: number, check?: (kept: string) => void): s
 
 /** A text, and what becomes of it in a conversation and in a log. */
 const cases: readonly (readonly [text: string, transcript: string, log: string])[] = [
-  ["Authorization: Bearer ab.c-1 on", "Authorization: [已脱敏] [已脱敏] on", "Authorization: [REDACTED] on"],
+  ["Authorization: Bearer k9Qx2mZ7.c-1 on", "Authorization: [已脱敏] [已脱敏] on", "Authorization: [REDACTED] on"],
   ["Authorization: Basic dXNlcjpwYXNz", "Authorization: [已脱敏] [已脱敏]", "Authorization: [REDACTED]"],
-  ["sent bearer   ab== on", "sent Bearer [已脱敏] on", "sent [REDACTED] on"],
-  ["?a=1&access_token=ab&b=2 on", "?a=1&access_token=[已脱敏]&b=2 on", "?a=1&access_token=[REDACTED] on"],
-  ["clientSecret : x1; b", "clientSecret : [已脱敏] b", "clientSecret=[REDACTED]; b"],
-  ["API-KEY=x1, b", "API-KEY=[已脱敏] b", "API-KEY=[REDACTED], b"],
-  ["Incorrect API key: x1 on", "Incorrect API key: [已脱敏] on", "Incorrect API key=[REDACTED] on"],
-  ['{"token":"a b\\"c","n":1}', '{"token":"[已脱敏]","n":1}', '{"token":"[REDACTED]","n":1}'],
+  ["sent bearer   k9Qx2mZ7== on", "sent Bearer [已脱敏] on", "sent [REDACTED] on"],
+  ["?a=1&access_token=k9Qx2mZ7&b=2 on", "?a=1&access_token=[已脱敏]&b=2 on", "?a=1&access_token=[REDACTED] on"],
+  ["clientSecret : k9Qx2mZ7; b", "clientSecret : [已脱敏] b", "clientSecret=[REDACTED]; b"],
+  ["API-KEY=k9Qx2mZ7, b", "API-KEY=[已脱敏] b", "API-KEY=[REDACTED], b"],
+  ["Incorrect API key: k9Qx2mZ7 on", "Incorrect API key: [已脱敏] on", "Incorrect API key=[REDACTED] on"],
+  ['{"token":"k9Qx2mZ7 b\\"c","n":1}', '{"token":"[已脱敏]","n":1}', '{"token":"[REDACTED]","n":1}'],
   [
-    '{\\"apiKey\\":\\"a b\\",\\"n\\":1}',
+    '{\\"apiKey\\":\\"k9Qx2mZ7 b\\",\\"n\\":1}',
     '{\\"apiKey\\":\\"[已脱敏]\\",\\"n\\":1}',
     '{\\"apiKey\\":\\"[REDACTED]\\",\\"n\\":1}',
   ],
-  ["**Password:** `a b` on", "**Password:** `[已脱敏]` on", "**Password=[REDACTED] on"],
+  ["**Password:** `k9Qx2mZ7 b` on", "**Password:** `[已脱敏]` on", "**Password=[REDACTED] on"],
   [
-    "打开https://x/?token=ab，然后登录",
+    "打开https://x/?token=k9Qx2mZ7，然后登录",
     "打开https://x/?token=[已脱敏]，然后登录",
     "打开https://x/?token=[REDACTED]，然后登录",
   ],
@@ -65,17 +65,17 @@ const cases: readonly (readonly [text: string, transcript: string, log: string])
     `got [REDACTED], ${CLIENT_TOKEN_PREFIX}short`,
   ],
   [
-    '{"url":"https://x/?token=ab","n":1}',
+    '{"url":"https://x/?token=k9Qx2mZ7","n":1}',
     '{"url":"https://x/?token=[已脱敏]","n":1}',
     '{"url":"https://x/?token=[REDACTED]","n":1}',
   ],
   [
-    "[![CI](https://x/a.svg?token=ab)](https://x/ci) on",
+    "[![CI](https://x/a.svg?token=k9Qx2mZ7)](https://x/ci) on",
     "[![CI](https://x/a.svg?token=[已脱敏])](https://x/ci) on",
     "[![CI](https://x/a.svg?token=[REDACTED])](https://x/ci) on",
   ],
-  ["password=a).b\"c>d'e on", "password=[已脱敏] on", "password=[REDACTED] on"],
-  ['password=")a,b" on', 'password="[已脱敏]" on', "password=[REDACTED] on"],
+  ["password=k9Qx2mZ7).b\"c>d'e on", "password=[已脱敏] on", "password=[REDACTED] on"],
+  ['password=")k9Qx2mZ7,b" on', 'password="[已脱敏]" on', "password=[REDACTED] on"],
   // A part was masked before the rest came.
   ["Bearer [已脱敏]cdef on", "Bearer [已脱敏] on", "[REDACTED] on"],
   ["got [已脱敏]uv-wx, on", "got [已脱敏], on", "got [REDACTED], on"],
@@ -115,13 +115,16 @@ const code = [
 ];
 const secrets = [
   "Password: letmein\n",
-  "password=letmein",
-  "token = a1b2",
-  'secret: "two words"',
   "密码：letmein，然后",
+  "password=letmein!7",
+  "token = k9Qx2mZ7",
+  'secret: "letmein k9Qx2mZ7"',
+  // As people make them up.
+  '{"password": "Fluffy2019!"}',
+  "password: Monkey77\n",
   // They begin like code, but stand where nobody writes any.
   "DB_PASSWORD=!letmein1\nA=1",
-  "https://x/?access_token=letmein.v2&b=1",
+  "https://x/?access_token=letmein.v2k9Q&b=1",
   "mysql --password=+letmein1 db",
   "Uid=ann;Pwd=!letmein1;",
   "Password: !letmein1",
@@ -146,7 +149,7 @@ test("what is remembered holds nothing that follows a secret's name", () => {
 test.each(secrets)("%j holds a secret", (text) => {
   expect(containsCredentialLikeText(text)).toBe(true);
   const masked = redactSecrets(text, transcriptRedaction);
-  expect(masked).not.toMatch(/letmein|a1b2|words/);
+  expect(masked).not.toMatch(/letmein|k9Q|Fluffy|Monkey/);
   expect(containsCredentialLikeText(masked)).toBe(false);
   for (let size = 1; size <= text.length; size += 1) expect(inPieces(text, size)).toBe(masked);
 });
@@ -183,8 +186,8 @@ test("only what follows a secret's name waits, until it has ended", () => {
     ["par", " "],
     ["se(x)", ""],
     [";\nabc", "parse(x);\nabc"],
-    ["\npassword=ab", "\npassword="],
-    ["cd", ""],
+    ["\npassword=k9Q", "\npassword="],
+    ["x2mZ7", ""],
     [" on", "[已脱敏] on"],
     [" --token ab", " --token "],
   ] as const;
@@ -194,12 +197,12 @@ test("only what follows a secret's name waits, until it has ended", () => {
 });
 
 test("keys of well-known forms are masked without a name", () => {
-  const key = "-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----";
+  const key = `-----BEGIN PRIVATE KEY-----\n${"Ab+/".repeat(16)}\nabc\n-----END PRIVATE KEY-----`;
   const text = `${key} eyJhbGciOi.eyJzdWIi.c2ln sk-0123456789abcdefgh ask-0123456789abcdefgh eyJ.a`;
-  expect(redactKnownForms(text, "[…]")).toBe("[…] […] […] ask-0123456789abcdefgh eyJ.a");
+  expect(redactKnownForms(text, shownRedaction)).toBe("[已脱敏] [已脱敏] [已脱敏] ask-0123456789abcdefgh eyJ.a");
 });
 
-const HIDDEN = "hunter2";
+const HIDDEN = "k9Qx2mZ7";
 const webToken = [{ alg: "HS256" }, { sub: HIDDEN }, { signature: HIDDEN }]
   .map((part) => btoa(JSON.stringify(part)).replaceAll("=", ""))
   .join(".");
@@ -220,7 +223,7 @@ const known = [
   [`{"name":"DB_PASSWORD","value":"${HIDDEN} 2"}`, '{"name":"DB_PASSWORD","value":"*"}'],
   [`- name: DB_PASSWORD\n  value: ${HIDDEN}`, "- name: DB_PASSWORD\n  value: *"],
   [
-    `-----BEGIN PGP PRIVATE KEY BLOCK-----\nVersion: 2\n\n${HIDDEN}\n=ab\n-----END PGP PRIVATE KEY BLOCK-----`,
+    `-----BEGIN PGP PRIVATE KEY BLOCK-----\nVersion: 2\n\n${HIDDEN.repeat(8)}\n${HIDDEN}\n=ab\n-----END PGP PRIVATE KEY BLOCK-----`,
     "*",
   ],
   [`glpat-${"a1".repeat(10)}`, "*"],
@@ -266,7 +269,7 @@ test("a program's output loses what was meant for a terminal, and nothing else",
     [`${esc}[1;31mred${esc}[0m\t${esc}[K\r\n`, `red\t${esc}[K\r\n`],
     [`${esc}]0;title\u0007one ${esc}]8;;https://x${esc}\\link${esc}]8;;${esc}\\ two`, "one link two"],
     [`before${esc}]0;no end\nafter`, "before"],
-    ["pass\u0000word=ab on", "password=[已脱敏] on"],
+    ["pass\u0000word=k9Qx2mZ7 on", "password=[已脱敏] on"],
   ];
   for (const [text, expected] of cases) expect(normalizeOutput(text)).toBe(expected);
 });
@@ -274,10 +277,10 @@ test("a program's output loses what was meant for a terminal, and nothing else",
 test("however a text grows, conversations never keep a part of a secret", () => {
   const secrets = [
     own,
-    "Bearer Zq7",
+    "Bearer Zq7Zq7Zq",
     "Basic dXNlcjpwYXNzd29yZA==",
-    '{"apiKey": "Zq7 Zq7"}',
-    "password=Zq7Zq7",
+    '{"apiKey": "Zq7 Zq7Zq7Zq"}',
+    "password=Zq7Zq7Zq",
   ];
   const text = `see ${secrets.join(" and ")} end`;
   const whole = normalizeOutput(text);

@@ -1,5 +1,5 @@
 import { hasControlCharacter } from "../validation/values.ts";
-import { isBearerCredential, isSecretText, isSecretValue } from "./secretValue.ts";
+import { isBearerCredential, isSecretValue, isUnguessable, type Hiding } from "./secretValue.ts";
 
 /**
  * Takes credentials out of texts before they are logged, stored or shown: what follows a secret's
@@ -45,8 +45,7 @@ export interface RedactionStyle {
    * and the mask alone for a `Bearer` credential, instead of keeping what stood there.
    */
   readonly terse: boolean;
-  /** Hides whatever follows a secret's name, though code may have it there. */
-  readonly isStrict?: boolean;
+  readonly hiding: Hiding;
   /** Where a value without quotes ends, and where a credential after its scheme does. */
   readonly valueEnd: RegExp;
   readonly credentialEnd: RegExp;
@@ -72,6 +71,7 @@ const CLOSING = [
 export const logRedaction: RedactionStyle = {
   mask: "[REDACTED]",
   terse: true,
+  hiding: "everything",
   valueEnd: new RegExp(`[\\s,;${PUNCTUATION}]|${CLOSING}`, "g"),
   credentialEnd: new RegExp(`[\\s"'\`${PUNCTUATION}]`, "g"),
 };
@@ -80,18 +80,22 @@ export const logRedaction: RedactionStyle = {
 export const transcriptRedaction: RedactionStyle = {
   mask: "[已脱敏]",
   terse: false,
+  hiding: "unguessable",
   valueEnd: new RegExp(`[\\s&${PUNCTUATION}]|${CLOSING}`, "g"),
   credentialEnd: /[^\w.~+/=-]/g,
 };
 
+/** For what leaves a conversation, for others to read or to be remembered. */
+export const carefulRedaction: RedactionStyle = { ...transcriptRedaction, hiding: "values" };
+
 /** For what is shown or shared and masked for that only: a separator of any kind ends a value. */
 export const shownRedaction: RedactionStyle = {
-  ...transcriptRedaction,
+  ...carefulRedaction,
   valueEnd: new RegExp(`[\\s,;&${PUNCTUATION}]|${CLOSING}`, "g"),
 };
 
 /** For what is remembered or summed up, in which nobody looks for code. */
-export const memoryRedaction: RedactionStyle = { ...transcriptRedaction, isStrict: true };
+export const memoryRedaction: RedactionStyle = { ...transcriptRedaction, hiding: "everything" };
 
 /** They count at the end of longer names too. A longer one stands before the one that it begins with. */
 const names = [
@@ -118,8 +122,10 @@ const SECRET_NAME = new RegExp(`(?:${names.join("|")}|credentials|cookies?|${pro
 export const isSecretName = (name: string): boolean => SECRET_NAME.test(name);
 
 /** The same of a JSON object's member, where a placeholder may stand in the secret's place. */
-export const isSecretMember = (name: string, value: unknown): boolean =>
-  isSecretName(name) && (typeof value !== "string" || isSecretText(name, value));
+export const isSecretMember = (name: string, value: unknown, hiding: Hiding): boolean =>
+  isSecretName(name) &&
+  (typeof value !== "string" ||
+    isSecretValue({ name, value, isQuoted: true, isAssigned: true, endsLine: false }, hiding));
 
 const schemes = ["bearer", "basic"];
 const prefixes = [
@@ -180,6 +186,8 @@ const CUT_OPENER = new RegExp(
 const CUT_TOKEN_TEXT = /(?<=^cvn)_.*$/i;
 
 const TOKEN_END = /[^\w-]/g;
+/** `f"…"`, `b'…'`, `$"…"` */
+const STRING_PREFIX = /(?<!\w)(?:[bfru]{1,2}|[$@]{1,2})(?=\\{0,7}["'`])/iy;
 const QUOTE = /\\{0,7}["'`]/y;
 /** After a bare name a quote may also be the end of a text that the name stands in. */
 const OPENING_QUOTE = /\\{0,7}["'`](?!$|\s|[),;\]}]{1,4}(?:$|[\s"'`]))/y;
@@ -206,13 +214,18 @@ const LINE_END = /[ \t]*(?:[\r\n]|$)/y;
 /** Logs know these only as `redactKnownForms` finds them. */
 const PROSE_OR_PWD = /^pwd$|[^ -~]/i;
 
+const UTF_8 = new TextDecoder("utf-8", { fatal: true });
+
 /** Whether this is a user name and a password, as `Basic` sends them, and not the next word. */
 function isUserAndPassword(text: string): boolean {
   try {
     const whole = text.replace(/\.+$/, "");
     // One character more than whole bytes: the rest is still to come.
-    const sent = atob(whole.length % 4 === 1 ? whole.slice(0, -1) : whole);
-    return sent.includes(":") && !hasControlCharacter(sent);
+    const bytes = atob(whole.length % 4 === 1 ? whole.slice(0, -1) : whole);
+    if (!bytes.includes(":")) return false;
+    // "Options" is no text.
+    const sent = UTF_8.decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0)));
+    return !hasControlCharacter(sent);
   } catch {
     return false;
   }
@@ -227,6 +240,8 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   /** How much of the text that waits at `at` was given out already, as it stays whatever follows. */
   let shown = 0;
   let ended = false;
+  /** Up to here, nothing in a text without blanks is a secret. */
+  let judged = 0;
 
   function give(next: string): void {
     output += next.slice(shown);
@@ -240,13 +255,12 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     const from = Math.max(at - CONTEXT_LENGTH, 0);
     text = text.slice(from) + (piece ?? "");
     at -= from;
+    judged -= from;
     ended = piece === undefined;
   }
 
   /** Nothing that is looked for there goes on behind a blank. */
-  function* ahead(length: number) {
-    while (!ended && text.length - at < length && !/\s/.test(text.slice(at))) yield* more();
-  }
+  const lacks = (length: number) => !ended && text.length - at < length && !/\s/.test(text.slice(at));
 
   function take(pattern: RegExp): string | undefined {
     pattern.lastIndex = at;
@@ -256,8 +270,10 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   }
 
   function isAt(pattern: RegExp): boolean {
-    pattern.lastIndex = at;
-    return pattern.exec(text)?.index === at;
+    pattern.lastIndex = pattern.sticky ? at : 0;
+    if (pattern.sticky) return pattern.test(text);
+    // A search of the whole text for every name in it would take too long.
+    return pattern.exec(text.slice(at, at + MAX_START_LENGTH))?.index === 0;
   }
 
   /** Needs the start of the value to be there. */
@@ -266,6 +282,8 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     end.lastIndex = at;
     return (end.exec(text)?.index ?? text.length) - at < style.minimumLength;
   }
+
+  const keptMask = (earlier: string, own: string) => (style.hiding === "unguessable" ? earlier : own);
 
   function* blanks() {
     let passed = "";
@@ -333,26 +351,37 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     if (terse) return true;
     const word = yield* peek(style.credentialEnd);
     if (word === undefined) return true;
-    return scheme === "basic" ? isUserAndPassword(word) : isBearerCredential(word);
+    return scheme === "basic" ? isUserAndPassword(word) : isBearerCredential(word, style.hiding);
   }
 
-  /** A value that was masked before ends with its mask, and with what hangs on that. */
+  /** A value that was masked before ends with its mask, which stays in a conversation, and with what hangs on that. */
   function* takeMask() {
-    yield* ahead(MAX_START_LENGTH);
-    if (take(NEXT_MASK) === undefined) return false;
-    yield* drop(TOKEN_END);
-    return true;
+    while (lacks(MAX_START_LENGTH)) yield* more();
+    const found = take(NEXT_MASK);
+    if (found !== undefined) yield* drop(TOKEN_END);
+    return found;
   }
 
   function* isSecret(name: string, before: string, between: string, quote: string | undefined, end: RegExp) {
-    yield* ahead(MAX_START_LENGTH);
+    while (lacks(MAX_START_LENGTH)) yield* more();
     if (between.includes("\n") && CONDITION.test(before)) return false;
     const value = yield* peek(quote === undefined ? end : new RegExp(`[\r\n${quote.slice(-1)}]`, "g"));
-    if (value === undefined) return true;
-    if (quote !== undefined) return isSecretText(name, value.replace(/\\+$/, ""));
-    const named = { name, value, before, isAssigned: between.endsWith("=") || PROSE_OR_PWD.test(name) };
-    const [alone, amid] = [true, false].map((endsLine) => isSecretValue({ ...named, endsLine }));
-    if (alone === amid || !/[:：][^\n=]*$/.test(between)) return amid === true;
+    const { hiding } = style;
+    if (value === undefined) {
+      if (hiding !== "unguessable") return true;
+      // Of a long text full of names, each part is judged once.
+      const from = Math.max(at, judged - MAX_START_LENGTH);
+      judged = at + MAX_WORD_LENGTH;
+      return isUnguessable(text.slice(from, judged));
+    }
+    const isQuoted = quote !== undefined;
+    const isAssigned = between.endsWith("=") || PROSE_OR_PWD.test(name);
+    const bare = isQuoted ? value.replace(/\\+$/, "") : value;
+    const judge = (endsLine: boolean) =>
+      isSecretValue({ name, value: bare, before, isAssigned, isQuoted, endsLine }, hiding);
+    const mayEndLine = /[:：][^\n=]*$/.test(between) || (hiding === "unguessable" && isAssigned);
+    if (judge(false)) return true;
+    if (isQuoted || !mayEndLine || !judge(true)) return false;
     while (!ended && !/[^ \t]/.test(text.slice(at + value.length))) yield* more();
     LINE_END.lastIndex = at + value.length;
     return LINE_END.test(text);
@@ -361,7 +390,9 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   /** `found` takes the credential's place; without one the scheme was just a word. */
   function* credential(scheme: string, blank: string, found: string) {
     const between = blank + (yield* blanks());
-    if (yield* takeMask()) return give(terse || style.hiddenNames ? found : scheme + between + tokenMask);
+    const earlier = yield* takeMask();
+    if (earlier !== undefined)
+      return give(terse || style.hiddenNames ? found : scheme + between + keptMask(earlier, tokenMask));
     if (yield* isCredential(/basic$/i.test(scheme) ? "basic" : "bearer")) {
       give(found);
       yield* drop(style.credentialEnd);
@@ -384,32 +415,34 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
       kept = "";
     };
     pass(lead);
-    yield* ahead(3);
+    while (lacks(3)) yield* more();
     if (isAt(OPERATOR) || (terse && PROSE_OR_PWD.test(name))) return give(kept);
     pass(yield* blanks());
-    yield* ahead(MAX_START_LENGTH);
+    while (lacks(MAX_START_LENGTH)) yield* more();
     const emphasis = take(EMPHASIS);
     if (emphasis) {
       pass(emphasis + (yield* blanks()));
-      yield* ahead(MAX_START_LENGTH);
+      while (lacks(MAX_START_LENGTH)) yield* more();
     }
     const end = isQuoted ? JSON_END : style.valueEnd;
     const isOther = isQuoted && isAt(JSON_OTHER);
+    const prefix = isOther ? undefined : take(STRING_PREFIX);
     const quote = isOther ? undefined : take(isQuoted ? QUOTE : OPENING_QUOTE);
+    if (prefix !== undefined && quote === undefined) at -= prefix.length;
     if (quote === undefined && (isOther || at === text.length || isAt(end))) return give(kept);
-    if (quote !== undefined) kept += quote;
+    if (quote !== undefined) kept += (prefix ?? "") + quote;
     if (isShort(quote === undefined ? end : QUOTE_CHARACTER)) return give(kept);
     if (!terse && quote === undefined && isAt(SCHEME)) {
       const scheme = take(SCHEME) ?? "";
       return yield* credential(kept + scheme, "", hides ? mask : `${kept}${mask} ${mask}`);
     }
-    const wasMasked = quote === undefined && (yield* takeMask());
-    const hidesAll = terse || style.isStrict || wasMasked;
+    const earlier = quote === undefined && isAt(NEXT_MASK) ? yield* takeMask() : undefined;
+    const hidesAll = style.hiding === "everything" || earlier !== undefined;
     if (!hidesAll && !(yield* isSecret(name, before, between, quote, end))) return give(kept);
     const keeps = !terse || isQuoted || name.toLowerCase() === "authorization";
     if (hides) give(mask);
-    else give(keeps ? kept + mask : `${name}=${mask}`);
-    if (wasMasked) return;
+    else give(keeps ? kept + (earlier === undefined ? mask : keptMask(earlier, mask)) : `${name}=${mask}`);
+    if (earlier !== undefined) return;
     if (quote !== undefined) {
       const closing = yield* dropQuoted(quote);
       if (keeps && !hides) give(closing);
@@ -466,6 +499,8 @@ export interface Redactor {
   flush(): string;
 }
 
+const MAX_PIECE_LENGTH = 4096;
+
 /** For a text that arrives in pieces: however it is cut, no part of a credential gets through. */
 export function createRedactor(style: RedactionStyle): Redactor {
   const begin = () => {
@@ -475,7 +510,13 @@ export function createRedactor(style: RedactionStyle): Redactor {
   };
   let scan = begin();
   return {
-    push: (piece) => scan.next(piece).value,
+    push: (piece) => {
+      let output = "";
+      // Of a long text, what has been given out is put together bit by bit, which is three times as fast.
+      for (let at = 0; at < piece.length; at += MAX_PIECE_LENGTH)
+        output += scan.next(piece.slice(at, at + MAX_PIECE_LENGTH)).value;
+      return output;
+    },
     flush: () => {
       const rest = scan.next(undefined).value;
       scan = begin();
@@ -492,13 +533,61 @@ function redactNamed(text: string, style: RedactionStyle): string {
 
 /** The redaction of whole texts, which knows every form of secret below. */
 export const redactSecrets = (text: string, style: RedactionStyle = logRedaction): string =>
-  redactNamed(redactKnownForms(text, style.mask, style.tokenMask, style.terse || style.isStrict), style);
+  redactNamed(redactKnownForms(text, style), style);
 
-const PRIVATE_KEY =
-  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----|$)/g;
+const KEY_START = "-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----";
+const KEY_END = "-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----";
+const KEY_FIRST_LINE = new RegExp(String.raw`${KEY_START}(?:\r?\n)?`, "g");
+/** What indents, quotes, joins or numbers a key's lines. */
+const KEY_BREAK = String.raw`\s\\"'\x60+,;:>#*|.()→\d-`;
+const KEY_LINE = new RegExp(
+  [
+    `(?:(?!-----)[${KEY_BREAK}]){0,99}(?:`,
+    String.raw`[nrt]?(?:Proc-Type|DEK-Info|Version|Comment|Hash|Charset|MessageID): [^\r\n\\]{0,200}|`,
+    String.raw`${MASK}[\w+/=]*|[A-Za-z\d+/=]{24,})`,
+  ].join(""),
+  "y",
+);
+const KEY_LAST_LINES = new RegExp(`(?:(?!-----)[A-Za-z/=${KEY_BREAK}]){0,200}${KEY_END}`, "y");
+/** The text ends within the key. */
+const CUT_KEY_LINE = /(?:\r?\n|\\n)[A-Za-z\d+/=]{1,23}(?=\W{0,9}$)/y;
+
+/** A text that only names a key's first line loses nothing behind it. */
+function replacePrivateKeys(text: string, replace: (key: string, firstLine: string) => string): string {
+  let result = "";
+  let last = 0;
+  for (const { 0: firstLine, index } of text.matchAll(KEY_FIRST_LINE)) {
+    if (index < last) continue;
+    let end = index + firstLine.length;
+    const take = (pattern: RegExp) => {
+      pattern.lastIndex = end;
+      const isFound = pattern.test(text);
+      if (isFound) end = pattern.lastIndex;
+      return isFound;
+    };
+    while (take(KEY_LINE));
+    if (!take(KEY_LAST_LINES)) take(CUT_KEY_LINE);
+    result += text.slice(last, index) + replace(text.slice(index, end), firstLine);
+    last = end;
+  }
+  return result + text.slice(last);
+}
+
+/** Logs lose all that may belong to a key. */
+const PRIVATE_KEY_OR_REST = new RegExp(`${KEY_START}[^]*?(?:${KEY_END}|$)`, "g");
+const KEY_CONTENT = new RegExp(`[A-Za-z\\d+/=]{40}|${MASK}`);
+const hidesPrivateKey = (key: string, hiding: Hiding): boolean =>
+  hiding !== "unguessable" || KEY_CONTENT.test(key);
+
 const WEB_TOKEN = /(?<![\w-])eyJ[\w-]*\.[\w-]+\.[\w-]+/g;
+const PUBLISHED_PREFIX =
+  "(?:sk-|[sr]k_(?:live|test)_|gh[oprsu]_|github_pat_|gl(?:pat|dt|rt|ptt|soat)-|xox[abprs]-|AKIA|ASIA|AIza|npm_|hf_)";
 const PUBLISHED_KEY =
   /(?<!\w)(?:(?:sk-|[sr]k_(?:live|test)_|gh[oprsu]_|github_pat_|gl(?:pat|dt|rt|ptt|soat)-|xox[abprs]-|AKIA|ASIA|AIza)(?:[\w-]{16,}|(?=[\w-]{0,15}\d)[\w-]{12,})|(?:npm|hf)_[A-Za-z\d]{30,})/g;
+const PUBLISHED_START = new RegExp(`^${PUBLISHED_PREFIX}`);
+/** Not `sk-estimator-doc-link` or `sk-your-key-here`. */
+const hidesPublishedKey = (key: string, hiding: Hiding): boolean =>
+  hiding !== "unguessable" || isUnguessable(key.replace(PUBLISHED_START, ""));
 
 /** The closing quote may still be to come. */
 const QUOTED = String.raw`"(?:[^"\\\r\n]|\\.)*(?:"|$)|'[^'\r\n]*(?:'|$)|(\\{1,7}["'])[^\r\n]*?(?:\2|(?<!\\)$)`;
@@ -513,6 +602,8 @@ const CURL_USER = [
   String.raw`(?<=\s|\\n)(?:-[a-z]{0,8}u[ \t]{1,8}|-u|--(?:proxy-)?user[ \t=]{1,8})`,
 ].join("");
 
+/** The name stands at the end of a quoted text. */
+const NO_END = String.raw`(?!\\{0,7}["'](?:$|\s|[),;\]}]{1,4}(?:$|[\s"'\x60])))`;
 /** `pwd` is a password only with a value that is no folder; `PWD=C` may become one. */
 const NO_FOLDER = String.raw`(?!\\{0,7}["']?(?:[/~.$<{]|[a-z](?:$|:)))`;
 const PAIRS = String.raw`[^\s=;,"'\x60]{1,256}=[^\r\n"'\x60\\]*`;
@@ -531,7 +622,7 @@ const contextsOf = (masked: string) => ({
   ].map((context) => new RegExp(context, "gi")),
   /** `密码：x`, `--password x`, `pwd=x`, and `{"name": "DB_PASSWORD", "value": "x"}` in JSON and YAML. */
   named: [
-    String.raw`((?:${proseNames.join("|")})\\{0,7}["'\x60]?\s{0,8}[:：=]\s{0,8})(?:${masked}|${QUOTED}|(?:${MASK}|[^\s"'\x60\u0080-\uffff]*[^\s"'\x60,.;)\]}\\\u0080-\uffff])+)`,
+    String.raw`((?:${proseNames.join("|")})\\{0,7}["'\x60]?\s{0,8}[:：=]\s{0,8}${NO_END})(?:${masked}|${QUOTED}|(?:${MASK}|[^\s"'\x60\u0080-\uffff]*[^\s"'\x60,.;)\]}\\\u0080-\uffff])+)`,
     String.raw`((?<!\w)pwd(?:=|\\{0,7}["']\s{0,8}:\s{0,8}(?=\\{0,7}["']))${NO_FOLDER})(?:${masked}|${QUOTED}|[^\s&"'\x60${PUNCTUATION}]+)`,
     String.raw`((?<![^\s"'\x60(])--?[\w-]{0,40}?(?:${names.join("|")})[ \t]{1,8})(?:${masked}|${QUOTED}|${NO_VALUE}[!-~][^\s"'\x60]*)`,
     String.raw`(\b(?:name|key)\\{0,7}["']?\s{0,20}:\s{0,20}\\{0,7}["']?[\w.-]{0,100}?(?:${names.join("|")})\\{0,7}["']?,?\s{0,40}\\{0,7}["']?value\\{0,7}["']?\s{0,20}:\s{0,20})(?:${masked}|${QUOTED}|[^\s,}"'\x60\\]+)`,
@@ -548,33 +639,39 @@ function endsLine(found: string, others: readonly unknown[]): boolean {
 
 const NAME = new RegExp([...names, ...proseNames, "pwd"].join("|"), "gi");
 
-function redactContexts(
-  text: string,
-  mask: SecretMask | "",
-  isStrict: boolean,
-  { always, named: namedValues } = CONTEXTS,
-): string {
-  const masked = always.reduce((result, context) => result.replace(context, `$1${mask}`), text);
-  return namedValues.reduce(
-    (result, named) =>
-      result.replace(named, (found: string, before: string, ...others: unknown[]) => {
+const MASKED_VALUE = new RegExp(String.raw`^\\{0,7}["']?(${MASK})`);
+
+function redactContexts(text: string, mask: string, hiding: Hiding, { always, named } = CONTEXTS): string {
+  const masked = always.reduce(
+    (result, context) =>
+      result.replace(context, (found: string, before: string) => {
+        const value = found.slice(before.length);
+        if (hiding !== "unguessable") return before + mask;
+        const [, earlier] = MASKED_VALUE.exec(value) ?? [];
+        const isCookie = /cookie/i.test(before);
+        return earlier !== undefined || isUnguessable(value, isCookie) ? before + (earlier ?? mask) : found;
+      }),
+    text,
+  );
+  return named.reduce(
+    (result, context) =>
+      result.replace(context, (found: string, before: string, ...others: unknown[]) => {
         const value = found.slice(before.length);
         const [quote = ""] = /^\\{0,7}["']/.exec(value) ?? [];
         const closing = quote && value.length > quote.length && value.endsWith(quote) ? quote : "";
-        const name = before.match(NAME)?.at(-1) ?? "";
         const option = /^--?[\w-]*/.exec(before)?.[0];
-        const isSecret =
-          isStrict ||
-          (quote
-            ? isSecretText(name, value.slice(quote.length, value.length - closing.length))
-            : isSecretValue({
-                name,
-                value,
-                isAssigned: !/value\W*$/i.test(before),
-                ...(option !== undefined && { before: option }),
-                endsLine: endsLine(found, others),
-              }));
-        return isSecret ? before + quote + mask + closing : found;
+        const text = {
+          name: before.match(NAME)?.at(-1) ?? "",
+          value: value.slice(quote.length, value.length - closing.length),
+          isQuoted: quote !== "",
+          isAssigned: !/value\W*$/i.test(before),
+          ...(option !== undefined && { before: option }),
+          endsLine: endsLine(found, others),
+        };
+        const [, earlier] = MASKED_VALUE.exec(value) ?? [];
+        if (earlier === undefined && !isSecretValue(text, hiding)) return found;
+        const shown = hiding === "unguessable" ? (earlier ?? mask) : mask;
+        return before + quote + shown + closing;
       }),
     masked,
   );
@@ -582,19 +679,24 @@ function redactContexts(
 
 /**
  * Secrets that need no name: private keys, web tokens, the keys of well-known services, passwords in addresses.
- * Without a mask they are taken out.
+ * With an empty mask they are taken out.
  */
 export function redactKnownForms(
   text: string,
-  mask: SecretMask | "",
-  tokenMask = mask,
-  isStrict = false,
+  {
+    mask,
+    tokenMask = mask,
+    hiding,
+  }: { readonly mask: string; readonly tokenMask?: string | undefined; readonly hiding: Hiding },
 ): string {
-  const redacted = text
-    .replace(PRIVATE_KEY, () => tokenMask)
+  const withoutKeys =
+    hiding === "everything"
+      ? text.replace(PRIVATE_KEY_OR_REST, () => tokenMask)
+      : replacePrivateKeys(text, (key) => (hidesPrivateKey(key, hiding) ? tokenMask : key));
+  const redacted = withoutKeys
     .replace(WEB_TOKEN, () => tokenMask)
-    .replace(PUBLISHED_KEY, () => tokenMask);
-  return redactContexts(redacted, mask, isStrict);
+    .replace(PUBLISHED_KEY, (key) => (hidesPublishedKey(key, hiding) ? tokenMask : key));
+  return redactContexts(redacted, mask, hiding);
 }
 
 // oxlint-disable-next-line no-control-regex
@@ -618,13 +720,9 @@ const CUT_WEB_TOKEN = /(?<![\w-])eyJ(?:hbGci|0eXAi|raWQi|lbmMi)[\w-]*(?:\.[\w-]*
 const CUT_ADDRESS_PASSWORD =
   /((?:postgres(?:ql)?|mysql|mariadb|mongodb(?:\+srv)?|rediss?|amqps?|s?ftp|ssh|smtps?|ldaps?):\/\/[^\s:@/?#"'`<>]{0,256}:)(?!\d{0,5}$|[${<]|port)[^\s/@"'`<>]+$/i;
 
-const WHOLE_PRIVATE_KEY =
-  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----(?:(?!-----BEGIN )[^])*?-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----/g;
+const MAX_CUT_FORM_LENGTH = 1000;
+const ENDS_KEY = new RegExp(`${KEY_END}$`);
 const MASK_PATTERN = transcriptRedaction.mask.replace(/[[\]]/g, "\\$&");
-const OPEN_PRIVATE_KEY = new RegExp(
-  String.raw`(-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----\r?\n(?:(?:[A-Za-z]|${MASK_PATTERN})+: .*\r?\n)*)(?:${MASK_PATTERN}|[A-Za-z\d+/=\r\n])+`,
-  "g",
-);
 /** Given out before it was known what follows: a token's first letters, and `bearer` as it was written. */
 const SPLIT_BEFORE_MASK = new RegExp(String.raw`cv?n?(?=${MASK_PATTERN})|\bbearer(?= ${MASK_PATTERN})`, "gi");
 const MASKED_TOKEN_REST = new RegExp(String.raw`${MASK_PATTERN}(?:[\w-]+|\.[\w-]{10,})+`, "g");
@@ -634,19 +732,25 @@ const MASKED_TOKEN_REST = new RegExp(String.raw`${MASK_PATTERN}(?:[\w-]+|\.[\w-]
  * lines between are recognised; what follows a mask directly is the rest of the token that it hides.
  */
 function redactGrowingKnownForms(text: string): string {
-  const { mask } = transcriptRedaction;
-  const redacted = text
-    .replace(SPLIT_BEFORE_MASK, (before) => (/^b/i.test(before) ? "Bearer" : ""))
-    .replace(WHOLE_PRIVATE_KEY, mask)
-    .replace(OPEN_PRIVATE_KEY, (key, header: string) => header + mask + (key.endsWith("\n") ? "\n" : ""))
+  const { mask, hiding } = transcriptRedaction;
+  const hidePublished = (key: string) => (hidesPublishedKey(key, hiding) ? mask : key);
+  const joined = text.replace(SPLIT_BEFORE_MASK, (before) => (/^b/i.test(before) ? "Bearer" : ""));
+  const redacted = replacePrivateKeys(joined, (key, firstLine) => {
+    if (!hidesPrivateKey(key, hiding)) return key;
+    return ENDS_KEY.test(key) ? mask : firstLine + mask;
+  })
     .replace(WEB_TOKEN, mask)
-    .replace(PUBLISHED_KEY, mask)
-    .replace(CUT_PUBLISHED_KEY, mask)
+    .replace(PUBLISHED_KEY, hidePublished)
+    .replace(MASKED_TOKEN_REST, mask);
+  const end = redacted
+    .slice(-MAX_CUT_FORM_LENGTH)
+    .replace(CUT_PUBLISHED_KEY, hidePublished)
     .replace(CUT_WEB_TOKEN, mask)
-    .replace(CUT_ADDRESS_PASSWORD, `$1${mask}`)
-    .replace(MASKED_TOKEN_REST, mask)
+    .replace(CUT_ADDRESS_PASSWORD, (found, before: string) =>
+      isUnguessable(found.slice(before.length)) ? before + mask : found,
+    )
     .replace(CUT_TOKEN, mask);
-  return redactContexts(redacted, mask, false, GROWING_CONTEXTS);
+  return redactContexts(redacted.slice(0, -MAX_CUT_FORM_LENGTH) + end, mask, hiding, GROWING_CONTEXTS);
 }
 
 export const stripTerminalSequences = (text: string): string =>
@@ -678,6 +782,18 @@ const OPEN_VALUE = new RegExp(
   ].join(""),
   "i",
 );
+/** The same of values that are known by their form, or by what stands before them. */
+const OPEN_FORM = new RegExp(
+  [
+    String.raw`(?:(?<!\w)${PUBLISHED_PREFIX}[\w-]*`,
+    String.raw`(?<![\w-])eyJ[\w-]*(?:\.[\w-]*){0,2}`,
+    String.raw`:\/\/[^\s:@/?#"'\x60<>]{0,256}:[^\s/"'\x60<>]*`,
+    String.raw`(?<=\s|\\n)(?:-[a-z]{0,8}u|--(?:proxy-)?user)[ \t=]{0,8}(?:\\{0,7}["'][^"'\r\n]*|[^\s"']*)`,
+    String.raw`cookie\\{0,7}["']?(?:\s{0,8}[:=：]|\s)[^\r\n]*`,
+    String.raw`${KEY_START}[^]{0,150})$`,
+  ].join("|"),
+  "i",
+);
 const MAX_OPEN_LENGTH = 600;
 
 /**
@@ -698,8 +814,8 @@ export class OutputMessage {
     const next =
       this.#waiting + this.#named.push(stripTerminalSequences(end === -1 ? text : text.slice(0, end)));
     const recent = (this.#given + next).slice(-MAX_OPEN_LENGTH);
-    const open = recent.search(OPEN_VALUE);
-    const waits = open === -1 ? 0 : Math.min(recent.length - open, next.length);
+    const open = [OPEN_VALUE, OPEN_FORM].map((pattern) => recent.search(pattern)).filter((at) => at !== -1);
+    const waits = Math.min(recent.length - Math.min(...open, recent.length), next.length);
     const given = next.slice(0, next.length - waits);
     this.#waiting = next.slice(given.length);
     this.#given = (this.#given + given).slice(-MAX_OPEN_LENGTH);
@@ -749,5 +865,5 @@ export function containsCredentialLikeText(text: string, style = transcriptRedac
 /** The same of secrets that need no name. */
 export function containsKnownSecret(text: string): boolean {
   const plain = readPlain(text, transcriptRedaction.mask);
-  return redactKnownForms(plain, transcriptRedaction.mask) !== plain;
+  return redactKnownForms(plain, carefulRedaction) !== plain;
 }

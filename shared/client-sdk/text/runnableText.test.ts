@@ -6,7 +6,7 @@ const KEY = `-----BEGIN PRIVATE KEY-----\n${"A1".repeat(32)}\n`;
 test.each([
   ["psql postgres://ann:k9mQ2x@db/books", "psql postgres://ann:*@db/books"],
   ["curl -u ann:k9mQ2x https://db", "curl -u ann:* https://db"],
-  ["curl -H 'Cookie: a=1; b=2' https://db", "curl -H 'Cookie: *' https://db"],
+  ["curl -H 'Cookie: a=k9mQ2xZ7; b=2' https://db", "curl -H 'Cookie: *' https://db"],
   ["mysql --password k9mQ2x; ls", "mysql --password *; ls"],
   ["PGPASSWORD=k9mQ2x psql && ls", "PGPASSWORD=* psql && ls"],
   ['login("ann", password = "k9mQ2x")', 'login("ann", password = "*")'],

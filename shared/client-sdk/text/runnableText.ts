@@ -28,8 +28,10 @@ const RUN_VARIABLE = new RegExp(
 /** Only whole lines: a shorter one could be the name of a program. */
 const KEY_LINES = /(-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----\r?\n)(?:[A-Za-z\d+/=]{60,76}\r?\n)+/g;
 
-const { mask } = logRedaction;
-const hide = (text: string) => redactSecrets(text, { ...transcriptRedaction, mask });
+/** For steps, which somebody has to read before they run. */
+export const stepRedaction = { ...transcriptRedaction, mask: logRedaction.mask };
+const { mask } = stepRedaction;
+const hide = (text: string) => redactSecrets(text, stepRedaction);
 
 function redactWords(line: string, words: RegExp, isRun: (name: string) => boolean): string {
   let [earlier, before, program] = ["", "", ""];
@@ -40,7 +42,7 @@ function redactWords(line: string, words: RegExp, isRun: (name: string) => boole
     [earlier, before] = [before, word];
     if (!context && !MAY_HOLD_SECRET.test(word)) return word;
     const [, name = "1"] = NAME.exec(context + word) ?? [];
-    if (isRun(name)) return redactKnownForms(word, mask);
+    if (isRun(name)) return redactKnownForms(word, stepRedaction);
     const redacted = hide(context + word);
     return redacted.startsWith(context) && redacted.length > context.length
       ? redacted.slice(context.length)

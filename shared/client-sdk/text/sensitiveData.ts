@@ -1,4 +1,4 @@
-import { containsCredentialLikeText, redactSecrets, transcriptRedaction } from "./redaction.ts";
+import { carefulRedaction, containsCredentialLikeText, redactSecrets } from "./redaction.ts";
 
 /** Sensitive data as the workspace's rules for calls to models know it: by its form. */
 
@@ -58,12 +58,12 @@ function* placesOf(type: string, text: string): Generator<readonly [start: numbe
 }
 
 export const holdsSensitiveData = (type: string, text: string): boolean =>
-  type === "secret" ? containsCredentialLikeText(text) : !placesOf(type, text).next().done;
+  type === "secret" ? containsCredentialLikeText(text, carefulRedaction) : !placesOf(type, text).next().done;
 
 /** The text with `mask` in place of all sensitive data, and otherwise the same. */
 export function withoutSensitiveData(text: string, mask: string): string {
   const plain = text.normalize("NFKC");
-  let rest = redactSecrets(plain, transcriptRedaction);
+  let rest = redactSecrets(plain, carefulRedaction);
   for (const type of FORMS.keys()) {
     let masked = "";
     let last = 0;

@@ -70,10 +70,10 @@ test.each([
 
 test.each([
   ["\u001b[31mred\u001b[0m\u001b]0;title\u0007", "red"],
-  ["bearer abc.def1", "Bearer ••••••••"],
-  ["password=x,user=ann", "password=••••••••,user=ann"],
-  ['{"password":"two words","a":1}', '{"password":"••••••••","a":1}'],
-  ["client_secret=x", "client_secret=••••••••"],
+  ["bearer k9Qx2mZ7", "Bearer ••••••••"],
+  ["password=k9Qx2mZ7,user=ann", "password=••••••••,user=ann"],
+  ['{"password":"two k9Qx2mZ7","a":1}', '{"password":"••••••••","a":1}'],
+  ["client_secret=k9Qx2mZ7", "client_secret=••••••••"],
 ])("sanitises %j", (text, shown) => expect(sanitizeToolOutput(text)).toBe(shown));
 
 test("collects paths: declared ones win, remote ones and deep ones are ignored", () => {

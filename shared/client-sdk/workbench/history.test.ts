@@ -50,7 +50,7 @@ test("a squad's view has the task, how it was passed on, and each member's newes
 });
 
 test("every text of a value is cleaned, and what stands under a secret's name is masked", () => {
-  const value = { Key: ["A", 1, null, { clientSecret: "AB", none: undefined }], token: 5 };
+  const value = { Key: ["A", 1, null, { clientSecret: "k9Qx2mZ7", none: undefined }], token: 5 };
   const clean = (text: string) => text.toLowerCase();
   expect(sanitizeWorkbenchHistoryValue(value, clean)).toStrictEqual({
     key: ["a", 1, null, { clientsecret: "[已脱敏]" }],

@@ -22,7 +22,7 @@ export function sanitizeWorkbenchHistoryValue(
   return Object.fromEntries(
     members.map(([name, member]) => [
       clean(name),
-      typeof member === "string" && isSecretMember(name, member)
+      typeof member === "string" && isSecretMember(name, member, transcriptRedaction.hiding)
         ? transcriptRedaction.mask
         : sanitizeWorkbenchHistoryValue(member, clean, depth + 1),
     ]),

@@ -35,7 +35,7 @@ export function redactCompanionProcessValue(value: unknown, redacted: string, de
       .slice(0, MAX_ITEMS)
       .map(([key, item]) => [
         key,
-        isSecretMember(key, item) ? redacted : redactCompanionProcessValue(item, redacted, depth + 1),
+        isSecretMember(key, item, shownRedaction.hiding) ? redacted : redactCompanionProcessValue(item, redacted, depth + 1),
       ]),
   );
 }

@@ -67,7 +67,7 @@ test("credentials reach neither a notification nor the clipboard, and copied tex
     "NOTIFICATION_SECRET_DENIED",
   );
   await expect(bridge.notify({ title: "t", body: "b" })).rejects.toThrow("NOTIFICATION_PERMISSION_DENIED");
-  await expect(bridge.copyText("bearer abc1")).rejects.toThrow("CLIPBOARD_SECRET_DENIED");
+  await expect(bridge.copyText("bearer k9Qx2mZ7")).rejects.toThrow("CLIPBOARD_SECRET_DENIED");
   await expect(bridge.withCredential("key", "test", String)).rejects.toThrow(
     "CREDENTIAL_REFERENCE_UNAVAILABLE",
   );

@@ -1,4 +1,4 @@
-import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
+import { carefulRedaction, containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { isPlainText } from "@corvane/client-sdk/validation/values.ts";
 
 export interface DesktopNotice {
@@ -40,7 +40,7 @@ export class DesktopOsBridge {
   async notify({ title, body }: DesktopNotice): Promise<void> {
     if (!isValidString(title, 120) || !isValidString(body, 1000))
       throw new Error("NOTIFICATION_CONTENT_INVALID");
-    if (containsCredentialLikeText(title) || containsCredentialLikeText(body))
+    if ([title, body].some((text) => containsCredentialLikeText(text, carefulRedaction)))
       throw new Error("NOTIFICATION_SECRET_DENIED");
     if ((await this.#port.requestNotificationPermission()) !== "granted") {
       throw new Error("NOTIFICATION_PERMISSION_DENIED");

@@ -32,7 +32,7 @@ export const fitNotificationText = (text: string, maximum: number): string =>
 function readText(payload: unknown, key: string, minimum: number, maximum: number): string {
   const text = readString(payload, key).trim();
   const fits = text.length >= minimum && text.length <= maximum;
-  return fits && isPlainText(text) && !containsCredentialLikeText(text) ? text : refusePayload();
+  return fits && isPlainText(text) && !containsCredentialLikeText(text, style) ? text : refusePayload();
 }
 
 export function readDesktopSystemNotification(payload: unknown): DesktopSystemNotification {

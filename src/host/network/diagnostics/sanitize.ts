@@ -1,4 +1,4 @@
-import { redactKnownForms, redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
+import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 
 const REDACTED = "[REDACTED]";
 const MAX_BODY_BYTES = 64 * 1024;
@@ -16,8 +16,6 @@ export const MASKED_BODY = JSON.stringify(REDACTED);
 const omitted = (reason: "NON_JSON" | "SIZE_LIMIT" | "TIMEOUT" | "CANCELLED" | "READ_ERROR") =>
   JSON.stringify(`BODY_OMITTED_${reason}`);
 
-const sanitizePlainText = (text: string) => redactSecrets(redactKnownForms(text, REDACTED));
-
 /** Throws for a path that cannot be decoded. */
 export function sanitizeUrl(address: URL | string): URL {
   const url = new URL(address);
@@ -28,7 +26,7 @@ export function sanitizeUrl(address: URL | string): URL {
   const segments = url.pathname.split("/").map(decodeURIComponent);
   url.pathname = segments
     .map((segment, index) =>
-      sensitiveKey.test(segments[index - 1] ?? "") ? REDACTED : sanitizePlainText(segment),
+      sensitiveKey.test(segments[index - 1] ?? "") ? REDACTED : redactSecrets(segment),
     )
     .map(encodeURIComponent)
     .join("/");
@@ -36,7 +34,7 @@ export function sanitizeUrl(address: URL | string): URL {
 }
 
 const sanitizeText = (text: string): string =>
-  sanitizePlainText(text).replaceAll(/https?:\/\/[^\s"'<>]+/g, (url) => {
+  redactSecrets(text).replaceAll(/https?:\/\/[^\s"'<>]+/g, (url) => {
     try {
       return sanitizeUrl(url).href;
     } catch {

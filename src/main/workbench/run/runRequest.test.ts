@@ -68,7 +68,7 @@ test("an attachment is uploaded once for all media tools, and again after a bad 
 
 test.each([
   ["agreed", /\n"agreed"$/],
-  ["token=abc", /\n"token=\[已脱敏\]"$/],
+  ["token=k9Qx2mZ7", /\n"token=\[已脱敏\]"$/],
 ])("meeting evidence “%s” reaches the agent only without credentials", async (evidence, expected) => {
   const meetings = {
     isWorkbenchMeetingQuestion: () => true,

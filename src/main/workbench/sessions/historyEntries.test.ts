@@ -35,7 +35,7 @@ const event = {
   sessionId: "r1",
   mode: "GRAPH",
   type: "node",
-  payload: { list: [1, null], password: "ab" },
+  payload: { list: [1, null], password: "k9Qx2mZ7" },
 };
 const call = { id: "c1", title: "Run", kind: "execute", status: "completed" };
 const question = { sequence: 6, at: 1, kind: "tool", toolCall: call };
@@ -45,7 +45,7 @@ const message = { kind: "user-message", text: "" };
 /** What is stored of an entry, where that is less or other than what was given. */
 test.each<[given: object, stored?: object]>([
   [
-    { kind: "status", message: "Bearer ab1" },
+    { kind: "status", message: "Bearer k9Qx2mZ7" },
     { kind: "status", message: "Bearer [已脱敏]" },
   ],
   [{ kind: "error", message: "", code: "cloud_runtime" }],
@@ -83,7 +83,7 @@ test.each<[given: object, stored?: object]>([
     { kind: "tool", toolCall: { ...call, executionAttemptId: uuid } },
   ],
   [
-    { kind: "tool", toolCall: { ...call, input: { apiKey: "ab", url: "/?token=ab&n=1" }, squadRouting: {} } },
+    { kind: "tool", toolCall: { ...call, input: { apiKey: "k9Qx2mZ7", url: "/?token=k9Qx2mZ7&n=1" }, squadRouting: {} } },
     { kind: "tool", toolCall: { ...call, input: { apiKey: "[已脱敏]", url: "/?token=[已脱敏]&n=1" } } },
   ],
   [{ kind: "legacy-log", lineCount: 1 }],

@@ -65,7 +65,7 @@ test("causes are reported once each, limited in number and depth", () => {
 });
 
 test("texts lose credentials and control characters, and what is too long", () => {
-  expect(safeWorkbenchFailureText("\u001b[31mpass\u0001word=ab\u001b on")).toBe("password=[已脱敏] on");
+  expect(safeWorkbenchFailureText("\u001b[31mpass\u0001word=k9Qx2mZ7\u001b on")).toBe("password=[已脱敏] on");
   expect(safeWorkbenchFailureText("a".repeat(5000))).toHaveLength(4000);
 });
 

@@ -16,7 +16,7 @@ test.each<[given: object, read?: object]>([
   [{ files: [{ ...file, path: ".\\out\\a.md", more: 1 }] }, { files: [{ ...file, path: "./out/a.md" }] }],
   [{ files: [{ op: "remove", id: "f1" }], sources: [] }],
   [
-    { subagents: [{ ...subagent, name: " use\nbearer  ab1 ", summary: "a\r\nb " }] },
+    { subagents: [{ ...subagent, name: " use\nbearer  k9Qx2mZ7 ", summary: "a\r\nb " }] },
     { subagents: [{ ...subagent, name: "use Bearer [已脱敏]", summary: "a\nb" }] },
   ],
   [

@@ -88,7 +88,7 @@ test("updates continue their entries, and no part of a streamed secret is kept",
   turn.agent.emit(
     { kind: "thought", text: "hidden" },
     tool({}),
-    ...[long, "Bearer", " abc", "def", "gh1 ok"].map((text) => chunk(text)),
+    ...[long, "Bearer", " k9Q", "x2m", "Z7 ok"].map((text) => chunk(text)),
     {
       ...tool({ status: "completed", output: "\u001b[1mdone", content: ["done"] }),
       resourceDelta: { version: 1, files },
