@@ -12,7 +12,8 @@ import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { sessionRoute } from "./support/transcript.ts";
 import { connectProvider, openWorkbenchFolder } from "./support/workbench.ts";
 
-const CODE = "export function login(password: string, email) {\n  const token = parse(x);\n}\n";
+const CODE =
+  "export function login(password: string, email) {\n  const token = parse(x);\n  send(`Bearer ${token}`);\n}\n";
 const TYPED = `${CODE.replace("parse(x)", "parse(email)")}// Typed by Ann\n`;
 const MENDED = TYPED.replace("email)", "email: string)");
 

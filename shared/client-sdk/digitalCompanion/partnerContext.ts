@@ -47,7 +47,8 @@ const STYLES: Record<DigitalPartnerPersonality, string> = {
 };
 
 /** For the trusted context, which is refused as a whole when it holds a secret. */
-export const recalledText = (text: string): string => addedText(toPlainText(text), MAX_ITEM_LENGTH, carefulRedaction);
+export const recalledText = (text: string): string =>
+  addedText(toPlainText(text), MAX_ITEM_LENGTH, carefulRedaction);
 
 /** The user's own: while it is early in Shanghai, UTC has yesterday's date. */
 function localTime(now: Date): string {

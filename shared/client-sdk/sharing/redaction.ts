@@ -28,7 +28,8 @@ function redactValue(value: unknown, depth: number): unknown {
   // As in `{"name": "DB_PASSWORD", "value": …}`.
   const { name, key: label = name } = value as { readonly name?: unknown; readonly key?: unknown };
   const isSecret = (key: string, member: unknown) =>
-    isSecretMember(key, member, style.hiding) || (key === "value" && isString(label) && isSecretMember(label, member, style.hiding));
+    isSecretMember(key, member, style.hiding) ||
+    (key === "value" && isString(label) && isSecretMember(label, member, style.hiding));
   return Object.fromEntries(
     Object.entries(value).map(([key, member]) => [
       redactShareText(key),

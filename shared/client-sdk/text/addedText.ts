@@ -25,7 +25,9 @@ export function addedText(text: string, maximum = Infinity, style = transcriptRe
 export function addedData(value: unknown, maximum = Infinity): string {
   const data = JSON.stringify(value, (name, member: unknown) => {
     if (!isString(member)) return member;
-    return isSecretMember(name, member, transcriptRedaction.hiding) ? transcriptRedaction.mask : addedText(member);
+    return isSecretMember(name, member, transcriptRedaction.hiding)
+      ? transcriptRedaction.mask
+      : addedText(member);
   });
   if (data.length <= maximum) return data;
   const cut = data.slice(0, maximum).replace(/[!-~]{1,100}$/, "");

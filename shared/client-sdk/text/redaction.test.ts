@@ -40,10 +40,18 @@ function inPieces(text: string, size: number, check?: (kept: string) => void): s
 
 /** A text, and what becomes of it in a conversation and in a log. */
 const cases: readonly (readonly [text: string, transcript: string, log: string])[] = [
-  ["Authorization: Bearer k9Qx2mZ7.c-1 on", "Authorization: [已脱敏] [已脱敏] on", "Authorization: [REDACTED] on"],
+  [
+    "Authorization: Bearer k9Qx2mZ7.c-1 on",
+    "Authorization: [已脱敏] [已脱敏] on",
+    "Authorization: [REDACTED] on",
+  ],
   ["Authorization: Basic dXNlcjpwYXNz", "Authorization: [已脱敏] [已脱敏]", "Authorization: [REDACTED]"],
   ["sent bearer   k9Qx2mZ7== on", "sent Bearer [已脱敏] on", "sent [REDACTED] on"],
-  ["?a=1&access_token=k9Qx2mZ7&b=2 on", "?a=1&access_token=[已脱敏]&b=2 on", "?a=1&access_token=[REDACTED] on"],
+  [
+    "?a=1&access_token=k9Qx2mZ7&b=2 on",
+    "?a=1&access_token=[已脱敏]&b=2 on",
+    "?a=1&access_token=[REDACTED] on",
+  ],
   ["clientSecret : k9Qx2mZ7; b", "clientSecret : [已脱敏] b", "clientSecret=[REDACTED]; b"],
   ["API-KEY=k9Qx2mZ7, b", "API-KEY=[已脱敏] b", "API-KEY=[REDACTED], b"],
   ["Incorrect API key: k9Qx2mZ7 on", "Incorrect API key: [已脱敏] on", "Incorrect API key=[REDACTED] on"],
@@ -199,7 +207,9 @@ test("only what follows a secret's name waits, until it has ended", () => {
 test("keys of well-known forms are masked without a name", () => {
   const key = `-----BEGIN PRIVATE KEY-----\n${"Ab+/".repeat(16)}\nabc\n-----END PRIVATE KEY-----`;
   const text = `${key} eyJhbGciOi.eyJzdWIi.c2ln sk-0123456789abcdefgh ask-0123456789abcdefgh eyJ.a`;
-  expect(redactKnownForms(text, shownRedaction)).toBe("[已脱敏] [已脱敏] [已脱敏] ask-0123456789abcdefgh eyJ.a");
+  expect(redactKnownForms(text, shownRedaction)).toBe(
+    "[已脱敏] [已脱敏] [已脱敏] ask-0123456789abcdefgh eyJ.a",
+  );
 });
 
 const HIDDEN = "k9Qx2mZ7";

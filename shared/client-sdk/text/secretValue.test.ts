@@ -98,6 +98,8 @@ test.each([
   '  password: "p4ssionfruit"',
   "DB_PASSWORD=Monkey1991",
   "Passwort / Password: letmein",
+  "This is my password: letmein",
+  "The gate's new password: letmein-17-Lock, says Ann",
   "パスワード：letmein",
 ])("%s holds what nobody should read, and loses no quote or bracket", (text) => {
   const masked = redactSecrets(text, transcriptRedaction);

@@ -144,15 +144,15 @@ function isBareValue(text: NamedText): boolean {
   return !isRepeated && (isAssigned || (endsLine && !/[,;)\]}]$/.test(value)));
 }
 
+/** "my password: ", "the gate's new password: " */
+const SENTENCE = /(?:^|[^\w-])(?:the|my|your|our|his|her|their|new)\s$/i;
+
 /** "Password: letmein" and `密码：letmein`, but neither `cancelToken: x` nor `Password: "x"`. */
-const isProse = ({ name, value, isQuoted, isAssigned, endsLine, before = "" }: NamedText): boolean =>
-  /[^ -~]/.test(name) ||
-  (!isQuoted &&
-    endsLine &&
-    !isAssigned &&
-    /^[A-Z][a-z]/.test(name) &&
-    !/\w$/.test(before) &&
-    !ADDRESS.test(value));
+function isProse({ name, value, isQuoted, isAssigned, endsLine, before = "" }: NamedText): boolean {
+  if (/[^ -~]/.test(name)) return true;
+  if (isQuoted || isAssigned || ADDRESS.test(value)) return false;
+  return SENTENCE.test(before) || (endsLine && /^[A-Z][a-z]/.test(name) && !/\w$/.test(before));
+}
 
 /** Whether it is code in which a name may stand that looks like a password, such as `defaults2`. */
 function isCode(text: NamedText): boolean {

@@ -35,7 +35,9 @@ export function redactCompanionProcessValue(value: unknown, redacted: string, de
       .slice(0, MAX_ITEMS)
       .map(([key, item]) => [
         key,
-        isSecretMember(key, item, shownRedaction.hiding) ? redacted : redactCompanionProcessValue(item, redacted, depth + 1),
+        isSecretMember(key, item, shownRedaction.hiding)
+          ? redacted
+          : redactCompanionProcessValue(item, redacted, depth + 1),
       ]),
   );
 }

@@ -83,7 +83,10 @@ test.each<[given: object, stored?: object]>([
     { kind: "tool", toolCall: { ...call, executionAttemptId: uuid } },
   ],
   [
-    { kind: "tool", toolCall: { ...call, input: { apiKey: "k9Qx2mZ7", url: "/?token=k9Qx2mZ7&n=1" }, squadRouting: {} } },
+    {
+      kind: "tool",
+      toolCall: { ...call, input: { apiKey: "k9Qx2mZ7", url: "/?token=k9Qx2mZ7&n=1" }, squadRouting: {} },
+    },
     { kind: "tool", toolCall: { ...call, input: { apiKey: "[已脱敏]", url: "/?token=[已脱敏]&n=1" } } },
   ],
   [{ kind: "legacy-log", lineCount: 1 }],
