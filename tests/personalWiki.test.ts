@@ -118,7 +118,7 @@ journey("without a wiki, the agent searches the pages that the platform keeps", 
   const { run, history, untilState } = await openWorkbenchFolder(app);
   const { id } = await run("坐什么座位？");
   await untilState(id, "completed");
-  const text = expect.stringMatching(/^sources\/差旅标准--.+:\d+:高铁二等座$/);
+  const text = expect.stringMatching(/\/sources\/差旅标准--.+:\d+:高铁二等座$/);
   expect(await history(id)).toContainEqual(expect.objectContaining({ kind: "agent-message", text }));
 });
 
