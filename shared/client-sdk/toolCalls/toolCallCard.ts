@@ -149,7 +149,10 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   const { protocolName, connectionName } = readToolProtocol(call);
   const isOwn = connectionName === undefined;
   const tool = isOwn ? OWN_TOOLS.get(protocolName) : undefined;
-  const { [NAMED_CONTENTS]: contents, ...fields }: ValueRecord = readJsonRecord(call.input) ?? {};
+  const { [NAMED_CONTENTS]: contents, runsMore, ...given }: ValueRecord = readJsonRecord(call.input) ?? {};
+  // Only a command has it from the product; elsewhere it is a field like any other.
+  const hasMore = isOwn && protocolName === "run_command" && runsMore === true;
+  const fields = hasMore || runsMore === undefined ? given : { ...given, runsMore };
   const command = call.kind === "execute" ? shellCommandText(call) : "";
   const worded = question(call, fields, command, t, locale);
   const asked = isName(worded) ? worded : t("toolPermission.ask.step");
@@ -199,8 +202,10 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   const makesTasks =
     protocolName === "create_automation" &&
     (fields["inCloud"] === true || fields["showInWorkspace"] === false);
-  const context = tool?.reach && {
-    context: [t(tool.reach), ...(makesTasks ? [t("toolPermission.reach.tasks")] : [])],
-  };
+  const context = hasMore
+    ? { context: [t("toolPermission.reach.more")] }
+    : tool?.reach && {
+        context: [t(tool.reach), ...(makesTasks ? [t("toolPermission.reach.tasks")] : [])],
+      };
   return { question: visibleText(asked), ...context, entries, act: t(act) };
 }

@@ -51,6 +51,12 @@ export const toolPermissionMessages = defineMessages({
     "「{title}」（{schedule}）を自動で実行しますか？",
     "“{title}”({schedule})을(를) 자동으로 실행할까요?",
   ],
+  "toolPermission.reach.more": [
+    "实际运行的内容可能比这里显示的更多",
+    "More may run than is shown here",
+    "ここに表示されている以外のものも実行される可能性があります",
+    "여기에 표시된 것보다 더 많은 것이 실행될 수 있음",
+  ],
   "toolPermission.reach.automation": [
     "以你的名义运行，运行时不再询问",
     "Runs in your name, and never asks",

@@ -169,7 +169,7 @@ const workerRequests = {
 };
 
 const runRequests = {
-  startTest: request(...agent, version, text("prompt")).returns<AgentRunStart>(),
+  startTest: request(...agent, version, text("prompt"), text("userText")).returns<AgentRunStart>(),
   loadTest: request(workspace, text("attemptId"), integer("afterSeq")).returns<AgentTestSnapshot>(),
   cancelTest: request(workspace, text("attemptId")),
   cancelExecutions: request(...agent, kind).returns<number>(),

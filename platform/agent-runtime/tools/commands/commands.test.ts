@@ -219,6 +219,25 @@ test("a script that a command names is shown before it runs, then what has chang
   ]);
 });
 
+test("the card shows all that a wildcard runs, and says when more may run", async () => {
+  const use = (command: string) => ({ tool: "run_command", input: { command } });
+  const commands = ["cat docs/*.txt | sh", "sh docs/*.txt", "F=docs/a.txt; sh $F", "echo | sh"];
+  const { cwd, prompt, runtime } = await startConversation([...commands.map(use), "Done."], {
+    answer: permit("allow_once"),
+  });
+  await mkdir(path.join(cwd, "docs"));
+  for (const name of ["a", "b"]) await writeFile(path.join(cwd, `docs/${name}.txt`), `echo ${name}`);
+  await prompt("Run them");
+  const asked = runtime.requests.map(({ params }) => askedText(params));
+  const shown = asked.map((text) => [/docs\/b\.txt:/.test(text), text.includes("More may run")]);
+  expect(shown).toEqual([
+    [true, false],
+    [true, false],
+    [false, true],
+    [false, true],
+  ]);
+});
+
 test("a script that the user has read loads nothing that they haven't", async () => {
   const asked: string[] = [];
   const use = { tool: "run_command", input: { command: "sh docs/run.sh" } };

@@ -40,8 +40,9 @@ export const runCommand = defineTool({
     const { commands } = session;
     const recipes = await keptRecipes(session);
     const started = await startedScripts(command, [...recipes.keys()], context);
-    const scripts = await showFilesHere(context, started, recipes);
-    await permits.require("command");
+    const scripts = await showFilesHere(context, started.paths, recipes);
+    const facts = started.runsMore ? () => ({ runsMore: true }) : undefined;
+    await permits.require("command", undefined, undefined, facts);
     await scripts.check();
     const running = await RunningCommand.start(command, keepRunning, context);
     commands.add(session.id, running);

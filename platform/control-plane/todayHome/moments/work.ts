@@ -41,7 +41,7 @@ export function createWorkAction(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   post: string,
-  { clientRequestId, prompt, locale }: TodayMomentsWorkActionDraft,
+  { clientRequestId, prompt, userText, locale }: TodayMomentsWorkActionDraft,
 ): TodayMomentsWorkAction {
   const { id: postId } = requireMoment(plane, caller, post);
   const id = idempotent(
@@ -54,8 +54,8 @@ export function createWorkAction(
     },
     () => {
       const createdAt = iso(plane.now());
-      const action = { id: newId(), postId, prompt, locale, files: [], createdAt, updatedAt: createdAt };
-      return save(plane, caller, { ...action, status: "draft" }).id;
+      const action = { id: newId(), postId, prompt, userText, locale, files: [] };
+      return save(plane, caller, { ...action, createdAt, updatedAt: createdAt, status: "draft" }).id;
     },
   );
   return requireAction(plane, caller, postId, id);

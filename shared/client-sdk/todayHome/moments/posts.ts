@@ -228,6 +228,8 @@ const actionFields = z.lazy(() =>
       id: momentId,
       postId: momentId,
       prompt: momentText(MAX_MOMENT_PROMPT),
+      /** What the member has typed of it. Older versions didn't ask. */
+      userText: nullAsAbsent(boundedString(MAX_MOMENT_PROMPT)),
       locale: supportedLocale,
       status: z.enum(TODAY_MOMENTS_WORK_ACTION_STATUSES),
       /** Where the work is done: a conversation and the place of its message. */

@@ -1,6 +1,14 @@
 import * as z from "zod/mini";
 import { parse } from "../../validation/parse.ts";
-import { integer, list, sha256Hex, timestamp, trims, uniqueBy } from "../../validation/schemas.ts";
+import {
+  boundedString,
+  integer,
+  list,
+  sha256Hex,
+  timestamp,
+  trims,
+  uniqueBy,
+} from "../../validation/schemas.ts";
 import { parseMomentsPage } from "./feed.ts";
 import { INVALID_REQUEST, momentId, momentText, supportedLocale, type MomentsPage } from "./fields.ts";
 import {
@@ -18,6 +26,8 @@ export const workDraftSchema = z.lazy(() =>
     /** A repeated request makes no second one. */
     clientRequestId: momentId,
     prompt: momentText(MAX_MOMENT_PROMPT).check(trims()),
+    /** What the member has typed of it. */
+    userText: z.optional(boundedString(MAX_MOMENT_PROMPT)),
     locale: supportedLocale,
   }),
 );

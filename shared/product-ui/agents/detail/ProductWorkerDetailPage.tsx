@@ -90,7 +90,7 @@ export function ProductWorkerDetailPage({
   const settings = useSettingsDraft(worker, data);
   const confirmLeave = useLeaveGuard(settings.isDirty, settings.isSaving);
   const [isTesting, setTesting] = useState(false);
-  const [test, setTest] = useState<TestState>({ prompt: "" });
+  const [test, setTest] = useState<TestState>({ prompt: "", userText: "" });
   const tabs = tabsOf(worker);
   const tab = tabs.find((each) => each === requestedTab) ?? "overview";
   const counts: Partial<Record<typeof tab, number>> = {

@@ -3,6 +3,7 @@ import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import { withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import CircleStop from "lucide-react/icons/circle-stop";
 import FlaskConical from "lucide-react/icons/flask-conical";
@@ -12,6 +13,7 @@ import { Alert } from "../../components/feedback/Alert.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { writtenField } from "../../components/forms/whoWrote.ts";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -23,6 +25,8 @@ import { RunLog, useRunProgress } from "./RunLog.tsx";
 /** Kept by the worker's page, so that closing the sheet loses neither the prompt nor the run. */
 export interface TestState {
   readonly prompt: string;
+  /** What of it was typed. */
+  readonly userText: string;
   readonly run?: AgentRunStart & { readonly prompt: string };
 }
 
@@ -80,11 +84,12 @@ interface TestSheetProps {
 export function TestSheet({ worker, hasUnsavedChanges, state, onChange, onClose }: TestSheetProps) {
   const t = useTranslate();
   const { api } = useAgentsScreen();
+  const written = { text: state.prompt, userText: state.userText };
   const prompt = trimText(state.prompt);
-  const start = useWrite(() => api.startTest(worker.id, worker.version, prompt), {
+  const start = useWrite(() => api.startTest(worker.id, worker.version, prompt, withoutGaps(written)), {
     errors: { ...WORKER_ERRORS, fallback: "agents.test.startFailed" },
     inlineError: true,
-    onSuccess: (run) => onChange({ prompt: "", run: { ...run, prompt } }),
+    onSuccess: (run) => onChange({ prompt: "", userText: "", run: { ...run, prompt } }),
   });
   const submit = () => prompt !== "" && start.mutate();
   const composer = (
@@ -100,8 +105,7 @@ export function TestSheet({ worker, hasUnsavedChanges, state, onChange, onClose 
           className="min-h-16"
           readOnly={start.isPending}
           maxLength={MAX_AGENT_PROMPT_LENGTH}
-          value={state.prompt}
-          onValueChange={(text) => onChange({ ...state, prompt: text })}
+          {...writtenField(written, ({ text, userText }) => onChange({ ...state, prompt: text, userText }))}
           onEnter={submit}
         />
         <Button tone="primary" icon={Play} busy={start.isPending} disabled={prompt === ""} onClick={submit}>

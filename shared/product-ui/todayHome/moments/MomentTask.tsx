@@ -1,3 +1,4 @@
+import { ownText, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { MAX_MOMENT_PROMPT, type TodayMomentsPost } from "@corvane/client-sdk/todayHome/moments/posts.ts";
 import type {
@@ -16,6 +17,7 @@ import { Combobox } from "../../components/forms/Combobox.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { writtenField } from "../../components/forms/whoWrote.ts";
 import { errorMessage, type ErrorTexts } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
@@ -50,13 +52,16 @@ interface MomentTaskProps {
 function CompanionTask({ post, source, onClose }: MomentTaskProps) {
   const t = useTranslate();
   const locale = useLocale();
-  const [text, setText] = useState("");
+  const [written, setWritten] = useState(ownText(""));
+  const { text } = written;
   useLeaveGuard(text.trim() !== "");
-  const draft = useRef({ prompt: "", clientRequestId: "" });
+  const draft = useRef({ prompt: "", userText: "", clientRequestId: "" });
   const start = useMutation(
     async () => {
       const prompt = trimText(text);
-      if (draft.current.prompt !== prompt) draft.current = { prompt, clientRequestId: createUuidV7() };
+      const userText = withoutGaps(written);
+      if (draft.current.prompt !== prompt || draft.current.userText !== userText)
+        draft.current = { prompt, userText, clientRequestId: createUuidV7() };
       const action = await source.createWorkAction(post.id, { ...draft.current, locale });
       await source.startWork(action, post.body);
     },
@@ -68,11 +73,10 @@ function CompanionTask({ post, source, onClose }: MomentTaskProps) {
         readOnly={start.isPending}
         autoGrow
         autoFocus
-        value={text}
+        {...writtenField(written, setWritten)}
         maxLength={MAX_MOMENT_PROMPT}
         aria-label={t("todayMoments.task.prompt")}
         placeholder={t("todayMoments.task.prompt")}
-        onValueChange={setText}
       />
       <FormError text={start.errorText} className="mt-2" />
       <Actions className="mt-3">

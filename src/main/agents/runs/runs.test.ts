@@ -63,6 +63,7 @@ test.each([
     await agents.create(workspaceId, agentEdit("Writer")),
     1,
     " Hello ",
+    "Hello",
   );
   expect(queue.list({ workspaceId })).toMatchObject([
     { id: run.attemptId, runtimeId: run.runtimeId, taskBrief: "Hello" },
@@ -113,7 +114,7 @@ test("a run that overspends has failed, and a spent month refuses the next", asy
     currency: "USD",
     latencyBudgetMillis: 5000,
   });
-  const { attemptId } = await agents.startTest(id, agent, 2, "Go");
+  const { attemptId } = await agents.startTest(id, agent, 2, "Go", "Go");
   expect(requireExecution(plane, attemptId).control.timeoutMs).toBe(5000);
   // The run's own token has the run as its session.
   const caller = { ...owner.scope, sessionId: attemptId, role: "OWNER" } as unknown as WorkspaceCaller;
@@ -126,7 +127,7 @@ test("a run that overspends has failed, and a spent month refuses the next", asy
     state: "FAILED",
     failureCode: "AGENT_RUN_BUDGET_EXCEEDED",
   });
-  await expect(agents.startTest(id, agent, 2, "Again")).rejects.toThrow("AGENT_BUDGET_EXCEEDED");
+  await expect(agents.startTest(id, agent, 2, "Again", "Again")).rejects.toThrow("AGENT_BUDGET_EXCEEDED");
 });
 
 test.each([
@@ -237,7 +238,7 @@ test("under the earlier policy the control plane starts tests and runs, with the
     const reply = { humanRequestId: "", ...asked, response: "staff", userText: "staff" };
     expect((await agents.continueMention(id, delegate, reply, undefined, work)).output).toBe("For staff.");
   }
-  const { attemptId } = await agents.startTest(id, writer, 1, "Go");
+  const { attemptId } = await agents.startTest(id, writer, 1, "Go", "Go");
   expect(queue.find(attemptId)).toMatchObject({ workerId: writer, source: { type: "AGENT_TEST" } });
 
   const upload = () => agents.uploadWorkbenchAttachments(id, [attachment]);

@@ -147,6 +147,7 @@ export function agentRuns(context: AgentsContext) {
       workerId: string,
       expectedVersion: number,
       prompt: string,
+      userText: string,
       attachmentIds: readonly string[] = [],
     ) =>
       start(workspaceId, {
@@ -154,7 +155,7 @@ export function agentRuns(context: AgentsContext) {
         workerId,
         expectedVersion,
         prompt,
-        userText: prompt,
+        userText,
         isReadByOthers: false,
         attachmentIds,
       }),

@@ -77,13 +77,13 @@ test("an agent's computer counts only where members may choose one, and only for
   await expect(colleague.agents.create(id, edit)).rejects.toThrow("WORKER_RUNTIME_NOT_AVAILABLE");
   const agent = await agents.create(id, edit);
   const ignored = [
-    await agents.startTest(id, agent, 1, "Hello").then(({ attemptId }) => queue.find(attemptId)),
+    await agents.startTest(id, agent, 1, "Hello", "Hello").then(({ attemptId }) => queue.find(attemptId)),
     enqueue(owner, agent, { runtimeId: laptop.id }),
   ];
   expect(ignored.map((each) => each?.runtimeId)).toEqual([laptop.id, laptop.id]);
   for (const each of ignored) queue.cancel(each?.id ?? "", "Stop");
 
-  const run = await choosing(owner).startTest(id, agent, 1, "Hello");
+  const run = await choosing(owner).startTest(id, agent, 1, "Hello", "Hello");
   expect([run.runtimeId, laptop.claim(), office.claim()?.attemptId]).toEqual([
     office.id,
     undefined,
@@ -125,6 +125,6 @@ test("an offline computer lists no models, and its run says why it waits", async
   const agent = await agents.create(id, agentEdit("Writer", { runtimeId: office.id }));
   await office.identity.forceRevoke("TEST");
   expect(await discover()).toMatchObject({ ok: false });
-  const { attemptId } = await choosing(owner).startTest(id, agent, 1, "Hello");
+  const { attemptId } = await choosing(owner).startTest(id, agent, 1, "Hello", "Hello");
   expect(await agents.loadTest(id, attemptId, 0)).toMatchObject({ queueReason: "TARGET_OFFLINE" });
 });

@@ -1,3 +1,4 @@
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { literalLine } from "@corvane/client-sdk/text/literalText.ts";
 import {
@@ -157,12 +158,12 @@ export function useMomentsSource(): MomentsSource {
         return productSettings.createTodayMomentsWorkAction(postId, draft);
       },
       loadWorkActions: productSettings.listTodayMomentsWorkActions,
-      async startWork({ id: actionId, postId, prompt }, body) {
+      async startWork({ id: actionId, postId, prompt, userText }, body) {
         const { provider, model } = requireModel(latest.current.models);
         const label = literalLine(body).slice(0, 160).toWellFormed();
         const selected = { kind: "moment", id: postId, label, intent: "work", actionId };
         await digitalCompanion.send(prompt, { provider, model } as WorkbenchModelSelection, {
-          userText: prompt,
+          userText: userTextOf({ text: prompt, userText }),
           approvalPolicy: "on-request",
           sensitivePromptConfirmed: true,
           homeContext: { version: 2, section: "moments", locale, cards: [], selected },
