@@ -100,9 +100,12 @@ const runCommand = defineTool({
   async run({ command }, context) {
     const { turn, permits } = context;
     const recipes = await keptRecipes(turn.session);
-    const scripts = await showSandboxScripts(context, namedScripts(command, [...recipes.keys()]), recipes);
+    const { paths, runsMore, isHanded } = namedScripts(command, [...recipes.keys()]);
+    const scripts = await showSandboxScripts(context, paths, recipes);
+    // Only the sandbox itself could say for which files a wildcard stands.
+    const hasMore = runsMore || isHanded || paths.some((each) => /[*?[]/.test(each));
     // A sandbox may be no more than a folder on somebody's computer.
-    await permits.require("command");
+    await permits.require("command", undefined, undefined, hasMore ? () => ({ runsMore: true }) : undefined);
     await scripts.check();
     const sandbox = Sandbox.of(turn);
     const result = await sandbox.call(SANDBOX_TOOLS.execute, { cmd: command });

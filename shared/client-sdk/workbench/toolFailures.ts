@@ -45,6 +45,7 @@ export const TOOL_FAILURE_CODES = [
   "TOOL_WEB_SEARCH_FAILED",
   "TOOL_WEB_SEARCH_NOT_CONFIGURED",
   "TOOL_WEB_UNREACHABLE",
+  "TOOL_WIKI_NOT_CHOSEN",
 ] as const;
 
 export type ToolFailureCode = (typeof TOOL_FAILURE_CODES)[number];

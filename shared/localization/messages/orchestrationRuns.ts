@@ -176,6 +176,12 @@ export const orchestrationRunMessages = defineMessages({
     "ステップがタイムアウトしました。もう一度試すか、制限時間を延ばしてください。",
     "단계의 시간이 초과되었습니다. 다시 시도하거나 제한 시간을 늘리세요.",
   ],
+  "orchestration.run.startedWith": [
+    "启动流程时提供的内容：",
+    "What the flow was started with:",
+    "フローの開始時に渡された内容：",
+    "흐름을 시작할 때 제공된 내용:",
+  ],
   "orchestration.run.unanswered": [
     "{names}没有及时答复。请与对方联系后重新运行流程，或延长该步骤的等待时间。",
     "{names} didn't answer in time. Contact them and run the flow again, or let the step wait longer.",

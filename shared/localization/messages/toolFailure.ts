@@ -260,4 +260,10 @@ export const toolFailureMessages = defineMessages({
     "このアドレスにアクセスできませんでした。",
     "이 주소에 접근할 수 없습니다.",
   ],
+  "toolFailure.TOOL_WIKI_NOT_CHOSEN": [
+    "还没有打开 Wiki。请先创建或选择一个。",
+    "No wiki is open. Create or choose one first.",
+    "Wiki が開かれていません。先に作成するか選択してください。",
+    "열린 위키가 없습니다. 먼저 만들거나 선택하세요.",
+  ],
 });

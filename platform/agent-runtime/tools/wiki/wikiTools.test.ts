@@ -1,12 +1,14 @@
 import { symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import {
+  CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD,
   CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD,
   CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD,
   CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
 } from "@corvane/client-sdk/personalWiki/agentTools.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
+import { INTERNAL_ERROR, RequestFailure } from "../../protocol/connection.ts";
 import { permit, startConversation } from "../../testing/conversation.ts";
 import { temporaryFolder } from "../../testing/runtime.ts";
 
@@ -34,7 +36,7 @@ test("notes are searched without asking, and nothing else outside the folder is"
   const requester = { locale: "en-US" };
   await prompt("What is the budget?", { personalWikiSearchRoot: wiki, requester });
   expect(toolResults()).toEqual([
-    "a.md:1:The budget",
+    `${wiki}/a.md:1:The budget`,
     "1\tThe budget",
     expect.stringContaining("didn't allow"),
     expect.stringContaining("didn't allow"),
@@ -103,6 +105,7 @@ test("a list and a note go on from what they began with, and saving is asked for
       [CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD, { path: "", page: 2, pageSize: 100, repositoryId: id }],
       [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md" }],
       [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md", offset: 4, repositoryId: id, version }],
+      [CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD, { page: 1, pageSize: 1 }],
       ["session/request_permission", expect.anything()],
       [
         CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
@@ -110,4 +113,22 @@ test("a list and a note go on from what they began with, and saving is asked for
       ],
     ],
   );
+});
+
+test("without a wiki, nobody is asked to allow that something is saved there", async () => {
+  const { cwd, runtime, settings, toolResults } = await startConversation(
+    [{ tool: "wiki_write", input: { title: "Plan", markdown: "Text" } }, "Done."],
+    {
+      answer() {
+        throw new RequestFailure(INTERNAL_ERROR, "Wiki 目录读取失败", {
+          details: "DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND",
+        });
+      },
+    },
+  );
+  const _meta = { corvane: { personalWikiWrite: { version: 1 } } };
+  await runtime.call("initialize", { clientCapabilities: { _meta } });
+  await runtime.prompt(await runtime.open(cwd, settings), "Save that");
+  expect(toolResults()).toEqual([expect.stringContaining("create or choose one")]);
+  expect(runtime.requests).toHaveLength(1);
 });

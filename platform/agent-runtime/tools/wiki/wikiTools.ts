@@ -13,11 +13,11 @@ import {
 import { notePieces } from "@corvane/client-sdk/personalWiki/namedFiles.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
-import { callHost } from "../callHost.ts";
+import { callHost, HostFailure } from "../callHost.ts";
 import { showFiles, showFilesHere } from "../files/namedFile.ts";
 import { visibleName } from "../files/visibleName.ts";
 import { count, optional, text } from "../input.ts";
-import { defineTool, type ToolContext } from "../tool.ts";
+import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
 
 const PAGE_SIZE = 100;
 const FOLDER = "The wiki's folder for it; without it the wiki itself.";
@@ -117,8 +117,31 @@ export const wikiFolders = defineTool({
   },
 });
 
+const NO_WIKI = /_REPOSITORY_(?:NOT_FOUND|LOCATION_DENIED|UNAVAILABLE)$/;
+
+/** Nobody is asked to allow what can't be done. */
+async function requireWiki(context: ToolContext): Promise<void> {
+  try {
+    const query = { page: 1, pageSize: 1 };
+    await callHost(
+      context,
+      CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD,
+      query,
+      workbenchWikiDirectoriesSchema,
+    );
+  } catch (failure) {
+    // Whatever else is wrong, the attempt itself will tell.
+    if (!(failure instanceof HostFailure && NO_WIKI.test(failure.hostCode ?? ""))) return;
+    throw new ToolFailure(
+      "TOOL_WIKI_NOT_CHOSEN",
+      "The user has no wiki open, so nothing can be saved there. Tell them to create or choose one on the page “Personal wiki”, and to ask again then.",
+    );
+  }
+}
+
 /** Nothing gets into the user's notes without their consent. */
 async function save(context: ToolContext, method: string, params: ValueRecord) {
+  await requireWiki(context);
   await context.permits.require("action");
   const { path, repositoryName } = await callHost(context, method, params, workbenchWikiWrittenSchema);
   return { text: `Saved in the wiki “${visibleName(repositoryName)}” as ${visibleName(path)}.`, shown: path };

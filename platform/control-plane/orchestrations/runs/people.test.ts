@@ -154,6 +154,38 @@ test("what a flow asks is for its starter, those asked and administrators, also 
   check();
 });
 
+test("whoever approves gets what the flow was started with, and nobody else who has something to do", async () => {
+  const { plane, scope, draw, start, view } = await setUp();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const content = { fileName: "invoice.txt", mediaType: "text/plain", content: Buffer.from("48,000") };
+  const { id: fileId } = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, content);
+  const task = { member_id: scope.actorId, instructions: "Is the invoice right?" };
+  const steps = {
+    begin: ["start"],
+    note: ["member", { ...task, pauseForResult: false }],
+    approve: ["member", { ...task, task_kind: "APPROVAL" }],
+    tell: ["member", { ...task, pauseForResult: false }],
+  } as const;
+  const links = [
+    ["begin", "note"],
+    ["note", "approve"],
+    ["note", "tell"],
+  ] as const;
+  const values = { input: "From Acme, for May", files: [fileId] };
+  const { id } = await start(await draw(graphOf(steps, links)), values);
+  await reached(plane, id, "approve", "WAITING");
+  await reached(plane, id, "tell", "COMPLETED");
+  const seen = await view(id);
+  const records = plane.service(workItemRecords);
+  const itemOf = (name: string) => records.get(caller, String(outputsOf(seen, name)?.["task_id"]));
+  const [approval, other] = [itemOf("approve"), itemOf("tell")];
+  expect(approval.humanDecision?.prompt).toMatch(/^Is the invoice right\?[^]*From Acme, for May$/);
+  expect(other.description).not.toContain("Acme");
+  expect(
+    [approval, other].map((item) => records.files(caller, item).map(({ fileName }) => fileName)),
+  ).toEqual([["invoice.txt"], []]);
+});
+
 test("an approval may take longer than a run, also in a called flow", async () => {
   const { plane, client, own, scope, wait, draw, start } = await setUp();
   const { accessToken } = scope;

@@ -63,7 +63,7 @@ export function isMadeByAgent(plane: ControlPlane, run: StoredRun, file: FileRec
 }
 
 /** In its form and the form's fields. An outside system's payload names no files. */
-const filesStartedWith = ({ payload: _payload, fields, ...values }: ValueRecord): string[] =>
+export const filesStartedWith = ({ payload: _payload, fields, ...values }: ValueRecord): string[] =>
   Object.values({ ...values, ...(isRecord(fields) && fields) }).flatMap((value) => fileIdsIn(value));
 
 /** What it was started with, and what steps or those who have answered have added, also in flows that it calls. */
