@@ -66,6 +66,7 @@ async function startCloudConversation(replies: readonly Reply[], optionId = "rej
         .at(-1)
         ?.messages.filter(({ role }) => role === "tool")
         .map(({ content }) => content),
+    said: () => runtime.said(),
     attached: () =>
       runtime.updates.flatMap((update) =>
         valueAt(update, "content", "type") === "resource_link" ? [update.content] : [],
@@ -119,6 +120,17 @@ test("all results left in the sandbox by an outage are delivered with the next a
   desktop.network = (_, send) => send();
   await prompt();
   expect(attached()).toMatchObject(names.map((name) => ({ name })));
+});
+
+test("of more files than an answer takes, it says how many are missing", async () => {
+  const command = "for file in $(seq 103); do echo Hello > $file.md; done";
+  const { prompt, attached, said } = await startCloudConversation(
+    [{ tool: "run_command", input: { command } }, "Done."],
+    "allow_once",
+  );
+  await prompt();
+  expect(attached()).toHaveLength(100);
+  expect(said()).toMatch(/\n\n100 of 103 files; the rest is missing here$/);
 });
 
 test("a skill that was written in the sandbox is installed from a copy that doesn't stay", async () => {

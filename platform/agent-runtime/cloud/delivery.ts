@@ -8,8 +8,9 @@ import {
   MAX_CLOUD_DELIVERY_PATHS,
 } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import { failureReport } from "../tools/failureReport.ts";
-import { agentFile, toolCall, type ResourceDelta, type ToolReport } from "../protocol/updates.ts";
+import { agentFile, agentText, toolCall, type ResourceDelta, type ToolReport } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { createTranslator } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
@@ -103,15 +104,25 @@ async function deliverWritten(turn: Turn, written: readonly string[]): Promise<s
   return postponed;
 }
 
+/** A build can write thousands. */
+const MAX_ATTACHED = 100;
+
 /** Attaches the turn's results to its answer: what the agent has handed over, or else what it has written. */
 export async function attachResults(turn: Turn): Promise<void> {
   // A sub-agent leaves its files to the agent that called it.
   if (!turn.session.hasCapability("cloudAttachmentDelivery")) return;
   const { changed } = Sandbox.of(turn);
   const written = deliveries.has(turn) ? [] : [...changed];
-  const postponed = await deliverWritten(turn, written);
+  const latest = written.slice(-MAX_ATTACHED);
+  const postponed = await deliverWritten(turn, latest);
   changed.clear();
   for (const name of postponed) changed.add(name);
   const messageId = turn.answerId ?? randomUUID();
-  for (const file of deliveries.get(turn)?.values() ?? []) turn.update(agentFile(messageId, file));
+  const delivered = [...(deliveries.get(turn)?.values() ?? [])];
+  const attached = delivered.slice(-MAX_ATTACHED);
+  for (const file of attached) turn.update(agentFile(messageId, file));
+  const all = delivered.length + written.length - latest.length;
+  if (all === attached.length) return;
+  const note = partNote(attached.length, all, "files", { locale: turn.locale });
+  turn.update(agentText(messageId, `\n\n${note}`, "final_answer"));
 }
