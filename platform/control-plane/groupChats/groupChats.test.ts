@@ -5,9 +5,12 @@ import { parseGroupChatAnnouncement } from "@corvane/client-sdk/messages/markers
 import { beforeEach, expect, test } from "vitest";
 import { testAgent } from "../agents/testing/workers.ts";
 import { latestCursor, readEvents } from "../events/eventLog.ts";
+import { actAs } from "../executions/queue.ts";
 import { findFile, storeFile } from "../files/fileStore.ts";
+import { projectTable } from "../projects/store.ts";
 import { canReceive } from "../realtime/access.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { workItemRecords } from "../workItems/services.ts";
 import { groupChatMigrations } from "./store.ts";
 
 type Person = Awaited<ReturnType<typeof startTestWorkspace>>["scope"] & { readonly api: WorkspaceApi };
@@ -414,4 +417,32 @@ test("searches find what people read, also in messages from before, and nothing 
   plane.database.exec("ALTER TABLE chat_messages DROP COLUMN search_text");
   (groupChatMigrations["add-search-texts"] as (of: typeof plane) => void)(plane);
   for (const [query, expected] of cases) expect([query, await found(query)]).toEqual([query, expected]);
+});
+
+test("whoever shares a task learns who of the chats' members can't see it", async () => {
+  const { plane, ada, ben, cai, room } = world;
+  const caller = actAs(plane, { ...ada, locale: "en-US" });
+  const { id: projectId } = projectTable.create(plane, caller, "ProjectCreated", {
+    name: "Salaries",
+    nameKey: "salaries",
+    description: "",
+    status: "PLANNED",
+    priority: "NONE",
+    assigneeId: null,
+    visibility: "PRIVATE",
+    sharingTargets: [],
+    createdBy: ada.actorId,
+  } as never);
+  const task = (asked: readonly string[]) =>
+    plane.service(workItemRecords).create(caller, {
+      title: "Salaries",
+      projectId,
+      assignees: asked.map((id) => ({ type: "MEMBER" as const, id })),
+    }).id;
+  const { id: roomId } = await room();
+  const without = async (taskId: string, { api } = ada) =>
+    (await api.findMembersWithoutTaskV1({ taskId, roomIds: [roomId], memberIds: [cai.actorId] })).memberIds;
+  expect(await without(task([cai.actorId]))).toEqual([ben.actorId]);
+  expect(await without(plane.service(workItemRecords).create(caller, { title: "Party" }).id)).toEqual([]);
+  await expect(without(task([]), ben)).rejects.toThrow("WORK_ITEM_NOT_FOUND");
 });

@@ -317,6 +317,12 @@ export const groupChatMessages = defineMessages({
   "groupChat.tab.DIRECT": ["私聊", "Direct", "DM", "1:1"],
   "groupChat.tab.GROUP": ["群聊", "Groups", "グループ", "그룹"],
   "groupChat.tab.WORKERS": ["智能体", "Agents", "エージェント", "에이전트"],
+  "groupChat.task.hiddenFrom": [
+    "有 {count} 人看不到此任务：{names}。请先把项目共享给他们，或把他们设为负责人。",
+    "{count, plural, one {# person} other {# people}} can't see this task: {names}. Share its project with them first, or assign it to them.",
+    "{count} 人はこのタスクを見られません：{names}。先にプロジェクトを共有するか、担当者にしてください。",
+    "{count}명이 이 작업을 볼 수 없습니다: {names}. 먼저 프로젝트를 공유하거나 담당자로 지정하세요.",
+  ],
   "groupChat.task.send": ["发到聊天", "Send to a chat", "チャットに送る", "채팅으로 보내기"],
   "groupChat.task.share": ["分享任务", "Share a task", "タスクを共有", "작업 공유"],
   "groupChat.task.shared": [

@@ -173,6 +173,21 @@ export class DesktopGroupChatService {
     return deleteMessages(this.#core, workspaceId, input);
   }
 
+  async findMembersWithoutTask(
+    workspaceId: string,
+    taskId: string,
+    roomIds: readonly string[],
+    memberIds: readonly string[],
+  ): Promise<readonly string[]> {
+    const { api } = await this.#core.context(workspaceId);
+    const found = await api.findMembersWithoutTaskV1({
+      taskId,
+      roomIds: [...roomIds],
+      memberIds: [...memberIds],
+    });
+    return found.memberIds;
+  }
+
   forwardMessages(workspaceId: string, input: GroupChatForwardInput): Promise<void> {
     return forwardMessages(this.#core, workspaceId, input);
   }

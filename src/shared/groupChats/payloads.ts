@@ -9,6 +9,7 @@ import {
   type GroupChatRoomInput,
   type PublishMode,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import { MAX_FORWARD_TARGETS } from "@corvane/client-sdk/groupChats/selections.ts";
 import type { Argument } from "../ipc/contract.ts";
 import {
   assertExactKeys,
@@ -110,6 +111,9 @@ export const announcementInput: Argument<AnnouncementInput> = {
 
 export const readFileIds = (payload: unknown, key: string): readonly string[] =>
   readStringArrayAllowEmpty(payload, key, MAX_ANNOUNCEMENT_FILES);
+
+export const readTargetIds = (payload: unknown, key: string): readonly string[] =>
+  readStringArrayAllowEmpty(payload, key, MAX_FORWARD_TARGETS);
 
 const CLIENT_MESSAGE_ID =
   /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}(?::note)?$/i;

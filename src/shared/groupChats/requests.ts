@@ -40,6 +40,7 @@ import {
   readFileIds,
   readGroupRoomInput,
   readPreferencePatch,
+  readTargetIds,
   roomInput,
 } from "./payloads.ts";
 
@@ -80,6 +81,13 @@ export const groupChatsRequests = requestGroup("groupChats", {
   updateRoom: request(workspaceId, roomId, roomInput, parsed("seen", readGroupRoomInput)).as("update"),
   deleteRoom: request(workspaceId, roomId).as("delete"),
   forwardMessages: request(workspaceId, parsed("input", parseGroupChatForwardInput)).as("forward"),
+  /** Whoever of them, and of the rooms' members, doesn't see the task. */
+  findMembersWithoutTask: request(
+    workspaceId,
+    text("taskId"),
+    argument("roomIds", readTargetIds),
+    argument("memberIds", readTargetIds),
+  ).returns<readonly string[]>(),
   /** Sending again under the same `clientMessageId` sends nothing twice. */
   sendMessage: request(
     workspaceId,

@@ -87,6 +87,14 @@ const forwardSchema = z.lazy(() =>
   }),
 );
 
+const taskAudienceSchema = z.lazy(() =>
+  z.object({
+    taskId: normalizedUuid,
+    roomIds: list(normalizedUuid, MAX_FORWARD_TARGETS),
+    memberIds: list(normalizedUuid, MAX_FORWARD_TARGETS),
+  }),
+);
+
 const announcementSchema = z.lazy(() =>
   z.object({
     clientMessageId: line(200),
@@ -185,6 +193,12 @@ export const groupChatOperations = {
   ).returns<GroupChatSendReceipt>(),
   /** To all rooms or to none, and once for each `requestId`. */
   forwardGroupChatMessagesV1: operation(`POST ${ROOMS}:forward`, ...workspace, body(forwardSchema)),
+  /** Of these members and those of these rooms, whoever doesn't see the task. */
+  findMembersWithoutTaskV1: operation(
+    `POST ${ROOMS}:without-task`,
+    ...workspace,
+    body(taskAudienceSchema),
+  ).returns<{ readonly memberIds: readonly string[] }>(),
   /** Only for the caller. */
   deleteGroupChatMessagesV1: operation(
     `POST ${ROOM}/messages:delete`,

@@ -2,7 +2,7 @@ import { MAX_FORWARD_NOTE_LENGTH, MAX_FORWARD_TARGETS } from "@corvane/client-sd
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { PARTICIPANT_TYPES } from "@corvane/client-sdk/groupChats/records.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { ChoiceList } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
@@ -15,7 +15,7 @@ import type { ChatMessage } from "../types.ts";
 import { DirectoryAvatar, RoomAvatar } from "./avatars.tsx";
 import { CHAT_LISTS, participantKey, useRoomsScreen } from "./screen.ts";
 
-interface Recipients {
+export interface Recipients {
   readonly roomIds: string[];
   readonly recipients: { id: string; type: (typeof PARTICIPANT_TYPES)[number] }[];
 }
@@ -43,6 +43,8 @@ interface RecipientDialogProps {
     rest: { readonly note: string | undefined; readonly mode: "SEPARATE" | "MERGED" },
   ) => Promise<unknown>;
   readonly successMessage: (count: number) => string;
+  /** What whoever sends it should know of those who get it. */
+  readonly warning?: (recipients: Recipients) => ReactNode;
   readonly onDone: () => void;
   readonly onClose: () => void;
 }
@@ -102,6 +104,7 @@ export function RecipientDialog(props: RecipientDialogProps) {
       <div className="mb-4 flex h-80 flex-col overflow-clip rounded-md border border-line [&_[cmdk-list]]:max-h-none [&_[cmdk-list]]:grow [&_[cmdk-root]]:grow">
         <ChoiceList choices={choices} selected={selected} loading={rooms.isPending} onPick={toggle} />
       </div>
+      {selected.length > 0 && limit === undefined && props.warning?.(splitTargets(selected))}
       {props.canMerge && (
         <SegmentedControl
           aria-label={t("groupChat.forward.mode")}

@@ -49,7 +49,8 @@ import { useRunComposer } from "../work/useRunComposer.tsx";
 import { useTaskSuggestions } from "../work/useTaskSuggestions.tsx";
 import type { ChatMessage } from "../types.ts";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
-import { sharedTaskText, TaskDialog } from "./ShareTask.tsx";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { sharedTaskText, TaskDialog, useHiddenFromText } from "./ShareTask.tsx";
 import { UnreadSummary } from "./UnreadSummary.tsx";
 import { UnsentWords, useMarkedDraft } from "./UnsentWords.tsx";
 import { useRoomCommands } from "./useRoomCommands.ts";
@@ -131,6 +132,22 @@ export function RoomConversation({
   const composer = useRef<ChatComposerHandle>(null);
   const conversation = useRef<ConversationHandle>(null);
   const [isSharingTask, setSharingTask] = useState(false);
+  const confirm = useConfirm();
+  const hiddenFromText = useHiddenFromText();
+  async function shareTask(taskId: string): Promise<void> {
+    const hidden = await screen.api.findMembersWithoutTask(taskId, [roomId], []).catch(() => []);
+    const question = {
+      title: t("groupChat.task.share"),
+      description: hiddenFromText(hidden),
+      confirmLabel: t("groupChat.composer.send"),
+    };
+    if (hidden.length === 0 || (await confirm(question)))
+      outbox.add({
+        conversationId: roomId,
+        content: sharedTaskText(workspace.slug, taskId),
+        userText: "",
+      });
+  }
   const focusComposer = () => composer.current?.focus();
   const marks = useReadMarks(roomId);
   const room = useRoomCommands({ roomId, timeline, view, focusComposer });
@@ -327,16 +344,7 @@ export function RoomConversation({
         />
       )}
       {isSharingTask && (
-        <TaskDialog
-          onPick={(taskId) =>
-            outbox.add({
-              conversationId: roomId,
-              content: sharedTaskText(workspace.slug, taskId),
-              userText: "",
-            })
-          }
-          onClose={() => setSharingTask(false)}
-        />
+        <TaskDialog onPick={(taskId) => void shareTask(taskId)} onClose={() => setSharingTask(false)} />
       )}
     </FileDropZone>
   );

@@ -8,14 +8,32 @@ import {
   DialogHeader,
   DialogTitle,
 } from "../../components/overlays/Dialog.tsx";
+import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { useQuery } from "../../data/useQuery.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { WorkStatusIcon } from "../../workItems/fields/glyphs.tsx";
 import { CHATS, useRoomsScreen } from "./screen.ts";
 
 /** A message that is a card of the work item. */
 export const sharedTaskText = (workspaceSlug: string, taskId: string): string =>
   `${SHARED_TASK_PREFIX}${JSON.stringify({ workspaceSlug, taskId })}`;
+
+const MAX_NAMED = 5;
+
+/** Says of those who would get a card of the task that they can't see it. */
+export function useHiddenFromText(): (memberIds: readonly string[]) => string {
+  const [t, format, nameOf] = [useTranslate(), useFormat(), useMemberNames()];
+  return (memberIds) =>
+    t("groupChat.task.hiddenFrom", {
+      names: format.list(
+        memberIds
+          .slice(0, MAX_NAMED)
+          .map((id) => nameOf(id))
+          .filter(Boolean),
+      ),
+      count: memberIds.length,
+    });
+}
 
 interface TaskDialogProps {
   readonly onPick: (taskId: string) => void;
