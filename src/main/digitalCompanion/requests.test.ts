@@ -14,7 +14,7 @@ const workspaceId = "w1";
 const seen = { enabled: true, name: "", mission: "", personality: "calm", avatar: "aurora" };
 const profile = { workspaceId, ...seen, seen };
 const change = { id: "m", kind: "goal", summary: "s", content: "c" };
-const prompt = { workspaceId, prompt: "Hello", userText: "Hello" };
+const prompt = { workspaceId, prompt: "Hello", userText: "Hello", approvalPolicy: "on-request" };
 
 test.each<[string, unknown, string?]>([
   ["update", { ...profile, avatar: "robot" }],
@@ -46,9 +46,9 @@ test.each<[keyof typeof digitalCompanionRequests.requests, unknown[], unknown[]?
       workspaceId,
       "Hello",
       undefined,
-      { userText: "", attachmentIds: [], sensitivePromptConfirmed: false, mode: "PLAN" },
+      { userText: "", attachmentIds: [], sensitivePromptConfirmed: false, approvalPolicy: "on-request" },
     ],
-    [workspaceId, "Hello", undefined, { userText: "", mode: "PLAN" }],
+    [workspaceId, "Hello", undefined, { userText: "", approvalPolicy: "on-request" }],
   ],
 ])("%s passes on what the page gives", async (method, input, received = input) => {
   const payload = buildPayload(digitalCompanionRequests.requests[method] as Request, input);

@@ -59,7 +59,7 @@ test("search ranks titles above texts, and a blank query lists what was opened l
   const { plane, scope, id, ids, records, serviceFor } = await start();
   const { results } = await serviceFor().search(id, " budget ");
   expect(titles(results)).toEqual(["Budget", "Yearly budget", "Suppliers"]);
-  expect(results[2]?.snippet).toMatch(/^….*The budget is tight$/);
+  expect(results[2]?.snippet).toMatch(/^….*The \*\*budget\*\* is tight$/);
 
   for (const opened of [...ids, ids[0]])
     recordResourceAccess(plane, scope as unknown as WorkspaceCaller, "PROJECT", opened);

@@ -32,7 +32,7 @@ const input: PersonalPreferencesInput = {
 test("a member's settings are saved on the version that the form has shown, or on the newest", async () => {
   const { settings, workspaceId } = await setUp();
   const saved = {
-    aboutMe: "Design\r\n\tand code",
+    aboutMe: " Design\r\n\tand code",
     digitalPartnerIdentity: "小芽",
     digitalPartnerMission: "",
     version: 1,
