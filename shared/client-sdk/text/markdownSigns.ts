@@ -9,6 +9,7 @@ type Token = ReturnType<Parameters<Construct["tokenize"]>[0]["enter"]>;
 
 const [ASTERISK, UNDERSCORE, TILDE, BACKSLASH, PLUS, COLON] = [42, 95, 126, 92, 43, 58];
 const LINE_ENDS = [-5, -4, -3];
+const TAB = -2;
 
 const standard = parse().constructs;
 
@@ -166,21 +167,48 @@ const line: Construct = {
   },
 };
 
-/** Begins no list: the rule for lists, which is tried next, takes only the mark that its list has begun with. */
+/** The rule for lists, which is tried next, takes only the mark that its list has begun with. */
+function beginNoList({ containerState }: Context): void {
+  if (containerState) Object.assign(containerState, { type: "listUnordered", marker: ASTERISK });
+}
+
 const plus: Construct = {
   name: "plus",
   tokenize(_effects, _ok, nok) {
     return (code) => {
-      if (this.containerState) this.containerState.marker = ASTERISK;
+      beginNoList(this);
       return nok(code);
     };
   },
 };
 
+/** Several numbers in a row are no items within each other, but a date, as in "2026. 12. 30." */
+const date: Construct = {
+  name: "date",
+  tokenize(effects, _ok, nok) {
+    let start = "";
+    const follow: State = (code) => {
+      start += signOf(code) || " ";
+      if (/^\d+\. +\d+\.\s$/.test(start)) beginNoList(this);
+      else if (code !== null && code >= TAB && /^\d+(?:\.(?: +(?:\d+\.?)?)?)?$/.test(start)) {
+        effects.consume(code);
+        return follow;
+      }
+      return nok(code);
+    };
+    return (code) => {
+      effects.enter("data");
+      return follow(code);
+    };
+  },
+};
+
+const DIGITS = Array.from({ length: 10 }, (_, digit) => 48 + digit);
+
 /** Line ends, signs and numbers of what models write stay as they are. */
 export const signs: Extension = {
   disable: { null: ["setextUnderline"] },
-  document: { [PLUS]: plus },
+  document: { [PLUS]: plus, ...Object.fromEntries(DIGITS.map((code) => [code, date])) },
   text: {
     [ASTERISK]: asterisks,
     [UNDERSCORE]: underscores,

@@ -22,6 +22,7 @@ test.each([
   "138****5678 or 139****4321",
   "Ann Lee\nMill Road 3\n12345 Springfield",
   "+ 3 pieces\n+ 4 pieces",
+  "2026. 12. 30. 회의\n30. 12. 2026 Termin",
   "Total\n=====\n12",
   "[注意]: 请先备份数据库\n[^2]: see above",
 ])("%j keeps every sign", (text) => {

@@ -57,8 +57,8 @@ function wordsOf(root: Root, gap: string, onCode?: (code: Code) => void): string
   const reduce = (node: Nodes): string => {
     if (node.type === "code" && onCode) onCode(node);
     if ((node.type === "code" && onCode) || node.type === "definition") return "";
+    if (node.type === "break" || (node.type === "html" && /^<br\b/i.test(node.value))) return gap;
     if (node.type === "html" && HTML.test(node.value.trimStart())) return "";
-    if (node.type === "break") return gap;
     if (node.type === "list")
       return Array.from(numberedItems(node), ([prefix, item]) => prefix + reduce(item)).join(gap);
     if ("value" in node) return node.value;

@@ -155,6 +155,7 @@ test("a Word file has the text's headings, lists and tables", async () => {
     "3. Tea\n   - green\n4. Cake\n7. Milk\n8. Bread",
     "1. Anew",
     "Ann Lee\nMill Road 3\n60*40*40 cm",
+    "4. ### Prices",
     "| a | b |\n| --- | --- |\n|  | 1 |",
   ].join("\n\n<!-- -->\n\n");
   const text = await documentText(await wordFromMarkdown(markdown), ".docx");
@@ -168,6 +169,7 @@ test("a Word file has the text's headings, lists and tables", async () => {
     "8. Bread",
     "1. Anew",
     "Ann Lee\nMill Road 3\n60*40*40 cm",
+    "### 4. Prices",
     "| a | b |\n| --- | --- |\n|  | 1 |",
   ]);
 });

@@ -18,7 +18,7 @@ import {
   type IRunOptions,
   type ParagraphChild,
 } from "docx";
-import type { List, PhrasingContent, RootContent, Table as MarkdownTable } from "mdast";
+import type { Heading, List, PhrasingContent, RootContent, Table as MarkdownTable } from "mdast";
 
 const HEADINGS = ["Heading1", "Heading2", "Heading3", "Heading4", "Heading5", "Heading6"] as const;
 const TEXT_FONT = { ascii: "Calibri", hAnsi: "Calibri", eastAsia: "Microsoft YaHei" };
@@ -28,6 +28,8 @@ const TEXT_WIDTH = 9026;
 const INDENT = 360;
 const MAX_LEVEL = 8;
 const [LINE, SHADE] = ["BFBFBF", "F2F2F2"];
+
+const headingOf = ({ depth }: Heading) => HEADINGS[depth - 1] ?? "Heading6";
 
 const breaksOf = (text: string, style: IRunOptions): TextRun[] =>
   text.split("\n").map((line, at) => new TextRun({ ...style, text: line, ...(at > 0 && { break: 1 }) }));
@@ -114,27 +116,27 @@ export function wordFromMarkdown(markdown: string): Promise<Uint8Array> {
       if (number !== undefined) instance = starts.push(number) - 1;
       const reference = ordered ? `numbers-${instance}` : "bullets";
       const marker: IParagraphOptions = { numbering: { reference, level } };
-      return blocks.flatMap((block, at) => {
-        if (block.type === "list") return listBlocks(block, Math.min(level + 1, MAX_LEVEL));
-        if (block.type !== "paragraph") return blocksOf(block, level + 1);
-        const box = typeof checked === "boolean" && at === 0 ? [new TextRun(checked ? "☑ " : "☐ ")] : [];
-        const runs = [...box, ...runsOf(block.children)];
-        return [
-          new Paragraph({
+      const isMarked = blocks[0]?.type === "paragraph" || blocks[0]?.type === "heading";
+      const before: (Paragraph | Table)[] = isMarked ? [] : [new Paragraph(marker)];
+      return before.concat(
+        blocks.flatMap((block, at) => {
+          if (block.type === "list") return listBlocks(block, Math.min(level + 1, MAX_LEVEL));
+          if (block.type !== "paragraph" && block.type !== "heading") return blocksOf(block, level + 1);
+          const box = typeof checked === "boolean" && at === 0 ? [new TextRun(checked ? "☑ " : "☐ ")] : [];
+          return new Paragraph({
             ...(at === 0 ? marker : { indent: { left: INDENT * (level + 2) } }),
-            children: runs,
-          }),
-        ];
-      });
+            ...(block.type === "heading" && { heading: headingOf(block) }),
+            children: [...box, ...runsOf(block.children)],
+          });
+        }),
+      );
     });
   }
 
   function blocksOf(node: RootContent, level = 0): (Paragraph | Table)[] {
     const indent = level > 0 && { indent: { left: INDENT * (level + 1) } };
-    if (node.type === "heading") {
-      const heading = HEADINGS[node.depth - 1] ?? "Heading6";
-      return [new Paragraph({ heading, children: runsOf(node.children) })];
-    }
+    if (node.type === "heading")
+      return [new Paragraph({ heading: headingOf(node), children: runsOf(node.children) })];
     if (node.type === "paragraph")
       return [new Paragraph({ ...spaced, ...indent, children: runsOf(node.children) })];
     if (node.type === "list") return listBlocks(node, level);
