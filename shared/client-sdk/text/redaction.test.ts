@@ -13,10 +13,10 @@ import {
   redactKnownForms,
   redactSecrets,
   REFRESH_TOKEN_PREFIX,
-  secretMasks,
   shownRedaction,
   transcriptRedaction,
 } from "./redaction.ts";
+import { secretMasks } from "./secretMasks.ts";
 
 const own = `${REFRESH_TOKEN_PREFIX}abcdefghij-klmnop_qrstuvw`;
 
@@ -205,7 +205,7 @@ test("only what follows a secret's name waits, until it has ended", () => {
 });
 
 test("keys of well-known forms are masked without a name", () => {
-  const key = `-----BEGIN PRIVATE KEY-----\n${"Ab+/".repeat(16)}\nabc\n-----END PRIVATE KEY-----`;
+  const key = `-----BEGIN PRIVATE KEY-----\n${"aB3c".repeat(16)}\nabc\n-----END PRIVATE KEY-----`;
   const text = `${key} eyJhbGciOi.eyJzdWIi.c2ln sk-0123456789abcdefgh ask-0123456789abcdefgh eyJ.a`;
   expect(redactKnownForms(text, shownRedaction)).toBe(
     "[已脱敏] [已脱敏] [已脱敏] ask-0123456789abcdefgh eyJ.a",
@@ -308,15 +308,39 @@ test.each([
   `glpat-${"a1".repeat(10)}`,
   `npm_${"a1".repeat(18)}`,
   "eyJhbGciOiJub25lIn0.eyJzdWIiOiIxIn0.c2lnbmF0dXJl",
-  `-----BEGIN RSA PRIVATE KEY-----\n${`${"Ab+/".repeat(16)}\n`.repeat(3)}-----END RSA PRIVATE KEY-----`,
+  `-----BEGIN RSA PRIVATE KEY-----\n${`${"aB3c".repeat(16)}\n`.repeat(3)}-----END RSA PRIVATE KEY-----`,
 ])("a conversation does not keep the bare secret %#, however it is cut", (secret) => {
   const text = `use ${secret} for it`;
   for (const size of [1, 7, text.length]) {
     const kept = inPieces(text, size, (kept) => {
-      expect(kept).not.toContain("Ab+/");
+      expect(kept).not.toContain("aB3c");
       expect(kept).not.toMatch(/a1a1|B2B2/);
     });
     expect(kept).toBe("use [已脱敏] for it");
+  }
+});
+
+const keyLines = ["BEGIN", "Zk3vQ9".repeat(10), "b7Xw2R".repeat(10), "pT4=", "END"].map((line) =>
+  /^[A-Z]+$/.test(line) ? `-----${line} PRIVATE KEY-----` : line,
+);
+
+test.each([
+  ["indented", keyLines.map((line) => `    ${line}`)],
+  ["numbered", keyLines.map((line, index) => `certs/key.pem:${index + 1}:${line}`)],
+  ["joined by a program", keyLines.map((line) => `  "${line}\\n" +`)],
+  ["in a comment", keyLines.map((line) => `// ${line}`)],
+  ["in JSON", [JSON.stringify({ key: keyLines.join("\n") })]],
+  ["cut", keyLines.slice(0, 3)],
+])("a private key that is %s is hidden, and what follows it is not", (_, lines) => {
+  const text = `It is:\n${lines.join("\n")}\nThe end`;
+  for (const masked of [
+    redactSecrets(text, transcriptRedaction),
+    redactShareText(text),
+    inPieces(text, 9),
+    inPieces(text, 200),
+  ]) {
+    expect(masked).not.toMatch(/Zk3v|b7Xw/);
+    expect(masked).toMatch(/^It is:\n[^]*\nThe end$/);
   }
 });
 

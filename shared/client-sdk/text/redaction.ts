@@ -1,4 +1,12 @@
 import { hasControlCharacter } from "../validation/values.ts";
+import {
+  endsPrivateKey,
+  hidesPrivateKey,
+  KEY_START,
+  PRIVATE_KEY_OR_REST,
+  replacePrivateKeys,
+} from "./privateKeys.ts";
+import { MASK, type SecretMask } from "./secretMasks.ts";
 import { isBearerCredential, isSecretValue, isUnguessable, type Hiding } from "./secretValue.ts";
 
 /**
@@ -14,27 +22,6 @@ export const PERSONAL_TOKEN_PREFIX = "cvn_pat_";
 export const TASK_TOKEN_PREFIX = "cvn_tsk_";
 export const SANDBOX_TOKEN_PREFIX = "cvn_sbx_";
 export const WEBHOOK_TOKEN_PREFIX = "cvn_whk_";
-
-/**
- * What stands in a secret's place. Masked texts are quoted, joined and put into JSON everywhere, so each of these
- * counts as masked wherever it is met.
- */
-export const secretMasks = [
-  "[已脱敏]",
-  "[REDACTED]",
-  "[…]",
-  "••••",
-  "••••••••",
-  "[已隐藏]",
-  "[已隐藏凭据]",
-  // As conversations show the first one.
-  "[hidden]",
-  "[非表示]",
-  "[숨김]",
-  // As full-width text is read.
-  "[...]",
-] as const;
-export type SecretMask = (typeof secretMasks)[number];
 
 export interface RedactionStyle {
   readonly mask: SecretMask;
@@ -140,10 +127,6 @@ const prefixes = [
 const growingMasks: readonly string[] = [transcriptRedaction.mask, logRedaction.mask];
 const masks = growingMasks.map((mask) => `\\${mask}`);
 
-const MASK = `(?:${secretMasks
-  .toSorted((one, other) => other.length - one.length)
-  .map((mask) => mask.replace(/[[.]/g, "\\$&"))
-  .join("|")})`;
 const ANY_MASK = new RegExp(`${MASK}(\\w?)`, "g");
 const NEXT_MASK = new RegExp(MASK, "y");
 
@@ -535,50 +518,6 @@ function redactNamed(text: string, style: RedactionStyle): string {
 export const redactSecrets = (text: string, style: RedactionStyle = logRedaction): string =>
   redactNamed(redactKnownForms(text, style), style);
 
-const KEY_START = "-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----";
-const KEY_END = "-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----";
-const KEY_FIRST_LINE = new RegExp(String.raw`${KEY_START}(?:\r?\n)?`, "g");
-/** What indents, quotes, joins or numbers a key's lines. */
-const KEY_BREAK = String.raw`\s\\"'\x60+,;:>#*|.()→\d-`;
-const KEY_LINE = new RegExp(
-  [
-    `(?:(?!-----)[${KEY_BREAK}]){0,99}(?:`,
-    String.raw`[nrt]?(?:Proc-Type|DEK-Info|Version|Comment|Hash|Charset|MessageID): [^\r\n\\]{0,200}|`,
-    String.raw`${MASK}[\w+/=]*|[A-Za-z\d+/=]{24,})`,
-  ].join(""),
-  "y",
-);
-const KEY_LAST_LINES = new RegExp(`(?:(?!-----)[A-Za-z/=${KEY_BREAK}]){0,200}${KEY_END}`, "y");
-/** The text ends within the key. */
-const CUT_KEY_LINE = /(?:\r?\n|\\n)[A-Za-z\d+/=]{1,23}(?=\W{0,9}$)/y;
-
-/** A text that only names a key's first line loses nothing behind it. */
-function replacePrivateKeys(text: string, replace: (key: string, firstLine: string) => string): string {
-  let result = "";
-  let last = 0;
-  for (const { 0: firstLine, index } of text.matchAll(KEY_FIRST_LINE)) {
-    if (index < last) continue;
-    let end = index + firstLine.length;
-    const take = (pattern: RegExp) => {
-      pattern.lastIndex = end;
-      const isFound = pattern.test(text);
-      if (isFound) end = pattern.lastIndex;
-      return isFound;
-    };
-    while (take(KEY_LINE));
-    if (!take(KEY_LAST_LINES)) take(CUT_KEY_LINE);
-    result += text.slice(last, index) + replace(text.slice(index, end), firstLine);
-    last = end;
-  }
-  return result + text.slice(last);
-}
-
-/** Logs lose all that may belong to a key. */
-const PRIVATE_KEY_OR_REST = new RegExp(`${KEY_START}[^]*?(?:${KEY_END}|$)`, "g");
-const KEY_CONTENT = new RegExp(`[A-Za-z\\d+/=]{40}|${MASK}`);
-const hidesPrivateKey = (key: string, hiding: Hiding): boolean =>
-  hiding !== "unguessable" || KEY_CONTENT.test(key);
-
 const WEB_TOKEN = /(?<![\w-])eyJ[\w-]*\.[\w-]+\.[\w-]+/g;
 const PUBLISHED_PREFIX =
   "(?:sk-|[sr]k_(?:live|test)_|gh[oprsu]_|github_pat_|gl(?:pat|dt|rt|ptt|soat)-|xox[abprs]-|AKIA|ASIA|AIza|npm_|hf_)";
@@ -721,7 +660,6 @@ const CUT_ADDRESS_PASSWORD =
   /((?:postgres(?:ql)?|mysql|mariadb|mongodb(?:\+srv)?|rediss?|amqps?|s?ftp|ssh|smtps?|ldaps?):\/\/[^\s:@/?#"'`<>]{0,256}:)(?!\d{0,5}$|[${<]|port)[^\s/@"'`<>]+$/i;
 
 const MAX_CUT_FORM_LENGTH = 1000;
-const ENDS_KEY = new RegExp(`${KEY_END}$`);
 const MASK_PATTERN = transcriptRedaction.mask.replace(/[[\]]/g, "\\$&");
 /** Given out before it was known what follows: a token's first letters, and `bearer` as it was written. */
 const SPLIT_BEFORE_MASK = new RegExp(String.raw`cv?n?(?=${MASK_PATTERN})|\bbearer(?= ${MASK_PATTERN})`, "gi");
@@ -737,7 +675,7 @@ function redactGrowingKnownForms(text: string): string {
   const joined = text.replace(SPLIT_BEFORE_MASK, (before) => (/^b/i.test(before) ? "Bearer" : ""));
   const redacted = replacePrivateKeys(joined, (key, firstLine) => {
     if (!hidesPrivateKey(key, hiding)) return key;
-    return ENDS_KEY.test(key) ? mask : firstLine + mask;
+    return endsPrivateKey(key) ? mask : firstLine + mask;
   })
     .replace(WEB_TOKEN, mask)
     .replace(PUBLISHED_KEY, hidePublished)
@@ -789,7 +727,7 @@ const OPEN_FORM = new RegExp(
     String.raw`(?<![\w-])eyJ[\w-]*(?:\.[\w-]*){0,2}`,
     String.raw`:\/\/[^\s:@/?#"'\x60<>]{0,256}:[^\s/"'\x60<>]*`,
     String.raw`(?<=\s|\\n)(?:-[a-z]{0,8}u|--(?:proxy-)?user)[ \t=]{0,8}(?:\\{0,7}["'][^"'\r\n]*|[^\s"']*)`,
-    String.raw`cookie\\{0,7}["']?(?:\s{0,8}[:=：]|\s)[^\r\n]*`,
+    String.raw`cookie\\{0,7}["']?(?:\s{0,8}[:=：]\s{0,8}|\s)\\{0,7}["']?[^\s=;,"'\x60]{0,256}(?:=[^\r\n]*)?`,
     String.raw`${KEY_START}[^]{0,150})$`,
   ].join("|"),
   "i",
