@@ -25,6 +25,7 @@ test.each([
   `\`\`\`js ${LIMIT}\ncode\n\`\`\``,
   `- a\n  ~~~js ${LIMIT}\n  code\n  ~~~`,
   `\`\`\`js ${LIMIT}`,
+  `\`\`\`cvn-chart\n${LIMIT}\n\`\`\``,
   `![${LIMIT}](data:image/png;base64,AAAA)`,
   `![a](a.png '${LIMIT}')`,
   `<!-- ${LIMIT} -->`,
