@@ -181,6 +181,8 @@ export interface WorkCollaborationInput {
   readonly commentId?: string | undefined;
   readonly expectedVersion?: number | undefined;
   readonly blocks?: readonly CommentBlock[] | undefined;
+  /** What its author has typed of it, where that is known. */
+  readonly userText?: string | undefined;
   readonly attachmentIds?: readonly string[] | undefined;
   readonly executionIntent?: TaskExecutionIntent | undefined;
   readonly orchestrationInputs?: OrchestrationEntryInputs | undefined;

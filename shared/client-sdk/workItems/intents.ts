@@ -106,6 +106,8 @@ export interface CommentRequest extends Pick<
   | "orchestrationInputs"
 > {
   readonly blocks: readonly CommentBlock[];
+  /** Nothing that the assertion covers. */
+  readonly userText?: string | undefined;
   readonly mentions: readonly CommentMention[];
   readonly attachmentIds: readonly string[];
 }

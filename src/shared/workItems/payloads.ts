@@ -146,6 +146,7 @@ const readCollaborationFields = recordReader(
   optional(text("commentId")),
   optional(integer("expectedVersion")),
   optional(parsed("blocks", (value) => readList(value, readBlock, 1))),
+  optional(text("userText")),
   optional(
     parsed("attachmentIds", (value) =>
       distinct(readList(value, readUuid, 0, MAX_COMMENT_ATTACHMENTS), (id) => id),

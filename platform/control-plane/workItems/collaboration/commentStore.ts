@@ -24,6 +24,8 @@ export interface StoredComment extends Omit<
 > {
   readonly author: NamedActor;
   readonly threadRootId: string;
+  /** What its author has typed of it, unless that is all and names no address. */
+  readonly userText?: string | undefined;
   /** Only on the root of a thread. */
   readonly resolution?: CommentResolution | undefined;
   /** It holds what an orchestration has made, or asks about. */
@@ -76,7 +78,7 @@ export function saveContent(
 export function addComment(
   plane: ControlPlane,
   item: WorkItem,
-  content: Pick<StoredComment, "author" | "blocks" | "mentions" | "answerSource" | "isDelivery">,
+  content: Pick<StoredComment, "author" | "blocks" | "userText" | "mentions" | "answerSource" | "isDelivery">,
   fileIds: readonly string[],
   parent?: StoredComment,
 ): StoredComment {
@@ -108,6 +110,7 @@ export function toComment(plane: ControlPlane, present: Presenter, stored: Store
     author,
     resolution: _resolution,
     threadRootId: _threadRootId,
+    userText: _userText,
     isDelivery: _isDelivery,
     ...comment
   } = stored;

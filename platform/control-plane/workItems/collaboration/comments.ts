@@ -2,10 +2,12 @@ import type {
   CommentBody,
   CreatedComment,
 } from "@corvane/client-sdk/controlPlane/operations/workCollaboration.ts";
+import { storedUserText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import type { CommentPreview } from "@corvane/client-sdk/workItems/collaboration.ts";
 import {
   commentPlainText,
   extractCommentMentions,
+  joinCommentBlocks,
   MAX_COMMENT_LENGTH,
   type CommentMention,
 } from "@corvane/client-sdk/workItems/comments.ts";
@@ -45,7 +47,7 @@ function readContent(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-  { blocks, attachmentIds, mentions: claimed }: CommentBody,
+  { blocks, userText, attachmentIds, mentions: claimed }: CommentBody,
   earlier: readonly CommentMention[] = [],
 ) {
   const mentions = extractCommentMentions(blocks);
@@ -59,7 +61,11 @@ function readContent(
     throw new ApiError(422, "COLLAB_MENTION_NOT_VISIBLE");
   }
   for (const fileId of attachmentIds) requireReadableFile(plane, caller, fileId);
-  return { blocks, mentions };
+  return {
+    blocks,
+    mentions,
+    userText: storedUserText({ text: joinCommentBlocks(blocks.map((block) => block.text)), userText }),
+  };
 }
 
 function recordMentions(
@@ -219,7 +225,7 @@ export const changeComment = (
     if (previous.isDelivery) requireChangeable(caller, item);
     const content = body
       ? readContent(plane, caller, item, body, previous.mentions)
-      : { blocks: [], mentions: [], deleted: true };
+      : { blocks: [], mentions: [], userText: undefined, deleted: true };
     const comment = { ...previous, ...content, version: previous.version + 1, updatedAt: currentTime(plane) };
     saveContent(
       plane,

@@ -4,6 +4,7 @@ import {
   firstWithRoom,
   missingNote,
 } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { withMentionNames } from "@corvane/client-sdk/text/literalText.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
@@ -143,12 +144,21 @@ export function workPrompt(
     ]),
   ];
   const prompt = withBackground(background.join("\n\n"), request || description || title).toWellFormed();
-  const own = comments.filter(({ author }) => author.id === caller.actorId);
+  const own = comments
+    .filter(({ author }) => author.id === caller.actorId)
+    .map(({ blocks, userText }) => ({
+      text: commentPlainText(blocks),
+      userText: userText === undefined ? undefined : withMentionNames(userText),
+    }));
+  const asked =
+    askedBy === caller.actorId && instruction
+      ? (own.find(({ text }) => text === instruction) ?? { text: instruction })
+      : undefined;
   const ownItem = isWrittenBy(plane, caller, item) ? [title, description, ...acceptanceCriteria] : [];
   const ownWords = [
-    ...(askedBy === caller.actorId && instruction ? [instruction] : []),
-    ...ownItem,
-    ...own.map(({ blocks }) => commentPlainText(blocks)),
-  ].map((text) => ({ text }));
+    ...(asked ? [asked] : []),
+    ...ownItem.map((text) => ({ text })),
+    ...own.filter((each) => each !== asked),
+  ];
   return { prompt, userText: joinUserTexts(ownWords, "first") };
 }

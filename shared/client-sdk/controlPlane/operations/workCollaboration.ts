@@ -18,6 +18,7 @@ import {
   MAX_COMMENT_ATTACHMENTS,
   MAX_COMMENT_BLOCK_LENGTH,
   MAX_COMMENT_BLOCKS,
+  MAX_COMMENT_LENGTH,
   MAX_COMMENT_MENTIONS,
 } from "../../workItems/comments.ts";
 import type { DelegationPlan, WorkDelegation, WorkDelegationPage } from "../../workItems/delegations.ts";
@@ -44,6 +45,8 @@ const commentSchema = z.lazy(() =>
       }),
       MAX_COMMENT_BLOCKS,
     ),
+    /** What its author has typed of it, where that is known. */
+    userText: z.optional(boundedString(MAX_COMMENT_LENGTH)),
     mentions: list(z.object({ type: z.enum(WORK_ACTOR_TYPES), targetId: uuid }), MAX_COMMENT_MENTIONS),
     attachmentIds: list(uuid, MAX_COMMENT_ATTACHMENTS),
     orchestrationInputs: z.optional(z.custom<OrchestrationEntryInputs>(isRecord)),

@@ -18,6 +18,8 @@ export const keepEarlierDrafts = (scope: ItemDraftScope): void =>
 
 const commentDraftSchema = z.object({
   text: z.string(),
+  /** What of it was typed. Drafts of older versions have none. */
+  userText: z.optional(z.string()),
   files: z.array(z.object({ id: z.string(), fileName: z.string(), mediaType: z.string() })),
   /** Documents of the knowledge centre. */
   references: z.optional(z.array(z.object({ text: z.string(), title: z.string() }))),

@@ -32,6 +32,7 @@ function requireEntryInputs(inputs: OrchestrationEntryInputs): void {
 
 export function commentRequest(input: WorkCollaborationInput): CommentRequest {
   const {
+    userText,
     attachmentIds = [],
     executionIntent,
     submissionId,
@@ -54,6 +55,7 @@ export function commentRequest(input: WorkCollaborationInput): CommentRequest {
     cloudPreparationId,
     executionLocationOverride,
     blocks,
+    userText,
     mentions,
     attachmentIds,
     orchestrationInputs,

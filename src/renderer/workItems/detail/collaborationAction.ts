@@ -68,6 +68,7 @@ function collaborationInput(form: FormData): WorkCollaborationInput {
     commentId: ifPresent(form, "commentId", field),
     expectedVersion: ifPresent(form, "expectedVersion", version),
     blocks: attachmentIds && parseCommentBlocks(form.get("blocksJson"), attachmentIds.length > 0),
+    userText: attachmentIds && ifPresent(form, "userText", (_, name) => String(form.get(name))),
     attachmentIds,
     reactionCode: ifPresent(form, "reactionCode", field),
   });

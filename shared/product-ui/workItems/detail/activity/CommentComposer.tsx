@@ -1,3 +1,5 @@
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { placeUserText, textSince, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { commentMarkdown, toCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { commentPlainText, MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
@@ -15,13 +17,7 @@ import { Checkbox } from "../../../components/forms/Checkbox.tsx";
 import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { FileDropZone } from "../../../composer/FileDropZone.tsx";
 import { MessageEditor, type MessageEditorHandle } from "../../../composer/MessageEditor.tsx";
-import {
-  forgetRequestId,
-  requestIdOf,
-  sendDraft,
-  useSendingDraft,
-  writtenSince,
-} from "../../../data/drafts.ts";
+import { forgetRequestId, requestIdOf, sendDraft, useSendingDraft } from "../../../data/drafts.ts";
 import { useIsLeft } from "../../../data/useDraftMutation.ts";
 import type { KnowledgeChoice } from "../../../knowledge/references/choice.ts";
 import { useShownText } from "../../../i18n/useShownText.ts";
@@ -54,7 +50,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
   const { workItemId, mentionGroups, location: preferred } = useDetailScope();
   const state = useCommentDraft(parent, edited);
   const { key, draft, isUnchanged, change, setFiles, discard } = state;
-  const { text, files, references = [], version } = draft;
+  const { text, userText = userTextOf({ text }), files, references = [], version } = draft;
   const editor = useRef<MessageEditorHandle>(null);
   const [isPicking, setPicking] = useState(false);
   const { uploading, add } = useCommentFiles(state);
@@ -94,6 +90,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
     const content = {
       commentId: (edited ?? parent)?.id,
       blocksJson: JSON.stringify(blocks),
+      userText: withoutGaps({ text, userText }),
       attachmentIdsJson: JSON.stringify(files.map(({ id }) => id)),
     };
     const fields = edited ? { command: "update", expectedVersion } : newCommentFields();
@@ -115,7 +112,7 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
     else
       change((now) => ({
         // Typing may have gone on meanwhile.
-        text: writtenSince(text, now.text),
+        ...textSince(text, placeUserText({ text: now.text, userText: now.userText ?? "" })),
         files: now.files.filter(({ id }) => !files.some((sent) => sent.id === id)),
         references: now.references?.filter((each) => !references.some((sent) => sent.text === each.text)),
       }));
@@ -170,13 +167,15 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
       <MessageEditor
         ref={editor}
         value={text}
+        userText={userText}
+        callsWhoIsPasted
         label={label}
         placeholder={parent ? label : t("work.collaboration.placeholder")}
         autoFocus={autoFocus}
         sendBehavior={sendBehavior}
         roster={{ mentionGroups }}
         className="px-3 pt-2"
-        onValueChange={(typed) => change(() => ({ text: typed }))}
+        onValueChange={(next, typed) => change(() => ({ text: next, userText: typed }))}
         onSubmit={() => void send()}
         onPasteFiles={add}
         onKeyDown={onKeyDown}
