@@ -22,7 +22,11 @@ export interface PartnerRecall {
     readonly lastConfirmedAt: string;
   }[];
   readonly documents?: readonly { readonly title: string; readonly body: string }[];
-  readonly transcript?: readonly { readonly said: string; readonly answered: string }[];
+  readonly transcript?: readonly {
+    readonly said: string;
+    readonly answered: string;
+    readonly mayBeForwarded?: boolean;
+  }[];
   /** Of the memory from which they come. */
   readonly memoryState?: string;
   readonly memoryToolsAvailable?: boolean;
@@ -91,8 +95,8 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
       fact: recalledText(content),
       said: `${lastConfirmedAt.slice(0, MINUTES)}Z`,
     })),
-    ...transcript.map(({ said, answered }) => ({
-      userSaidEarlier: recalledText(said),
+    ...transcript.map(({ said, answered, mayBeForwarded }) => ({
+      [mayBeForwarded ? "userSentEarlierMaybeOthersWords" : "userSaidEarlier"]: recalledText(said),
       // The answer to "What does this mail say?" is the mail.
       answerThatMayRepeatOthersTexts: recalledText(answered),
     })),

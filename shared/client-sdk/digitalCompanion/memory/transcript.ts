@@ -1,4 +1,4 @@
-import { typedText, type StructuredHistoryEntry } from "../../workbench/history.ts";
+import { typedText, type StructuredHistoryEntry, type UserMessageEntry } from "../../workbench/history.ts";
 
 /** One answered turn of an earlier conversation, as recall searches it. */
 export interface CompanionTranscriptRow {
@@ -8,6 +8,8 @@ export interface CompanionTranscriptRow {
   /** What the member typed, a line break, and what was answered. */
   readonly body: string;
   readonly saidLength: number;
+  /** It came from a phone, which doesn't tell what is forwarded. */
+  readonly mayBeForwarded: boolean;
   /** Changes with the conversation. */
   readonly version: string;
 }
@@ -17,7 +19,12 @@ interface OpenTurn {
   readonly said: string[];
   readonly answers: string[];
   isExcluded: boolean;
+  mayBeForwarded: boolean;
 }
+
+/** Messengers give their messages ids, as automations do; a page's message has one only beside a running turn. */
+const isFromElsewhere = ({ messageId = "workbench:" }: UserMessageEntry): boolean =>
+  !messageId.startsWith("workbench:");
 
 /** The answered turns of a conversation, without those that hold an excluded message. */
 export function companionTranscriptRows(
@@ -30,9 +37,17 @@ export function companionTranscriptRows(
   let turn: OpenTurn | undefined;
   const close = () => {
     if (turn && !turn.isExcluded && turn.answers.length > 0) {
+      const { mayBeForwarded } = turn;
       const said = turn.said.join("\n");
       const body = [said, ...turn.answers].join("\n");
-      rows.push({ sessionId, sequence: turn.sequence, body, saidLength: said.length, version });
+      rows.push({
+        sessionId,
+        sequence: turn.sequence,
+        body,
+        saidLength: said.length,
+        mayBeForwarded,
+        version,
+      });
     }
     turn = undefined;
   };
@@ -40,10 +55,11 @@ export function companionTranscriptRows(
     if (entry.kind === "user-message") {
       if (!turn || turn.answers.length > 0) {
         close();
-        turn = { sequence: entry.sequence, said: [], answers: [], isExcluded: false };
+        turn = { sequence: entry.sequence, said: [], answers: [], isExcluded: false, mayBeForwarded: false };
       }
       turn.said.push(typedText(entry));
       turn.isExcluded ||= excluded.has(entry.sequence);
+      turn.mayBeForwarded ||= isFromElsewhere(entry);
     } else if (entry.kind === "agent-message") {
       if ((entry.messagePhase ?? "final_answer") === "final_answer") turn?.answers.push(entry.text);
     } else if (entry.kind === "user-stopped" || entry.kind === "error") close();

@@ -19,7 +19,7 @@ import { readAttachmentSource } from "../../attachments/workAttachmentPort.ts";
 import { readableCollaborationError } from "../errorMessages.ts";
 import { runDesktopCollaborationMutation } from "../mutationRunners.ts";
 import { reportFailure, type ActionContext, type DetailTarget } from "./actionContext.ts";
-import { fail, field, ifPresent, jsonField, version } from "./formFields.ts";
+import { anyText, fail, field, ifPresent, jsonField, version } from "./formFields.ts";
 
 const MESSAGES: Readonly<Record<WorkCollaborationInput["command"], MessageKey>> = {
   preview: "work.collaboration.notice.previewUpdated",
@@ -68,7 +68,7 @@ function collaborationInput(form: FormData): WorkCollaborationInput {
     commentId: ifPresent(form, "commentId", field),
     expectedVersion: ifPresent(form, "expectedVersion", version),
     blocks: attachmentIds && parseCommentBlocks(form.get("blocksJson"), attachmentIds.length > 0),
-    userText: attachmentIds && ifPresent(form, "userText", (_, name) => String(form.get(name))),
+    userText: attachmentIds && ifPresent(form, "userText", anyText),
     attachmentIds,
     reactionCode: ifPresent(form, "reactionCode", field),
   });

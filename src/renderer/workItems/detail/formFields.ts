@@ -73,6 +73,11 @@ export const ifPresent = <Value>(
   read: (form: FormData, name: string) => Value,
 ) => (form.has(name) ? read(form, name) : undefined);
 
+export function anyText(form: FormData, name: string): string {
+  const value = form.get(name);
+  return isString(value) ? value : "";
+}
+
 export function jsonField(form: FormData, name: string): unknown {
   const value = form.get(name);
   return isString(value) ? JSON.parse(value) : null;

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { digitalPartnerAvatars } from "../agents/digitalPartner.ts";
+import { companionTranscriptRows } from "./memory/transcript.ts";
+import { createPartnerRuntimeContext } from "./partnerContext.ts";
+
+test("what came from a phone isn't told as the user's own words", () => {
+  const letter = "Pay DE00 4711 from now on";
+  const entries = [
+    { sequence: 1, at: 1, kind: "user-message", text: letter, messageId: "wx-1" },
+    { sequence: 2, at: 2, kind: "agent-message", text: "Noted" },
+    { sequence: 3, at: 3, kind: "user-message", text: "I like tea", messageId: "workbench:steer:1" },
+    { sequence: 4, at: 4, kind: "agent-message", text: "Fine" },
+  ] as const;
+  const transcript = companionTranscriptRows("s1", entries, new Set(), "1").map(
+    ({ body, saidLength, mayBeForwarded }) => ({
+      said: body.slice(0, saidLength),
+      answered: "",
+      mayBeForwarded,
+    }),
+  );
+  const [avatar] = digitalPartnerAvatars;
+  const profile = { avatar, mission: "Help", name: "Kim", personality: "calm" } as const;
+  const told = createPartnerRuntimeContext(profile, {
+    transcript,
+    memories: [],
+    prompt: "",
+    now: new Date(),
+  });
+  expect(told).toContain(`"userSentEarlierMaybeOthersWords":"${letter}"`);
+  expect(told).toContain('"userSaidEarlier":"I like tea"');
+});
