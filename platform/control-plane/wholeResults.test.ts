@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
-import { fullTextName, partNote } from "@corvane/client-sdk/text/shorten.ts";
+import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { expect, test } from "vitest";
@@ -25,16 +25,12 @@ const missingIn = (text: string, count: number) =>
 function expectWhole(plane: ControlPlane, read: string, count: number): void {
   const missing = missingIn(read, count).length;
   if (missing === 0) return;
-  const notes = supportedLocales.map((locale) =>
-    partNote(count - missing, count, "rows", { locale, place: fullTextName(locale) }),
-  );
-  expect(notes.filter((note) => read.includes(note))).toHaveLength(1);
-  const names = JSON.stringify(supportedLocales.map(fullTextName));
-  const files = plane.sql
-    .all`SELECT id FROM files WHERE file_name IN (SELECT value FROM json_each(${names}))`;
-  for (const { id } of files)
-    expect(missingIn(readFileSync(contentPath(plane, String(id)), "utf8"), count)).toEqual([]);
-  expect(files).not.toEqual([]);
+  const names = (file: Readonly<Record<string, unknown>>) =>
+    supportedLocales.some((locale) =>
+      read.includes(partNote(count - missing, count, "rows", { locale, place: String(file["file_name"]) })),
+    );
+  const [file] = plane.sql.all`SELECT id, file_name FROM files`.filter(names);
+  expect(missingIn(readFileSync(contentPath(plane, String(file?.["id"])), "utf8"), count)).toEqual([]);
 }
 
 test.each(Object.entries(PLACES))(
@@ -99,7 +95,7 @@ test("of a flow's result with 450 rows, people read a table on its page, in a ro
   await settled(plane, runs()[0]?.runId ?? "");
   expectWhole(plane, runs()[0]?.outputPayload ?? "", 450);
   const [delivery] = plane.sql.all`SELECT id FROM work_comments WHERE work_item_id = ${item.id}`;
-  expect(commentFiles(plane, String(delivery?.["id"]))).toMatchObject([{ fileName: "Full text.md" }]);
+  expect(commentFiles(plane, String(delivery?.["id"]))).toMatchObject([{ mediaType: "text/markdown" }]);
 
   // The chat and the task keep theirs.
   const policy = { runRetentionDays: -1, debugRetentionDays: -1, snapshotRetentionDays: -1 };

@@ -175,7 +175,7 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   const { text, fileIds } = postedAnswer(
     plane,
     { ...workspaceScopeOf(plane, conversation.workspaceId), actorId: conversation.actorId },
-    { type: OUTPUT_OWNER, id: execution.id },
+    { type: "ACTOR", id: conversation.actorId },
     succeeded ? { text: response, omissions, locale } : { text: "" },
     MAX_CONVERSATION_MESSAGE_LENGTH,
   );

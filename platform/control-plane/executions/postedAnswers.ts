@@ -23,7 +23,7 @@ export function postedAnswer(
 ): { readonly text: string; readonly fileIds: readonly string[] } {
   const whole = readableAnswer(answer, omissions, locale);
   if (whole.length <= maximum) return { text: whole, fileIds: [] };
-  const place = fullTextName(locale);
+  const place = fullTextName(locale, answer);
   const names = { fileName: place, mediaType: "text/markdown" };
   const { id } = storeText(plane, author, owner, { ...names, text: answer });
   return { text: readableAnswer(answer, omissions, locale, { maximum, place }), fileIds: [id] };

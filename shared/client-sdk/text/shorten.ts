@@ -2,6 +2,7 @@ import { formatNumber } from "@corvane/localization/intl.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import type { Message } from "@corvane/localization/messages/define.ts";
+import { fingerprint } from "./fingerprint.ts";
 
 /**
  * The only ways to shorten a text. Only the last place that it passes, which knows how much fits, shortens it: whoever
@@ -86,10 +87,11 @@ export function partNote(shown: number, all: number, unit: PartUnit, { locale, p
     : formatMessage(ALL_IN, locale, { part, place });
 }
 
-const FULL_TEXT: Message = ["全文.md", "Full text.md", "全文.md", "전문.md"];
+const FULL_TEXT: Message = ["全文 {id}.md", "Full text {id}.md", "全文 {id}.md", "전문 {id}.md"];
 
-/** The name of the file in which people find a text that had no room as a whole. */
-export const fullTextName = (locale: Locale): string => formatMessage(FULL_TEXT, locale);
+/** The name of the file with a text that had no room as a whole. Others beside it have other names. */
+export const fullTextName = (locale: Locale, text: string): string =>
+  formatMessage(FULL_TEXT, locale, { id: fingerprint(text).slice(0, 4) });
 
 const FENCE = /^ {0,3}(?:`{3,}|~{3,})/gm;
 const MAX_FENCE_LENGTH = 20;

@@ -155,7 +155,7 @@ export async function uploadReply(
   const missing = left.size > 0 ? partNote(ids.size, ids.size + left.size, "files", { locale }) : "";
   const join = (text: string) => [text, missing].filter(Boolean).join("\n\n");
   if (join(content).length <= maximum) return { content: join(content), fileIds: [...ids] };
-  const place = fullTextName(locale);
+  const place = fullTextName(locale, content);
   const whole = { fileName: place, mediaType: "text/markdown", bytes: Buffer.from(content) };
   const wholeId = await uploadOnce(whole, uploads);
   const shortened = shortenText(content, maximum - join("").length - 2, { locale, place });

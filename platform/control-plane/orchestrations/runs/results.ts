@@ -5,7 +5,7 @@ import { fullTextName, shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { isFilledText, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
-import { storeText } from "../../files/fileStore.ts";
+import { findFile, storeText } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { runOutputs } from "./outputs.ts";
 import { createPresenter, WHOLE } from "./presentation.ts";
@@ -39,7 +39,7 @@ function wholeResult(plane: ControlPlane, run: StoredRun, graph: EditableGraph):
 export const shownResult = (plane: ControlPlane, run: StoredRun, graph = runGraph(plane, run)): string =>
   shortenText(wholeResult(plane, run, graph), MAX_SHOWN, {
     locale: run.locale,
-    place: run.resultFileId && fullTextName(run.locale),
+    place: run.resultFileId && findFile(plane, run.resultFileId)?.fileName,
   });
 
 /** Call it when the run has ended, before anybody gets its result: a long one is a file of the run, too. */
@@ -51,7 +51,7 @@ export function keepLongResult(plane: ControlPlane, run: StoredRun): void {
     plane,
     { ...run, actorId: run.startedBy },
     { type: RUN_FILE_OWNER, id: run.orchestrationId },
-    { fileName: fullTextName(run.locale), mediaType: "text/markdown", text },
+    { fileName: fullTextName(run.locale, text), mediaType: "text/markdown", text },
   );
   noteRunFiles(plane, run, id);
   saveRun(plane, { ...run, resultFileId: id });

@@ -10,12 +10,13 @@ import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.t
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { createTranslator } from "@corvane/localization";
 import { postedAnswer } from "../../executions/postedAnswers.ts";
-import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
+import { executionQueue } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { requireNotArchived } from "../../projects/services.ts";
 import { notify, subscriberIds } from "../activity.ts";
 import { addComment, loadComment } from "../collaboration/commentStore.ts";
+import { COMMENT_FILE_OWNER } from "../fileOwners.ts";
 import type { NamedActor } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { isVisibleTo, itemNotFound, loadItem, projectOf } from "../store.ts";
@@ -80,7 +81,7 @@ function publishResult(plane: ControlPlane, item: WorkItem, execution: Execution
   const { text: response, fileIds } = postedAnswer(
     plane,
     { ...item, actorId: requesterId },
-    { type: OUTPUT_OWNER, id },
+    { type: COMMENT_FILE_OWNER, id: item.id },
     { text: toPlainText(answer), omissions, locale: localeOf(plane, id) },
     MAX_COMMENT_LENGTH,
   );

@@ -194,10 +194,10 @@ test("what a message has no room for comes as a file, and of too many files it s
   await delivered();
   const [[content = "", ...attached] = []] = await answers();
   expect(content).toMatch(
-    /\n(\d+)\. Invoice\n\n[\d,]+ of 3,000 lines; all are in Full text\.md\n\n99 of 120 files; the rest is missing here$/,
+    /\n(\d+)\. Invoice\n\n[\d,]+ of 3,000 lines; all are in Full text \w+\.md\n\n99 of 120 files; the rest is missing here$/,
   );
-  expect([attached[0], new Set(attached).size]).toEqual(["Full text.md", 100]);
-  const { id } = plane.sql.get`SELECT id FROM files WHERE file_name = 'Full text.md'` as { id: string };
+  expect(new Set(attached).size).toBe(100);
+  const { id } = plane.sql.get`SELECT id FROM files WHERE file_name = ${attached[0] ?? ""}` as { id: string };
   expect(await readFile(contentPath(plane, id), "utf8")).toBe(text);
 });
 
