@@ -472,3 +472,29 @@ test("another phone is asked, too, and once it was answered at the desktop, a ye
   await settled();
   expect(said.slice(2)).toEqual(["WECOM m1 It is a letter", "FEISHU m3 What do you mean?"]);
 });
+
+test("what waits for somebody at the desktop silences no phone", async () => {
+  const { weixin, prompts, said, settled, submit, directories, folder, ...desktop } = await start();
+  directories.approve({ path: folder, bookmark: "zado" });
+  const place = { directory: folder, directoryBookmark: "zado", assistantConversation: true as const };
+  await submit({ ...place, sessionId: SESSION, prompt: "Clean up" });
+  const first = await prompts.next();
+  first.agent.emit({ kind: "permission-request", request: permission() });
+  const answer = async (text: string, said: string) => {
+    const next = await prompts.next();
+    expect(next.text).toContain(text);
+    next.agent.emit({ kind: "agent-message", messageId: said, text: said });
+    next.end();
+  };
+  await weixin.start(message("m1", "How is the weather?"));
+  await vi.waitFor(() => expect(said).toEqual([expect.stringContaining("m1 Your assistant is waiting")]));
+  expect(first.agent.received).toEqual([]);
+  await weixin.start(message("m2", "stop"));
+  await vi.waitFor(() => expect(first.agent.received).toEqual(["p1:no"]));
+  first.agent.emit(question("q1", "Which files?"));
+  first.end({ awaitingUserInput: true });
+  await desktop.until("waiting_input", SESSION);
+  await answer("How is the weather?", "Sunny");
+  await settled();
+  expect(said.slice(1)).toEqual([expect.stringContaining("m2 1 step was refused"), "WEIXIN m1 Sunny"]);
+});
