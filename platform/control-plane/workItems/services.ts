@@ -26,6 +26,8 @@ export interface WorkItemFields {
   readonly title: string;
   readonly description: string;
   readonly descriptionKind?: TextKind | undefined;
+  /** What the creator has typed of the description, unless that is all and names no address. */
+  readonly userText?: string | undefined;
   readonly status: WorkItemStatus;
   readonly priority: WorkPriority;
   readonly assignees: readonly WorkActor[];

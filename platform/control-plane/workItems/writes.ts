@@ -1,3 +1,4 @@
+import { storedUserText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { keepsConversation } from "@corvane/client-sdk/workItems/intents.ts";
@@ -108,8 +109,11 @@ function applyChange(
   );
   const endsConversation =
     change.assignees !== undefined && !change.conversationExecutorId && !keepsConversation(assignees);
+  const { description: text } = change;
   return present({
     ...next,
+    userText:
+      text === undefined ? item.userText : storedUserText({ text, userText: change.userText ?? undefined }),
     assignees,
     conversationExecutorId: endsConversation ? undefined : conversationExecutorId,
     updatedAt: currentTime(plane),

@@ -28,6 +28,8 @@ export interface QuickCreateInput {
   readonly assignees?: readonly QuickCreateAssignee[] | undefined;
   readonly title: string;
   readonly description: string;
+  /** What the user has typed of the prompt or the description, where that is known. */
+  readonly userText?: string | undefined;
   /** Of what the item says, when it began with somebody else's text. */
   readonly descriptionKind?: TextKind | undefined;
   readonly acceptanceCriteria?: readonly string[] | undefined;

@@ -72,6 +72,7 @@ export function createQuickWorkItemRequest(input: QuickCreateInput): WorkItemCre
   return present({
     title,
     description: description || undefined,
+    userText: description ? input.userText : undefined,
     descriptionKind: (description && input.descriptionKind) || undefined,
     status,
     priority,

@@ -1,3 +1,4 @@
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import {
   areWorkersKnown,
@@ -108,6 +109,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
         creationKey,
         title,
         text,
+        userText: undefined,
         isQuoted: undefined,
         descriptionKind: undefined,
         acceptanceCriteria,
@@ -143,7 +145,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   const isBlocked = cannotRun || lacksWorker;
 
   /** What is written answers the complaint that nothing was. */
-  function write(typed: Partial<Pick<QuickCreateDraft, "title" | "text">>): void {
+  function write(typed: Partial<Pick<QuickCreateDraft, "title" | "text" | "userText">>): void {
     change(typed);
     if (problem?.message === requirementRequired) setProblem(undefined);
   }
@@ -260,7 +262,9 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                   )}
                   className={isManual ? "min-h-20" : "min-h-28"}
                   value={draft.text}
-                  onValueChange={(text) => write({ text })}
+                  userText={draft.userText ?? userTextOf(draft)}
+                  callsWhoIsPasted
+                  onValueChange={(text, userText) => write({ text, userText })}
                   onPasteFiles={addFiles}
                   {...(!isManual && { sendBehavior: props.sendBehavior, onSubmit: trySubmit })}
                 />

@@ -12,6 +12,7 @@ import {
   MAX_WORK_TITLE,
   WORK_ACTOR_TYPES,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { TEXT_KINDS, type TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import * as z from "zod/mini";
 
@@ -22,6 +23,8 @@ export interface QuickCreateDraft {
   readonly title: string;
   /** The prompt, or in manual mode the description. */
   readonly text: string;
+  /** What of it was typed, once somebody has. */
+  readonly userText?: string | undefined;
   /** It began with what others have said or written. */
   readonly isQuoted?: boolean | undefined;
   readonly descriptionKind?: TextKind | undefined;
@@ -61,6 +64,7 @@ export const quickCreateDraftSchema = z.lazy(() =>
     mode: z.enum(QUICK_CREATE_MODES),
     title: z.string(),
     text: z.string(),
+    userText: z.optional(z.string()),
     isQuoted: z.optional(z.boolean()),
     descriptionKind: z.optional(z.enum(TEXT_KINDS)),
     assignees: z.optional(actors()),
@@ -159,6 +163,7 @@ export function planCreation(
     dueDate,
     acceptanceCriteria: draft.acceptanceCriteria.split(/\r?\n/).filter((line) => line.trim() !== ""),
     idempotencyKey: draft.creationKey,
+    ...(draft.userText !== undefined && { userText: withoutGaps({ text, userText: draft.userText }) }),
     ...(draft.isQuoted && { isQuoted: true }),
     ...(draft.descriptionKind && { descriptionKind: draft.descriptionKind }),
     ...(draft.redactionId !== undefined && { desensitizationEnabled: true }),

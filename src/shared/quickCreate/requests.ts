@@ -118,6 +118,7 @@ const createInput = spread(
   optional(flag("desensitizationEnabled")),
   optional(flag("isQuoted")),
   optional(oneOf("descriptionKind", TEXT_KINDS)),
+  optional(text("userText")),
   optional(text("idempotencyKey")),
   entryInput,
   optional(parsed("executionLocationPreference", parseWorkExecutionLocation)),

@@ -1,3 +1,4 @@
+import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { expect, test } from "vitest";
 import { startTeam } from "../../../../src/main/workItems/testing/team.ts";
 import { newId } from "../../ids.ts";
@@ -57,6 +58,21 @@ test("an agent takes for its requester's words what they have written, and nothi
   const quoted = records.create(owner.caller(), { title: "Bob's message", originType: "QUOTATION" });
   const asked = { askedBy: bob.caller().actorId, instruction: "Go" };
   expect(workPrompt(plane, owner.caller(), quoted, "Analyst", asked).userText).toBe("");
+});
+
+test("an agent may open all pages that a task's description names, but for those in a pasted letter", async () => {
+  const { plane, owner } = await startTeam();
+  const caller = owner.caller();
+  const named = ["a", "b", "c", "d", "e"].map((name) => `https://${name}.example`);
+  const userText = `Compare ${named.join(" ")}`;
+  const description = `${userText}\nhttps://stranger.example`;
+  const records = plane.service(workItemRecords);
+  const item = records.create(caller, { title: "Prices", description, userText });
+  const pages = (about: typeof item) =>
+    pagesIn(workPrompt(plane, caller, about, "Analyst", { askedBy: caller.actorId }).userText);
+  expect(pages(item)).toEqual(named);
+  // Nobody has said who wrote this.
+  expect(pages(records.update(caller, item, { description: userText }))).toEqual([]);
 });
 
 test("in a private project an agent knows of the subtasks that all see who read its answer", async () => {

@@ -154,11 +154,13 @@ export function workPrompt(
     askedBy === caller.actorId && instruction
       ? (own.find(({ text }) => text === instruction) ?? { text: instruction })
       : undefined;
-  const ownItem = isWrittenBy(plane, caller, item) ? [title, description, ...acceptanceCriteria] : [];
-  const ownWords = [
-    ...(asked ? [asked] : []),
-    ...ownItem.map((text) => ({ text })),
-    ...own.filter((each) => each !== asked),
-  ];
+  const ownItem = isWrittenBy(plane, caller, item)
+    ? [
+        { text: title },
+        { text: description, userText: item.userText },
+        ...acceptanceCriteria.map((text) => ({ text })),
+      ]
+    : [];
+  const ownWords = [...(asked ? [asked] : []), ...ownItem, ...own.filter((each) => each !== asked)];
   return { prompt, userText: joinUserTexts(ownWords, "first") };
 }
