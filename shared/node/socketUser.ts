@@ -1,10 +1,13 @@
 import { readFile } from "node:fs/promises";
 import type { Socket } from "node:net";
 
-/** Linux lists every connection with the id of its user. The address is the local loopback, also when IPv6 carries it. */
+/**
+ * Linux lists every connection with the id of its user. The address is the local loopback, also when IPv6 carries it.
+ * An end that its program has closed has no inode, and stands there as the administrator's.
+ */
 const rowOf = (localPort: number, remotePort: number) => {
   const end = (port: number) => `[\\dA-F]*0100007F:${port.toString(16).toUpperCase().padStart(4, "0")}`;
-  return new RegExp(`: ${end(localPort)} ${end(remotePort)} (?:\\S+ +){4}(\\d+) `);
+  return new RegExp(`: ${end(localPort)} ${end(remotePort)} (?:\\S+ +){4}(\\d+) +\\d+ +[1-9]`);
 };
 
 export function userOfConnection(table: string, localPort: number, remotePort: number): number | undefined {
