@@ -1,5 +1,6 @@
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { answerId, withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
 import { chatRequest } from "../model/request.ts";
@@ -101,6 +102,37 @@ test("what is added to a message is told again only once it has changed, or afte
   const kept = messages.map(({ text }) => text);
   expect(kept.filter((text) => text.includes("Look before"))).toHaveLength(1);
   expect(kept.filter((text) => text.includes("budget"))).toHaveLength(1);
+});
+
+test("an agent learns that messages are missing also when many were written before it answered", () => {
+  const answer = answerId("question", "ada");
+  const ask = (id: string, ...earlier: string[]) => {
+    const lines = earlier.map((each) => ({ id: each, line: JSON.stringify({ from: "Ben", text: each }) }));
+    return [
+      "turn.started",
+      { task: withEarlierMessages("Well?", { id, earlier: lines, count: 90 }) },
+    ] as const;
+  };
+  const first = [
+    ask("question", "one", "two"),
+    ["delegate.answered", { agentId: "ada", name: "Ada", text: "Done." }],
+  ] as const;
+  const latest = (...earlier: string[]) =>
+    conversationOf([...first, ask("next", ...earlier)]).messages.at(-1)?.text;
+  expect(latest(answer, "ninety")).toMatch(/ninety[^]*2 of 90 messages/);
+  expect(latest("question", answer, "ninety")).not.toContain("of 90");
+});
+
+test("an answer that took two messages, and was given in another's name, is told to none who gave it", () => {
+  const line = JSON.stringify({ from: "Ada", text: "First half, second half by @Ben." });
+  const earlier = [{ id: answerId("question", "ada"), line }];
+  const texts = told(
+    ["turn.started", { task: withEarlierMessages("Well?", { id: "question", earlier: [] }) }],
+    ["model.answered", { text: "First half, " }],
+    ["model.answered", { text: "second half by [@Ben](mention://member/ben)." }],
+    ["turn.started", { task: withEarlierMessages("And now?", { id: "next", earlier }) }],
+  );
+  expect(texts).not.toContain("Ada");
 });
 
 test("a summary stands beside what is remembered, and a conversation from before lets go of it", () => {

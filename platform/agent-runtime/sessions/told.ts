@@ -11,9 +11,10 @@ import {
   EARLIER_MESSAGES,
   takeEarlierMessages,
   withEarlierMessages,
+  type EarlierMessage,
 } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
-import { isSameId, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isSameId, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 
 interface Said {
   readonly id: string;
@@ -32,15 +33,22 @@ const isNote = (line: string) => line.startsWith("(");
 /** Lines that are told apart from the others of their part: data, and long texts beside something that changes. */
 const isOwnPart = (line: string) => line.startsWith("{") || line.length >= MIN_REPEATED_LENGTH;
 
+/** As readers see it. */
+const shownText = ({ text }: EarlierText): string => text.replace(MENTION_TOKEN, "@$1");
+
+const openingOf = (said: EarlierText): string => shownText(said).trim().slice(0, MIN_REPEATED_LENGTH);
+
 const lineOf = ({ said }: Said): string => {
   if (typeof said === "string") return said;
-  return said.text && earlierLine(said.from, earlierText(said.text.replace(MENTION_TOKEN, "@$1")));
+  return said.text && earlierLine(said.from, earlierText(shownText(said)));
 };
 
 /** What an agent has been told besides the user's message, and what was said in its conversation. */
 export class Told {
   readonly #said: Said[] = [];
   readonly #known = new Set<string>();
+  /** Those of them that have come with a message, or were it. */
+  readonly #read = new Set<string>();
   #messages = 0;
   /** The id of the message that came last. */
   #messageId = "";
@@ -64,10 +72,14 @@ export class Told {
     this.#messages += 1;
     this.#messageId = id ?? `${this.#messages}`;
     this.#handedOver = id ?? this.#handedOver;
-    // Where the agent knows one of them, none is missing in between.
-    const goesOn = earlier.some((message) => this.#knows(message));
+    // Where the agent has read one of them, none is missing in between. Much may have been said before it answered.
+    const goesOn = earlier.some(({ id: saidId = "" }) => this.#read.has(saidId));
     const news = earlier.filter((message) => (isNote(message.line) ? !goesOn : !this.#knows(message)));
-    for (const { id: saidId = "", line } of news) this.#add({ id: saidId, said: line });
+    for (const { id: saidId, line } of news) {
+      this.#add({ id: saidId ?? "", said: line });
+      if (saidId !== undefined) this.#read.add(saidId);
+    }
+    this.#read.add(this.#messageId);
     const added = [
       end < 0 ? "" : this.#newContext(prompt.slice(0, end)),
       news.length > 0 ? [EARLIER_MESSAGES, ...news.map(({ line }) => line)].join("\n") : "",
@@ -80,13 +92,15 @@ export class Told {
     this.#known.add(said.id);
   }
 
-  #knows({ id, line }: { readonly id?: string | undefined; readonly line: string }): boolean {
+  #knows({ id, line }: EarlierMessage): boolean {
     if (id === undefined) return false;
     if (this.#known.has(id)) return true;
-    // The conversation's own agent may have answered in another's name.
+    // The conversation's own agent may have answered in another's name. Readers get what it took several messages for in
+    // one, and may get less of it.
     const own = answerId(id.split("/", 1)[0] ?? "", "");
     const answer = this.#known.has(own) && this.#said.findLast((each) => each.id === own)?.said;
-    return typeof answer === "object" && answer.text === valueAt(parseJson(line), "text");
+    const text = valueAt(parseJson(line), "text");
+    return typeof answer === "object" && isString(text) && text.includes(openingOf(answer));
   }
 
   #newContext(context: string): string {
