@@ -8,6 +8,7 @@ import type {
   WorkbenchMessageAttachment,
 } from "@corvane/client-sdk/workbench/history.ts";
 import { platformCopyPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";
 import { createContext, memo, use, useMemo, useState, type ReactNode } from "react";
 import { AttachmentList } from "../attachments/AttachmentList.tsx";
@@ -71,9 +72,12 @@ function renderMentions(text: string): ReactNode {
 }
 
 const withoutPayloads = (text: string) =>
-  findEmbeddedPayloadRanges(text)
-    .reduceRight((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), text)
-    .trim() || text;
+  trimText(
+    findEmbeddedPayloadRanges(text).reduceRight(
+      (rest, { start, end }) => rest.slice(0, start) + rest.slice(end),
+      text,
+    ),
+  ) || text;
 
 export type NotedMessage = Pick<UserMessageEntry, "text" | "at" | "messageId"> & {
   readonly attachments?: UserMessageEntry["attachments"];

@@ -1,5 +1,6 @@
 import { isBareFileName, relativeFilePath } from "@corvane/client-sdk/files/paths.ts";
 import { hasControlCharacter, isOneOf, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { PersonalWikiEntryKind } from "../../shared/personalWiki/wikiIndex.ts";
 import type { NewWikiNote } from "./ports.ts";
@@ -21,7 +22,7 @@ export function requireDateTime(time: string): string {
 }
 
 export function requestText(text: string, maximum: number): string {
-  const trimmed = text.trim();
+  const trimmed = trimText(text);
   require(trimmed !== "" && trimmed.length <= maximum, TEXT_INVALID);
   return trimmed;
 }

@@ -8,7 +8,7 @@ import { isFinishedRunStatus, runExecutionState } from "@corvane/client-sdk/orch
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
-import { parseJson, present } from "@corvane/client-sdk/validation/values.ts";
+import { parseGivenJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { actAs } from "../../executions/queue.ts";
@@ -97,7 +97,7 @@ export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
   const runs = showRuns(plane, run, room, sourceId);
   const result = runs.find(({ runId }) => runId === id)?.outputPayload;
   if (!result || !isParticipant(plane, room.id, actorId)) return;
-  const table = looksLikeJson(result) ? rowsTable(parseJson(result)) : undefined;
+  const table = looksLikeJson(result) ? rowsTable(parseGivenJson(result)) : undefined;
   postAsWorker(plane, actAs(plane, { actorId, workspaceId, locale }), room.id, {
     type: "ORCHESTRATION",
     id: orchestrationId,

@@ -2,7 +2,7 @@ import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGrap
 import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { fullTextName, shortenText } from "@corvane/client-sdk/text/shorten.ts";
-import { isFilledText, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, parseGivenJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { findFile, storeText } from "../../files/fileStore.ts";
@@ -32,7 +32,7 @@ function wholeResult(plane: ControlPlane, run: StoredRun, graph: EditableGraph):
   const text = readableResult(textIn(show(runOutputs(plane, run))), createTranslator(run.locale));
   if (text.length <= MAX_SHOWN || !looksLikeJson(text)) return text;
   // Of rows as JSON nobody could read a part.
-  return rowsTable(parseJson(text)) ?? text;
+  return rowsTable(parseGivenJson(text)) ?? text;
 }
 
 /** The same as far as there is room. The rest is in the file that the run has given beside it. */

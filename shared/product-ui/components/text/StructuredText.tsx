@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { LiteralText } from "./LiteralText.tsx";
 import { structuredTextGroups } from "./structuredTextGroups.ts";
 
@@ -16,8 +17,7 @@ function Block({ text }: { readonly text: string }) {
 export function StructuredText({ text }: { readonly text: string }) {
   return (
     <div className="grid gap-3 wrap-anywhere">
-      {text
-        .trim()
+      {trimText(text)
         .split(/(?:\r?\n){2,}/)
         .map((block, index) => (
           <Block key={index} text={block} />

@@ -11,6 +11,7 @@ import {
   type OrchestrationRunStatus,
 } from "@corvane/client-sdk/orchestrations/records.ts";
 import { ORCHESTRATION_RESPONSE_INVALID } from "@corvane/client-sdk/orchestrations/recordRules.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { boundedJsonRecord } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { isCount, isRecord, isUuid, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -37,7 +38,7 @@ const requireIds = (...ids: readonly string[]) => {
 };
 
 function trimmedWithin(text: string, maximum: number, code: string): string {
-  const trimmed = text.trim();
+  const trimmed = trimText(text);
   if (trimmed === "" || trimmed.length > maximum) throw new Error(code);
   return trimmed;
 }
