@@ -9,7 +9,13 @@ import { readJsonRenderBlockHeading, VISUALIZATION_LANGUAGE } from "./blocks.ts"
 import { readVisualization } from "./visualization.ts";
 
 const tableRow = (cells: readonly (string | number | null)[]) =>
-  `| ${cells.map((cell) => String(cell ?? "").replace(/[|\\\r\n]/g, " ")).join(" | ")} |`;
+  `| ${cells
+    .map((cell) =>
+      String(cell ?? "")
+        .replace(/[\r\n]/g, " ")
+        .replaceAll("|", "\\|"),
+    )
+    .join(" | ")} |`;
 
 /** Nothing draws them there, so a view becomes its fallback text and a chart its table. */
 function flattenViews(markdown: string): string {
