@@ -24,10 +24,11 @@ test("a message carries the files of its mentions' forms, and each field names i
 });
 
 test("fields that name files by their ids take them out of the message's own", () => {
-  const files = ["letter", "ledger", "list"];
+  const photos = Array.from({ length: 100 }, (_, index) => `photo ${index}`);
+  const files = [...photos, "letter", "ledger", "list"];
   const fields = { ledger: '["ledger"]', members: '["somebody"]', note: "ledger" };
   const entry = entryInputWithFiles({ snapshotId: "s", input: "", fields }, files);
   expect(referencedMessageFiles(entry.fields["ledger"], files)).toEqual(["ledger"]);
-  expect(referencedMessageFiles(entry.bodyFileReferences, files)).toEqual(["letter", "list"]);
+  expect(referencedMessageFiles(entry.bodyFileReferences, files)).toEqual([...photos, "letter", "list"]);
   expect(entry.fields).toMatchObject({ members: fields.members, note: fields.note });
 });

@@ -49,7 +49,8 @@ export function messageOrchestrationInputs<File>(
 /** The files that references name, in their order; undefined for a text that holds none. */
 export function referencedMessageFiles<File>(text: unknown, files: readonly File[]): File[] | undefined {
   const references = typeof text === "string" ? parseJson(text) : text;
-  if (!isTextList(references) || !references.every((each) => /^message-file:\d{1,2}$/.test(each)))
+  // A task can have hundreds.
+  if (!isTextList(references) || !references.every((each) => /^message-file:\d{1,4}$/.test(each)))
     return undefined;
   return references.flatMap((reference) => files[Number(reference.split(":")[1])] ?? []);
 }

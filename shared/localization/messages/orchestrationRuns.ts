@@ -153,10 +153,10 @@ export const orchestrationRunMessages = defineMessages({
     "저장된 데이터베이스 연결은 데이터베이스 노드의 전체 연결 주소로만 사용할 수 있습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_TOO_MANY_FILES": [
-    "传入的文件超过 50 个。请分批处理，例如使用循环。",
-    "More than 50 files came in. Give it fewer at a time, for example in a loop.",
-    "渡されたファイルが 50 件を超えています。ループなどで分けて渡してください。",
-    "전달된 파일이 50개를 넘습니다. 반복 등을 사용해 나누어 전달하세요.",
+    "传入的文件超过 200 个。请分批处理，例如使用循环。",
+    "More than 200 files came in. Give it fewer at a time, for example in a loop.",
+    "渡されたファイルが 200 件を超えています。ループなどで分けて渡してください。",
+    "전달된 파일이 200개를 넘습니다. 반복 등을 사용해 나누어 전달하세요.",
   ],
   "orchestration.runFailure.ORCHESTRATION_EXPRESSION_INVALID": [
     "表达式无法计算。请在该步骤中更正它。",

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { MAX_MESSAGE_FILES } from "@corvane/client-sdk/groupChats/records.ts";
 import { fullTextName, partNote, shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization";
@@ -10,6 +11,8 @@ import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 
 /** Of a message. One place is kept for an answer that is too long for it. */
 const MAX_FILES = MAX_MESSAGE_FILES - 1;
+/** Of more that are missing, the answer tells only their number. */
+const MAX_NAMED_FILES = 10;
 
 const isAnswer = (entry: StructuredHistoryEntry): entry is AgentMessageEntry =>
   entry.kind === "agent-message" &&
@@ -130,9 +133,12 @@ async function uploadOnce(
   return uploaded[key];
 }
 
+/** Its own size is why the control plane won't have it; the answer and the other files arrive all the same. */
+const isTooLarge = (failure: unknown): boolean => failureField(failure, "status") === 413;
+
 /**
  * An answer as its reader gets it. What has no room in a message of that length goes along as a file; if there are too
- * many files, the answer says so.
+ * many files, or too large ones, the answer says so.
  */
 export async function uploadReply(
   { content, files }: { readonly content: string; readonly files: readonly ReplyFile[] },
@@ -140,19 +146,25 @@ export async function uploadReply(
   uploads: ReplyUploads,
 ): Promise<{ readonly content: string; readonly fileIds: readonly string[] }> {
   const ids = new Set<string>();
-  const left = new Set<string>();
-  for (const file of files) {
+  const left: string[] = [];
+  for (const file of new Map(files.map((each) => [each.path, each])).values()) {
+    const fileName = replyFileName(file);
     if (ids.size === MAX_FILES) {
-      left.add(file.path);
+      left.push(fileName);
       continue;
     }
     const bytes = await uploads.read(file.path);
     if (!bytes) continue;
-    const fileName = replyFileName(file);
     const mediaType = attachmentUploadMediaType(fileName, file.mediaType);
-    ids.add(await uploadOnce({ fileName, mediaType, bytes }, uploads));
+    try {
+      ids.add(await uploadOnce({ fileName, mediaType, bytes }, uploads));
+    } catch (failure) {
+      if (!isTooLarge(failure)) throw failure;
+      left.push(fileName);
+    }
   }
-  const missing = left.size > 0 ? partNote(ids.size, ids.size + left.size, "files", { locale }) : "";
+  const note = partNote(ids.size, ids.size + left.length, "files", { locale });
+  const missing = left.length > MAX_NAMED_FILES ? note : left.length > 0 ? `${note}: ${left.join(", ")}` : "";
   const join = (text: string) => [text, missing].filter(Boolean).join("\n\n");
   if (join(content).length <= maximum) return { content: join(content), fileIds: [...ids] };
   const place = fullTextName(locale, content);

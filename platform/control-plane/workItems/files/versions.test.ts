@@ -5,6 +5,8 @@ import { testTask } from "../../executions/testing/tasks.ts";
 import { storeFile } from "../../files/fileStore.ts";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { newId } from "../../ids.ts";
+import { createFlows, graphOf, nodeId, settled } from "../../orchestrations/runs/testing/flows.ts";
+import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { addComment } from "../collaboration/commentStore.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../services.ts";
@@ -79,9 +81,15 @@ test("of agents who work at the same time, none replaces what the others or peop
 });
 
 test("an agent keeps the repository and what people have attached, however much another has delivered", async () => {
-  const { plane, scope, wait } = await startTestWorkspace();
+  const { plane, client, scope, wait } = await startTestWorkspace();
   const caller = actAs(plane, { ...scope, locale: "en-US" });
-  const item = plane.service(workItemRecords).create(caller, { title: "Refactor" });
+  const flows = createFlows(client, scope);
+  const repeat = ["output", { template: `{{upstream.${nodeId("ask")}.outputs.out}}` }] as const;
+  const flow = await flows.draw(graphOf({ ask: ["user-input"], repeat }, [["ask", "repeat"]]));
+  await client.publishOrchestrationV1(...flows.own, flow, '"2"', scope.accessToken);
+  const records = plane.service(workItemRecords);
+  const assignees = [{ type: "ORCHESTRATION", id: flow }] as const;
+  const item = records.create(caller, { title: "Refactor", assignees });
   const add = (owner: { type: string; id: string }, fileName: string) => {
     wait(1);
     const content = Buffer.from(fileName);
@@ -101,6 +109,11 @@ test("an agent keeps the repository and what people have attached, however much 
     ...results.slice(-197),
   ]);
   expect(listWorkerFiles(plane, caller, item).missing).toBe(12);
+
+  records.start(caller, item);
+  const runs = () => plane.service(orchestrationRunsOfSource)(caller, item.id);
+  await settled(plane, runs()[0]?.runId ?? "");
+  expect(runs()[0]?.outputPayload).toContain("200 of 212 files");
 });
 
 test("what an agent has made of a subtask's file takes its place, until there is a newer one", async () => {

@@ -17,7 +17,7 @@ import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, startMentioned } from "../../orchestrations/services.ts";
 import { loadComment } from "../collaboration/commentStore.ts";
-import { listInputFiles, listWorkerFiles } from "../files/versions.ts";
+import { listCurrentFiles, listInputFiles, listWorkerFiles } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
 import { findItem, requireItem, urgencyOf } from "../store.ts";
@@ -139,13 +139,20 @@ function startFlows(
       .service(orchestrationRunsOfSource)(item, item.id)
       .some((run) => run.orchestrationId === id && !isFinishedRunStatus(run.status));
   const fileIds = listInputFiles(plane, caller, item).map(({ id }) => id);
+  const filesNote = missingNote(fileIds.length, listCurrentFiles(plane, caller, item).length, "files");
+  // An empty input stays empty, since a form may require one.
+  const withNote = (text: string) => (text.trim() === "" ? text : [text, ...filesNote].join("\n\n"));
   const started = startMentioned(
     plane,
     caller,
     ids.filter((id) => !isAtIt(id)),
     {
-      text: instruction ?? workItemRequest(item),
-      ...(entry && { inputs: { [entry.orchestrationId]: entryInputWithFiles(entry, fileIds) } }),
+      text: withNote(instruction ?? workItemRequest(item)),
+      ...(entry && {
+        inputs: {
+          [entry.orchestrationId]: entryInputWithFiles({ ...entry, input: withNote(entry.input) }, fileIds),
+        },
+      }),
       fileIds,
       source: { type: "WORK_ITEM", id: item.id },
       runtimeId,

@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { GroupChatForwardInput } from "@corvane/client-sdk/groupChats/selections.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
@@ -199,6 +199,30 @@ test("what a message has no room for comes as a file, and of too many files it s
   expect(new Set(attached).size).toBe(100);
   const { id } = plane.sql.get`SELECT id FROM files WHERE file_name = ${attached[0] ?? ""}` as { id: string };
   expect(await readFile(contentPath(plane, id), "utf8")).toBe(text);
+});
+
+test("an answer arrives without the file that is too large, and names it", async () => {
+  const { ada, answers, say, delivered } = await start();
+  await say("cut the film");
+  const prompt = await ada.prompts.next();
+  const { agent } = prompt;
+  const names = ["film.mp4", "credits.txt"];
+  for (const name of names) await writeFile(path.join(agent.request.cwd, name), name);
+  await truncate(path.join(agent.request.cwd, "film.mp4"), 200 * 1024 * 1024 + 1);
+  const files = names.map((name) => ({ op: "upsert", id: name, path: name, change: "created" }) as const);
+  agent.emit(
+    {
+      kind: "tool-call",
+      toolCall: { id: "t1", title: "Cut", kind: "edit", status: "completed" },
+      resourceDelta: { version: 1, files },
+    },
+    { kind: "agent-message", messageId: "m1", text: "It is cut." },
+  );
+  prompt.end();
+  await delivered();
+  expect(await answers()).toEqual([
+    ["It is cut.\n\n1 of 2 files; the rest is missing here: film.mp4", "credits.txt"],
+  ]);
 });
 
 test("an answer that can't be delivered arrives later, beside those to later messages", async () => {
