@@ -154,7 +154,8 @@ export function Textarea({ autoGrow = false, className, ...rest }: TextareaProps
         className={cn(
           controlClass,
           "block py-1.5",
-          autoGrow ? "field-sizing-content max-h-64 resize-none" : "resize-y",
+          // A long address would widen the page with it.
+          autoGrow ? "field-sizing-content max-h-64 resize-none wrap-anywhere" : "resize-y",
           className,
         )}
         {...props}

@@ -123,7 +123,7 @@ export function EditableText(props: EditableTextProps) {
   }
   const isPlain = isTitle && !error && !hasChangedMeanwhile;
   return (
-    <div data-editing className="-mx-2 flex flex-col gap-2">
+    <div data-editing className="-mx-2 flex flex-col gap-3">
       <Textarea
         autoFocus={!isRestored || opened !== undefined}
         autoGrow
