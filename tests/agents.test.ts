@@ -11,13 +11,8 @@ journey("an agent that a page created is tested on this desktop, with its instru
   await connectProvider(app, provider);
   const { id } = app.workspace;
   const [{ agent }, { untilState }] = await Promise.all([seedWorkforce(app), openExecutions(app)]);
-  const { attemptId } = (await app.invoke(
-    "agents.startTest",
-    id,
-    agent,
-    3,
-    "Review the contract.",
-  )) as AgentRunStart;
+  const task = "Review the contract.";
+  const { attemptId } = (await app.invoke("agents.startTest", id, agent, 3, task, task)) as AgentRunStart;
   await untilState(attemptId, "SUCCEEDED");
   expect(await app.invoke("agents.loadTest", id, attemptId, 0)).toMatchObject({
     resultSummary: "The payment terms are sound.",
