@@ -74,10 +74,11 @@ test("files go with their maker's answer, and the leader's with the last one", (
     [undefined, "file"],
   ] as const;
   const history = lines.map(said);
-  const files = [1, 3].map((historySequence) => ({
+  const files = [3, 2, 1].map((updatedAt) => ({
     id: "f",
-    path: `${historySequence}.md`,
-    historySequence,
+    path: `${updatedAt}.md`,
+    historySequence: updatedAt === 1 ? 1 : 3,
+    updatedAt,
   }));
   const session = { history, outputs: { files } } as unknown as StoredWorkbenchSession;
   const given = repliesWithFiles(
@@ -85,5 +86,8 @@ test("files go with their maker's answer, and the leader's with the last one", (
     messageExecutionReplies(history, both),
     session,
   );
-  expect(given.map((reply) => reply.files.map(({ path }) => path))).toEqual([["1.md"], ["plan.md", "3.md"]]);
+  expect(given.map((reply) => reply.files.map(({ path }) => path))).toEqual([
+    ["1.md"],
+    ["plan.md", "2.md", "3.md"],
+  ]);
 });

@@ -108,7 +108,10 @@ export function repliesWithFiles(
         path === undefined ? [] : [{ path, name, mediaType }],
       ),
     );
-    return { agentId, content, files: [...attached, ...made.filter((file) => giverOf(file) === draft)] };
+    // The latest come first there, and stay if there are too many; their readers expect letter 1 before letter 2.
+    const own = made.filter((file) => giverOf(file) === draft);
+    const latest = own.slice(0, MAX_FILES).sort((one, other) => one.updatedAt - other.updatedAt);
+    return { agentId, content, files: [...attached, ...latest, ...own.slice(MAX_FILES)] };
   });
 }
 

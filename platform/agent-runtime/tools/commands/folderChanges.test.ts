@@ -35,7 +35,7 @@ test("in a large folder, what a command makes is named before all that it moves"
     await write("2026/report.md");
   });
   expect(reported[0]).toBe("generated 2026/report.md");
-  expect(reported.filter((entry) => /^moved 2026\/\d+\.jpg$/.test(entry))).toHaveLength(99);
+  expect(reported.filter((entry) => /^moved 2026\/\d+\.jpg$/.test(entry))).toHaveLength(999);
   expect(reported.filter((entry) => /^(?:generated|deleted)/.test(entry))).toHaveLength(1);
 });
 

@@ -11,7 +11,8 @@ import { versionOf } from "../files/replaceFile.ts";
 const MAX_ENTRIES = 50_000;
 /** Of so many files it is noticed that a program has written into them. Most replace the file instead. */
 const MAX_WATCHED = 2_000;
-const MAX_REPORTED = 100;
+/** More than an answer can carry, so that it knows how many it leaves out. */
+const MAX_REPORTED = 1_000;
 const PARALLEL_FILES = 500;
 const PARALLEL_FOLDERS = 32;
 /** Within its clock's step, a folder can change without a new time. The coarsest clock has steps of two seconds. */
