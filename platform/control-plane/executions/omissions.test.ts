@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { OWN_LOGINS_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { englishOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { expect, test } from "vitest";
 import { unattended } from "./services.ts";
@@ -52,5 +53,19 @@ test("calls that nobody could allow are named, though nobody was asked", async (
   expect(queue.result(id).omissions).toEqual([
     { reason: "UNATTENDED", tool: "run_command", count: 1 },
     { reason: "UNATTENDED", tool: "create_reminder", count: 1 },
+  ]);
+});
+
+test("whoever could let it use their logins reads that it needed them", async () => {
+  const { enqueue, run, report, queue } = await startTestRunner();
+  const source = { type: "ASSISTANT_CHANNEL", id: "1" } as const;
+  const id = enqueue({ source, isUnwatched: true, worker: unattended(testTask("Count").worker) });
+  const lease = await run();
+  const approval = { approvalId: randomUUID(), action: OWN_LOGINS_ACTION, target: OWN_LOGINS_ACTION };
+  await report(lease, 1, { approval });
+  const messages = [refusal("mcp__bank__read_balance")];
+  await report(lease, 2, { messages, outcome: { type: "SUCCEEDED", response: "Done" } });
+  expect(queue.result(id).omissions).toEqual([
+    { reason: "UNATTENDED", tool: "mcp__bank__read_balance", count: 1, needsLogins: true },
   ]);
 });

@@ -38,17 +38,19 @@ export function withheldSteps(plane: ControlPlane, { record: { id } }: Execution
   const refused = plane.sql.all`SELECT tool, content FROM execution_messages
     WHERE attempt_id = ${id} AND kind = 'TOOL_RESULT'
       AND CASE WHEN json_valid(content) THEN content ->> 'errorCode' END IN (SELECT value FROM json_each(${JSON.stringify(REFUSAL_CODES)})) ORDER BY seq`;
+  const logins = reasons.find(isLogins);
   for (const { tool, content } of refused) {
     const index = asked.indexOf(String(tool));
     if (index >= 0) {
       asked.splice(index, 1);
       continue;
     }
-    const reason = reasons.find(isLogins)?.reason ?? refusalIn(parseJson(String(content))) ?? "REFUSED";
+    const reason = logins?.reason ?? refusalIn(parseJson(String(content))) ?? "REFUSED";
     omissions = noteOmission(omissions, {
       reason: isUnattended && reason === "REFUSED" ? "UNATTENDED" : reason,
       tool: String(tool),
       count: 1,
+      ...(logins && { needsLogins: true }),
     });
   }
   return omissions;

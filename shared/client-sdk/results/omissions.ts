@@ -33,6 +33,8 @@ export interface Omission {
   readonly count?: number | undefined;
   /** The step of a flow that has given the result. */
   readonly nodeId?: string | undefined;
+  /** What only its requester's own logins open wasn't allowed. */
+  readonly needsLogins?: boolean | undefined;
 }
 
 export const omissionSchema = z.lazy(() =>
@@ -41,6 +43,7 @@ export const omissionSchema = z.lazy(() =>
     tool: z.optional(line(200)),
     count: z.optional(count),
     nodeId: z.optional(uuid),
+    needsLogins: z.optional(z.boolean()),
   }),
 );
 

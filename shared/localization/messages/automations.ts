@@ -128,6 +128,12 @@ export const automationsMessages = defineMessages({
     "後から許可できます。この実行のタスクのコメントでエージェントに依頼すると、確認が表示されます。",
     "나중에 허용할 수 있습니다. 이 실행의 작업에 댓글로 에이전트에게 요청하면 확인을 묻습니다.",
   ],
+  "automation.run.allowIn.form": [
+    "它需要你自己的登录或密钥。要让以后的运行也能使用，请在自动化的编辑页面中允许。",
+    "It needed your own logins or keys. To let later runs use them, edit the automation and allow it there.",
+    "あなた自身のログインやキーが必要でした。今後の実行でも使えるようにするには、自動化を編集して許可してください。",
+    "내 로그인이나 키가 필요했습니다. 이후 실행에서도 사용하게 하려면 자동화를 편집해 허용하세요.",
+  ],
   "automation.run.conversation": [
     "已作为工作台中的对话开始。",
     "Started as a conversation in the workbench.",

@@ -183,6 +183,9 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
       {text && <p className="line-clamp-4 whitespace-pre-wrap">{text}</p>}
       <Omissions omissions={omissions}>
         {place && hasRefusedSteps(omissions) && <p>{t(`automation.run.allowIn.${place}`)}</p>}
+        {place === "task" && omissions.some(({ needsLogins }) => needsLogins) && (
+          <p>{t("automation.run.allowIn.form")}</p>
+        )}
       </Omissions>
       {nextAttemptAt && (
         <p className="text-sm text-muted">
