@@ -84,6 +84,7 @@ test("names stand out by lists of them, and by what they stand beside or under",
       // Browsers write some characters as the radicals that look like them.
       "<table><tr><th>客⼾姓名<tr><td>阿依古丽&nbsp;</table>": ["阿依古丽"],
       "<table><tr><th>Name<tr><td>Xhe<br>lal<br>Qor<br>ri</table>": ["Xhe\nlal\nQor\nri"],
+      "<table><tr><th>姓名 Nam<br>e<tr><td>Xhelal Q<br>orri</table>": ["Xhelal Q\norri"],
       "<table><tr><td>姓名</td><td>阿依古丽</td><td>单位</td><td>热依扎</td></tr></table>": ["阿依古丽"],
     },
     parted: {
