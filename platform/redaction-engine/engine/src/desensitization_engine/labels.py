@@ -67,8 +67,8 @@ class _Labels:
     """What one kind of labels tells of the texts beside and below them."""
 
     def __init__(self, label):
-        # Firms in two countries write "姓名 Name" or "Name (姓名)".
-        label = rf"{label}(?: ?[/(（]? ?{label}[)）]?)?"
+        # Firms in two countries write "姓名 Name" or "Name (姓名)". In a narrow column, its end may be read apart.
+        label = rf"{label}(?: ?[/(（]? ?(?:{label}|Nam?)[)）]?)?"
         self._label = re.compile(rf"\s*{label}\s*[:*]?\s*")
         self._head = re.compile(rf"(?:^|(?<=[{_SEPARATORS}]))[ \"*]*{label}[ \"*:]*(?=[{_SEPARATORS}\r]|$)", re.MULTILINE)
 
