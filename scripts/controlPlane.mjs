@@ -1,10 +1,11 @@
 // The control plane that runs beside the application where no address of another one is set.
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { readDesktopKey } from "../platform/control-plane/desktopKey.mjs";
+import { PROOF_HEADER, proofOfKey, readDesktopKey } from "../platform/control-plane/desktopKey.mjs";
 import { applicationDataFolder } from "../platform/desktop-shell/application/folders.mjs";
 import { keepControlPlane } from "./keepControlPlane.mjs";
 import { root } from "./setup.mjs";
@@ -12,6 +13,7 @@ import { root } from "./setup.mjs";
 const USUAL_PORT = 8080;
 const RESPONSE_TIMEOUT_MS = 2000;
 const RETRY_MS = 100;
+export const FOREIGN_CONTROL_PLANE = "FOREIGN_CONTROL_PLANE";
 
 /** Next to the application's own data; the application reports an unusable location. */
 function dataFolder() {
@@ -49,12 +51,25 @@ async function listen(/** @type {number} */ port) {
 async function isRunning(/** @type {number} */ port, /** @type {string} */ folder) {
   // Loading it takes longer than all the rest here, and the window waits.
   const { get } = await import("node:http");
-  const place = { host: "127.0.0.1", port, path: "/v1/data-folder", timeout: RESPONSE_TIMEOUT_MS };
-  return new Promise((/** @type {(result: boolean) => void} */ resolve) => {
+  const question = randomUUID();
+  const place = {
+    host: "127.0.0.1",
+    port,
+    path: `/v1/data-folder?question=${question}`,
+    timeout: RESPONSE_TIMEOUT_MS,
+  };
+  return new Promise((/** @type {(result: boolean) => void} */ resolve, reject) => {
     const request = get(place, (response) => {
       let text = "";
       response.setEncoding("utf8").on("data", (part) => (text += part));
-      response.on("close", () => resolve(text === JSON.stringify(folder)));
+      response.on("close", () => {
+        if (text !== JSON.stringify(folder)) return resolve(false);
+        if (response.headers[PROOF_HEADER] === proofOfKey(readDesktopKey(folder), question))
+          return resolve(true);
+        // It may be an earlier version, and two can't serve the same data.
+        const reason = `A program on port ${port} claims its data, but doesn't have its key. End that program, and start again.`;
+        reject(Object.assign(new Error(reason), { code: FOREIGN_CONTROL_PLANE }));
+      });
     });
     request.on("timeout", () => request.destroy()).on("error", () => resolve(false));
   });

@@ -2,7 +2,7 @@
 import { spawn } from "node:child_process";
 import path from "node:path";
 import { newestBuild } from "./builds.mjs";
-import { localControlPlane } from "./controlPlane.mjs";
+import { FOREIGN_CONTROL_PLANE, localControlPlane } from "./controlPlane.mjs";
 import { prepareOrExit } from "./prepare.mjs";
 import { endWith } from "./processes.mjs";
 import { node, root } from "./setup.mjs";
@@ -11,8 +11,10 @@ await prepareOrExit();
 const build = newestBuild();
 
 // It keeps its data beside the application's, which tells the user when that place is unusable.
-const controlPlane = await localControlPlane(build).catch((/** @type {Error} */ failure) => {
+const controlPlane = await localControlPlane(build).catch((/** @type {NodeJS.ErrnoException} */ failure) => {
   console.error(`The local control plane can't start: ${failure.message}`);
+  // The application would show its logins to that program.
+  if (failure.code === FOREIGN_CONTROL_PLANE) process.exit(1);
   return undefined;
 });
 const host = path.join(build, "host", "main.js");

@@ -41,3 +41,17 @@ test("the application gets a control plane of its own, which comes back when it 
   application.kill("SIGKILL");
   await vi.waitFor(() => expect(ask()).rejects.toThrow());
 });
+
+test("a program that only names the data's folder isn't taken for the control plane", async () => {
+  const folder = path.join(await temporaryFolder(), "control-plane");
+  vi.stubEnv("CORVANE_DEV_INSTANCE_ROOT", path.dirname(folder));
+  vi.stubEnv("CORVANE_DEV_API_URL", "");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const stranger = createServer((_request, response) => void response.end(JSON.stringify(folder)));
+  onTestFinished(() => void stranger.close());
+  await once(stranger.listen(0, "127.0.0.1"), "listening");
+  mkdirSync(folder);
+  writeFileSync(path.join(folder, "port"), String((stranger.address() as AddressInfo).port));
+
+  await expect(localControlPlane(newestBuild())).rejects.toThrow("doesn't have its key");
+});

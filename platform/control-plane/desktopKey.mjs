@@ -1,5 +1,5 @@
 // Plain JavaScript: what starts the application from a checkout runs it on whatever Node the machine has.
-import { randomBytes } from "node:crypto";
+import { createHmac, randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 
@@ -20,3 +20,13 @@ export function readDesktopKey(folder) {
   renameSync(draft, file);
   return readFileSync(file, "utf8");
 }
+
+/**
+ * By this answer to a question of the moment, a control plane shows that it has the key. Any program of this computer
+ * may listen on its port before it does, and would be told the key and the logins.
+ * @param {string} key
+ * @param {string} question
+ */
+export const proofOfKey = (key, question) => createHmac("sha256", key).update(question).digest("base64url");
+
+export const PROOF_HEADER = "x-corvane-desktop-key-proof";

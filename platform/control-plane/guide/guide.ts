@@ -1,5 +1,6 @@
 import type { ServerResponse } from "node:http";
 import type { Locale } from "@corvane/localization";
+import { PROOF_HEADER, proofOfKey } from "../desktopKey.mjs";
 import { controlPlaneModule, ApiError } from "../module.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { requestLocale } from "../server/requestLocale.ts";
@@ -21,9 +22,12 @@ const GUIDE_PATH = /^\/(?:docs(?:\/.*)?)?$/;
 /** What the application's link to its documentation opens where there is no other. */
 export const guide = controlPlaneModule({
   name: "guide",
-  rawRoutes: ({ dataRoot }) => ({
+  rawRoutes: ({ dataRoot, desktopKey }) => ({
     /** By which another start with the same data finds that it is served already. */
-    "GET /v1/data-folder": async (_url, _request, response) => void response.end(JSON.stringify(dataRoot)),
+    "GET /v1/data-folder": async ({ searchParams }, _request, response) => {
+      response.setHeader(PROOF_HEADER, proofOfKey(desktopKey, searchParams.get("question") ?? ""));
+      response.end(JSON.stringify(dataRoot));
+    },
     "GET /": async ({ pathname }, { headers }, response) => {
       if (!GUIDE_PATH.test(pathname)) throw new ApiError(404, "ROUTE_NOT_FOUND");
       sendGuide(response, requestLocale(headers), dataRoot);
