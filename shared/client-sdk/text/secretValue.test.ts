@@ -100,6 +100,7 @@ test.each([
   "Passwort / Password: letmein",
   "This is my password: letmein",
   "The gate's new password: letmein-17-Lock, says Ann",
+  "Deploy with password: Fluffy2019!x and tell me",
   "パスワード：letmein",
 ])("%s holds what nobody should read, and loses no quote or bracket", (text) => {
   const masked = redactSecrets(text, transcriptRedaction);

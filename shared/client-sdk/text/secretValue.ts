@@ -144,8 +144,8 @@ function isBareValue(text: NamedText): boolean {
   return !isRepeated && (isAssigned || (endsLine && !/[,;)\]}]$/.test(value)));
 }
 
-/** "my password: ", "the gate's new password: " */
-const SENTENCE = /(?:^|[^\w-])(?:the|my|your|our|his|her|their|new)\s$/i;
+/** "my password: ", "the gate's new password: ", "log in with password: " */
+const SENTENCE = /(?:^|[^\w-])(?:the|my|your|our|his|her|their|new|with|using|and)\s$/i;
 
 /** "Password: letmein" and `密码：letmein`, but neither `cancelToken: x` nor `Password: "x"`. */
 function isProse({ name, value, isQuoted, isAssigned, endsLine, before = "" }: NamedText): boolean {
