@@ -49,6 +49,10 @@ test.each<[string, When]>([
   ["今晚十点", { time: "22:00", inDays: 0 }],
   ["today at nine", { time: "09:00", inDays: 0 }],
   ["the day after tomorrow at 9", { time: "09:00", inDays: 2 }],
+  ["in 3 days at 9", { time: "09:00", inDays: 3 }],
+  ["三天后九点", { time: "09:00", inDays: 3 }],
+  ["3日後の9時", { time: "09:00", inDays: 3 }],
+  ["3일 후 9시", { time: "09:00", inDays: 3 }],
   ["mondays at 9", { time: "09:00", weekDay: 1, recurrence: "WEEKLY" }],
   ["九点零五分", { time: "09:05" }],
   // Several days or hours, and words that are no time, give none.

@@ -44,6 +44,8 @@ const WEEK_DAY = WEEK.flat().join("|");
 /** What a piece says. Of two days or two hours, nobody can tell which one is meant. */
 type Kind = "day" | "week" | "part" | "clock";
 
+const DAYS_LATER = `in (?:${NUMBER}) days?\\b|(?:${NUMBER})\\s?天(?:之后|以后|后)|\\d{1,3}\\s?日後(?:の|に)?|\\d{1,3}\\s?일 ?(?:후|뒤)(?:에)?`;
+
 const PIECES: readonly (readonly [source: string, ...says: Kind[]])[] = [
   [
     `(?:每天|每日|每晚|每早|every (?:day|morning|evening|night)\\b|daily\\b|毎日|毎朝|毎晩|매일)(?:的)?`,
@@ -57,6 +59,7 @@ const PIECES: readonly (readonly [source: string, ...says: Kind[]])[] = [
   ],
   [`(?:on )?(?:${WEEK_DAY})(?![a-z])(?:(?<=曜)日)?(?:に|에)?`, "day"],
   [`next week\\b(?: on\\b)?`, "week"],
+  [DAYS_LATER, "day", "week"],
   [
     `今天|今晚|今早|明天|明早|明晚|后天|(?:the )?day after tomorrow\\b|(?:today|tonight|tomorrow)\\b|(?:今日|今夜|明日|明後日)の?|오늘|내일|모레`,
     "day",
@@ -115,6 +118,11 @@ const DAY_AT_EDGE = new RegExp(`^(?:${DAYS})(?![的の])|(?:^|\\s)(?:${DATE}|${S
 
 /** "Call Ann tomorrow", where it may as well be the reminder's day. */
 export const namesDay = (title: string): boolean => DAY_AT_EDGE.test(title);
+
+const SHORT_WITH_TIME = new RegExp(`^${UNCLEAR_WHEN_SOURCE}[.。!！]*$`, "i");
+
+/** Whether a few words hold a time, or a part of one. */
+export const namesTime = (text: string): boolean => SHORT_WITH_TIME.test(text.trim());
 
 function numberOf(text: string): number {
   if (/^\d+$/.test(text)) return Number(text);
@@ -189,6 +197,14 @@ function readWeeks(text: string): number | undefined {
   return /下个?(?:周|星期|礼拜)|next|来週|다음/.test(text) ? 1 : undefined;
 }
 
+function readDays(text: string): number | undefined {
+  const [later] = new RegExp(DAYS_LATER).exec(text) ?? [];
+  const [amount] = new RegExp(NUMBER).exec(later?.replace("in ", "") ?? "") ?? [];
+  if (amount !== undefined) return numberOf(amount);
+  if (/后天|after tomorrow|明後日|모레/.test(text)) return 2;
+  return /明|tomorrow|내일/.test(text) ? 1 : undefined;
+}
+
 const EXPRESSIONS = PIECES.map(([source, ...says]) => ({
   expression: new RegExp(`${START}(?:${source})${PAUSE}`, "y"),
   says,
@@ -221,20 +237,14 @@ export function readWhen(words: string): When {
   const inMinutes = readMinutes(text);
   if (inMinutes !== undefined) return inMinutes > 0 ? { inMinutes } : {};
   // The day's number isn't the hour's: "周三九点" is no 39 o'clock.
-  const clock = readClock(text.replace(new RegExp(WEEK_DAY, "g"), " "));
+  const clock = readClock(text.replace(new RegExp(`${DAYS_LATER}|${WEEK_DAY}`, "g"), " "));
   const later = clock?.isAfterMidnight ? 1 : 0;
   const named = WEEK.findIndex((names) => names.some((name) => text.includes(name)));
   const weekDay = ((named + later) % 7) + 1;
-  const isEvery = /每|every|each|daily|days\b|毎|매/.test(text);
+  const isEvery = /每|every|each|daily|\wdays\b|毎|매/.test(text);
   const inWeeks = isEvery ? undefined : readWeeks(text);
   const isToday = TODAY.test(text) && clock && !clock.isAfterMidnight && clock.time >= NIGHT_ENDS;
-  const inDays = /后天|after tomorrow|明後日|모레/.test(text)
-    ? 2
-    : /明|tomorrow|내일/.test(text)
-      ? 1
-      : isToday
-        ? 0
-        : undefined;
+  const inDays = readDays(text) ?? (isToday ? 0 : undefined);
   return {
     ...(clock && { time: clock.time }),
     ...(named >= 0 && { weekDay }),

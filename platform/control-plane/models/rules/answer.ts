@@ -95,11 +95,11 @@ function follow(
 
 /** Answers the last message of a conversation by rules alone. */
 export function answerByRules(
-  { message, results, recentFile, setupApplication, locale: spoken }: Conversation,
+  { message, messageBefore, results, recentFile, setupApplication, locale: spoken }: Conversation,
   toolbox: Toolbox,
   usual: Locale,
 ): RulesAnswer {
-  const intents = understand(message, spoken ?? usual);
+  const intents = understand(message, spoken ?? usual, messageBefore);
   const locale = intents[0]?.locale ?? languageOf(message) ?? spoken ?? usual;
   const translate = createTranslator(locale);
   if (setupApplication !== undefined)

@@ -18,6 +18,8 @@ import { languageOf } from "@corvane/client-sdk/spokenRequests/phraseReader.ts";
 export interface Conversation {
   /** What the user has said last, in their own words. */
   readonly message: string;
+  /** What they had said before. */
+  readonly messageBefore: string;
   /** What the tools have given since then, in their order. */
   readonly results: readonly string[];
   /** Which tools have been looked for since then. */
@@ -98,6 +100,7 @@ export function readConversation(conversation: unknown): Conversation {
   const last = messages.findLastIndex((message, at) => message["role"] === "user" && !isShown(message, at));
   const { message, attached } = wordsOf(textOf(messages[last] ?? {}));
   const earlier = messages.slice(0, Math.max(last, 0));
+  const before = earlier.findLast(({ role }) => role === "user");
   const calls = earlier.flatMap(({ tool_calls: toolCalls }) => recordsIn(toolCalls));
   const system = messages.find(({ role }) => role === "system");
   const since = messages.slice(last + 1);
@@ -105,6 +108,7 @@ export function readConversation(conversation: unknown): Conversation {
   const given = since.filter(({ role }) => role === "tool");
   return {
     message,
+    messageBefore: wordsOf(textOf(before ?? {})).message,
     results: given.filter(({ tool_call_id: id }) => !queries.has(id)).map(textOf),
     searches: given.flatMap((result) => {
       const query = queries.get(result["tool_call_id"]);

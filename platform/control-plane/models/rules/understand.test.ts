@@ -186,7 +186,7 @@ test.each<[string, object?]>([
   ["remind me to pay the rent on the 1st at 9"],
   ["remind me to call Bob on January 5 at 9"],
   ["remind me on January 5 at 9 to call Bob"],
-  ["remind me to call Bob in 3 days at 9"],
+  ["remind me to call Bob in 3 days at 9", { title: "call Bob", time: "09:00", inDays: 3 }],
   ["remind me to clock in every monday and wednesday at 9"],
   ["remind me to clock in every weekday at 9"],
   ["remind me to take my pills at 9 and 5"],
@@ -212,4 +212,19 @@ test.each<[string, object?]>([
   const [order, ...others] = understand(message, "en-US");
   expect([order?.intent, others]).toEqual(["remind", []]);
   expect({ ...NOT_UNDERSTOOD, ...(order && reminderIn(order)) }).toMatchObject(reminder);
+});
+
+test.each<[string, string, object?]>([
+  ["remind me to call Bob", "Tomorrow at nine.", { title: "call Bob", time: "09:00", inDays: 1 }],
+  ["remind me to call Bob tomorrow", "at 9", { title: "call Bob", time: "09:00", inDays: 1 }],
+  ["remind me to call Bob tomorrow", "in 3 days at 9", { title: "call Bob", time: "09:00", inDays: 3 }],
+  ["提醒我交周报", "每周五三点", { title: "交周报", time: "15:00", weekDay: 5, recurrence: "WEEKLY" }],
+  // The day that was named before isn't understood, so the hour alone would be another day's.
+  ["remind me on January 5 to call Bob", "at 9"],
+  ["remind me to call Bob on January 5 at 9", "at 10"],
+  ["remind me to call Bob", "on January 5 at 9"],
+])("“%s”, asked about and answered with “%s”", (order, answer, reminder = NOT_UNDERSTOOD) => {
+  const [completed] = understand(answer, "en-US", order);
+  expect(completed?.intent).toBe("remind");
+  expect({ ...NOT_UNDERSTOOD, ...(completed && reminderIn(completed)) }).toMatchObject(reminder);
 });

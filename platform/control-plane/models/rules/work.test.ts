@@ -141,12 +141,14 @@ test("reminders and the times of the brief are set without a model", async () =>
     "今晚九点提醒我关灯",
     "晚报改到六点",
     "提醒我交周报",
+    "明天九点",
   ])
     await runtime.prompt(session, message, { requester: { locale: "zh-CN" } });
   expect(called).toEqual([
     ["corvane_create_reminder", { title: "给工厂打电话", time: "09:30", inDays: 1 }],
     ["corvane_create_reminder", { title: "关灯", time: "21:00", inDays: 0 }],
     ["corvane_update_brief_schedule", { eveningAt: "18:00" }],
+    ["corvane_create_reminder", { title: "交周报", time: "09:00", inDays: 1 }],
   ]);
   expect(runtime.said()).toMatch(
     /5月5日周二 09:30 提醒你：给工厂打电话[^]*晚报改为每天 18:00[^]*什么时候提醒你/,
