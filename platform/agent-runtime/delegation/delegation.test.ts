@@ -162,6 +162,8 @@ test("a sub-agent's question is answered after a restart; a failed hand-over can
   });
   const later = { participants: [writer.delegate], requester: { locale: "en-US" } };
   expect(await prompt("Staff", later)).toMatchObject(waits);
+  // Where only the question is shown, it says why.
+  expect(JSON.stringify(runtime.toolCalls.at(-1))).toMatch(/couldn't finish the work: .{20}/);
   expect(writer.sent()).toMatch(/Write it.*For whom.*Staff/);
   expect(await prompt("Delegate again", later)).toMatchObject(waits);
   await prompt("Go on.", later);

@@ -1,9 +1,12 @@
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { choiceQuestion, type Assignment, type PendingDelegation } from "./assignment.ts";
 import { FORMAL_COMMAND, taskFrom } from "./roster.ts";
 import { askUserFor, describeOutcome, pauseForQuestions, runReported } from "./runAssignment.ts";
+
+const MAX_REASON_LENGTH = 300;
 
 /** What users write where they don't press a button. */
 const GO_ON =
@@ -46,8 +49,16 @@ function addressed(turn: Turn): Assignment[] {
   }));
 }
 
-/** A delegate's work is never taken over without the user's consent. */
-function askHowToGoOn(turn: Turn, assignment: Assignment, translate: Translate): TurnEnd {
+/**
+ * A delegate's work is never taken over without the user's consent. Rooms and phones show nothing but the question, so
+ * that says why.
+ */
+function askHowToGoOn(
+  turn: Turn,
+  assignment: Assignment,
+  failure: string,
+  translate: Translate,
+): TurnEnd {
   const { delegate, task, resumes, isFormal = false } = assignment;
   const failed = {
     agentId: delegate.id,
@@ -59,7 +70,8 @@ function askHowToGoOn(turn: Turn, assignment: Assignment, translate: Translate):
     paused: [],
     failed,
   } satisfies PendingDelegation);
-  const question = choiceQuestion(translate("howToGoOn", { name: delegate.name }), [
+  const reason = previewText(failure, MAX_REASON_LENGTH);
+  const question = choiceQuestion(translate("howToGoOn", { name: delegate.name, reason }), [
     translate("delegateAgain"),
     translate("doItYourself"),
   ]);
@@ -92,6 +104,6 @@ export async function handOver(turn: Turn, translate: Translate): Promise<TurnEn
   // Nobody would answer, and another agent's model may be away as well.
   if (outcome.status === "failed" && turn.prompt.isUnwatched && modelFailureCodeIn(outcome.text))
     throw new Error(outcome.text);
-  if (outcome.status === "failed") return askHowToGoOn(turn, assignment, translate);
+  if (outcome.status === "failed") return askHowToGoOn(turn, assignment, outcome.text, translate);
   return pauseForQuestions(turn, finished, translate) ?? { stopReason: "end_turn" };
 }

@@ -3,6 +3,7 @@ import {
   isWorkbenchFollowupMessage,
   WORKBENCH_FOLLOWUP_START_PREFIX,
 } from "@corvane/client-sdk/workbench/messageIds.ts";
+import { takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { provisionalWorkbenchSessionTitle } from "@corvane/client-sdk/workbench/titles.ts";
 import {
   chosenPolicy,
@@ -25,7 +26,7 @@ import { submittedMessageId, type Submission } from "./submission.ts";
 
 export const provisionalTitle = ({ prompt, attachments }: Submission): string =>
   provisionalWorkbenchSessionTitle(
-    prompt,
+    takeEarlierMessages(prompt).text,
     attachments.map(({ name }) => name),
   );
 
