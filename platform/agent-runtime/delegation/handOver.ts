@@ -53,12 +53,7 @@ function addressed(turn: Turn): Assignment[] {
  * A delegate's work is never taken over without the user's consent. Rooms and phones show nothing but the question, so
  * that says why.
  */
-function askHowToGoOn(
-  turn: Turn,
-  assignment: Assignment,
-  failure: string,
-  translate: Translate,
-): TurnEnd {
+function askHowToGoOn(turn: Turn, assignment: Assignment, failure: string, translate: Translate): TurnEnd {
   const { delegate, task, resumes, isFormal = false } = assignment;
   const failed = {
     agentId: delegate.id,

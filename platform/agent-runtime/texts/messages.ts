@@ -113,10 +113,10 @@ const texts = {
   dispatch: ["委派工作", "Delegate work", "作業を委任", "작업 위임"],
   delegate: ["委派给 {name}", "Delegate to {name}", "{name} に委任", "{name}에게 위임"],
   howToGoOn: [
-    "{name} 未能完成工作：{reason}\n接下来怎么处理？",
-    "{name} couldn't finish the work: {reason}\nWhat should happen next?",
-    "{name} は作業を完了できませんでした：{reason}\nどうしますか？",
-    "{name}이(가) 작업을 마치지 못했습니다: {reason}\n어떻게 할까요?",
+    "接下来怎么处理？{name} 未能完成工作：{reason}",
+    "What should happen next? {name} couldn't finish the work: {reason}",
+    "どうしますか？{name} は作業を完了できませんでした：{reason}",
+    "어떻게 할까요? {name}이(가) 작업을 마치지 못했습니다: {reason}",
   ],
   answeredElsewhere: [
     "这个问题已在运行页面回答过，运行按那个回答继续了。你的这条消息没有转交；如仍需要，请再发送一次。",
