@@ -100,7 +100,9 @@ export function readConversation(conversation: unknown): Conversation {
   const last = messages.findLastIndex((message, at) => message["role"] === "user" && !isShown(message, at));
   const { message, attached } = wordsOf(textOf(messages[last] ?? {}));
   const earlier = messages.slice(0, Math.max(last, 0));
-  const before = earlier.findLast(({ role }) => role === "user");
+  // What the client adds to a message may stand before it as if it were one.
+  const answered = earlier.findLastIndex(({ role }) => role === "assistant");
+  const before = earlier.slice(0, Math.max(answered, 0)).findLast(({ role }) => role === "user");
   const calls = earlier.flatMap(({ tool_calls: toolCalls }) => recordsIn(toolCalls));
   const system = messages.find(({ role }) => role === "system");
   const since = messages.slice(last + 1);
