@@ -60,7 +60,11 @@ async function startCloudConversation(replies: readonly Reply[], optionId = "rej
     cwd,
     asked,
     prompt: (...links: object[]) =>
-      runtime.call("session/prompt", { sessionId, prompt: [{ type: "text", text: "Go" }, ...links] }),
+      runtime.call("session/prompt", {
+        sessionId,
+        prompt: [{ type: "text", text: "Go" }, ...links],
+        _meta: { corvane: { requester: { locale: "en-US" } } },
+      }),
     results: () =>
       model.requests
         .at(-1)
