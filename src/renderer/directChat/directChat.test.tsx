@@ -64,7 +64,8 @@ test("a message shows at once, waits for what a crash has left, and is sent agai
   await user.click(again);
   await waitFor(() => expect(screen.queryByText(/^Not sent/)).toBeNull());
   expect(screen.getAllByText("And then?")).toHaveLength(1);
-  const message = { message: "And then?", contextKind: undefined, contextId: undefined };
+  const text = "And then?";
+  const message = { message: text, userText: text, contextKind: undefined, contextId: undefined };
   const ids = new Set(send.mock.calls.map((call: readonly unknown[]) => call[3]));
   expect(ids.size).toBe(1);
   expect(send).toHaveBeenLastCalledWith(expect.any(String), "c1", message, expect.any(String));
