@@ -38,11 +38,11 @@ import {
   deleteAutomation,
   requireOwn,
   setEnabled,
-  tellOfStoppedFlow,
   TRIGGER_TYPE,
   triggerOf,
   updateAutomation,
 } from "./edits.ts";
+import { tellOfStoppedFlow } from "./notifications.ts";
 import {
   claimConversation,
   closeMissedConversations,

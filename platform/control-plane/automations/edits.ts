@@ -9,17 +9,12 @@ import { executionQueue } from "../executions/services.ts";
 import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import {
-  confirmPresent,
-  pruneConfirmations,
-  requireLauncher,
-  type StoppedOrchestration,
-} from "../orchestrations/services.ts";
-import { notifier } from "../notifications/services.ts";
+import { confirmPresent, pruneConfirmations, requireLauncher } from "../orchestrations/services.ts";
 import { requireProject } from "../projects/services.ts";
 import { triggers, type Trigger } from "../triggers/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { requireExecutor } from "./executors.ts";
+import { tellOfChange } from "./notifications.ts";
 import { requireAutomation } from "./readers.ts";
 import {
   automationTable,
@@ -214,39 +209,6 @@ export function updateAutomation(
   }).updated;
 }
 
-/** Nobody's automation stops behind their back. */
-function tellCreator(
-  plane: ControlPlane,
-  { actorId, workspaceId }: WorkspaceCaller,
-  { id, title, createdBy, authorizedLocale }: StoredAutomation,
-  what: "disabled" | "deleted" | "flowOff" | "flowDeleted",
-  name = "",
-): void {
-  if (createdBy === actorId) return;
-  const actor = findAppearance(plane, workspaceId, actorId)?.displayName ?? "";
-  plane.service(notifier).notify({
-    workspaceId,
-    recipientIds: [createdBy],
-    kind: "EXECUTION",
-    source: "AUTOMATION",
-    title: (translate) => translate(`automation.notification.${what}`, { title, actor, name }),
-    target: { type: "AUTOMATION", ...(what !== "deleted" && { id }) },
-    ...(authorizedLocale && { fallbackLocale: authorizedLocale }),
-    completed: true,
-  });
-}
-
-/** Call it when an orchestration is switched off or goes to the trash. */
-export function tellOfStoppedFlow(
-  plane: ControlPlane,
-  caller: WorkspaceCaller,
-  { id: executorId, name, isDeleted }: StoppedOrchestration,
-): void {
-  const where = { executorId, executorKind: "ORCHESTRATION", enabled: true } as const;
-  for (const automation of automationTable.list(plane, caller, { where }))
-    tellCreator(plane, caller, automation, isDeleted ? "flowDeleted" : "flowOff", name);
-}
-
 export function setEnabled(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -270,7 +232,7 @@ export function setEnabled(
     applySchedules(plane, updated);
     requireFilledForm(plane, caller, updated);
     audit(plane, caller, enabled ? "enabled" : "disabled", updated);
-    if (current.enabled && !enabled) tellCreator(plane, caller, current, "disabled");
+    if (current.enabled && !enabled) tellOfChange(plane, caller, current, "disabled");
     return { updated };
   }).updated;
 }
@@ -342,6 +304,6 @@ export function deleteAutomation(
         eventType: "AutomationExecutorDeleted",
       });
     audit(plane, caller, "deleted", automation);
-    tellCreator(plane, caller, automation, "deleted");
+    tellOfChange(plane, caller, automation, "deleted");
   });
 }

@@ -1,4 +1,5 @@
 import type { NewAutomation } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import { DEFAULT_RELIABILITY } from "@corvane/client-sdk/automations/definition.ts";
 import {
   composeAutomationDescription,
   extractAutomationProfile,
@@ -10,9 +11,11 @@ import type { AutomationExecutor, AutomationRecord } from "@corvane/client-sdk/a
 import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import {
   AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
+  CONVERSATION_INTERRUPTED,
   isAutomationWorkspaceConversationRun,
 } from "@corvane/client-sdk/automations/runs.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { executionQueue } from "../executions/services.ts";
 import type { ControlPlane } from "../module.ts";
 import type { StrandedWork } from "../memberships/services.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
@@ -225,6 +228,8 @@ export const definitionOf = ({
   executionLogicalRuntimeId,
 });
 
+export const reliabilityOf = ({ reliabilityPolicy }: Definition) => reliabilityPolicy ?? DEFAULT_RELIABILITY;
+
 /** Whether a conversation on its creator's desktop does the work. */
 export const opensConversation = ({ description }: Pick<Definition, "description">): boolean =>
   opensWorkspaceConversation(extractAutomationProfile(description));
@@ -255,6 +260,34 @@ export const unfinishedRuns = ({ sql }: ControlPlane, automationId: string): Sto
   sql.all`SELECT data FROM automation_runs
     WHERE data ->> '$.automationId' = ${automationId} AND data ->> '$.completedAt' IS NULL
     ORDER BY position`.map((row) => JSON.parse(String(row["data"])) as StoredRun);
+
+/** Those that say how the automation does, the latest first. */
+export const countingRuns = (plane: ControlPlane, run: StoredRun, count: number) =>
+  runTable.list(
+    plane,
+    run,
+    {
+      where: { automationId: run.automationId, status: ["COMPLETED", "FAILED"] },
+      filter: fragment`ifnull(data ->> '$.failure.code', '') <> ${CONVERSATION_INTERRUPTED}`,
+      descending: true,
+    },
+    count,
+  );
+
+/** The run of an orchestration that works on it, if one does. */
+export const flowRunOf = ({ sql }: ControlPlane, runId: string, attempt: number): string | undefined =>
+  sql.get`SELECT attempt_id AS id FROM automation_attempts
+    WHERE run_id = ${runId} AND attempt = ${attempt} AND is_flow = 1`?.["id"] as string | undefined;
+
+/** In the order in which they were enqueued, which ids of the same millisecond don't keep. */
+export const executionsOf = (
+  plane: ControlPlane,
+  { id, attempt: number }: Pick<StoredRun, "id" | "attempt">,
+) =>
+  plane.sql.all`SELECT attempt_id FROM automation_attempts JOIN executions ON executions.id = attempt_id
+    WHERE run_id = ${id} AND attempt = ${number} ORDER BY position`.flatMap(
+    (row) => plane.service(executionQueue).find(String(row["attempt_id"])) ?? [],
+  );
 
 /** An automation that runs every minute would fill the disk with a history that no list shows. */
 export function forgetOldRuns({ sql }: ControlPlane, { automationId, workspaceId }: StoredRun): void {
