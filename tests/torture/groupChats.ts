@@ -80,14 +80,13 @@ async function write(session: typeof ada, name: string): Promise<void> {
     const file = { fileName: `${content}.txt`, mediaType: "text/plain", bytes: Buffer.from(content) };
     for (let isSent = false; !isSent;) {
       try {
-        await desktopOf(session).sendMessage(
+        await desktopOf(session).sendMessage({
           workspaceId,
           roomId,
           content,
-          undefined,
-          [file],
+          attachments: [file],
           clientMessageId,
-        );
+        });
         isSent = true;
       } catch {
         await delay(20);
@@ -118,16 +117,13 @@ await Promise.all(writers);
 async function readAll(session: typeof ada): Promise<RoomMessage[]> {
   const messages: RoomMessage[] = [];
   for (let before: number | undefined = Number.MAX_SAFE_INTEGER; before !== undefined;) {
-    const page = await desktopOf(session, fetch).load(
+    const page = await desktopOf(session, fetch).load({
       workspaceId,
-      "en-US",
       roomId,
-      before,
-      "",
-      "GROUP",
-      false,
-      true,
-    );
+      beforeSequence: before,
+      searchQuery: "",
+      conversationOnly: true,
+    });
     messages.unshift(...page.messages);
     before = page.nextBeforeSequence;
   }

@@ -93,7 +93,15 @@ function desktopOf({ actorId, accessToken }: typeof ada, role: string) {
       loadLatest: async () => ({ definition: await load(id) }),
       send: ({ expectedVersion, commandId, commands, atomicHistory }) =>
         isOpen
-          ? service.applyBatch(workspaceId, id, expectedVersion, commandId, commands, "en-US", atomicHistory)
+          ? service.applyBatch({
+              workspaceId,
+              orchestrationId: id,
+              expectedVersion,
+              commandId,
+              commands: [...commands],
+              locale: "en-US",
+              atomicHistory,
+            })
           : new Promise<never>(() => undefined),
     });
     return { session, close: () => void (isOpen = false) };

@@ -334,7 +334,14 @@ test("files go with a start once; runs are steered only as their own orchestrati
   await expect(service.pauseRun(workspaceId, other, paused.id)).rejects.toThrow(
     "DESKTOP_ORCHESTRATION_RUN_SCOPE_DENIED",
   );
-  await service.controlDebugRun(workspaceId, form, paused.id, "skip-node", nodeId("end"), "en-US");
+  await service.controlDebugRun({
+    workspaceId,
+    orchestrationId: form,
+    runId: paused.id,
+    command: "skip-node",
+    nodeId: nodeId("end"),
+    locale: "en-US",
+  });
   await service.resumeRun(workspaceId, form, paused.id);
   expect(await settled(plane, paused.id)).toBe("COMPLETED");
 });

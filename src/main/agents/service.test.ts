@@ -244,15 +244,16 @@ test("skills are read in windows at their pinned version, through a supervisor t
     content: "4567",
     nextOffset: 8,
   });
-  await agents.upsertOwnedSkillFile(
-    id,
-    agent,
-    skill.id,
-    skill.version,
-    "notes.md",
-    "Short.",
-    "text/markdown",
-  );
+  await agents.upsertOwnedSkillFile({
+    workspaceId: id,
+    agentId: agent,
+    skillId: skill.id,
+    expectedVersion: skill.version,
+    path: "notes.md",
+    content: "Short.",
+    mediaType: "text/markdown",
+    resourceKind: "AGENT",
+  });
   await expect(agents.readAssignedSkill(...window)).rejects.toThrow("DESKTOP_AGENT_SKILL_VERSION_CHANGED");
   await agents.setOwnedSkillEnabled(id, agent, skill.id, skill.version + 1, false);
   const copy = await owner.detail(await agents.duplicate(id, agent));

@@ -39,8 +39,8 @@ async function start() {
   const member = team.join("MEMBER");
   const [ada, ben] = [chatOf(team.owner), chatOf(member)];
   const fileCount = () => Number(plane.sql.get`SELECT count(*) AS total FROM files`?.["total"]);
-  const view = (chat = ada, roomId?: string, query?: string) =>
-    chat.load(workspaceId, "en-US", roomId, undefined, query, "GROUP", false, true);
+  const view = (chat = ada, roomId?: string, searchQuery?: string) =>
+    chat.load({ workspaceId, roomId, searchQuery, conversationOnly: true });
   return { ...team, member, ada, ben, fileCount, view };
 }
 
@@ -63,14 +63,13 @@ test("what two desktops send through a broken network is there once, with its fi
     for (let index = 0; index < 4; index += 1) {
       const clientMessageId = crypto.randomUUID();
       const attempt = () =>
-        chat.sendMessage(
+        chat.sendMessage({
           workspaceId,
-          id,
-          `${name} ${index}`,
-          undefined,
-          [text(`${name}${index}.txt`)],
+          roomId: id,
+          content: `${name} ${index}`,
+          attachments: [text(`${name}${index}.txt`)],
           clientMessageId,
-        );
+        });
       await expect(attempt()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
       expect((await attempt()).message).toMatchObject({ clientMessageId });
     }
@@ -137,7 +136,12 @@ test("an announcement that is published again after a lost response tells its ro
 test("a refused message leaves no files behind", async () => {
   const { workspaceId, ada, ben, fileCount } = await start();
   const { id } = await ada.createRoom(workspaceId, input());
-  const sent = ben.sendMessage(workspaceId, id, "", undefined, [text("a.txt"), text("b.txt")]);
+  const sent = ben.sendMessage({
+    workspaceId,
+    roomId: id,
+    content: "",
+    attachments: [text("a.txt"), text("b.txt")],
+  });
   await expect(sent).rejects.toThrow("GROUPCHAT_NOT_FOUND");
   expect(fileCount()).toBe(0);
 });
@@ -185,9 +189,9 @@ test("senders see who has read their messages", async () => {
   const { workspaceId, member, ada, ben, view } = await start();
   const participants = [{ id: member.actorId, type: "MEMBER" }] as const;
   const { id } = await ada.createRoom(workspaceId, input({ participants }));
-  await ada.sendMessage(workspaceId, id, "one");
+  await ada.sendMessage({ workspaceId, roomId: id, content: "one" });
   await ben.markRead(workspaceId, id, 1);
-  await ada.sendMessage(workspaceId, id, "two");
+  await ada.sendMessage({ workspaceId, roomId: id, content: "two" });
   const { messages, avatarUrls } = await view(ada, id);
   expect(messages.map(({ receipt }) => [receipt?.read.length, receipt?.unread.length])).toEqual([
     [1, 0],
@@ -201,8 +205,8 @@ test.each<readonly [string, (chat: DesktopGroupChatService, workspaceId: string)
   ["WORKSPACE_INVALID", (chat) => chat.listRooms("team")],
   ["WORKSPACE_SCOPE_DENIED", (chat) => chat.listRooms(crypto.randomUUID())],
   ["CURSOR_INVALID", (chat, id) => chat.getRoom(id, id, 0)],
-  ["MESSAGE_INVALID", (chat, id) => chat.sendMessage(id, id, " \n ")],
-  ["MESSAGE_INVALID", (chat, id) => chat.sendMessage(id, id, "bell \u{7}")],
+  ["MESSAGE_INVALID", (chat, id) => chat.sendMessage({ workspaceId: id, roomId: id, content: " \n " })],
+  ["MESSAGE_INVALID", (chat, id) => chat.sendMessage({ workspaceId: id, roomId: id, content: "bell \u{7}" })],
   ["SEQUENCE_INVALID", (chat, id) => chat.markRead(id, id, -1)],
   [
     "COORDINATOR_REQUIRED",
@@ -224,11 +228,13 @@ test("a message doesn't wait for what a crash has left running", async () => {
   const context = { client: owner.client, identity, executionOrigin, baseUrl: plane.baseUrl() };
   const chat = new DesktopGroupChatService(createGroupChatContext(context));
   const { id } = await chat.createRoom(workspaceId, input({}));
-  expect(await chat.sendMessage(workspaceId, id, "Still there?")).toMatchObject({
+  expect(await chat.sendMessage({ workspaceId, roomId: id, content: "Still there?" })).toMatchObject({
     message: { content: "Still there?" },
   });
   withOriginAssertion.mockRejectedValue(new Error("DESKTOP_RUNTIME_IDENTITY_V2_DISABLED"));
-  await expect(chat.sendMessage(workspaceId, id, "Hello")).rejects.toThrow("V2_DISABLED");
+  await expect(chat.sendMessage({ workspaceId, roomId: id, content: "Hello" })).rejects.toThrow(
+    "V2_DISABLED",
+  );
 });
 
 test("a conversation with a worker opens with what its messages can refer to", async () => {

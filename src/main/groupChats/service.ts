@@ -1,3 +1,5 @@
+import type { groupChatsRequests } from "../../shared/groupChats/requests.ts";
+import type { NamedInput } from "../../shared/ipc/contract.ts";
 import {
   MAX_ROOM_NICKNAME_LENGTH,
   NEWEST_SEQUENCE,
@@ -8,7 +10,6 @@ import {
   type GroupChatSendResult,
   type ListedRoom,
   type PublishMode,
-  type RoomKind,
   type RoomPreference,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import type {
@@ -24,10 +25,7 @@ import {
 } from "@corvane/client-sdk/groupChats/workspaceView.ts";
 import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import type { MessageFilter } from "@corvane/client-sdk/messages/filters.ts";
-import type { OrchestrationEntryInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { isCount, isSameId } from "@corvane/client-sdk/validation/values.ts";
-import type { Locale } from "@corvane/localization/locales.ts";
-import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import type { AnnouncementInput, PreferencePatch } from "../../shared/groupChats/payloads.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import { publishAnnouncement, updateAnnouncement, type SeenAnnouncement } from "./announcements.ts";
@@ -37,6 +35,8 @@ import { deleteMessages, forwardMessages, sendMessage } from "./messages.ts";
 import { createRoom, loadDetail, parseParticipants, parseRooms, requireCursor, updateRoom } from "./rooms.ts";
 
 type BindingInput = Omit<ExternalChatBinding, "id" | "roomId">;
+
+type Given<Input, Required extends keyof Input> = Pick<Input, Required> & Partial<Input>;
 
 /** Rooms of people and workers. Pages name neither tenant nor account: each call reads who is signed in. */
 export class DesktopGroupChatService {
@@ -51,17 +51,16 @@ export class DesktopGroupChatService {
     return parseRooms(await api.listGroupChatsV1(""));
   }
 
-  async load(
-    workspaceId: string,
-    _locale: Locale,
-    roomId?: string,
-    beforeSequence?: number,
-    searchQuery?: string,
-    requestedKind: RoomKind = "GROUP",
+  async load({
+    workspaceId,
+    roomId,
+    beforeSequence,
+    searchQuery,
+    requestedKind = "GROUP",
     refreshReferenceData = false,
     conversationOnly = false,
     directoryOnly = false,
-  ): Promise<GroupChatWorkspaceView> {
+  }: Given<NamedInput<typeof groupChatsRequests, "load">, "workspaceId">): Promise<GroupChatWorkspaceView> {
     if (roomId !== undefined) requireId(roomId, "ID_INVALID");
     if (beforeSequence !== undefined) requireCursor(beforeSequence);
     const scope = await this.#core.context(workspaceId);
@@ -132,19 +131,17 @@ export class DesktopGroupChatService {
   }
 
   /** What it asks of agents goes on in the background. */
-  sendMessage(
-    workspaceId: string,
-    roomId: string,
-    content: string,
-    replyTo?: string,
-    attachments: readonly MessageAttachment[] = [],
-    clientMessageId?: string,
-    purpose?: "SHARE",
-    orchestrationInputs: OrchestrationEntryInputs = {},
-    userText?: string,
-  ): Promise<GroupChatSendResult> {
-    const input = { content, userText, replyTo, attachments, clientMessageId, orchestrationInputs, purpose };
-    return sendMessage(this.#core, workspaceId, roomId, input);
+  sendMessage({
+    workspaceId,
+    roomId,
+    attachments = [],
+    orchestrationInputs = {},
+    ...message
+  }: Given<
+    NamedInput<typeof groupChatsRequests, "sendMessage">,
+    "workspaceId" | "roomId" | "content"
+  >): Promise<GroupChatSendResult> {
+    return sendMessage(this.#core, workspaceId, roomId, { ...message, attachments, orchestrationInputs });
   }
 
   async markRead(workspaceId: string, roomId: string, sequence: number): Promise<void> {

@@ -381,8 +381,18 @@ test("a usage permission holds at the gateway, and neither it nor a sync strands
   server.models = ["swift", "deep"];
 
   const permission = { scope: "ADMIN_ONLY", memberIds: [], version: 0 } as const;
-  const save = (next: Parameters<typeof service.usagePermission>[5]) =>
-    service.usagePermission(workspaceId, "QWEN", "CHAT", "deep", "save", next);
+  const save = (next: Parameters<typeof service.usagePermission>[0]["permission"]) =>
+    service.usagePermission({
+      workspaceId,
+      provider: "QWEN",
+      capability: "CHAT",
+      modelId: "deep",
+      intent: "save",
+      permission: next,
+      page: 1,
+      limit: 10,
+      locale: "en-US",
+    });
   const blocked = await save(permission);
   const sourceId = (blocked.kind === "error" && blocked.conflict.sourceConfigurationId) || "";
   await service.replaceReferences(workspaceId, sourceId, "deep", "QWEN", "swift", undefined, {

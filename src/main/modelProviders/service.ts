@@ -1,3 +1,5 @@
+import type { NamedInput } from "../../shared/ipc/contract.ts";
+import type { modelProvidersRequests } from "../../shared/modelProviders/requests.ts";
 import type { ModelPrices } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
@@ -14,7 +16,6 @@ import {
   parseModelReferenceAffectedSelection,
   parseModelUsagePermission,
   type ModelReferenceAffectedSelection,
-  type ModelUsagePermission,
 } from "@corvane/client-sdk/modelProviders/usagePermission.ts";
 import {
   parseCustomWebSearchConnections,
@@ -252,16 +253,16 @@ export function createDesktopModelProviderService(
       return providerOutcome(client.setModelEnabledV1(...path, tag, request, bearer), capability);
     },
 
-    async checkDeletion(
-      workspaceId: string,
-      name: string,
-      connectionId = "",
-      conflictType = "",
-      modelId = "",
-      modelIds: readonly string[] = [],
-      capability: ModelCapability = "CHAT",
-      impactConfirmation = "",
-    ) {
+    async checkDeletion({
+      workspaceId,
+      provider: name,
+      connectionId,
+      conflictType,
+      modelId,
+      modelIds,
+      capability,
+      impactConfirmation,
+    }: NamedInput<typeof modelProvidersRequests, "checkDeletion">) {
       const { provider, ids, path, bearer } = await providerScope(workspaceId, name, capability);
       if (capability !== "CHAT")
         return outcomeOf(client.checkModelCapabilityDeletionV1(...path, { impactConfirmation }, bearer));
@@ -313,19 +314,19 @@ export function createDesktopModelProviderService(
         .then(parseReferenceReplacement, rethrowTranslated);
     },
 
-    async usagePermission(
-      workspaceId: string,
-      name: string,
-      capability: ModelCapability,
-      modelId: string,
-      intent: string,
-      permission: ModelUsagePermission,
-      page = 1,
-      limit = 10,
-      locale = "zh-CN",
-    ): Promise<ModelUsagePermissionOutcome> {
+    async usagePermission({
+      workspaceId,
+      provider,
+      capability,
+      modelId,
+      intent,
+      permission,
+      page,
+      limit,
+      locale,
+    }: NamedInput<typeof modelProvidersRequests, "usagePermission">): Promise<ModelUsagePermissionOutcome> {
       const { ids, bearer } = await adminScope(workspaceId);
-      const path = [...ids, capability, requireProvider(name)] as const;
+      const path = [...ids, capability, requireProvider(provider)] as const;
       if (!isOneOf(intent, MODEL_USAGE_INTENTS)) fail("MODEL_USAGE_PERMISSION_INVALID");
       const send = () => {
         if (intent === "get") return client.getModelUsagePermissionV1(...path, modelId, bearer);

@@ -1,3 +1,5 @@
+import type { NamedInput } from "../../shared/ipc/contract.ts";
+import type { orchestrationsRequests } from "../../shared/orchestrations/requests.ts";
 import { setImmediate } from "node:timers/promises";
 import { COMMAND_INVALID, graphCommand } from "@corvane/client-sdk/orchestrations/commandRules.ts";
 import {
@@ -22,7 +24,6 @@ import {
 import { requireMerged } from "@corvane/client-sdk/validation/mergeEdit.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isCount, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
-import type { Locale } from "@corvane/localization/locales.ts";
 import type { OrchestrationDetail, OrchestrationListSnapshot } from "../../shared/orchestrations/requests.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import {
@@ -165,17 +166,16 @@ export function definitionOperations({ context, accessContext, current }: Orches
       return parseOrchestrationDefinition(changed, scope);
     },
 
-    async applyBatch(
-      workspaceId: string,
-      orchestrationId: string,
-      expectedVersion: number,
-      commandId: string,
-      commands: readonly OrchestrationGraphCommand[],
-      _locale: Locale,
+    async applyBatch({
+      workspaceId,
+      orchestrationId,
+      expectedVersion,
+      commandId,
+      commands,
       atomicHistory = false,
       assistantProposalId = "",
-      assistantProposalRevision?: number,
-    ): Promise<GraphBatchResult> {
+      assistantProposalRevision,
+    }: NamedInput<typeof orchestrationsRequests, "applyBatch">): Promise<GraphBatchResult> {
       requireOrchestrationId(orchestrationId);
       requireUuid(commandId, COMMAND_INVALID);
       const isBatch = commands.length >= 1 && commands.length <= MAX_BATCH_COMMANDS;

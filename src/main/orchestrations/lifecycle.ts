@@ -1,3 +1,5 @@
+import type { NamedInput } from "../../shared/ipc/contract.ts";
+import type { orchestrationsRequests } from "../../shared/orchestrations/requests.ts";
 import type { LifecycleAction, LifecycleItem } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -70,18 +72,13 @@ export function lifecycleOperations({ context, accessContext }: OrchestrationSco
       return api.loadOrchestrationCallContract(orchestrationId);
     },
 
-    async loadPublishedVersionPage(
-      workspaceId: string,
-      orchestrationId: string,
-      query: string,
-      page: number,
-      pageSize: number,
-      _locale: Locale,
-      publishedFrom?: string,
-      publishedBefore?: string,
-    ) {
+    async loadPublishedVersionPage({
+      workspaceId,
+      orchestrationId,
+      locale: _locale,
+      ...request
+    }: NamedInput<typeof orchestrationsRequests, "loadPublishedVersionPage">) {
       const { api } = await context(workspaceId);
-      const request = { query, page, pageSize, publishedFrom, publishedBefore };
       return api.loadPublishedOrchestrationVersionPage(orchestrationId, request);
     },
   };

@@ -44,19 +44,15 @@ async function setUp() {
     send,
     runs: () => plane.service(executionQueue).list({ workspaceId }),
     all: async () => (await owner.items.list(workspaceId)).items,
-    finalize: (workItemId: string, digest?: string, key = "key") =>
-      service.finalizeAssignment(
+    finalize: (workItemId: string, attachmentGenerationDigest?: string, creationKey = "key") =>
+      service.finalizeAssignment({
         workspaceId,
         workItemId,
-        0,
-        agent,
-        undefined,
-        undefined,
-        undefined,
-        key,
-        undefined,
-        digest,
-      ),
+        expectedVersion: 0,
+        assignee: agent,
+        creationKey,
+        attachmentGenerationDigest,
+      }),
   };
 }
 

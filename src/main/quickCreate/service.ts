@@ -1,5 +1,6 @@
+import type { NamedInput } from "../../shared/ipc/contract.ts";
+import type { quickCreateRequests } from "../../shared/quickCreate/requests.ts";
 import { failureField, failureText } from "@corvane/client-sdk/errors/failures.ts";
-import type { WorkDevelopmentInput } from "@corvane/client-sdk/quickCreate/development.ts";
 import {
   requiresExecutionOrigin,
   workItemCreateIntent,
@@ -9,11 +10,7 @@ import {
   CREATION_KEY_PATTERN,
   parseWorkExecutionPreparation,
 } from "@corvane/client-sdk/quickCreate/preparation.ts";
-import type {
-  QuickCreateInput,
-  QuickCreateOrchestrationEntryInput,
-  QuickCreateResult,
-} from "@corvane/client-sdk/quickCreate/records.ts";
+import type { QuickCreateInput, QuickCreateResult } from "@corvane/client-sdk/quickCreate/records.ts";
 import {
   createQuickWorkItemRequest,
   readQuickCreateDuplicate,
@@ -32,11 +29,7 @@ import { fallbackQuickWorkItemTitle } from "@corvane/client-sdk/workItems/fallba
 import { workItemUpdateIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import { normalizeWorkItemDetail } from "@corvane/client-sdk/workItems/responses.ts";
-import {
-  WORK_ACTOR_TYPES,
-  type WorkActor,
-  type WorkExecutionLocationOverride,
-} from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { WORK_ACTOR_TYPES } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import type { DesktopDevelopmentInputService } from "../developmentInput/service.ts";
 import { workspaceScope } from "../identity/workspaceScope.ts";
 import { desktopRequestIntentDigest as digest } from "../runtimeIdentity/digests.ts";
@@ -132,18 +125,18 @@ export function createDesktopQuickCreateService(
     return { kind: "created", id, identifier, version, createdBy };
   }
 
-  async function finalizeAssignment(
-    workspaceId: string,
-    workItemId: string,
-    expectedVersion: number,
-    { type, id }: WorkActor<string>,
-    orchestrationEntryInput: QuickCreateOrchestrationEntryInput | undefined,
-    conversationExecution: boolean | undefined,
-    executionLocationOverride: WorkExecutionLocationOverride | undefined,
-    creationKey: string,
-    developmentInput?: WorkDevelopmentInput,
-    attachmentGenerationDigest?: string,
-  ): Promise<void> {
+  async function finalizeAssignment({
+    workspaceId,
+    workItemId,
+    expectedVersion,
+    assignee: { type, id },
+    orchestrationEntryInput,
+    conversationExecution,
+    executionLocationOverride,
+    creationKey,
+    development,
+    attachmentGenerationDigest,
+  }: NamedInput<typeof quickCreateRequests, "finalizeAssignment">): Promise<void> {
     const { client, tenantId, bearer } = await authorize(workspaceId, workItemId, id);
     const entryFits =
       !orchestrationEntryInput ||
@@ -160,7 +153,7 @@ export function createDesktopQuickCreateService(
       expectedVersion,
       assignee: { type, id },
       conversationExecution: conversationExecution === true,
-      development: developmentInput,
+      development,
       executionLocationOverride,
       orchestrationEntryInput,
     });

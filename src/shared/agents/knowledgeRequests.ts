@@ -19,6 +19,7 @@ import {
   first,
   flag,
   integer,
+  namedRequest,
   oneOf,
   optional,
   orNone,
@@ -99,7 +100,7 @@ export const knowledgeRequests = {
     ...employee,
     record("query", ...documentQuery),
   ).returns<LibraryPage>(),
-  associateDigitalEmployeeKnowledgeDocuments: request(
+  associateDigitalEmployeeKnowledgeDocuments: namedRequest(
     ...employee,
     first(texts("documentIds")),
     ids("folderIds"),

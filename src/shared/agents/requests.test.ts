@@ -4,14 +4,14 @@ import { agentsRequests } from "./requests.ts";
 
 type Method = keyof typeof agentsRequests.requests;
 
-/** What the service receives for a page's arguments after the workspace id. */
+/** What the service receives for a page's arguments after the workspace id, or for all of them by name. */
 function received(method: Method, ...input: unknown[]): unknown[] {
   const request = agentsRequests.requests[method] as Request;
   const [payload, reader] = [buildPayload(request, ["workspace", ...input]), payloadReader(request)];
   const values: unknown[] = [];
   reader.check(payload);
   for (const first of [true, false]) reader.read(payload, values, first);
-  return values.slice(1);
+  return request.isNamed ? values : values.slice(1);
 }
 
 const edit = {
@@ -36,7 +36,22 @@ test.each<[Method, unknown[], unknown[]]>([
     ["id", 1, "DIGITAL_EMPLOYEE", { action: "CLEAR", reports: [], supervisorWorkerId: "x" }],
     ["id", 1, "DIGITAL_EMPLOYEE", { action: "CLEAR", reports: [] }],
   ],
-  ["associateDigitalEmployeeKnowledgeDocuments", ["id", ["a"]], ["id", ["a"], [], [], [], [], undefined, []]],
+  [
+    "associateDigitalEmployeeKnowledgeDocuments",
+    ["id", ["a"]],
+    [
+      {
+        workspaceId: "workspace",
+        employeeId: "id",
+        documentIds: ["a"],
+        folderIds: [],
+        removedFolderIds: [],
+        libraryIds: [],
+        removedLibraryIds: [],
+        removedDocumentIds: [],
+      },
+    ],
+  ],
   ["testKnowledgeRetrieval", ["id", "query", 3], ["id", "query", 3, {}]],
 ])("%s passes %j on", (method, input, expected) => {
   expect(received(method, ...input)).toEqual(expected);

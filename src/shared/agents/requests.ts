@@ -42,6 +42,7 @@ import {
   first,
   flag,
   integer,
+  namedRequest,
   oneOf,
   orNone,
   orNull,
@@ -199,7 +200,7 @@ const skillRequests = {
   importAgentLibrarySkill: request(...agent, ...skill, source).as("import-library-skill"),
   linkPersonalSkillToAgent: request(...agent, ...skill).as("link-personal-skill"),
   updateOwnedSkill: request(...agent, ...skill, text("name"), text("description"), kind),
-  replaceOwnedSkillFiles: request(
+  replaceOwnedSkillFiles: namedRequest(
     ...agent,
     ...skill,
     files,
@@ -208,7 +209,14 @@ const skillRequests = {
     kind,
   ),
   setOwnedSkillEnabled: request(...agent, ...skill, flag("enabled"), kind),
-  upsertOwnedSkillFile: request(...agent, ...skill, text("path"), text("content"), text("mediaType"), kind),
+  upsertOwnedSkillFile: namedRequest(
+    ...agent,
+    ...skill,
+    text("path"),
+    text("content"),
+    text("mediaType"),
+    kind,
+  ),
   deleteOwnedSkill: request(...agent, ...skill, kind),
 };
 

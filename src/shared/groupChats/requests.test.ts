@@ -51,7 +51,7 @@ test.each([
   ["execution", execution({ action: "answer", ...about, text: "", userText: "", attachmentIds: ids(20) })],
   ["execution", execution({ action: "list" })],
 ])("%s accepts %o", (method, payload) => {
-  expect(read(method, payload)[0]).toBe("w");
+  expect(() => read(method, payload)).not.toThrow();
 });
 
 test.each([

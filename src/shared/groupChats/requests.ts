@@ -22,6 +22,7 @@ import {
   byDefault,
   flag,
   integer,
+  namedRequest,
   oneOf,
   optional,
   orNull,
@@ -51,7 +52,7 @@ const seenAnnouncement = record("seen", text("content"), argument("fileIds", rea
 
 /** Rooms, their messages and their people. */
 export const groupChatsRequests = requestGroup("groupChats", {
-  load: request(
+  load: namedRequest(
     workspaceId,
     oneOf("locale", supportedLocales),
     orNull(roomId),
@@ -89,7 +90,7 @@ export const groupChatsRequests = requestGroup("groupChats", {
     argument("memberIds", readTargetIds),
   ).returns<readonly string[]>(),
   /** Sending again under the same `clientMessageId` sends nothing twice. */
-  sendMessage: request(
+  sendMessage: namedRequest(
     workspaceId,
     roomId,
     text("content"),

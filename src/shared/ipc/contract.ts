@@ -1,6 +1,14 @@
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { requireNoPayload } from "./payload.ts";
-import { keyCheck, type Argument, type Field, type InputOf, type ParsedOf } from "./fields.ts";
+import {
+  keyCheck,
+  type AnyField,
+  type Argument,
+  type Field,
+  type InputOf,
+  type ParsedOf,
+  type ParsedRecord,
+} from "./fields.ts";
 
 export * from "./fields.ts";
 
@@ -24,6 +32,8 @@ export interface Request<
   readonly action?: string;
   /** No payload is sent when the first argument is omitted. */
   readonly bare?: boolean;
+  /** Its handler takes one object of the arguments, by their keys. */
+  readonly isNamed?: boolean;
   /** Never set; only carries the types. */
   readonly types?: {
     readonly input: Input;
@@ -67,14 +77,22 @@ type FirstKey<List extends Arguments> = List extends readonly [Field<infer Key, 
 export function request<const List extends Arguments>(
   ...list: List
 ): RequestBuilder<Input<List>, void, Parsed<List>, FirstKey<List>> {
-  const build = (parts: Request): RequestBuilder<never, never, never, never> => ({
-    ...(parts as Request<never, never, never, never>),
-    returns: () => build(parts),
-    as: (action) => build({ ...parts, action }),
-    optionalPayload: () => build({ ...parts, bare: true }),
-  });
   return build({ arguments: list });
 }
+
+/** For long lists: pages call it the same way, but its handler takes one object of the arguments. */
+export function namedRequest<const List extends readonly AnyField[]>(
+  ...list: List
+): RequestBuilder<Input<List>, void, [ParsedRecord<List>], FirstKey<List>> {
+  return build({ arguments: list, isNamed: true });
+}
+
+const build = (parts: Request): RequestBuilder<never, never, never, never> => ({
+  ...(parts as Request<never, never, never, never>),
+  returns: () => build(parts),
+  as: (action) => build({ ...parts, action }),
+  optionalPayload: () => build({ ...parts, bare: true }),
+});
 
 /** The requests that one service handles. Groups that share a name are merged in the bridge. */
 export interface RequestGroup<Requests = Readonly<Record<string, Request>>, Name extends string = string> {
@@ -153,6 +171,12 @@ export type GroupService<Group> =
     ? { readonly [Method in keyof Requests]: HandlerResult<Requests[Method]> }
     : never;
 
+/** What the handler of a `namedRequest` takes. */
+export type NamedInput<
+  Group,
+  Method extends keyof GroupService<Group>,
+> = GroupService<Group>[Method] extends (input: infer Input) => unknown ? Input : never;
+
 /** Builds the payload from a page's arguments. */
 export function buildPayload({ arguments: list, bare }: Request, input: readonly unknown[]): unknown {
   if (list.length === 0 || (bare && input[0] === undefined)) return undefined;
@@ -169,7 +193,7 @@ export interface PayloadReader {
   read(payload: unknown, values: unknown[], first: boolean): void;
 }
 
-export function payloadReader({ arguments: list, bare }: Request): PayloadReader {
+export function payloadReader({ arguments: list, bare, isNamed }: Request): PayloadReader {
   const isRaw = list.some(({ required }) => required === undefined);
   const check = list.length === 0 ? requireNoPayload : isRaw ? () => undefined : keyCheck(list);
   const absent = (payload: unknown) => bare === true && payload === undefined;
@@ -179,8 +203,12 @@ export function payloadReader({ arguments: list, bare }: Request): PayloadReader
     },
     read: (payload, values, first) => {
       if (absent(payload)) return;
+      const named = isNamed ? ((values[0] ??= {}) as ValueRecord) : undefined;
       list.forEach((argument, index) => {
-        if ((argument.first ?? false) === first) values[index] = argument.take(payload);
+        if ((argument.first ?? false) !== first) return;
+        const value = argument.take(payload);
+        if (!named) values[index] = value;
+        else if (value !== undefined) named[(argument as AnyField).key] = value;
       });
     },
   };

@@ -123,7 +123,7 @@ export const recordPayload = <Value>(read: (payload: unknown) => Value): Argumen
 export type InputOf<Of> = Of extends Argument<infer Input, unknown> ? Input : never;
 export type ParsedOf<Of> = Of extends Argument<never, infer Parsed> ? Parsed : never;
 
-type AnyField = Field<string, unknown>;
+export type AnyField = Field<string, unknown>;
 type Optional<Values> = {
   [Key in keyof Values]: undefined extends Values[Key] ? Key : never;
 }[keyof Values];
@@ -133,7 +133,7 @@ type RecordOf<Values> = { readonly [Key in Exclude<keyof Values, Optional<Values
 type InputRecord<Fields extends readonly AnyField[]> = RecordOf<{
   [Each in Fields[number] as Each["key"]]: InputOf<Each>;
 }>;
-type ParsedRecord<Fields extends readonly AnyField[]> = RecordOf<{
+export type ParsedRecord<Fields extends readonly AnyField[]> = RecordOf<{
   [Each in Fields[number] as Each["key"]]: ParsedOf<Each>;
 }>;
 

@@ -21,6 +21,7 @@ import {
   byDefault,
   first,
   flag,
+  namedRequest,
   oneOf,
   optional,
   parsed,
@@ -106,7 +107,7 @@ export const modelProvidersRequests = requestGroup("modelProviders", {
   deleteProvider: request(workspaceId, provider, capability, impactConfirmation)
     .as("delete")
     .returns<ModelProviderOutcome<unknown>>(),
-  checkDeletion: request(
+  checkDeletion: namedRequest(
     workspaceId,
     provider,
     stringOrEmpty("connectionId"),
@@ -125,7 +126,7 @@ export const modelProvidersRequests = requestGroup("modelProviders", {
     optional(referenceIds),
     optional(parsed("affectedSelection", parseModelReferenceAffectedSelection)),
   ).returns<ModelReferenceReplacement>(),
-  usagePermission: request(
+  usagePermission: namedRequest(
     workspaceId,
     provider,
     oneOf("capability", MODEL_CAPABILITIES),

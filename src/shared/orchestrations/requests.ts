@@ -35,6 +35,7 @@ import {
   type Field,
   flag,
   integer,
+  namedRequest,
   oneOf,
   optional,
   orNone,
@@ -136,7 +137,7 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
     orchestration,
     withoutAbsentFields(parsed("command", (value) => readOrchestrationGraphCommand(value))),
   ).returns<OrchestrationDefinition>(),
-  applyBatch: request(
+  applyBatch: namedRequest(
     workspace,
     orchestration,
     integer("expectedVersion"),
@@ -157,7 +158,7 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
   /** Lets the version start by itself in the caller's name. */
   confirmVersion: request(workspace, orchestration, text("snapshotId")),
   loadCallContract: request(workspace, orchestration, locale).returns<OrchestrationCallContract>(),
-  loadPublishedVersionPage: request(
+  loadPublishedVersionPage: namedRequest(
     workspace,
     orchestration,
     text("query"),

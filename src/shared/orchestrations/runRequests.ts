@@ -27,6 +27,7 @@ import {
   argument,
   flag,
   integer,
+  namedRequest,
   oneOf,
   optional,
   orNull,
@@ -198,7 +199,7 @@ export const runRequests = {
   pauseRun: request(workspace, orchestration, run).returns<OrchestrationRun>(),
   resumeRun: request(workspace, orchestration, run).returns<OrchestrationRun>(),
   cancelRun: request(workspace, orchestration, run, text("reason")).returns<OrchestrationRun>(),
-  controlDebugRun: request(
+  controlDebugRun: namedRequest(
     workspace,
     orchestration,
     run,

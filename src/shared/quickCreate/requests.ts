@@ -27,6 +27,7 @@ import {
   argument,
   flag,
   integer,
+  namedRequest,
   oneOf,
   optional,
   parsed,
@@ -147,7 +148,7 @@ export const quickCreateRequests = requestGroup("quickCreate", {
     .as("actor-page")
     .returns<ActorPage>(),
   create: request(workspace, createInput).returns<QuickCreateResult>(),
-  finalizeAssignment: request(
+  finalizeAssignment: namedRequest(
     ...item,
     integer("expectedVersion"),
     parsed("assignee", recordReader(text("id"), text("type"))),

@@ -9,6 +9,7 @@ import { supportedLocales } from "@corvane/localization/locales.ts";
 import {
   argument,
   integer,
+  namedRequest,
   oneOf,
   optional,
   parsed,
@@ -57,7 +58,7 @@ export const workItemAttachmentRequests = requestGroup("workItems", {
   ),
   openAttachmentEditor: request(...file, ...appearance, comment).returns<string>(),
   loadAttachmentVersions: request(...file).returns<AttachmentVersions>(),
-  compareAttachmentSource: request(
+  compareAttachmentSource: namedRequest(
     ...file,
     integer("version"),
     ...appearance,

@@ -123,7 +123,7 @@ async function start() {
   const delivered = () =>
     vi.waitFor(async () => expect(await readdir(path.join(root, "active"))).toEqual([]));
   const say = (text: string, { chat }: Pick<typeof ada, "chat"> = ada, replyTo?: string) =>
-    chat.sendMessage(workspaceId, roomId, `${mention} ${text}`, replyTo);
+    chat.sendMessage({ workspaceId, roomId, content: `${mention} ${text}`, replyTo });
   return { ...team, root, ada, ben, agentId, run, roomId, answers, list, say, delivered };
 }
 
@@ -339,13 +339,14 @@ test("only those whom a message asks work on it, with what it refers to, however
   );
   const viewer = await run(ben);
   const write = (text: string, file?: string) =>
-    viewer.chat.sendMessage(
+    viewer.chat.sendMessage({
       workspaceId,
       roomId,
-      text,
-      undefined,
-      file ? [{ fileName: file, mediaType: "text/plain", bytes: new TextEncoder().encode(file) }] : [],
-    );
+      content: text,
+      attachments: file
+        ? [{ fileName: file, mediaType: "text/plain", bytes: new TextEncoder().encode(file) }]
+        : [],
+    });
   const { message: old } = await write("The old plan", "plan.txt");
   for (let count = 0; count < 31; count++) await write(`[notes](mention://agent/${otherId}) @Notes ${count}`);
   await write("The figures", "figures.txt");
@@ -378,7 +379,7 @@ test("only those whom a message asks work on it, with what it refers to, however
 
 test("an agent answers what is asked about a message that is forwarded to it, once", async () => {
   const { ada, agentId, roomId, workspaceId } = await start();
-  const { message } = await ada.chat.sendMessage(workspaceId, roomId, "Sales grew by 13%");
+  const { message } = await ada.chat.sendMessage({ workspaceId, roomId, content: "Sales grew by 13%" });
   const forward: GroupChatForwardInput = {
     channel: "GROUP",
     conversationId: roomId,
@@ -400,7 +401,7 @@ test("an agent answers what is asked about a message that is forwarded to it, on
 test("an answer waits for no film, and whoever needs one opens it, which fetches it once", async () => {
   const { ada, owner, roomId, workspaceId, say } = await start();
   const film = { fileName: "tide.mp4", mediaType: "video/mp4", bytes: new Uint8Array(1_100_000) };
-  await ada.chat.sendMessage(workspaceId, roomId, "Last summer", undefined, [film]);
+  await ada.chat.sendMessage({ workspaceId, roomId, content: "Last summer", attachments: [film] });
   const { fetch } = owner.network;
   const fetched: string[] = [];
   owner.network.fetch = (url, init) => {
@@ -448,7 +449,7 @@ test("a failed run is run again by its sender, and a coordinator may find that n
   const rules = { description: "", visibility: "PRIVATE", invocationPolicy: "ACTIVE_RESPONSE" } as const;
   const { room } = await ada.chat.getRoom(workspaceId, roomId);
   await ada.chat.updateRoom(workspaceId, roomId, { title: "Release", ...rules, coordinator }, room);
-  await ada.chat.sendMessage(workspaceId, roomId, "Good morning");
+  await ada.chat.sendMessage({ workspaceId, roomId, content: "Good morning" });
   const unasked = await ada.prompts.next();
   expect(unasked.text).toContain("NO_ANSWER_NEEDED");
   unasked.agent.emit({ kind: "agent-message", messageId: "m2", text: "NO_ANSWER_NEEDED" });

@@ -1,8 +1,9 @@
+import type { agentsRequests } from "../../../shared/agents/requests.ts";
+import type { NamedInput } from "../../../shared/ipc/contract.ts";
 import {
   knowledgeSourceProblemCode,
   type KnowledgeDecision,
   type KnowledgeDocumentQuery,
-  type KnowledgeFolderFiles,
   type KnowledgeFolderQuery,
   type KnowledgeLibraryQuery,
   type KnowledgeRetrievalScope,
@@ -177,17 +178,17 @@ export function employeeKnowledge({ client, target }: AgentsContext, buildSha: s
       return client.digitalEmployeeKnowledgeDocuments(...path, query, bearer);
     },
 
-    async associateDigitalEmployeeKnowledgeDocuments(
-      workspaceId: string,
-      employeeId: string,
-      documentIds: Ids,
-      folderIds: Ids = [],
-      removedFolderIds: Ids = [],
-      libraryIds: Ids = [],
-      removedLibraryIds: Ids = [],
-      folderFiles?: KnowledgeFolderFiles,
-      removedDocumentIds: Ids = [],
-    ) {
+    async associateDigitalEmployeeKnowledgeDocuments({
+      workspaceId,
+      employeeId,
+      documentIds,
+      folderIds = [],
+      removedFolderIds = [],
+      libraryIds = [],
+      removedLibraryIds = [],
+      folderFiles,
+      removedDocumentIds = [],
+    }: NamedInput<typeof agentsRequests, "associateDigitalEmployeeKnowledgeDocuments">) {
       const { path, bearer } = await target(workspaceId, employeeId);
       const lists = {
         documentIds,

@@ -1,3 +1,5 @@
+import type { agentsRequests } from "../../../shared/agents/requests.ts";
+import type { NamedInput } from "../../../shared/ipc/contract.ts";
 import type {
   LibrarySource,
   OwnedSkill,
@@ -157,40 +159,42 @@ export function ownedSkills({ client, target, cache }: AgentsContext, bundles: S
       );
     },
 
-    async replaceOwnedSkillFiles(
-      workspaceId: string,
-      workerId: string,
-      skillId: string,
-      expectedVersion: number,
-      files: Files,
-      name?: string,
-      description?: string,
-      kind: WorkerKind = "AGENT",
-    ) {
-      const { skill, bearer } = await skillTarget(workspaceId, workerId, skillId, expectedVersion);
+    async replaceOwnedSkillFiles({
+      workspaceId,
+      agentId,
+      skillId,
+      expectedVersion,
+      files,
+      name,
+      description,
+      resourceKind,
+    }: NamedInput<typeof agentsRequests, "replaceOwnedSkillFiles">) {
+      const { skill, bearer } = await skillTarget(workspaceId, agentId, skillId, expectedVersion);
       const change = {
         description: description === undefined ? undefined : checkedDescription(description),
         name: name === undefined ? undefined : checkedName(name),
         ...(await bundles.fromOwnedUpload(files)),
       };
-      await write(workspaceId, workerId, () =>
-        skillOperations(client, kind).replaceFiles(...skill, change, bearer),
+      await write(workspaceId, agentId, () =>
+        skillOperations(client, resourceKind).replaceFiles(...skill, change, bearer),
       );
     },
 
-    async upsertOwnedSkillFile(
-      workspaceId: string,
-      workerId: string,
-      skillId: string,
-      expectedVersion: number,
-      path: string,
-      content: string,
-      mediaType: string,
-      kind: WorkerKind = "AGENT",
-    ) {
-      const { skill, bearer } = await skillTarget(workspaceId, workerId, skillId, expectedVersion);
+    async upsertOwnedSkillFile({
+      workspaceId,
+      agentId,
+      skillId,
+      expectedVersion,
+      path,
+      content,
+      mediaType,
+      resourceKind,
+    }: NamedInput<typeof agentsRequests, "upsertOwnedSkillFile">) {
+      const { skill, bearer } = await skillTarget(workspaceId, agentId, skillId, expectedVersion);
       const file = prepareDesktopSkillFileMutation(path, content, mediaType);
-      await preserveAgentSkillProblem(() => skillOperations(client, kind).upsertFile(...skill, file, bearer));
+      await preserveAgentSkillProblem(() =>
+        skillOperations(client, resourceKind).upsertFile(...skill, file, bearer),
+      );
       cache.invalidateLoads(workspaceId);
     },
 

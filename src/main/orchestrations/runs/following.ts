@@ -1,3 +1,5 @@
+import type { NamedInput } from "../../../shared/ipc/contract.ts";
+import type { orchestrationsRequests } from "../../../shared/orchestrations/requests.ts";
 import { orchestrationHumanInputMatches } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type {
   OrchestrationRunDebugUpdate,
@@ -16,7 +18,6 @@ import { boundedJsonRecord } from "@corvane/client-sdk/validation/boundedJson.ts
 import { isCount, isRecord, isUuid, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type {
-  DebugControl,
   DebugTestCaseDraft,
   LoopRunQuery,
   OrchestrationDebugSnapshot,
@@ -218,16 +219,15 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       return sameRun(runId, runOf(orchestrationId, await api.cancelOrchestrationRunV1(runId, { reason })));
     },
 
-    async controlDebugRun(
-      workspaceId: string,
-      orchestrationId: string,
-      runId: string,
-      command: DebugControl,
-      nodeId: string,
-      _locale: Locale,
-      requestId?: string,
-      agreedNodeIds?: readonly string[],
-    ): Promise<OrchestrationRun> {
+    async controlDebugRun({
+      workspaceId,
+      orchestrationId,
+      runId,
+      command,
+      nodeId,
+      requestId,
+      agreedNodeIds,
+    }: NamedInput<typeof orchestrationsRequests, "controlDebugRun">): Promise<OrchestrationRun> {
       requireOrchestrationId(orchestrationId);
       requireRunId(runId);
       if (command !== "step") requireUuid(nodeId, "DESKTOP_ORCHESTRATION_NODE_ID_INVALID");

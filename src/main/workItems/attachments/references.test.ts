@@ -37,7 +37,15 @@ async function setUp() {
     requested,
     allows: (url: string) => files.frames.allows(url),
     edit: () => files.openAttachmentEditor(workspaceId, id, file.id, "en-US", "dark"),
-    compare: () => files.compareAttachmentSource(workspaceId, id, file.id, 1, "ja-JP", "light"),
+    compare: () =>
+      files.compareAttachmentSource({
+        workspaceId,
+        workItemId: id,
+        fileId: file.id,
+        version: 1,
+        locale: "ja-JP",
+        theme: "light",
+      }),
   };
 }
 

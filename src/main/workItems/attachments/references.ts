@@ -1,3 +1,5 @@
+import type { NamedInput } from "../../../shared/ipc/contract.ts";
+import type { workItemAttachmentRequests } from "../../../shared/workItems/attachmentRequests.ts";
 import {
   resolveOfficeCompareContentUrl,
   resolveOfficePreviewUrl,
@@ -69,19 +71,18 @@ export function attachmentReferences({
       return admitOffice(frameUrl, fileId, "edit");
     },
 
-    async compareAttachmentSource(
-      workspaceId: string,
-      workItemId: string,
-      fileId: string,
-      version: number,
-      locale: string,
-      theme: string,
-      commentId?: string,
-      attemptId?: string,
-    ): Promise<AttachmentCompareSource> {
+    async compareAttachmentSource({
+      workspaceId,
+      workItemId,
+      fileId,
+      ...request
+    }: NamedInput<
+      typeof workItemAttachmentRequests,
+      "compareAttachmentSource"
+    >): Promise<AttachmentCompareSource> {
+      const { commentId, attemptId } = request;
       const { tenantId, bearer } = await context(workspaceId, workItemId, fileId, commentId, attemptId);
-      requireVersion(version);
-      const request = { version, locale, theme, commentId, attemptId };
+      requireVersion(request.version);
       const source = await client.taskAttachmentCompareSourceV1(
         tenantId,
         workspaceId,

@@ -11,12 +11,8 @@ declare module "../../dependencies.ts" {
 }
 
 export const workItemAttachmentRows = requestRows(workItemAttachmentRequests, "workItemAttachments", {
-  compareAttachmentSource:
-    (service) =>
-    (...values) => {
-      const [commentId, attemptId] = values.slice(-2);
-      return commentId !== undefined && attemptId !== undefined
-        ? refusePayload()
-        : service.compareAttachmentSource(...values);
-    },
+  compareAttachmentSource: (service) => (input) =>
+    input.commentId !== undefined && input.attemptId !== undefined
+      ? refusePayload()
+      : service.compareAttachmentSource(input),
 });
