@@ -53,12 +53,20 @@ test.each<[string, When]>([
   ["三天后九点", { time: "09:00", inDays: 3 }],
   ["3日後の9時", { time: "09:00", inDays: 3 }],
   ["3일 후 9시", { time: "09:00", inDays: 3 }],
+  ["on January 5 at 9", { time: "09:00", date: "01-05" }],
+  ["at 3 pm on the 29th of Feb", { time: "15:00", date: "02-29" }],
+  ["9 May, 2027 at nine", { time: "09:00", date: "2027-05-09" }],
+  ["十二月二十五号早上八点", { time: "08:00", date: "12-25" }],
+  ["2027年1月5日9時に", { time: "09:00", date: "2027-01-05" }],
+  ["1월 5일 오후 3시에", { time: "15:00", date: "01-05" }],
   ["mondays at 9", { time: "09:00", weekDay: 1, recurrence: "WEEKLY" }],
   ["九点零五分", { time: "09:05" }],
   // Several days or hours, and words that are no time, give none.
   ["monday wednesday at 9", {}],
   ["每天九点、下午三点", {}],
-  ["on January 5 at 9", {}],
+  ["on January 32 at 9", {}],
+  ["January 5 and 6 at 9", {}],
+  ["on January 5 at midnight", {}],
   ["9時 15時", {}],
 ])("%s", (words, when) => {
   expect(readWhen(words)).toEqual(when);

@@ -1,9 +1,13 @@
+import { isCalendarDate } from "../usage/reportQuery.ts";
+
 /** Times as people say them, in all four languages: "明天下午三点半", "tomorrow at 3:30 pm", "10分後", "내일 9시". */
 
 export interface When {
   readonly time?: string;
   readonly inMinutes?: number;
   readonly inDays?: number;
+  /** Such as "2027-01-05", without the year or the month if it wasn't said. */
+  readonly date?: string;
   /** 1 for Monday. */
   readonly weekDay?: number;
   /** 1 for a day of next week. */
@@ -46,6 +50,20 @@ type Kind = "day" | "week" | "part" | "clock";
 
 const DAYS_LATER = `in (?:${NUMBER}) days?\\b|(?:${NUMBER})\\s?天(?:之后|以后|后)|\\d{1,3}\\s?日後(?:の|に)?|\\d{1,3}\\s?일 ?(?:후|뒤)(?:에)?`;
 
+const MONTHS = ["jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
+const MONTH =
+  "(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)";
+const FEW = "\\d{1,2}|[一二三四五六七八九十]{1,3}";
+const ORDINAL = "\\d{1,2}(?:st|nd|rd|th)";
+/** "5号九点" names a day, and "3号楼" none. */
+const CLOCK_FOLLOWS = `(?=\\s?(?:早上|凌晨|上午|中午|下午|晚上|傍晚|朝|午前|午後|夜|오전|오후|아침|저녁|밤|(?:${FEW})\\s?${HOUR}|\\d{1,2}[:：]))`;
+const CALENDAR_DAYS = [
+  `(?:on )?(?:the )?(?:${MONTH}\\.? (?:${ORDINAL}|\\d{1,2})|(?:${ORDINAL}|\\d{1,2})(?: of)? ${MONTH}\\b\\.?)(?:,? \\d{4})?(?![\\w:：]|\\s?[ap]\\.?m\\b)`,
+  `on the ${ORDINAL}\\b`,
+  `(?:\\d{4}\\s?[年년]\\s?)?(?:${FEW})\\s?[月월]\\s?(?:${FEW})\\s?[日号號일](?:の|に|에)?`,
+  `(?:${FEW})\\s?[日号號일](?:の|に|에)?${CLOCK_FOLLOWS}`,
+].join("|");
+
 const PIECES: readonly (readonly [source: string, ...says: Kind[]])[] = [
   [
     `(?:每天|每日|每晚|每早|every (?:day|morning|evening|night)\\b|daily\\b|毎日|毎朝|毎晩|매일)(?:的)?`,
@@ -59,6 +77,7 @@ const PIECES: readonly (readonly [source: string, ...says: Kind[]])[] = [
   ],
   [`(?:on )?(?:${WEEK_DAY})(?![a-z])(?:(?<=曜)日)?(?:に|에)?`, "day"],
   [`next week\\b(?: on\\b)?`, "week"],
+  [CALENDAR_DAYS, "day", "week"],
   [DAYS_LATER, "day", "week"],
   [
     `今天|今晚|今早|明天|明早|明晚|后天|(?:the )?day after tomorrow\\b|(?:today|tonight|tomorrow)\\b|(?:今日|今夜|明日|明後日)の?|오늘|내일|모레`,
@@ -105,8 +124,6 @@ const REFUSAL = String.raw`[^\n]*(?:[不别没]|\b(?:not|never|did)\b|n['’]t\b
 /** A time beside words that say more about it, in which no time will be found. */
 export const UNCLEAR_WHEN_SOURCE = `(?<when>(?!${REFUSAL})${AROUND}${PIECE}${AROUND})`;
 
-const MONTH =
-  "(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)";
 const DATE = `\\d(?:st|nd|rd|th)|\\d[/.-]\\d+|(?:${MONTH}|${WEEK_DAY}s?|mon|tues?|wed|thu(?:rs?)?|fri|weekdays?|weekends?)\\.?(?:,? \\d{1,4})?`;
 const SPAN = `(?:(?:in|every|each|next|of the) (?:\\S+ )?|(?:once|twice|times) an? )(?:minute|hour|day|week|month|year)s?(?: from now)?`;
 
@@ -197,6 +214,18 @@ function readWeeks(text: string): number | undefined {
   return /下个?(?:周|星期|礼拜)|next|来週|다음/.test(text) ? 1 : undefined;
 }
 
+function readDate(text: string): string | undefined {
+  const [said] = new RegExp(CALENDAR_DAYS).exec(text) ?? [];
+  if (said === undefined) return undefined;
+  const name = new RegExp(`\\b${MONTH}`).exec(said)?.[0].slice(0, 3);
+  const [year] = /\d{4}/.exec(said) ?? [];
+  const numbers = said.replace(/\d{4}/, "").match(new RegExp(FEW, "g"))?.map(numberOf) ?? [];
+  const date = [...(name === undefined ? [] : [MONTHS.indexOf(name) + 1]), ...numbers].map(two).join("-");
+  // Only some years have a 29th of February.
+  const isReal = isCalendarDate(`${year ?? 2028}-${date.length > 2 ? "" : "01-"}${date}`);
+  return isReal ? [year, date].filter(Boolean).join("-") : "";
+}
+
 function readDays(text: string): number | undefined {
   const [later] = new RegExp(DAYS_LATER).exec(text) ?? [];
   const [amount] = new RegExp(NUMBER).exec(later?.replace("in ", "") ?? "") ?? [];
@@ -237,8 +266,12 @@ export function readWhen(words: string): When {
   const inMinutes = readMinutes(text);
   if (inMinutes !== undefined) return inMinutes > 0 ? { inMinutes } : {};
   // The day's number isn't the hour's: "周三九点" is no 39 o'clock.
-  const clock = readClock(text.replace(new RegExp(`${DAYS_LATER}|${WEEK_DAY}`, "g"), " "));
+  const days = new RegExp(`${CALENDAR_DAYS}|${DAYS_LATER}|${WEEK_DAY}`, "g");
+  const clock = readClock(text.replace(days, " "));
   const later = clock?.isAfterMidnight ? 1 : 0;
+  const date = readDate(text);
+  // Midnight on a date is its beginning to some, and its end to others.
+  if (date !== undefined) return date === "" || later > 0 ? {} : { ...(clock && { time: clock.time }), date };
   const named = WEEK.findIndex((names) => names.some((name) => text.includes(name)));
   const weekDay = ((named + later) % 7) + 1;
   const isEvery = /每|every|each|daily|\wdays\b|毎|매/.test(text);

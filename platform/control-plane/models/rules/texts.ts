@@ -204,10 +204,10 @@ const texts = {
     "무엇을 알려 드릴까요? 예: “9시에 '전화하기'라고 알려줘”.",
   ],
   remindWhen: [
-    "什么时候提醒你？每次说一个时间，比如“三天后九点提醒我给工厂打电话”或“每周一九点提醒我打卡”。要选具体日期，请在首页点“新提醒”。",
-    "When shall I remind you? Say one time, as in “remind me in 3 days at nine to call Ann” or “remind me every Monday at nine to clock in”. To choose a date, click “New reminder” on the home page.",
-    "いつお知らせしますか？一度に一つの時刻でお願いします。たとえば「3日後の9時に電話をリマインドして」「毎週月曜9時に出勤をリマインドして」。日付を選ぶには、ホームの「新しいリマインダー」をクリックしてください。",
-    "언제 알려 드릴까요? 한 번에 한 시각만 말해 주세요. 예: “3일 후 9시에 '전화하기'라고 알려줘”, “매주 월요일 9시에 '출근하기'라고 알려줘”. 날짜를 고르려면 홈에서 “새 리마인더”를 클릭하세요.",
+    "什么时候提醒你？每次说一个时间，比如“1月5日九点提醒我给工厂打电话”或“每周一九点提醒我打卡”。",
+    "When shall I remind you? Say one time, as in “remind me on January 5 at nine to call Ann” or “remind me every Monday at nine to clock in”.",
+    "いつお知らせしますか？一度に一つの時刻でお願いします。たとえば「1月5日の9時に電話をリマインドして」「毎週月曜9時に出勤をリマインドして」。",
+    "언제 알려 드릴까요? 한 번에 한 시각만 말해 주세요. 예: “1월 5일 9시에 '전화하기'라고 알려줘”, “매주 월요일 9시에 '출근하기'라고 알려줘”.",
   ],
   timeIsOver: [
     "这个时间已经过了。改到什么时候提醒你？",

@@ -42,6 +42,7 @@ const kinds = {
       time: /^time$/,
       inMinutes: /minutes/,
       inDays: /days/,
+      date: /^date$/,
       weekDay: /weekday/,
       inWeeks: /weeks/,
       recurrence: /recurrence/,

@@ -183,9 +183,12 @@ test.each(supportedLocales)("what the companion suggests in %s is understood", a
 const NOT_UNDERSTOOD = { time: undefined, inMinutes: undefined };
 
 test.each<[string, object?]>([
-  ["remind me to pay the rent on the 1st at 9"],
-  ["remind me to call Bob on January 5 at 9"],
-  ["remind me on January 5 at 9 to call Bob"],
+  ["remind me to pay the rent on the 1st at 9", { title: "pay the rent", time: "09:00", date: "01" }],
+  ["remind me to pay the rent on the 1st and 2nd at 9"],
+  ["remind me to call Bob on January 5 at 9", { title: "call Bob", time: "09:00", date: "01-05" }],
+  ["remind me on January 5 at 9 to call Bob", { title: "call Bob", time: "09:00", date: "01-05" }],
+  ["remind me on January 5 and 6 at 9 to call Bob"],
+  ["remind me at 9 to call Bob on January 5"],
   ["remind me to call Bob in 3 days at 9", { title: "call Bob", time: "09:00", inDays: 3 }],
   ["remind me to clock in every monday and wednesday at 9"],
   ["remind me to clock in every weekday at 9"],
@@ -196,7 +199,12 @@ test.each<[string, object?]>([
   ["提醒我每周一三五上午九点打卡"],
   ["每天九点、下午三点提醒我吃药"],
   ["提醒我明天九点和下午三点吃药"],
-  ["1月5日上午九点提醒我开会"],
+  ["1月5日上午九点提醒我开会", { title: "开会", time: "09:00", date: "01-05" }],
+  ["1月5日和6日九点提醒我开会"],
+  ["15号下午三点提醒我交房租", { title: "交房租", time: "15:00", date: "15" }],
+  ["每月5号九点提醒我交房租"],
+  ["1月5日9時に会議をリマインドして", { title: "会議", time: "09:00", date: "01-05" }],
+  ["1월 5일 9시에 회의를 알려줘", { title: "회의", time: "09:00", date: "01-05" }],
   ["明日9時と15時に薬をリマインドして"],
   ["내일 9시와 15시에 약 먹기를 알려줘"],
   // What only looks like more than one time is set.
@@ -219,10 +227,11 @@ test.each<[string, string, object?]>([
   ["remind me to call Bob tomorrow", "at 9", { title: "call Bob", time: "09:00", inDays: 1 }],
   ["remind me to call Bob tomorrow", "in 3 days at 9", { title: "call Bob", time: "09:00", inDays: 3 }],
   ["提醒我交周报", "每周五三点", { title: "交周报", time: "15:00", weekDay: 5, recurrence: "WEEKLY" }],
+  ["remind me on January 5 to call Bob", "at 9", { title: "call Bob", time: "09:00", date: "01-05" }],
+  ["remind me to call Bob", "on January 5 at 9", { title: "call Bob", time: "09:00", date: "01-05" }],
   // The day that was named before isn't understood, so the hour alone would be another day's.
-  ["remind me on January 5 to call Bob", "at 9"],
-  ["remind me to call Bob on January 5 at 9", "at 10"],
-  ["remind me to call Bob", "on January 5 at 9"],
+  ["remind me next month on the 5th to call Bob", "at 9"],
+  ["remind me to call Bob next month on the 5th at 9", "at 10"],
 ])("“%s”, asked about and answered with “%s”", (order, answer, reminder = NOT_UNDERSTOOD) => {
   const [completed] = understand(answer, "en-US", order);
   expect(completed?.intent).toBe("remind");

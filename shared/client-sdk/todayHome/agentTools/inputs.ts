@@ -24,7 +24,8 @@ const reminderFields = () => ({
   time: z.optional(localTime),
   /** For "in ten minutes", which needs no clock of the model's own. */
   inMinutes: z.optional(integer(1, 60 * 24 * 7)),
-  date: z.optional(z.iso.date()),
+  /** Without a year or a month, the next such day. */
+  date: z.optional(z.union([z.iso.date(), z.string().check(z.regex(/^(?:\d\d-)?\d\d$/))])),
   /** 1 is tomorrow. */
   inDays: z.optional(integer(0, 366)),
   recurrence: z.optional(z.enum(["ONCE", "DAILY", "WEEKLY"])),

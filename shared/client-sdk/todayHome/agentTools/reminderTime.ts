@@ -9,6 +9,15 @@ const DAY_MS = 24 * 60 * MINUTE_MS;
 const dateOf = (wall: number) => new Date(wall).toISOString().slice(0, 10);
 const timeOf = (wall: number) => new Date(wall).toISOString().slice(11, 16);
 
+/** The next day with such a date; the 29th of February can be years away. */
+function nextWith(date: string, wallNow: number): string {
+  for (let days = 0; days < 9 * 366; days += 1) {
+    const day = dateOf(wallNow + days * DAY_MS);
+    if (day.endsWith(date)) return day;
+  }
+  return date;
+}
+
 const scheduleOf = (reminder: TodayReminderMutation) => [
   reminder.recurrence,
   reminder.timeZone,
@@ -58,7 +67,9 @@ export function completeReminder(
   const ownDays = wish.inDays === 0 && wish.weekDay !== undefined ? undefined : wish.inDays;
   const inDays = wish.inWeeks ? wish.inWeeks * 7 + (weekDay ?? today) - today : ownDays;
   const day = inDays === undefined ? undefined : dateOf(wallNow + inDays * DAY_MS);
-  const localDate = wish.date ?? day ?? (isKept ? kept : dateOf(wallNow + daysUntil * DAY_MS));
+  // One with its year may be over, which the member is told.
+  const date = wish.date !== undefined && wish.date.length < 10 ? nextWith(wish.date, wallNow) : wish.date;
+  const localDate = date ?? day ?? (isKept ? kept : dateOf(wallNow + daysUntil * DAY_MS));
   return parseTodayReminderMutation(
     present({
       title,

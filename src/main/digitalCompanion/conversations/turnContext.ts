@@ -78,7 +78,8 @@ export function turnContexts(frame: CompanionFrame, { recall, home, homeTurns }:
     const token = await tools.setTurn(
       workspaceId,
       prompt,
-      context,
+      // The companion's own window shows no page, and its member reads the tools' questions all the same.
+      { version: 1, section: "partner", cards: [], locale: scope.locale, ...context },
       directory,
       history,
       preserve,
