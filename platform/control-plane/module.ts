@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { DatabaseSync } from "node:sqlite";
 import type {
   Operation,
+  OperationArgument,
   OperationTable,
   ReceivedValues,
   WorkspaceRole,
@@ -100,6 +101,37 @@ export type OperationHandlers<Table> = {
       ) => Result | StreamedResponse | Promise<Result | StreamedResponse>
     : never;
 };
+
+type NamedValues<List extends readonly unknown[]> = {
+  readonly [Name in Extract<List[number], string>]: string;
+};
+
+type OtherValues<List extends readonly unknown[]> = List extends readonly [
+  infer First extends OperationArgument,
+  ...infer Rest,
+]
+  ? [...(First extends string ? [] : ReceivedValues<[First]>), ...OtherValues<Rest>]
+  : [];
+
+/** For an operation with many arguments: its handler takes those with a name as one object, before the others. */
+export const byName =
+  <List extends readonly OperationArgument[], Access extends keyof CallerByAccess, Result>(
+    operation: Operation<string, List, unknown, Access>,
+    handle: (
+      caller: CallerByAccess[Access],
+      named: NamedValues<List>,
+      ...others: OtherValues<List>
+    ) => Result,
+  ) =>
+  (caller: CallerByAccess[Access], ...values: ReceivedValues<List>): Result => {
+    const named: Record<string, unknown> = {};
+    const others: unknown[] = [];
+    operation.arguments.forEach((argument, index) => {
+      if (typeof argument === "string") named[argument] = values[index];
+      else others.push(values[index]);
+    });
+    return handle(caller, named as NamedValues<List>, ...(others as OtherValues<List>));
+  };
 
 /** What all modules share. Only the database and the data folder survive a restart. */
 export interface ControlPlane extends Transactions, ServiceLookup {

@@ -12,7 +12,7 @@ import { TASK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { longPoll } from "../events/longPoll.ts";
 import { authorizeUpload, commitUpload, contentGrant, findFile } from "../files/fileStore.ts";
 import { hashOf } from "../login/secrets.ts";
-import { ApiError, controlPlaneModule, type Authenticator, type ControlPlane } from "../module.ts";
+import { ApiError, byName, controlPlaneModule, type Authenticator, type ControlPlane } from "../module.ts";
 import { authenticateRunner, type RunnerCredentials } from "../runtimeIdentity/authenticateRunner.ts";
 import { activeLeaseCounters } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
@@ -129,7 +129,9 @@ export const runners = controlPlaneModule({
         );
       },
 
-      grantExecutionInputV2(_caller, tenantId, runnerId, id, credential, attemptId, fileId, lease) {
+      grantExecutionInputV2: byName(runnerOperations.grantExecutionInputV2, (_caller, named, ...rest) => {
+        const { tenantId, runnerId, attemptId, fileId } = named;
+        const [id, credential, lease] = rest;
         requireLease(plane, authenticate([tenantId, runnerId, id, credential]), { ...lease, attemptId });
         const file =
           plane.sql
@@ -137,7 +139,7 @@ export const runners = controlPlaneModule({
           findFile(plane, fileId);
         if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
         return contentGrant(plane, file);
-      },
+      }),
 
       authorizeExecutionOutputV2(_caller, tenantId, runnerId, id, credential, attemptId, request) {
         const registration = authenticate([tenantId, runnerId, id, credential]);
@@ -145,7 +147,9 @@ export const runners = controlPlaneModule({
         return authorizeUpload(plane, requesterOf(execution), { type: OUTPUT_OWNER, id: attemptId }, request);
       },
 
-      commitExecutionOutputV2(_caller, tenantId, runnerId, id, credential, attemptId, uploadId, request) {
+      commitExecutionOutputV2: byName(runnerOperations.commitExecutionOutputV2, (_caller, named, ...rest) => {
+        const { tenantId, runnerId, attemptId, uploadId } = named;
+        const [id, credential, request] = rest;
         const registration = authenticate([tenantId, runnerId, id, credential]);
         const execution = requireLease(plane, registration, { ...request, attemptId });
         return plane.transaction(() => {
@@ -153,7 +157,7 @@ export const runners = controlPlaneModule({
           if (file.ownerId !== attemptId) throw new ApiError(409, "FILE_UPLOAD_INCOMPLETE");
           return file;
         });
-      },
+      }),
     };
   },
 });

@@ -3,7 +3,7 @@ import {
   keltWebSessionOperations,
 } from "@corvane/client-sdk/controlPlane/operations/externalTodos.ts";
 import { executionQueue, taskTokenOperations } from "../executions/services.ts";
-import { ApiError, controlPlaneModule } from "../module.ts";
+import { ApiError, byName, controlPlaneModule } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide, serviceKey } from "../services.ts";
 import { applicationTable, oauthCredential } from "./applications.ts";
@@ -52,24 +52,10 @@ export const externalTodos = controlPlaneModule({
     provide(taskTokenOperations, () => [keltWebSessionOperations.authorizeTaskKeltV1]),
   ],
   handlers: (plane) => ({
-    listExternalTodosV1(
-      caller,
-      _tenantId,
-      _workspaceId,
-      status,
-      applicationId,
-      query,
-      page,
-      pageSize,
-      excludesVendor,
-      vendorApplicationIds,
-      sort,
-    ) {
+    listExternalTodosV1: byName(externalTodoOperations.listExternalTodosV1, (caller, request) => {
       plane.service(examples).ensure(caller);
-      const paging = { page, pageSize, sort };
-      const request = { status, applicationId, query, excludesVendor, vendorApplicationIds, ...paging };
       return listTodos(plane, caller, request);
-    },
+    }),
     getExternalTodoV1: (caller, _tenantId, _workspaceId, todoId) => getTodo(plane, caller, todoId),
     syncExternalTodoBatchV1: (caller, _tenantId, _workspaceId, applicationId, batch) =>
       syncTodos(plane, caller, applicationId, batch),

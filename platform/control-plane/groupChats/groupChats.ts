@@ -2,7 +2,7 @@ import { groupChatOperations } from "@corvane/client-sdk/controlPlane/operations
 import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import { answerPlaces } from "../audiences/services.ts";
 import { fileReferences } from "../files/owners.ts";
-import { ApiError, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
+import { ApiError, byName, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
 import { realtimeAccessRules } from "../realtime/access.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions } from "../runtimeIdentity/services.ts";
@@ -47,8 +47,10 @@ export const groupChats = controlPlaneModule({
   ],
   handlers: (plane) => ({
     listGroupChatsV1: (caller, _tenant, _workspace, query) => listRooms(plane, caller, query),
-    getGroupChatV1: (caller, _tenant, _workspace, roomId, before, limit, after, search) =>
-      readRoom(plane, caller, roomId, { before, limit, after, search }),
+    getGroupChatV1: byName(groupChatOperations.getGroupChatV1, (caller, request) => {
+      const { roomId, beforeSequence, afterSequence, limit, search } = request;
+      return readRoom(plane, caller, roomId, { before: beforeSequence, after: afterSequence, limit, search });
+    }),
     searchGroupChatMessagesV1: (caller, _tenant, _workspace, query, roomId, beforeMessageId, filter) =>
       searchMessages(plane, caller, query, roomId, beforeMessageId, filter),
     createGroupChatV1: (caller, _tenant, _workspace, body) => createRoom(plane, caller, body),

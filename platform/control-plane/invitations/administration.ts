@@ -1,7 +1,7 @@
 import { invitationAdministrationOperations } from "@corvane/client-sdk/controlPlane/operations/members.ts";
 import type { WorkspaceInvitation } from "@corvane/client-sdk/memberships/records.ts";
 import { recordAudit } from "../governance/services.ts";
-import { ApiError, controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
+import { ApiError, byName, controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -81,23 +81,28 @@ export const invitationAdministration = controlPlaneModule({
           fragment`workspace_id = ${workspaceId} ORDER BY ${shownState()} <> 'PENDING', rowid DESC LIMIT ${MAX_LISTED}`,
         ).map((invitation) => toRecord(plane, invitation)),
 
-      listInvitationPageV1(_caller, workspaceId, cursor, limit, email, role, state, from, before, page) {
-        const size = parsePageSize(limit);
-        const start = cursor ? parseCount(cursor, "cursor") : ((parseCount(page, "page") || 1) - 1) * size;
-        const where = fragment`workspace_id = ${workspaceId} AND instr(email, ${email.trim().toLowerCase()})
+      listInvitationPageV1: byName(
+        invitationAdministrationOperations.listInvitationPageV1,
+        (_caller, request) => {
+          const { workspaceId, cursor, limit, email, role, state, invitedFrom, invitedBefore, page } =
+            request;
+          const size = parsePageSize(limit);
+          const start = cursor ? parseCount(cursor, "cursor") : ((parseCount(page, "page") || 1) - 1) * size;
+          const where = fragment`workspace_id = ${workspaceId} AND instr(email, ${email.trim().toLowerCase()})
           AND ${role} IN ('', role) AND ${state} IN ('', ${shownState()})
-          AND created_at >= ${parseInstant(from, "invitedFrom", 0)}
-          AND created_at < ${parseInstant(before, "invitedBefore", Number.MAX_SAFE_INTEGER)}`;
-        const total = Number(
-          allRows(plane, fragment`SELECT count(*) AS total FROM invitations WHERE ${where}`)[0]?.["total"],
-        );
-        const found = selectInvitations(
-          plane,
-          fragment`${where} ORDER BY rowid DESC LIMIT ${size} OFFSET ${start}`,
-        );
-        const items = found.map((invitation) => toRecord(plane, invitation));
-        return { items, total, ...(start + size < total && { nextCursor: String(start + size) }) };
-      },
+          AND created_at >= ${parseInstant(invitedFrom, "invitedFrom", 0)}
+          AND created_at < ${parseInstant(invitedBefore, "invitedBefore", Number.MAX_SAFE_INTEGER)}`;
+          const total = Number(
+            allRows(plane, fragment`SELECT count(*) AS total FROM invitations WHERE ${where}`)[0]?.["total"],
+          );
+          const found = selectInvitations(
+            plane,
+            fragment`${where} ORDER BY rowid DESC LIMIT ${size} OFFSET ${start}`,
+          );
+          const items = found.map((invitation) => toRecord(plane, invitation));
+          return { items, total, ...(start + size < total && { nextCursor: String(start + size) }) };
+        },
+      ),
 
       revokeInvitationV1(caller, tag, id) {
         const invitation = getInvitation(plane, caller, id);

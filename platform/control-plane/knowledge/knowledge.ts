@@ -14,6 +14,7 @@ import { mayUse } from "../models/offerings.ts";
 import { listSpeechOfferings } from "../models/speechOfferings.ts";
 import {
   ApiError,
+  byName,
   controlPlaneModule,
   StreamedResponse,
   type ControlPlane,
@@ -366,24 +367,18 @@ export const knowledgeCenter = controlPlaneModule({
         rateWithPictures(plane, caller, contentType, content),
       uploadKnowledgeFile: (caller, _tenant, _workspace, contentType, content) =>
         uploadFile(plane, caller, contentType, content),
-      uploadKnowledgeMedia: (
-        caller,
-        _tenant,
-        _workspace,
-        libraryId,
-        maintenance,
-        filename,
-        length,
-        content,
-      ) =>
-        receiveMedia(
-          plane,
-          caller,
-          { libraryId, maintenance: maintenance === "true" },
-          filename,
-          length,
-          content,
-        ),
+      uploadKnowledgeMedia: byName(
+        knowledgeUploadOperations.uploadKnowledgeMedia,
+        (caller, to, length, content) =>
+          receiveMedia(
+            plane,
+            caller,
+            { libraryId: to.libraryId, maintenance: to.maintenance === "true" },
+            to.filename,
+            length,
+            content,
+          ),
+      ),
 
       createKnowledgeLibrary: (caller, _tenant, _workspace, input) => createLibrary(plane, caller, input),
       updateKnowledgeLibrary: (caller, _tenant, _workspace, id, input) =>

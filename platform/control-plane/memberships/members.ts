@@ -1,6 +1,6 @@
 import { workspaceOperations } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
-import { ApiError, controlPlaneModule } from "../module.ts";
+import { ApiError, byName, controlPlaneModule } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { hasRole } from "../workspaces/membership.ts";
 import { readDirectoryPage } from "./directory.ts";
@@ -44,24 +44,9 @@ export const members = controlPlaneModule({
       listWorkspaceMembersV1: (caller) =>
         selectMembers(plane, caller, fragment`ORDER BY sort_name, actor_id`),
 
-      listWorkspaceMemberDirectoryV1: (
-        caller,
-        _workspaceId,
-        cursor,
-        limit,
-        query,
-        role,
-        organizationId,
-        includeDescendants,
-        unassignedOnly,
-        page,
-        _locale,
-        actorIds,
-        excludeSelf,
-        recentIds,
-        supervisorFor,
-      ) =>
-        readDirectoryPage(plane, caller, {
+      listWorkspaceMemberDirectoryV1: byName(listWorkspaceMemberDirectoryV1, (caller, request) => {
+        const { cursor, limit, page, query, role, organizationId, recentIds, supervisor, actorIds } = request;
+        return readDirectoryPage(plane, caller, {
           cursor,
           limit,
           page,
@@ -69,12 +54,13 @@ export const members = controlPlaneModule({
           role,
           organizationId,
           recentIds,
-          supervisorFor,
-          includeDescendants: includeDescendants === "true",
-          unassignedOnly: unassignedOnly === "true",
-          excludeSelf: excludeSelf === "true",
+          supervisorFor: supervisor,
+          includeDescendants: request.includeDescendants === "true",
+          unassignedOnly: request.unassignedOnly === "true",
+          excludeSelf: request.excludeSelf === "true",
           actorIds: actorIds ? actorIds.split(",") : undefined,
-        }),
+        });
+      }),
 
       querySelectedWorkspaceMemberDirectoryV1: (caller, _workspaceId, request) =>
         readDirectoryPage(plane, caller, request),

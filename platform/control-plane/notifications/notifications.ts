@@ -2,7 +2,7 @@ import { notificationOperations } from "@corvane/client-sdk/controlPlane/operati
 import { parseWorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
 import { isDateString } from "@corvane/client-sdk/validation/values.ts";
 import { chosenLocale } from "../account/profile.ts";
-import { ApiError, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
+import { ApiError, byName, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { allRows, fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
 import { pageByNumber, parsePageSize } from "../storage/paging.ts";
@@ -76,9 +76,10 @@ export const notifications = controlPlaneModule({
     const archive = (caller: WorkspaceCaller, condition: Fragment) =>
       updateNotifications(plane, caller, fragment`archived = 1`, fragment`archived = 0 AND ${condition}`);
     return {
-      listNotificationsV1: (caller, _workspaceId, kind, unreadOnly, archivedOnly, occurredAt, id, limit) => {
+      listNotificationsV1: byName(notificationOperations.listNotificationsV1, (caller, request) => {
+        const { beforeOccurredAt, beforeId, limit, ...filter } = request;
         const size = parsePageSize(limit, { defaultSize: 50, maxSize: 100 });
-        const query = select(caller, { kind, unreadOnly, archivedOnly }, ...before(occurredAt, id));
+        const query = select(caller, filter, ...before(beforeOccurredAt, beforeId));
         const found = allRows(plane, fragment`${query} LIMIT ${size + 1}`).map(
           toNotification(chosenLocale(plane, caller.actorId)),
         );
@@ -87,7 +88,7 @@ export const notifications = controlPlaneModule({
           items: found.slice(0, size),
           ...(last && { next: { occurredAt: last.occurredAt, id: last.id } }),
         };
-      },
+      }),
       listNotificationPageV1: (caller, _workspaceId, query) => {
         const page = pageByNumber(plane, select(caller, query), query);
         return {

@@ -24,8 +24,8 @@ test("switching the workspace during a message fails it, and leaves the new home
   await identity.selectWorkspace(id);
   const setTurn = tools.setTurn.bind(tools);
   const tokens: string[] = [];
-  vi.spyOn(tools, "setTurn").mockImplementation(async (...values) => {
-    tokens.push(await setTurn(...values));
+  vi.spyOn(tools, "setTurn").mockImplementation(async (turn) => {
+    tokens.push(await setTurn(turn));
     await identity.selectWorkspace(other.currentWorkspaceId ?? "");
     return tokens[0] ?? "";
   });

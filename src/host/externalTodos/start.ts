@@ -68,7 +68,10 @@ export const externalTodos: StartStep = {
     host.provide(
       workbenchPorts.keltTool,
       lazy(async () => ({
-        invoke: async (...call) => (await settings()).invokeWorkbenchKeltTool(...call),
+        invoke: async (workspaceId, actorId, name, input, locale, reauthorize, selection) => {
+          const call = { workspaceId, actorId, name, input, locale, reauthorize, selection };
+          return (await settings()).invokeWorkbenchKeltTool(call);
+        },
         importProfile: async (...call) => (await settings()).importWorkbenchKeltProfile(...call),
       })),
     );
@@ -82,8 +85,9 @@ export const externalTodos: StartStep = {
       const { sessionId: loginSessionId } = await identity.localSessionIdentity();
       const owner = { tenantId: workspace.tenantId, workspaceId, actorId };
       const language = isSupportedLocale(locale) ? locale : undefined;
+      const call = { workspaceId, actorId, name, input, locale: language, reauthorize };
       return runWithWorkbenchAccess({ owner, loginSessionId }, async () =>
-        (await settings()).invokeWorkbenchKeltTool(workspaceId, actorId, name, input, language, reauthorize),
+        (await settings()).invokeWorkbenchKeltTool(call),
       );
     });
   },

@@ -237,9 +237,18 @@ test("skills are read in windows at their pinned version, through a supervisor t
   const skill = await agents.uploadOwnedSkill(id, agent, "style", "House style", [manifest("0123456789")]);
   const rootWorkerId = await agents.create(id, employeeEdit("Editor", { directReportWorkerIds: [agent] }));
   const member = await join("MEMBER");
-  const window = [id, agent, skill.id, skill.version, "skill.md", 4, 4, "AGENT"] as const;
-  await expect(member.agents.readAssignedSkill(...window)).rejects.toThrow("WORKER_NOT_FOUND");
-  expect(await member.agents.readAssignedSkill(...window, { rootWorkerId, rootVersion: 1 })).toMatchObject({
+  const window = {
+    workspaceId: id,
+    workerId: agent,
+    skillId: skill.id,
+    expectedVersion: skill.version,
+    resource: "skill.md",
+    offset: 4,
+    maxChars: 4,
+  };
+  await expect(member.agents.readAssignedSkill(window)).rejects.toThrow("WORKER_NOT_FOUND");
+  const invocation = { rootWorkerId, rootVersion: 1 };
+  expect(await member.agents.readAssignedSkill({ ...window, invocation })).toMatchObject({
     resource: "SKILL.md",
     content: "4567",
     nextOffset: 8,
@@ -254,7 +263,7 @@ test("skills are read in windows at their pinned version, through a supervisor t
     mediaType: "text/markdown",
     resourceKind: "AGENT",
   });
-  await expect(agents.readAssignedSkill(...window)).rejects.toThrow("DESKTOP_AGENT_SKILL_VERSION_CHANGED");
+  await expect(agents.readAssignedSkill(window)).rejects.toThrow("DESKTOP_AGENT_SKILL_VERSION_CHANGED");
   await agents.setOwnedSkillEnabled(id, agent, skill.id, skill.version + 1, false);
   const copy = await owner.detail(await agents.duplicate(id, agent));
   expect(copy).toMatchObject({

@@ -90,8 +90,16 @@ test("agents use the site that their turn has chosen, as the member they work fo
   const { id, actorId, settings, site, applicationId, opened } = await desktopWithKelt();
   // As in an automation, until somebody is there.
   const selection: KeltTurnSelection = { sourceSessionId: "s", onOpened: vi.fn<() => void>() };
-  const call = (name: string, input = {}, actor = actorId, check = () => undefined) =>
-    settings.invokeWorkbenchKeltTool(id, actor, name, input, "en-US", check, selection);
+  const call = (name: string, input = {}, actor = actorId, reauthorize = () => undefined) =>
+    settings.invokeWorkbenchKeltTool({
+      workspaceId: id,
+      actorId: actor,
+      name,
+      input,
+      locale: "en-US",
+      reauthorize,
+      selection,
+    });
   await expect(call("kelt_session_status", {}, crypto.randomUUID())).rejects.toThrow(
     "OSTREL_KELT_SCOPE_INVALID",
   );
@@ -128,15 +136,15 @@ test("a login at an address of no application opens only after a click on a card
   for (const answer of answers) confirm.mockResolvedValueOnce(answer);
   const selection = { sourceSessionId: "s", onOpened: () => undefined, confirm };
   const authorize = () =>
-    settings.invokeWorkbenchKeltTool(
-      id,
+    settings.invokeWorkbenchKeltTool({
+      workspaceId: id,
       actorId,
-      "kelt_authorize",
-      { baseUrl: other.origin },
-      "en-US",
-      () => undefined,
+      name: "kelt_authorize",
+      input: { baseUrl: other.origin },
+      locale: "en-US",
+      reauthorize: () => undefined,
       selection,
-    );
+    });
   await expect(authorize()).rejects.toThrow("OSTREL_KELT_AUTHORIZATION_UNAVAILABLE");
   await expect(authorize()).rejects.toThrow("OSTREL_KELT_AUTHORIZATION_CANCELLED");
   expect(opened).not.toHaveBeenCalled();

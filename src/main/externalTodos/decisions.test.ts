@@ -220,7 +220,7 @@ const ways: Readonly<Record<string, () => Promise<Office>>> = {
     const at = await office(() => ({}));
     const folder = await temporaryFolder();
     for (const accident of names) {
-      const token = await at.tools.setTurn(at.id, "同意", undefined, folder);
+      const token = await at.tools.setTurn({ workspaceId: at.id, prompt: "同意", directory: folder });
       const input = { id: at.todoOf(accident) };
       await at.tools.invoke(at.id, "corvane_read_todo_workflow", input, folder, token);
       const approve = { ...input, action: "SUBMIT" };

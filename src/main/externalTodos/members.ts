@@ -137,28 +137,31 @@ export interface KeltToolSetup {
   ) => Promise<ExternalTodoAuthorizationResult>;
 }
 
-type KeltCallEnd = [
-  locale?: Locale,
-  reauthorize?: () => void | Promise<void>,
+interface WorkbenchKeltCall {
+  readonly workspaceId: string;
+  readonly actorId: string;
+  readonly name: string;
+  readonly input: ValueRecord;
+  readonly locale?: Locale | undefined;
+  readonly reauthorize?: (() => void | Promise<void>) | undefined;
   /** Without it but with a check, nobody sits in front of the call. */
-  selection?: KeltTurnSelection,
-];
+  readonly selection?: KeltTurnSelection | undefined;
+  readonly profile?: OstrelLocalProfile;
+}
 
 /** Kelt's tools for agents. */
 export interface WorkbenchKeltTools {
-  invokeWorkbenchKeltTool(
-    workspaceId: string,
-    actorId: string,
-    name: string,
-    input: ValueRecord,
-    ...end: [...KeltCallEnd, profile?: OstrelLocalProfile]
-  ): Promise<KeltToolResult>;
+  invokeWorkbenchKeltTool(call: WorkbenchKeltCall): Promise<KeltToolResult>;
   importWorkbenchKeltProfile(
     workspaceId: string,
     actorId: string,
     profile: OstrelLocalProfile,
     applicationId: string | undefined,
-    ...end: KeltCallEnd
+    ...end: [
+      locale?: WorkbenchKeltCall["locale"],
+      reauthorize?: WorkbenchKeltCall["reauthorize"],
+      selection?: WorkbenchKeltCall["selection"],
+    ]
   ): Promise<KeltToolResult>;
 }
 

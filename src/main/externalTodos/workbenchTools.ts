@@ -86,7 +86,7 @@ export function workbenchKeltTools(
   }
 
   const tools: WorkbenchKeltTools = {
-    async invokeWorkbenchKeltTool(
+    async invokeWorkbenchKeltTool({
       workspaceId,
       actorId,
       name,
@@ -95,7 +95,7 @@ export function workbenchKeltTools(
       reauthorize,
       selection,
       profile,
-    ) {
+    }) {
       const scope = await core.scopeOf(workspaceId);
       if (scope.actorId !== actorId) throw scopeInvalid();
       if (!isOneOf(name, keltToolNames)) throw new Error("OSTREL_KELT_REQUEST_INVALID");
@@ -233,16 +233,16 @@ export function workbenchKeltTools(
         baseUrl: profile.baseUrl,
         ...(applicationId !== undefined && { applicationId }),
       };
-      return tools.invokeWorkbenchKeltTool(
+      return tools.invokeWorkbenchKeltTool({
         workspaceId,
         actorId,
-        "kelt_authorize",
+        name: "kelt_authorize",
         input,
         locale,
         reauthorize,
         selection,
         profile,
-      );
+      });
     },
   };
   return tools;

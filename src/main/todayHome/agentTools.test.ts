@@ -88,18 +88,14 @@ async function setUp() {
   });
   const folder = await temporaryFolder();
   const ask = async (prompt: string, context: object = {}, history: readonly unknown[] = []) => {
-    const home = { ...shown, ...context };
-    const token = await tools.setTurn(
-      id,
+    const token = await tools.setTurn({
+      workspaceId: id,
       prompt,
-      home,
-      folder,
+      homeContext: { ...shown, ...context },
+      directory: folder,
       history,
-      false,
-      undefined,
-      undefined,
-      actorId,
-    );
+      expectedActorId: actorId,
+    });
     return {
       token,
       call: (name: string, input: object = {}, confirm?: ConfirmAction) =>
@@ -435,10 +431,17 @@ test("the tools of an outside system are set up only in the turn that was made f
   const { id, actorId, tools, folder, ask } = await setUp();
   const applicationId = todoId(5);
   const execute = vi.fn(async (phase: string) => ({ phase }));
-  const setup = { applicationId, execute, onSubmitted: () => undefined };
+  const keltSetup = { applicationId, execute, onSubmitted: () => undefined };
   await ask("你好");
   await vi.waitUntil(() => !tools.offersTodos(id));
-  const token = await tools.setTurn(id, "Set up", undefined, folder, [], true, undefined, setup, actorId);
+  const token = await tools.setTurn({
+    workspaceId: id,
+    prompt: "Set up",
+    directory: folder,
+    preserveExisting: true,
+    keltSetup,
+    expectedActorId: actorId,
+  });
   expect(tools.offersTodos(id)).toBe(true);
   const authorize = (input: object) =>
     tools.invokeForModel(id, "corvane_authorize_todo", { ...input }, folder, token);

@@ -23,7 +23,7 @@ import { todoSourceReadFailure } from "@corvane/client-sdk/externalTodos/workflo
 import { hasExactKeys, isOneOf, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
-import type { HomeTurnTools, KeltSetup } from "../digitalCompanion/home/homePorts.ts";
+import type { HomeTurnInput, HomeTurnTools, KeltSetup } from "../digitalCompanion/home/homePorts.ts";
 import type {
   AutoApprovals,
   ExternalTodoListings,
@@ -126,17 +126,20 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     return this.#find(workspaceId, directory, token)?.context.todoReadOnly === true;
   }
 
-  async setTurn(
-    workspaceId: string,
-    prompt: string,
-    homeContext: unknown,
-    directory: string,
-    history: readonly unknown[] = [],
+  async setTurn({
+    workspaceId,
+    prompt,
+    homeContext,
+    directory,
+    history = [],
     preserveExisting = false,
-    actorId?: string,
-    keltSetup?: KeltSetup,
+    actorId,
+    keltSetup,
     expectedActorId = actorId,
-  ): Promise<string> {
+  }: HomeTurnInput & {
+    /** Only ordinary workbench turns are bound to an actor. */
+    readonly actorId?: string;
+  }): Promise<string> {
     const revision = (this.#revisions.get(workspaceId) ?? 0) + Number(!preserveExisting);
     if (actorId === undefined) {
       this.#revisions.set(workspaceId, revision);
@@ -176,8 +179,8 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     locale: string | undefined,
   ): Promise<string> {
     await this.#ports.assertWorkbenchActor(workspaceId, actorId);
-    const context = { ...EMPTY_CONTEXT, locale: matchLocale(locale === undefined ? [] : [locale]) };
-    return this.setTurn(workspaceId, prompt, context, directory, [], true, actorId, undefined, actorId);
+    const homeContext = { ...EMPTY_CONTEXT, locale: matchLocale(locale === undefined ? [] : [locale]) };
+    return this.setTurn({ workspaceId, prompt, homeContext, directory, preserveExisting: true, actorId });
   }
 
   continueTurn(

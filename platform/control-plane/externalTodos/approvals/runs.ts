@@ -296,15 +296,20 @@ function isSentBack(
   return last?.action !== "REJECT" || last.nodeId !== nodeId;
 }
 
+interface TodoTask {
+  readonly todo: ExternalTodo;
+  readonly entries: readonly AutoApprovalEntry[];
+  /** The run that has left this step to the member. */
+  readonly asked: StoredRun | undefined;
+  readonly unjudged: StoredRun | undefined;
+  readonly isWanted: () => boolean;
+}
+
 async function runTodo(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   member: MemberEngine,
-  entries: readonly AutoApprovalEntry[],
-  todo: ExternalTodo,
-  asked: StoredRun | undefined,
-  unjudged: StoredRun | undefined,
-  isWanted: () => boolean,
+  { todo, entries, asked, unjudged, isWanted }: TodoTask,
 ): Promise<StoredRun> {
   const fields: RunFields = {
     actorId: caller.actorId,
@@ -432,12 +437,12 @@ export async function scan(
         if (entriesFor(settings, todo).length === 0) continue;
         const entries = entriesNow(todo);
         if (entries.length === 0) continue;
-        const earlier = findRunOf(plane, caller, { todoId: todo.id, sourceVersion: todo.sourceVersion });
-        if (earlier && !isUnjudged(earlier)) continue;
+        const unjudged = findRunOf(plane, caller, { todoId: todo.id, sourceVersion: todo.sourceVersion });
+        if (unjudged && !isUnjudged(unjudged)) continue;
         const asked = findAsked(plane, caller, todo);
         if (asked?.isMembers) continue;
         const isWanted = () => isDeepStrictEqual(entriesNow(todo), entries);
-        const run = await runTodo(plane, caller, member, entries, todo, asked, earlier, isWanted);
+        const run = await runTodo(plane, caller, member, { todo, entries, asked, unjudged, isWanted });
         results.total += 1;
         if (run.status === "SUCCEEDED") results[run.action === "APPROVE" ? "approved" : "rejected"] += 1;
         else results[run.status === "SKIPPED" ? "unmatched" : "unapproved"] += 1;

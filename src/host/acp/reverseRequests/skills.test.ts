@@ -88,7 +88,9 @@ test("an assigned skill is read from the delegate that has it, and only the requ
   ];
   const { ask } = await openTurn({ executor: { readAssignedSkill } }, { delegates });
   expect(await ask(CORVANE_READ_ASSIGNED_SKILL_METHOD, read)).toMatchObject({ result: window });
-  expect(readAssignedSkill.mock.calls[0]?.slice(0, 3)).toEqual(["workspace", "worker", skillId]);
+  expect(readAssignedSkill.mock.calls[0]).toMatchObject([
+    { workspaceId: "workspace", workerId: "worker", skillId },
+  ]);
   expect(await ask(CORVANE_READ_ASSIGNED_SKILL_METHOD, read)).toMatchObject(
     refused("WORKBENCH_AGENT_SKILL_RESOURCE_INVALID"),
   );

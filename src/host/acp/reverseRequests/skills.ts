@@ -124,19 +124,19 @@ async function readAssignedSkill(call: SkillCall) {
   const invocation = invocationOf(owner);
 
   const invalid = "WORKBENCH_AGENT_SKILL_RESOURCE_INVALID";
-  const result = await executor.readAssignedSkill(
-    host.workspaceId,
+  const result = await executor.readAssignedSkill({
+    workspaceId: host.workspaceId,
     workerId,
     skillId,
     expectedVersion,
     resource,
     offset,
     maxChars,
-    workerKind,
+    kind: workerKind,
     invocation,
-    cloudSandbox ? undefined : host.cwd,
+    runtimeWorkspace: cloudSandbox ? undefined : host.cwd,
     signal,
-  );
+  });
   const window = parse(workbenchSkillChunkSchema, result, invalid);
   const isRequested =
     isSameId(window.id, skillId) &&

@@ -23,6 +23,22 @@ export type AssignedSkillPreparer = (
   signal?: AbortSignal,
 ) => Promise<{ readonly localSkillDirectory: string; readonly runtimePreparation: string }>;
 
+/** One window of a text file of a skill that a worker has. */
+interface AssignedSkillRead {
+  readonly workspaceId: string;
+  readonly workerId: string;
+  readonly skillId: string;
+  readonly expectedVersion: number;
+  readonly resource: string;
+  readonly offset: number;
+  readonly maxChars: number;
+  readonly kind?: WorkerKind | undefined;
+  readonly invocation?: InvocationContext | undefined;
+  /** Where to lay the skill's files out. */
+  readonly runtimeWorkspace?: string | undefined;
+  readonly signal?: AbortSignal | undefined;
+}
+
 const failure = (reason: string, cause?: unknown) => new Error(`DESKTOP_AGENT_SKILL_${reason}`, { cause });
 
 function verifiedText({ content, decoded, sha256 }: OwnedSkillFile): string {
@@ -63,20 +79,20 @@ export const assignedSkills = (
       });
   },
 
-  /** One window of one text file, verified on every read. */
-  async readAssignedSkill(
-    workspaceId: string,
-    workerId: string,
-    skillId: string,
-    expectedVersion: number,
-    resource: string,
-    offset: number,
-    maxChars: number,
-    kind: WorkerKind = "AGENT",
-    invocation?: InvocationContext,
-    runtimeWorkspace?: string,
-    signal?: AbortSignal,
-  ) {
+  /** The file is verified on every read. */
+  async readAssignedSkill({
+    workspaceId,
+    workerId,
+    skillId,
+    expectedVersion,
+    resource,
+    offset,
+    maxChars,
+    kind = "AGENT",
+    invocation,
+    runtimeWorkspace,
+    signal,
+  }: AssignedSkillRead) {
     const { path, bearer } = await target(workspaceId, workerId, skillId);
     requireVersion(expectedVersion);
     const wanted = skillResourcePath(resource).toLowerCase();

@@ -10,17 +10,10 @@ import type {
   DigitalCompanionSendOptions,
 } from "../../../shared/digitalCompanion/types.ts";
 import { waitFor, waitForSettlement } from "../../../shared/async/waitFor.ts";
-import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import { runWithWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { TurnEquipment } from "../../workbench/run/recover.ts";
 import { conversationFromSession, messageKey } from "./conversationView.ts";
-import type {
-  CompanionFrame,
-  CompanionLearning,
-  CompanionRecall,
-  RecalledCompanion,
-  SynchronizedCompanion,
-} from "../frame.ts";
+import type { CompanionFrame, CompanionLearning, CompanionRecall, SynchronizedCompanion } from "../frame.ts";
 import type { HomePorts, KeltSetup } from "../home/homePorts.ts";
 import type { HomeTurns } from "../home/homeTurns.ts";
 import { isMomentAction, type MomentWork } from "../home/momentWork.ts";
@@ -31,8 +24,8 @@ import {
   requireCompanionSession,
   requireScopeIdentifier,
 } from "./sessions.ts";
-import { messageSubjects, readHomeContext, type Previous, type Subject } from "./subject.ts";
-import { turnContexts } from "./turnContext.ts";
+import { messageSubjects, readHomeContext, type Previous } from "./subject.ts";
+import { turnContexts, type Turn } from "./turnContext.ts";
 
 const PROMPT_INVALID = "DIGITAL_COMPANION_PROMPT_INVALID";
 const MAX_PROMPT_LENGTH = 20_000;
@@ -47,18 +40,6 @@ interface TurnParts {
   readonly home: HomePorts;
   readonly homeTurns: HomeTurns;
   readonly moments: MomentWork;
-}
-
-interface Turn {
-  readonly scope: CompanionScope;
-  readonly place: WorkbenchDirectoryRequest;
-  readonly prompt: string;
-  readonly userText: string;
-  readonly subject: Subject;
-  readonly previous: Previous | undefined;
-  readonly companion: RecalledCompanion;
-  readonly options: DigitalCompanionRecoveryOptions & Pick<DigitalCompanionSendOptions, "delivery">;
-  readonly keltSetup?: KeltSetup | undefined;
 }
 
 function readPrompt(prompt: string, attachmentIds: readonly string[] = []): string {
@@ -96,39 +77,19 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
   const momentSends = new Map<string, Promise<DigitalCompanionConversation>>();
 
   /** Runs a turn with the companion's persona and the home page's tools. */
-  async function startTurn(
-    { scope, place, prompt, userText, subject, previous, companion, options, keltSetup }: Turn,
-    run: (own: TurnEquipment) => Promise<StoredWorkbenchSession>,
-  ) {
+  async function startTurn(turn: Turn, run: (own: TurnEquipment) => Promise<StoredWorkbenchSession>) {
+    const { scope, userText, previous } = turn;
     const { workbench } = await frame.workbench();
-    const { momentScope } = subject;
+    const { momentScope } = turn.subject;
     const session = previous?.session;
     const isPersonal =
       !momentScope &&
       !hasExplicitWorkbenchDelegate(userText) &&
       (!session || (!session.legacyWorkerId && !namesWorker(await workbench.history(session.id))));
-    const { delivery } = options;
-    const { token, instructed, material } = await prepareHomeTools(
-      scope,
-      place,
-      prompt,
-      subject,
-      previous,
-      delivery,
-      keltSetup,
-    );
+    const { token, instructed, material } = await prepareHomeTools(turn);
     try {
       const compose = async () => {
-        const text = await composeContext(
-          scope,
-          companion,
-          prompt,
-          subject,
-          instructed,
-          isPersonal,
-          options,
-          keltSetup,
-        );
+        const text = await composeContext(turn, instructed, isPersonal);
         if (momentScope) await assertMoment(scope, momentScope);
         return text.trim() === "" ? undefined : text;
       };

@@ -9,7 +9,10 @@ import {
   todayHomeTodoSnapshotDetail,
 } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
 import { WORKBENCH_TRUSTED_CONTEXT_MAX_CHARACTERS } from "@corvane/client-sdk/workbench/promptContext.ts";
-import type { DigitalCompanionSendOptions } from "../../../shared/digitalCompanion/types.ts";
+import type {
+  DigitalCompanionRecoveryOptions,
+  DigitalCompanionSendOptions,
+} from "../../../shared/digitalCompanion/types.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
 import type { CompanionFrame, CompanionRecall, RecalledCompanion } from "../frame.ts";
 import type { HomePorts, KeltSetup } from "../home/homePorts.ts";
@@ -25,6 +28,18 @@ function withoutSnapshots(context: TodayHomeAgentContext): TodayHomeAgentContext
   return rest;
 }
 
+export interface Turn {
+  readonly scope: CompanionScope;
+  readonly place: WorkbenchDirectoryRequest;
+  readonly prompt: string;
+  readonly userText: string;
+  readonly subject: Subject;
+  readonly previous: Previous | undefined;
+  readonly companion: RecalledCompanion;
+  readonly options: DigitalCompanionRecoveryOptions & Pick<DigitalCompanionSendOptions, "delivery">;
+  readonly keltSetup?: KeltSetup | undefined;
+}
+
 interface ContextParts {
   readonly recall: CompanionRecall | undefined;
   readonly home: HomePorts;
@@ -34,16 +49,10 @@ interface ContextParts {
 /** What the agent is told and given with a message. */
 export function turnContexts(frame: CompanionFrame, { recall, home, homeTurns }: ContextParts) {
   /** The home page's tools for the turn, with what the message refers to. */
-  async function prepareHomeTools(
-    scope: CompanionScope,
-    { directory }: WorkbenchDirectoryRequest,
-    prompt: string,
-    { context, selected, isAnalysis }: Subject,
-    previous: Previous | undefined,
-    delivery: DigitalCompanionSendOptions["delivery"],
-    keltSetup: KeltSetup | undefined,
-  ) {
+  async function prepareHomeTools({ scope, place, prompt, subject, previous, options, keltSetup }: Turn) {
     const { workspaceId, actorId } = scope;
+    const { directory } = place;
+    const { context, selected, isAnalysis } = subject;
     const { tools } = home;
     const bare = context && withoutSnapshots(context);
     const materialOf = (from: TodayHomeAgentContext | undefined, content?: string) =>
@@ -56,7 +65,7 @@ export function turnContexts(frame: CompanionFrame, { recall, home, homeTurns }:
     const { workbench } = await frame.workbench();
     const history = previous ? await workbench.history(previous.id) : [];
 
-    if (previous?.isContinuing && delivery !== "queue") {
+    if (previous?.isContinuing && options.delivery !== "queue") {
       if (keltSetup) throw new Error(TOOLS_UNAVAILABLE);
       const running = homeTurns.runningIn(previous.id, workspaceId);
       if (!running) return untouched;
@@ -70,23 +79,22 @@ export function turnContexts(frame: CompanionFrame, { recall, home, homeTurns }:
         : untouched;
     }
 
-    const preserve =
+    const preserveExisting =
       isAnalysis ||
       homeTurns.isAnyRunning() ||
       previous?.isContinuing === true ||
       (previous?.session?.queuedMessages?.length ?? 0) > 0;
-    const token = await tools.setTurn(
+    const token = await tools.setTurn({
       workspaceId,
       prompt,
       // The companion's own window shows no page, and its member reads the tools' questions all the same.
-      { version: 1, section: "partner", cards: [], locale: scope.locale, ...context },
+      homeContext: { version: 1, section: "partner", cards: [], locale: scope.locale, ...context },
       directory,
       history,
-      preserve,
-      undefined,
+      preserveExisting,
       keltSetup,
-      actorId,
-    );
+      expectedActorId: actorId,
+    });
     try {
       if (selected?.kind !== "card" && selected?.kind !== "todo") return { ...untouched, token };
       const reference = await tools
@@ -105,14 +113,9 @@ export function turnContexts(frame: CompanionFrame, { recall, home, homeTurns }:
   }
 
   async function composeContext(
-    scope: CompanionScope,
-    companion: RecalledCompanion,
-    prompt: string,
-    { context }: Subject,
+    { scope, companion, prompt, subject: { context }, options, keltSetup }: Turn,
     instructed: TodayHomeAgentContext | undefined,
     isPersonal: boolean,
-    options: Pick<DigitalCompanionSendOptions, "responseStyle">,
-    keltSetup: KeltSetup | undefined,
   ): Promise<string> {
     let text = options.responseStyle === "concise" ? CONCISE_ANSWER_INSTRUCTION : "";
     if (context) text += `\n\n${HOME_TOOL_RULES}${currentMomentInstruction(context)}`;

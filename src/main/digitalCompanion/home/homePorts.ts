@@ -12,20 +12,20 @@ export interface KeltSetup {
   readonly onSubmitted: () => void;
 }
 
+export interface HomeTurnInput {
+  readonly workspaceId: string;
+  readonly prompt: string;
+  readonly homeContext?: unknown;
+  readonly directory: string;
+  readonly history?: readonly unknown[];
+  readonly preserveExisting?: boolean;
+  readonly keltSetup?: KeltSetup | undefined;
+  readonly expectedActorId?: string;
+}
+
 /** The home tools, which act only for a turn that has been registered. A token names it. */
 export interface HomeTurnTools {
-  setTurn(
-    workspaceId: string,
-    prompt: string,
-    homeContext: TodayHomeAgentContext | undefined,
-    directory: string,
-    history: readonly unknown[],
-    preserveExisting: boolean,
-    /** Only ordinary workbench turns are bound to an actor. */
-    actorId: undefined,
-    keltSetup: KeltSetup | undefined,
-    expectedActorId: string,
-  ): Promise<string>;
+  setTurn(turn: HomeTurnInput): Promise<string>;
   continueTurn(
     workspaceId: string,
     directory: string,
