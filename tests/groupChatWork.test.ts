@@ -61,6 +61,7 @@ journey("agents work for a room and ask there, and write to it from the workbenc
   // So are several agents with a common goal, which the control plane runs.
   await app.invoke("groupChats.startCollaboration", workspaceId, roomId, {
     prompt: "Take your time",
+    userText: "Take your time",
     coordinatorId: ids.writer,
     coordinatorType: "AGENT",
     maxTurns: 5,

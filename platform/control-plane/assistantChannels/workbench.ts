@@ -95,6 +95,10 @@ const ASSISTANT: WorkerProfile = {
   approvalPolicy: "never",
 };
 
+/** The id tells whoever recalls the conversation that it came from a phone, which doesn't say what is forwarded. */
+const sentIn = ({ message }: StoredMessage) =>
+  ({ kind: "user-message", messageId: message.sourceMessageId }) as const;
+
 const fromRow = (row: Record<string, unknown>): StoredMessage => ({
   id: row["id"] as number,
   tenantId: row["tenant_id"] as string,
@@ -319,7 +323,7 @@ export class CloudMessageWorkbench {
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${execution.id}
         WHERE id = ${stored.id}`;
       const attachments = this.#attachments(fileIds);
-      const message = { kind: "user-message", text, userText, attachments } as const;
+      const message = { ...sentIn(stored), text, userText, attachments } as const;
       appendToConversation(plane, owner, locale, [message], "running");
     });
   }
@@ -365,7 +369,7 @@ export class CloudMessageWorkbench {
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${attemptId}
         WHERE id = ${next.id}`;
       const userText = answer === written ? userTextOf({ text: written }) : "";
-      const message = { kind: "user-message", text, userText, attachments } as const;
+      const message = { ...sentIn(next), text, userText, attachments } as const;
       appendToConversation(plane, owner, locale, [message], "running");
       this.#answer(attemptId ?? "", { response: text, userText }, fileIds);
     });

@@ -12,6 +12,7 @@ import { partInRequest } from "./requests.ts";
 import { startItem } from "./runs/start.ts";
 import type { WorkItem, WorkItemChange } from "./services.ts";
 import { currentTime, findItem } from "./store.ts";
+import { userTextsOf } from "./userTexts.ts";
 import { createItem, updateItem, writeItem } from "./writes.ts";
 
 export function patchItem(
@@ -94,6 +95,7 @@ export function duplicateItem(
     descriptionKind: descriptionTextKind(source),
     priority,
     acceptanceCriteria,
+    userTexts: userTextsOf(plane, caller, source),
     parentId: parentId && findItem(plane, caller, parentId)?.id,
     startDate,
     dueDate,

@@ -11,6 +11,7 @@ import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { labelIdsOf, labelTable } from "./labels.ts";
 import { partInRequest } from "./requests.ts";
 import type { WorkItem } from "./services.ts";
+import { userTextsOf } from "./userTexts.ts";
 
 const LISTED_DESCRIPTION_LENGTH = 200;
 
@@ -65,7 +66,7 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
     }
   }
 
-  function detail(item: WorkItem): WorkItemDetail {
+  function shown({ userTexts: _userTexts, ...item }: WorkItem): WorkItemDetail {
     const { name, status } = (item.projectId && project(item.projectId)) || {};
     const assignees = item.assignees.map(actor);
     const { humanDecision, awaitedActorIds } = item;
@@ -85,6 +86,12 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
     };
   }
 
+  /** An edit goes on from what was typed before. */
+  const detail = (item: WorkItem): WorkItemDetail => ({
+    ...shown(item),
+    userTexts: userTextsOf(plane, caller, item),
+  });
+
   function row(item: WorkItem): WorkMonitorItem {
     const { id } = item;
     const { executionState, ...counts } = plane.sql.get`SELECT
@@ -97,10 +104,10 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
       commentCount: number;
       childCount: number;
     };
-    const shown = detail(item);
+    const { humanDecision, ...listed } = shown(item);
     return {
-      ...shown,
-      humanDecision: shown.humanDecision && { ...shown.humanDecision, prompt: undefined },
+      ...listed,
+      humanDecision: humanDecision && { ...humanDecision, prompt: undefined },
       ...counts,
       description: previewText(item.description, LISTED_DESCRIPTION_LENGTH),
       labels: labelIdsOf(plane, id).map(label),
@@ -111,7 +118,7 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
   const avatarOf = (of: WorkActor) =>
     (isWorker(of) ? worker(of.id)?.avatarObjectId : member(of.id)?.avatarId) ?? undefined;
 
-  return { actor, detail, row, avatarOf };
+  return { actorId: caller.actorId, actor, detail, row, avatarOf };
 }
 
 export type Presenter = ReturnType<typeof presenter>;

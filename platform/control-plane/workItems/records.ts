@@ -1,3 +1,4 @@
+import { storedUserText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import type { ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
@@ -26,10 +27,11 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
       addEntry(plane, item, callerActor(plane, caller), type, summary);
       announceChange(plane, item);
     }),
-  comment: (caller, item, text, fileIds = []) =>
+  comment: (caller, item, { text, userText }, fileIds = []) =>
     plane.transaction(() => {
       const author = callerActor(plane, caller);
-      addComment(plane, item, { blocks: toParagraphBlocks(text), mentions: [], author }, fileIds);
+      const comment = { blocks: toParagraphBlocks(text), mentions: [], author };
+      addComment(plane, item, { ...comment, userText: storedUserText({ text, userText }) }, fileIds);
       subscribeAutomatically(plane, item, author.id, "COMMENTER");
     }),
   deliver: ({ actorId }, item, fileIds) =>

@@ -8,6 +8,7 @@ import type {
   WorkItemHumanDecision,
 } from "@corvane/client-sdk/workItems/records.ts";
 import type { TaskCollaborationOptions } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
+import type { WorkItemUserTexts } from "@corvane/client-sdk/workItems/userTexts.ts";
 import type {
   WorkActor,
   WorkExecutionLocation,
@@ -15,6 +16,7 @@ import type {
   WorkItemStatus,
   WorkPriority,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import type { SaidText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { ExecutionTask } from "../executions/services.ts";
 import type { WorkspaceCaller } from "../module.ts";
@@ -26,8 +28,8 @@ export interface WorkItemFields {
   readonly title: string;
   readonly description: string;
   readonly descriptionKind?: TextKind | undefined;
-  /** What the creator has typed of the description, unless that is all and names no address. */
-  readonly userText?: string | undefined;
+  /** What was typed of each text, unless that is all and names no address. */
+  readonly userTexts?: WorkItemUserTexts | undefined;
   readonly status: WorkItemStatus;
   readonly priority: WorkPriority;
   readonly assignees: readonly WorkActor[];
@@ -117,7 +119,7 @@ export interface WorkItemRecords {
   /** Adds to the timeline and has open pages reload, as after a change to the item's files. */
   log(caller: WorkspaceCaller, item: WorkItem, type: WorkTimelineType, summary?: string): void;
   /** Adds a comment that addresses nobody and starts no agent. */
-  comment(caller: WorkspaceCaller, item: WorkItem, text: string, fileIds?: readonly string[]): void;
+  comment(caller: WorkspaceCaller, item: WorkItem, said: SaidText, fileIds?: readonly string[]): void;
   /** Adds files of an orchestration's steps, which the caller has started, as comments of those that made them. */
   deliver(caller: WorkspaceCaller, item: WorkItem, fileIds: readonly string[]): void;
   /** In their current versions. */

@@ -1,4 +1,3 @@
-import { storedUserText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { keepsConversation } from "@corvane/client-sdk/workItems/intents.ts";
@@ -40,6 +39,7 @@ import {
   type WorkItemChange,
 } from "./services.ts";
 import { currentTime, isRequest, loadItem, projectOf, requireItem, saveItem, selectItems } from "./store.ts";
+import { changedUserTexts } from "./userTexts.ts";
 
 /** All of these run inside their caller's transaction. */
 
@@ -109,11 +109,9 @@ function applyChange(
   );
   const endsConversation =
     change.assignees !== undefined && !change.conversationExecutorId && !keepsConversation(assignees);
-  const { description: text } = change;
   return present({
     ...next,
-    userText:
-      text === undefined ? item.userText : storedUserText({ text, userText: change.userText ?? undefined }),
+    userTexts: changedUserTexts(item, next, change),
     assignees,
     conversationExecutorId: endsConversation ? undefined : conversationExecutorId,
     updatedAt: currentTime(plane),

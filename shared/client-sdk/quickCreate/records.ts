@@ -1,5 +1,6 @@
 import type { TextKind } from "../text/textKind.ts";
 import type { TaskCollaborationOptions } from "../workItems/taskCollaboration.ts";
+import type { WorkItemUserTexts } from "../workItems/userTexts.ts";
 import type {
   WorkActor,
   WorkExecutionLocation,
@@ -28,8 +29,8 @@ export interface QuickCreateInput {
   readonly assignees?: readonly QuickCreateAssignee[] | undefined;
   readonly title: string;
   readonly description: string;
-  /** What the user has typed of the prompt or the description, where that is known. */
-  readonly userText?: string | undefined;
+  /** In agent mode, the prompt is the description. */
+  readonly userTexts?: WorkItemUserTexts | undefined;
   /** Of what the item says, when it began with somebody else's text. */
   readonly descriptionKind?: TextKind | undefined;
   readonly acceptanceCriteria?: readonly string[] | undefined;

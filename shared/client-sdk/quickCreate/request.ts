@@ -72,7 +72,7 @@ export function createQuickWorkItemRequest(input: QuickCreateInput): WorkItemCre
   return present({
     title,
     description: description || undefined,
-    userText: description ? input.userText : undefined,
+    userTexts: input.userTexts,
     descriptionKind: (description && input.descriptionKind) || undefined,
     status,
     priority,

@@ -22,6 +22,8 @@ export interface WorkComment {
   readonly parentId?: string | undefined;
   readonly depth: number;
   readonly blocks: readonly CommentBlock[];
+  /** Only for its author: what they have typed of it, unless that is all and names no address. */
+  readonly userText?: string | undefined;
   readonly mentions: readonly CommentMention[];
   readonly version: number;
   readonly createdAt: string;

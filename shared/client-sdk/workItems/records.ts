@@ -1,6 +1,7 @@
 import type { FileRecord } from "../controlPlane/operations/files.ts";
 import type { TextKind } from "../text/textKind.ts";
 import type { TaskCollaborationOptions } from "./taskCollaboration.ts";
+import type { WorkItemUserTexts } from "./userTexts.ts";
 import type { HumanDecision, WorkActor, WorkExecutionLocation } from "./vocabulary.ts";
 
 /** Work items as pages get them. A newer control plane may send statuses and types beyond `vocabulary.ts`. */
@@ -71,6 +72,8 @@ export interface WorkItemDetail extends DesktopWorkItem {
   readonly createdAt: string;
   readonly startDate?: string | undefined;
   readonly acceptanceCriteria: readonly string[];
+  /** By the reader. What others have written is empty. */
+  readonly userTexts?: WorkItemUserTexts | undefined;
   readonly humanDecision?: WorkItemHumanDecision | undefined;
   readonly fullText?: WorkItemFullText | undefined;
 }
@@ -130,6 +133,8 @@ export interface WorkItemUpdateInput<Assignee extends WorkActor = WorkActor<"MEM
   readonly clearDueDate?: boolean | undefined;
   readonly dueDate?: string | undefined;
   readonly acceptanceCriteria?: readonly string[] | undefined;
+  /** Of the texts that it changes. */
+  readonly userTexts?: WorkItemUserTexts | undefined;
 }
 
 export interface WorkItemMention {

@@ -21,6 +21,7 @@ import type {
   WorkItemLabel,
 } from "./records.ts";
 import type { TaskCollaborationOptions } from "./taskCollaboration.ts";
+import { workItemUserTextsSchema } from "./userTexts.ts";
 import { HUMAN_DECISIONS, parseWorkExecutionLocation } from "./vocabulary.ts";
 
 /** Validates the control plane's work item records. One bad field rejects the whole response. */
@@ -132,6 +133,7 @@ const detailSchema = z.lazy(() =>
   z.object({
     startDate: responseOptionalText(100),
     acceptanceCriteria: withFallback(list(responseText(1000)), []),
+    userTexts: absentOrNull(workItemUserTextsSchema),
     originId: absentOrNull(responseText(36)),
     number: z.optional(count),
     manualRank: z.optional(z.number()),

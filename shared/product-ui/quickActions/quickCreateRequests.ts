@@ -10,6 +10,8 @@ export interface QuickCreatePreset {
   readonly description?: string | undefined;
   readonly descriptionKind?: TextKind | undefined;
   readonly prompt?: string | undefined;
+  /** What of the prompt was typed. */
+  readonly userText?: string | undefined;
   readonly status?: string | undefined;
   /** A day, as in "2027-01-31". */
   readonly dueDate?: string | undefined;

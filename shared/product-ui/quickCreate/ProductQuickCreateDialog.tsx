@@ -8,7 +8,6 @@ import {
 import { QUICK_CREATE_MODES } from "@corvane/client-sdk/quickCreate/records.ts";
 import { acceptanceCriteriaOf, isWithinAcceptanceLimit } from "@corvane/client-sdk/quickCreate/request.ts";
 import { isAttachableSize } from "@corvane/client-sdk/workItems/attachments.ts";
-import { MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import CircleDashed from "lucide-react/icons/circle-dashed";
 import Paperclip from "lucide-react/icons/paperclip";
 import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
@@ -49,6 +48,7 @@ import { WorkDatePicker } from "../workItems/fields/WorkDatePicker.tsx";
 import { LocalExecutionAlert, type LocalExecution } from "./LocalExecutionAlert.tsx";
 import { inMode, newDraft, planCreation, type QuickCreateDraft, type QuickCreatePlan } from "./draft.ts";
 import { ACCEPTANCE_FIELD, QuickCreateOptions } from "./QuickCreateOptions.tsx";
+import { draftTitleField } from "./draftTitleField.ts";
 import { useSubmission, type CreatedItem, type QuickCreatePort } from "./useSubmission.ts";
 
 const requirementRequired: Wording = (t) => t("quickActions.requirementRequired");
@@ -110,6 +110,8 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
         title,
         text,
         userText: undefined,
+        titleUserText: undefined,
+        criteriaUserText: undefined,
         isQuoted: undefined,
         descriptionKind: undefined,
         acceptanceCriteria,
@@ -145,7 +147,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   const isBlocked = cannotRun || lacksWorker;
 
   /** What is written answers the complaint that nothing was. */
-  function write(typed: Partial<Pick<QuickCreateDraft, "title" | "text" | "userText">>): void {
+  function write(typed: Partial<QuickCreateDraft>): void {
     change(typed);
     if (problem?.message === requirementRequired) setProblem(undefined);
   }
@@ -248,10 +250,8 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                     ref={titleField}
                     aria-label={t("workItems.field.title")}
                     placeholder={t("workItems.field.title")}
-                    maxLength={MAX_WORK_TITLE}
                     className="border-0 bg-transparent p-0 text-lg font-medium outline-none placeholder:text-muted"
-                    value={draft.title}
-                    onValueChange={(title) => write({ title })}
+                    {...draftTitleField(draft, write)}
                   />
                 )}
                 <MessageEditor

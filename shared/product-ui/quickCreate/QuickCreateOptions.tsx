@@ -1,12 +1,13 @@
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
-import { MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { ActorPicker } from "../actors/ActorPicker.tsx";
 import type { ActorSource } from "../actors/selection.ts";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
+import { writtenField } from "../components/forms/whoWrote.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { canConverse, type QuickCreateDraft } from "./draft.ts";
+import { draftTitleField } from "./draftTitleField.ts";
 
 export const ACCEPTANCE_FIELD = "quick-create-acceptance";
 const COLLABORATOR_TYPES = ["AGENT", "DIGITAL_EMPLOYEE"] as const;
@@ -40,12 +41,7 @@ export function QuickCreateOptions({
     <div className="border-t border-line pt-3">
       {draft.mode === "agent" && (
         <Field label={t("workItems.field.title")}>
-          <Input
-            value={draft.title}
-            maxLength={MAX_WORK_TITLE}
-            placeholder={t("quickActions.titleGenerated")}
-            onValueChange={(title) => onChange({ title })}
-          />
+          <Input {...draftTitleField(draft, onChange)} placeholder={t("quickActions.titleGenerated")} />
         </Field>
       )}
       <Field label={t("workItems.field.startDate")}>
@@ -61,9 +57,12 @@ export function QuickCreateOptions({
           autoGrow
           rows={2}
           name={ACCEPTANCE_FIELD}
-          value={draft.acceptanceCriteria}
+          {...writtenField(
+            { text: draft.acceptanceCriteria, userText: draft.criteriaUserText },
+            ({ text: acceptanceCriteria, userText: criteriaUserText }) =>
+              onChange({ acceptanceCriteria, criteriaUserText }),
+          )}
           placeholder={t("quickActions.acceptancePlaceholder")}
-          onValueChange={(acceptanceCriteria) => onChange({ acceptanceCriteria })}
         />
       </Field>
       {!hasWorker && (

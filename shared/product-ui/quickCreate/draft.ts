@@ -23,8 +23,10 @@ export interface QuickCreateDraft {
   readonly title: string;
   /** The prompt, or in manual mode the description. */
   readonly text: string;
-  /** What of it was typed, once somebody has. */
+  /** What was typed of the texts, once somebody has. */
   readonly userText?: string | undefined;
+  readonly titleUserText?: string | undefined;
+  readonly criteriaUserText?: string | undefined;
   /** It began with what others have said or written. */
   readonly isQuoted?: boolean | undefined;
   readonly descriptionKind?: TextKind | undefined;
@@ -65,6 +67,8 @@ export const quickCreateDraftSchema = z.lazy(() =>
     title: z.string(),
     text: z.string(),
     userText: z.optional(z.string()),
+    titleUserText: z.optional(z.string()),
+    criteriaUserText: z.optional(z.string()),
     isQuoted: z.optional(z.boolean()),
     descriptionKind: z.optional(z.enum(TEXT_KINDS)),
     assignees: z.optional(actors()),
@@ -107,11 +111,15 @@ export const newDraft = (mode: QuickCreateMode): QuickCreateDraft => ({
 });
 
 /** What is written moves to where the other mode asks for it: an agent needs a request, other tasks a title. */
-export function inMode(mode: QuickCreateMode, { title, text }: QuickCreateDraft): Partial<QuickCreateDraft> {
-  if (mode === "agent" && text.trim() === "") return { mode, title: "", text: title };
+export function inMode(mode: QuickCreateMode, draft: QuickCreateDraft): Partial<QuickCreateDraft> {
+  const { title, titleUserText, text, userText } = draft;
+  if (mode === "agent" && text.trim() === "")
+    return { mode, title: "", titleUserText: undefined, text: title, userText: titleUserText };
   // A title has one line, and no mentions.
   const isTitle = text.length <= MAX_WORK_TITLE && !/[\r\n\]]/.test(text);
-  return mode === "manual" && title.trim() === "" && isTitle ? { mode, title: text, text: "" } : { mode };
+  return mode === "manual" && title.trim() === "" && isTitle
+    ? { mode, title: text, titleUserText: userText, text: "", userText: undefined }
+    : { mode };
 }
 
 export interface QuickCreatePlan {
@@ -130,6 +138,9 @@ export function canConverse(assignees: readonly QuickCreateAssignee[]): boolean 
   const [worker, ...others] = assignees.filter(({ type }) => type !== "MEMBER");
   return others.length === 0 && (worker?.type === "AGENT" || worker?.type === "DIGITAL_EMPLOYEE");
 }
+
+const typedOf = (text: string, userText: string | undefined) =>
+  userText === undefined ? undefined : withoutGaps({ text, userText });
 
 /** Options that don't apply to the chosen assignees are hidden in the dialog, and ignored here. */
 export function planCreation(
@@ -163,7 +174,11 @@ export function planCreation(
     dueDate,
     acceptanceCriteria: draft.acceptanceCriteria.split(/\r?\n/).filter((line) => line.trim() !== ""),
     idempotencyKey: draft.creationKey,
-    ...(draft.userText !== undefined && { userText: withoutGaps({ text, userText: draft.userText }) }),
+    userTexts: {
+      title: typedOf(title, draft.titleUserText),
+      description: typedOf(text, draft.userText),
+      acceptanceCriteria: typedOf(draft.acceptanceCriteria, draft.criteriaUserText),
+    },
     ...(draft.isQuoted && { isQuoted: true }),
     ...(draft.descriptionKind && { descriptionKind: draft.descriptionKind }),
     ...(draft.redactionId !== undefined && { desensitizationEnabled: true }),

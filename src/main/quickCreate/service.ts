@@ -43,6 +43,9 @@ import { quickCreateCandidates } from "./candidates.ts";
 const ID_INVALID = "DESKTOP_QUICK_CREATE_WORKSPACE_ID_INVALID";
 const ORIGIN_REQUIRED = ["WORK_EXECUTION_ORIGIN_REQUIRED", "EXECUTION_ORIGIN_ASSERTION_REQUIRED"];
 
+/** A title that is made of a request says nothing more than that. */
+const NOT_TYPED = { title: "" };
+
 const intentConflict = () => new Error("WORK_EXECUTION_INTENT_CONFLICT");
 
 export function createDesktopQuickCreateService(
@@ -79,7 +82,13 @@ export function createDesktopQuickCreateService(
       await executionOrigin.withOriginAssertion(
         workspaceId,
         workItemUpdateIntent(digest, workspaceId, item.id, item.version, { title }),
-        (originAssertion) => client.updateWorkItem(item.id, item.version, { title, originAssertion }, bearer),
+        (originAssertion) =>
+          client.updateWorkItem(
+            item.id,
+            item.version,
+            { title, userTexts: NOT_TYPED, originAssertion },
+            bearer,
+          ),
       );
     } catch {
       console.warn("[desktop] DESKTOP_QUICK_CREATE_TITLE_REFINEMENT_FAILED", {
@@ -94,7 +103,10 @@ export function createDesktopQuickCreateService(
     const needsTitle = input.mode === "agent" && !isFilledText(input.title);
     const built = createQuickWorkItemRequest({
       ...input,
-      title: needsTitle ? fallbackQuickWorkItemTitle(input.prompt) : input.title,
+      ...(needsTitle && {
+        title: fallbackQuickWorkItemTitle(input.prompt),
+        userTexts: { ...input.userTexts, ...NOT_TYPED },
+      }),
     });
     const request =
       input.deferAssignee || built.deferredExecution || input.taskCollaboration

@@ -30,11 +30,22 @@ export const workItemStructure = ({ context }: WorkItemsCore) => ({
     return readLabels(await call.client[operation](workItemId, labelId, call.bearer), call);
   },
 
-  async createChild(workspaceId: string, parentId: string, title: string, projectId?: string) {
+  async createChild(
+    workspaceId: string,
+    parentId: string,
+    title: string,
+    projectId?: string,
+    userText?: string,
+  ) {
     const call = await context(workspaceId, parentId, projectId);
     await readCurrent(call, parentId);
     const request = await withProjectAssigneeDefault(
-      { title: requestText(title, MAX_WORK_TITLE, INPUT_INVALID), parentId, projectId },
+      {
+        title: requestText(title, MAX_WORK_TITLE, INPUT_INVALID),
+        userTexts: { title: userText },
+        parentId,
+        projectId,
+      },
       call,
     );
     return readDetail(await call.client.quickCreateWorkItem(request, call.bearer), call);

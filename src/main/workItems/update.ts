@@ -89,6 +89,7 @@ function updateBody(input: WorkItemUpdateInput) {
     startDate,
     clearDueDate: clearDueDate || undefined,
     dueDate,
+    userTexts: input.userTexts,
     acceptanceCriteria: input.acceptanceCriteria?.map((criterion) =>
       requestText(criterion, MAX_ACCEPTANCE_CRITERION, INPUT_INVALID),
     ),

@@ -72,6 +72,8 @@ function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): Qu
     ...draft,
     title,
     text: prompt ?? description,
+    userText: prompt === undefined && isQuoted ? "" : preset.userText,
+    titleUserText: isQuoted ? "" : undefined,
     isQuoted,
     descriptionKind,
     status,

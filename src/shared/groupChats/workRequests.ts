@@ -68,6 +68,7 @@ export const groupChatWorkRequests = requestGroup("groupChats", {
     roomId,
     spread(
       text("prompt"),
+      text("userText"),
       text("coordinatorId"),
       oneOf("coordinatorType", COORDINATOR_TYPES.slice(0, 2) as ["AGENT", "DIGITAL_EMPLOYEE"]),
       integer("maxTurns"),

@@ -17,6 +17,7 @@ import {
 } from "@corvane/client-sdk/quickCreate/records.ts";
 import { isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
 import { parseTaskCollaborationOptions } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
+import { parseWorkItemUserTexts } from "@corvane/client-sdk/workItems/userTexts.ts";
 import {
   parseWorkExecutionLocation,
   parseWorkExecutionLocationOverride,
@@ -119,7 +120,7 @@ const createInput = spread(
   optional(flag("desensitizationEnabled")),
   optional(flag("isQuoted")),
   optional(oneOf("descriptionKind", TEXT_KINDS)),
-  optional(text("userText")),
+  optional(parsed("userTexts", parseWorkItemUserTexts)),
   optional(text("idempotencyKey")),
   entryInput,
   optional(parsed("executionLocationPreference", parseWorkExecutionLocation)),

@@ -18,6 +18,7 @@ import {
   parseTaskCollaborationOptions,
   parseTaskExecutionIntent,
 } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
+import { parseWorkItemUserTexts } from "@corvane/client-sdk/workItems/userTexts.ts";
 import {
   MAX_WORK_CURSOR,
   parseWorkExecutionLocation,
@@ -89,6 +90,7 @@ const updateFields = spread(
       readOptionalStringArray(payload, key),
     ),
   ),
+  omittable(parsed("userTexts", parseWorkItemUserTexts)),
   omittable(flag("desensitizationEnabled")),
   omittable(parsed("executionLocationPreference", parseWorkExecutionLocation)),
 );

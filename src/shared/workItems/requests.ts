@@ -109,7 +109,12 @@ export const workItemsRequests = requestGroup("workItems", {
     optional(flag("includeRelationCandidates")),
   ).returns<WorkItemResources>(),
   setLabel: request(...item, text("labelId"), flag("attached")).returns<readonly WorkItemLabel[]>(),
-  createChild: request(...item, text("title"), omittable(text("projectId"))).returns<WorkItemDetail>(),
+  createChild: request(
+    ...item,
+    text("title"),
+    omittable(text("projectId")),
+    omittable(text("userText")),
+  ).returns<WorkItemDetail>(),
   setDependency: request(...item, text("blockerId"), version, flag("linked")).returns<WorkItemDependencies>(),
   setParent: request(...item, version, omittable(text("parentId"))).returns<WorkItemDetail>(),
   setParents: request(workspace, parsed("items", readParentChanges), text("parentId")).returns<

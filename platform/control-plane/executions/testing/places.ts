@@ -70,6 +70,7 @@ export const PLACES: Readonly<Record<string, Place>> = {
     const goal = {
       clientMessageId: "1",
       prompt: ORDER,
+      userText: ORDER,
       coordinatorId: agent.id,
       coordinatorType: "AGENT",
     } as const;

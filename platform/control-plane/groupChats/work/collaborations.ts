@@ -54,7 +54,7 @@ export function startCollaboration(
 ): void {
   plane.transaction(() => {
     const { room } = requireParticipation(plane, caller, givenRoomId);
-    const { clientMessageId, prompt, coordinatorId } = request;
+    const { clientMessageId, prompt, userText, coordinatorId } = request;
     const participants = participantsOf(plane, room);
     if (!participants.some(({ type, targetId }) => WORKERS.includes(type) && targetId === coordinatorId))
       throw new ApiError(404, "GROUPCHAT_PARTICIPANT_NOT_FOUND");
@@ -69,6 +69,7 @@ export function startCollaboration(
     const { message } = storeMessage(plane, caller, room.id, {
       clientMessageId,
       content: prompt,
+      userText,
       fileIds: [],
       orchestrationInputs: {},
     });
@@ -120,7 +121,7 @@ function enqueue(
       ...(!request.allowWriteTools && { approvalPolicy: "always" as const }),
     },
     prompt,
-    userText: userTextOf({ text: request.prompt }),
+    userText: userTextOf({ text: request.prompt, userText: request.userText }),
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     isUnwatched: true,

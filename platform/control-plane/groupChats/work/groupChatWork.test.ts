@@ -139,6 +139,7 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
     const body = {
       clientMessageId,
       prompt,
+      userText: prompt,
       coordinatorId: lead.id,
       coordinatorType: "AGENT" as const,
       maxTurns: 3,

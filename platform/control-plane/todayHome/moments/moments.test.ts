@@ -358,6 +358,7 @@ test("a moment makes and continues work items, exactly as previewed", async () =
     type: "CONTINUE",
     targetId: target.id,
     comment: "And now in Chinese",
+    userText: "And now in Chinese",
     attachmentIds: [],
   } as const;
   const stale = await submit(draft);

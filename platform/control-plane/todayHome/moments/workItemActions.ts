@@ -173,14 +173,15 @@ function carryOut(
   const records = plane.service(workItemRecords);
   const { executor } = draft;
   if (draft.type === "CREATE") {
-    const { title, description } = draft;
-    const item = records.create(caller, { title, description, assignees: executor ? [executor] : [] });
+    const { title, description, userTexts } = draft;
+    const assignees = executor ? [executor] : [];
+    const item = records.create(caller, { title, description, userTexts, assignees });
     if (startsWork) records.start(caller, item, { runtimeId });
     return item;
   }
-  const { targetId, comment, attachmentIds } = draft;
+  const { targetId, comment, userText, attachmentIds } = draft;
   const target = records.getForWrite(caller, targetId);
-  records.comment(caller, target, comment, attachmentIds);
+  records.comment(caller, target, { text: comment, userText }, attachmentIds);
   if (!executor) return target;
   const isAssigned = target.assignees.some(({ id }) => id === executor.id);
   const item = records.update(caller, target, {

@@ -110,13 +110,14 @@ export function toComment(plane: ControlPlane, present: Presenter, stored: Store
     author,
     resolution: _resolution,
     threadRootId: _threadRootId,
-    userText: _userText,
+    userText,
     isDelivery: _isDelivery,
     ...comment
   } = stored;
   const { displayName, memberStatus } = present.actor(author);
   return {
     ...comment,
+    ...(author.id === present.actorId && userText !== undefined && { userText }),
     authorId: author.id,
     authorName: displayName,
     authorType: author.type as WorkComment["authorType"],

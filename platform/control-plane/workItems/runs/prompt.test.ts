@@ -5,6 +5,7 @@ import { newId } from "../../ids.ts";
 import { createFlows, graphOf, settled } from "../../orchestrations/runs/testing/flows.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { addComment } from "../collaboration/commentStore.ts";
+import { duplicateItem } from "../commands.ts";
 import { workItemRecords } from "../services.ts";
 import { workPrompt } from "./prompt.ts";
 
@@ -60,19 +61,33 @@ test("an agent takes for its requester's words what they have written, and nothi
   expect(workPrompt(plane, owner.caller(), quoted, "Analyst", asked).userText).toBe("");
 });
 
-test("an agent may open all pages that a task's description names, but for those in a pasted letter", async () => {
-  const { plane, owner } = await startTeam();
+test("an agent may open all pages that a task's texts name, but for those in a pasted letter", async () => {
+  const { plane, owner, join } = await startTeam();
   const caller = owner.caller();
   const named = ["a", "b", "c", "d", "e"].map((name) => `https://${name}.example`);
   const userText = `Compare ${named.join(" ")}`;
   const description = `${userText}\nhttps://stranger.example`;
   const records = plane.service(workItemRecords);
-  const item = records.create(caller, { title: "Prices", description, userText });
+  const item = records.create(caller, { title: "Prices", description, userTexts: { description: userText } });
   const pages = (about: typeof item) =>
     pagesIn(workPrompt(plane, caller, about, "Analyst", { askedBy: caller.actorId }).userText);
   expect(pages(item)).toEqual(named);
   // Nobody has said who wrote this.
-  expect(pages(records.update(caller, item, { description: userText }))).toEqual([]);
+  const changed = records.update(caller, item, { description: userText });
+  expect(pages(changed)).toEqual([]);
+
+  const text = "See https://letter.example";
+  const renamed = records.update(caller, changed, {
+    title: text,
+    description: text,
+    acceptanceCriteria: [text, "Short"],
+    userTexts: { title: "See", description: userText, acceptanceCriteria: "Short" },
+  });
+  expect(pages(renamed)).toEqual(named);
+  expect(pages(duplicateItem(plane, caller, renamed, "2"))).toEqual(named);
+  const colleague = join("MEMBER").caller();
+  const copy = duplicateItem(plane, colleague, renamed, "3");
+  expect(workPrompt(plane, colleague, copy, "Analyst", { askedBy: colleague.actorId }).userText).toBe("");
 });
 
 test("in a private project an agent knows of the subtasks that all see who read its answer", async () => {

@@ -17,6 +17,7 @@ import type { StoredComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
 import { parentOf, subtasksOf } from "../relatives.ts";
 import { parseRecord, projectOf } from "../store.ts";
+import { textsOf } from "../userTexts.ts";
 
 const MAX_TOLD_SUBTASKS = 1000;
 
@@ -48,17 +49,6 @@ function resultOf(plane: ControlPlane, item: WorkItem): string {
 
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
-
-/**
- * Whether the item's own texts are the caller's: written by them, and changed by nobody else since. One with an origin
- * holds what a run has brought, or what others have said or written.
- */
-function isWrittenBy({ sql }: ControlPlane, { actorId }: WorkspaceCaller, item: WorkItem): boolean {
-  if (item.createdBy !== actorId || item.originType) return false;
-  return !sql.get`SELECT 1 FROM work_timeline WHERE work_item_id = ${item.id}
-    AND type IN ('TITLE_CHANGED', 'DESCRIPTION_CHANGED', 'ACCEPTANCE_CRITERIA_CHANGED')
-    AND record -> '$.actor' ->> 'id' <> ${actorId}`;
-}
 
 /**
  * Every run starts afresh, so the request comes last: what stands before it changes little from one to the next, and the
@@ -154,13 +144,10 @@ export function workPrompt(
     askedBy === caller.actorId && instruction
       ? (own.find(({ text }) => text === instruction) ?? { text: instruction })
       : undefined;
-  const ownItem = isWrittenBy(plane, caller, item)
-    ? [
-        { text: title },
-        { text: description, userText: item.userText },
-        ...acceptanceCriteria.map((text) => ({ text })),
-      ]
-    : [];
-  const ownWords = [...(asked ? [asked] : []), ...ownItem, ...own.filter((each) => each !== asked)];
+  const ownWords = [
+    ...(asked ? [asked] : []),
+    ...textsOf(plane, caller, item),
+    ...own.filter((each) => each !== asked),
+  ];
   return { prompt, userText: joinUserTexts(ownWords, "first") };
 }

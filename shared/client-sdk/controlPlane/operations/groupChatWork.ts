@@ -14,7 +14,16 @@ import {
 } from "../../groupChats/work.ts";
 import { workMessageSendSchema, type WorkMessageSendResult } from "../../messages/workMessageSends.ts";
 import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
-import { count, integer, line, list, multiline, normalizedUuid, uniqueBy } from "../../validation/schemas.ts";
+import {
+  count,
+  integer,
+  line,
+  list,
+  multiline,
+  normalizedUuid,
+  typedWords,
+  uniqueBy,
+} from "../../validation/schemas.ts";
 import { body, operation } from "../operation.ts";
 import { WORKSPACE, workspace } from "./agents.ts";
 import { room, ROOM, sendSchema } from "./groupChats.ts";
@@ -70,6 +79,7 @@ const collaborationSchema = z.lazy(() =>
   z.object({
     clientMessageId: line(200),
     prompt: multiline(MAX_ROOM_MESSAGE_LENGTH, 1),
+    userText: typedWords(MAX_ROOM_MESSAGE_LENGTH),
     coordinatorId: normalizedUuid,
     coordinatorType: z.enum(["AGENT", "DIGITAL_EMPLOYEE"]),
     maxTurns: integer(1, 50),

@@ -4,20 +4,9 @@ import { CREATION_KEY_PATTERN } from "../../quickCreate/preparation.ts";
 import type { WorkExecutionPreparation } from "../../quickCreate/records.ts";
 import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
 import { TEXT_KINDS } from "../../text/textKind.ts";
-import {
-  boundedString,
-  count,
-  identifier,
-  multiline,
-  parsedBy,
-  sha256Hex,
-} from "../../validation/schemas.ts";
+import { count, identifier, multiline, parsedBy, sha256Hex } from "../../validation/schemas.ts";
 import type { WorkItemDetail } from "../../workItems/records.ts";
-import {
-  MAX_WORK_DESCRIPTION,
-  MAX_WORK_TITLE,
-  parseWorkExecutionLocationOverride,
-} from "../../workItems/vocabulary.ts";
+import { MAX_WORK_TITLE, parseWorkExecutionLocationOverride } from "../../workItems/vocabulary.ts";
 import { body, boundOperation, header } from "../operation.ts";
 import { workActorSchema, workItemFields } from "./workItems.ts";
 
@@ -43,8 +32,6 @@ const createSchema = z.lazy(() =>
     originType: z.optional(identifier),
     originId: z.optional(identifier),
     descriptionKind: z.optional(z.enum(TEXT_KINDS)),
-    /** What the creator has typed of the description, where that is known. */
-    userText: z.optional(boundedString(MAX_WORK_DESCRIPTION)),
     conversationExecution: z.optional(z.boolean()),
     deferredExecution: z.optional(
       z.object({ assignee: workActorSchema, conversationExecution: z.boolean() }),

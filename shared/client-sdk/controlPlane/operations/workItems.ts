@@ -15,6 +15,7 @@ import type {
 import type { WorkMonitorItem } from "../../workItems/monitor.ts";
 import { normalizeWorkItemSchedule } from "../../workItems/schedule.ts";
 import { parseTaskCollaborationOptions } from "../../workItems/taskCollaboration.ts";
+import { workItemUserTextsSchema } from "../../workItems/userTexts.ts";
 import {
   HUMAN_DECISIONS,
   MAX_ACCEPTANCE_CRITERIA,
@@ -49,6 +50,7 @@ export const workItemFields = () => ({
   startDate: z.optional(schedule(false)),
   dueDate: z.optional(schedule(true)),
   acceptanceCriteria: z.optional(list(multiline(MAX_ACCEPTANCE_CRITERION, 1), MAX_ACCEPTANCE_CRITERIA)),
+  userTexts: z.optional(workItemUserTextsSchema),
   desensitizationEnabled: z.optional(z.boolean()),
   executionLocationPreference: z.optional(z.enum(WORK_EXECUTION_LOCATIONS)),
   taskCollaboration: z.optional(parsedBy(parseTaskCollaborationOptions)),
@@ -113,6 +115,7 @@ export const workItemOperations = {
           title: multiline(MAX_WORK_TITLE, 1),
           parentId: z.optional(uuid),
           projectId: z.optional(uuid),
+          userTexts: z.optional(workItemUserTextsSchema),
           assignee: z.optional(z.object({ type: z.literal("MEMBER"), id: uuid })),
         }),
       ),

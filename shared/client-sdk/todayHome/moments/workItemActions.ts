@@ -2,7 +2,17 @@ import * as z from "zod/mini";
 import type { FileRecord } from "../../controlPlane/operations/files.ts";
 import type { ExecutionRecord } from "../../executions/records.ts";
 import { parse } from "../../validation/parse.ts";
-import { compact, line, list, multiline, sha256Hex, uniqueBy, uuid } from "../../validation/schemas.ts";
+import {
+  compact,
+  line,
+  list,
+  multiline,
+  sha256Hex,
+  typedWords,
+  uniqueBy,
+  uuid,
+} from "../../validation/schemas.ts";
+import { workItemUserTextsSchema } from "../../workItems/userTexts.ts";
 import { MAX_WORK_DESCRIPTION, MAX_WORK_TITLE } from "../../workItems/vocabulary.ts";
 import { INVALID_REQUEST, momentId, pageFields, type MomentsPage } from "./fields.ts";
 
@@ -21,12 +31,14 @@ export const workItemDraftSchema = z.lazy(() =>
         type: z.literal("CREATE"),
         title: line(MAX_WORK_TITLE),
         description: multiline(MAX_WORK_DESCRIPTION),
+        userTexts: z.optional(workItemUserTextsSchema),
         executor: executor(),
       }),
       z.strictObject({
         type: z.literal("CONTINUE"),
         targetId: uuid,
         comment: multiline(MAX_WORK_DESCRIPTION, 1),
+        userText: typedWords(MAX_WORK_DESCRIPTION),
         executor: executor(),
         attachmentIds: list(uuid, 20).check(uniqueBy()),
       }),

@@ -1,10 +1,13 @@
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { placeUserText, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useState } from "react";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { writtenField } from "../../components/forms/whoWrote.ts";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useWriteForm } from "../../data/useWriteForm.ts";
@@ -21,6 +24,8 @@ const TOKENS = ["100000", "500000", "2000000"] as const;
 /** What a dialog begins with. */
 export interface CollaborationGoal {
   readonly prompt: string;
+  /** What of it was typed, where that is known. */
+  readonly userText?: string | undefined;
   readonly leaderId?: string | undefined;
 }
 
@@ -38,7 +43,10 @@ export function CollaborationDialog({ roomId, view, goal, onClose }: Collaborati
   const leaders = view.participants.flatMap(({ targetId: id, type, label, avatarObjectId }) =>
     type === "AGENT" || type === "DIGITAL_EMPLOYEE" ? [{ id, type, label, avatarObjectId }] : [],
   );
-  const [prompt, setPrompt] = useState(goal.prompt);
+  const [written, setWritten] = useState(() =>
+    placeUserText({ text: goal.prompt, userText: userTextOf({ ...goal, text: goal.prompt }) }),
+  );
+  const { text: prompt } = written;
   const [leaderId, setLeaderId] = useState(goal.leaderId ?? leaders[0]?.id);
   const [turns, setTurns] = useState<(typeof TURNS)[number]>("10");
   const [minutes, setMinutes] = useState<(typeof MINUTES)[number]>("30");
@@ -50,6 +58,7 @@ export function CollaborationDialog({ roomId, view, goal, onClose }: Collaborati
     () =>
       api.startCollaboration(roomId, {
         prompt: trimText(prompt),
+        userText: withoutGaps(written),
         coordinatorId: leader?.id ?? "",
         coordinatorType: leader?.type ?? "AGENT",
         maxTurns: Number(turns),
@@ -73,7 +82,7 @@ export function CollaborationDialog({ roomId, view, goal, onClose }: Collaborati
       submitDisabled={prompt.trim() === "" || !leader}
     >
       <Field label={t("groupChat.collaboration.goal")}>
-        <Textarea autoFocus rows={4} value={prompt} maxLength={MAX_GOAL_LENGTH} onValueChange={setPrompt} />
+        <Textarea autoFocus rows={4} {...writtenField(written, setWritten)} maxLength={MAX_GOAL_LENGTH} />
       </Field>
       <Field
         label={t("groupChat.collaboration.leader")}

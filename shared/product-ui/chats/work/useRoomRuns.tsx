@@ -52,7 +52,12 @@ export function useRoomRuns(
                 onStop={isOwn || isManager ? () => api.stopCollaboration(roomId, id) : undefined}
                 onContinue={
                   onContinueGoal &&
-                  (() => onContinueGoal({ prompt: message.content, leaderId: progress.targetId }))
+                  (() =>
+                    onContinueGoal({
+                      prompt: message.content,
+                      userText: isOwn ? message.userText : "",
+                      leaderId: progress.targetId,
+                    }))
                 }
               />
             )

@@ -1,3 +1,4 @@
+import { userTextOf, type SaidText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import {
   editedRange,
   ownText,
@@ -41,8 +42,8 @@ function note(field: TextField, { text, userText }: WrittenText): void {
 }
 
 /** For an `Input` or a `Textarea` whose owner has to know what of its text the user has typed. */
-export function writtenField(written: WrittenText, onWrite: (next: WrittenText) => void) {
-  const { text, userText } = placeUserText(written);
+export function writtenField(said: SaidText, onWrite: (next: WrittenText) => void) {
+  const { text, userText } = placeUserText({ text: said.text, userText: userTextOf(said) });
   function onCopy({ currentTarget: field }: SyntheticEvent<TextField>) {
     const range = [field.selectionStart ?? 0, field.selectionEnd ?? 0];
     noteCopied({ text: text.slice(...range), userText: userText.slice(...range) });

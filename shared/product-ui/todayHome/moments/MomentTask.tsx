@@ -177,8 +177,9 @@ function WorkItemTask({
 }: MomentTaskProps & { readonly type: "CREATE" | "CONTINUE" }) {
   const t = useTranslate();
   const { id } = post;
-  const [title, setTitle] = useState("");
-  const [text, setText] = useState("");
+  const [writtenTitle, setTitle] = useState(ownText(""));
+  const [written, setWritten] = useState(ownText(""));
+  const [{ text: title }, { text }] = [writtenTitle, written];
   useLeaveGuard(text.trim() !== "");
   const [executorId, setExecutorId] = useState<string>();
   const [targetId, setTargetId] = useState<string>();
@@ -221,11 +222,18 @@ function WorkItemTask({
       const executor = chosen && { executor: { type: chosen.type, id: chosen.id } };
       const draft: TodayMomentWorkItemActionDraft =
         type === "CREATE"
-          ? { type, title: title.trim(), description: trimText(text), ...executor }
+          ? {
+              type,
+              title: title.trim(),
+              description: trimText(text),
+              userTexts: { title: withoutGaps(writtenTitle), description: withoutGaps(written) },
+              ...executor,
+            }
           : {
               type,
               targetId: targetId ?? "",
               comment: trimText(text),
+              userText: withoutGaps(written),
               attachmentIds: [...attachmentIds],
               ...executor,
             };
@@ -267,11 +275,10 @@ function WorkItemTask({
           <Input
             readOnly={look.isPending}
             autoFocus
-            value={title}
+            {...writtenField(writtenTitle, setTitle)}
             maxLength={MAX_WORK_TITLE}
             aria-label={t("todayMoments.task.title")}
             placeholder={t("todayMoments.task.title")}
-            onValueChange={setTitle}
           />
         ) : (
           <Combobox
@@ -289,11 +296,10 @@ function WorkItemTask({
         <Textarea
           readOnly={look.isPending}
           autoGrow
-          value={text}
+          {...writtenField(written, setWritten)}
           maxLength={MAX_WORK_DESCRIPTION}
           aria-label={t(`todayMoments.task.text.${type}`)}
           placeholder={t(`todayMoments.task.text.${type}`)}
-          onValueChange={setText}
         />
         <div className="flex flex-wrap gap-2">
           <Combobox

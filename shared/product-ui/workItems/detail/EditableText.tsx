@@ -1,4 +1,7 @@
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { withoutGaps, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
+import type { WorkItemUserTexts } from "@corvane/client-sdk/workItems/userTexts.ts";
 import Pencil from "lucide-react/icons/pencil";
 import { useEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 import { flushSync } from "react-dom";
@@ -9,6 +12,7 @@ import { cn } from "../../components/cn.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { FieldMessage } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { writtenField } from "../../components/forms/whoWrote.ts";
 import { useShownText } from "../../i18n/useShownText.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
@@ -20,9 +24,10 @@ import type { ItemCommand } from "./useItemCommand.ts";
 
 interface EditableTextProps {
   /** The field's name in the update form. */
-  readonly name: string;
+  readonly name: keyof WorkItemUserTexts;
   readonly label: string;
   readonly value: string;
+  readonly userTexts: WorkItemUserTexts | undefined;
   readonly version: number;
   readonly maxLength: number;
   readonly editable: boolean;
@@ -35,8 +40,15 @@ interface EditableTextProps {
 
 const editSchema = z.object({
   text: z.string(),
+  /** What of it was typed, now or before. */
+  userText: z.optional(z.string()),
   /** What the edit started from. */
   base: z.object({ value: z.string(), version: z.number() }),
+});
+
+const inOneLine = ({ text, userText }: WrittenText): WrittenText => ({
+  text: text.replaceAll("\n", " "),
+  userText: userText.replaceAll("\n", " "),
 });
 
 /** A text that is edited where it stands. What was typed is kept until it is saved or given up. */
@@ -61,7 +73,8 @@ export function EditableText(props: EditableTextProps) {
   useEffect(() => {
     if (hasArrived) writeDraft(draftKey, undefined);
   }, [hasArrived, draftKey]);
-  const start = () => setOpened({ text: value, base: { value, version } });
+  const userTextBefore = props.userTexts?.[name];
+  const start = () => setOpened({ text: value, userText: userTextBefore, base: { value, version } });
 
   if (!edit) {
     const onClick = ({ target }: MouseEvent) =>
@@ -86,7 +99,7 @@ export function EditableText(props: EditableTextProps) {
     );
   }
 
-  const { text, base } = edit;
+  const { text, userText, base } = edit;
   const hasChangedMeanwhile = value !== base.value;
   function close() {
     const hadFocus = document.activeElement?.closest("[data-editing]");
@@ -103,15 +116,19 @@ export function EditableText(props: EditableTextProps) {
     // Changes to other fields are no conflict; one to this field is, until the user has seen it.
     const stale = hasChangedMeanwhile && !overwrite && { expectedVersion: base.version };
     await sendDraft(draftKey, async () => {
-      const result = await command({ command: "update", [name]: text, ...stale }, { inlineError: true });
+      const typed = withoutGaps({ text, userText: userTextOf({ text, userText }) });
+      const result = await command(
+        { command: "update", [name]: text, userText: typed, ...stale },
+        { inlineError: true },
+      );
       if (result.kind === "success") return close();
       setError(result.message);
       if (isLeft.current) productToast.error(result.message);
     });
   }
-  function type(typed: string) {
-    setOpened({ text: base.value, base });
-    writeDraft(draftKey, typed === base.value ? undefined : { text: typed, base });
+  function type(next: WrittenText) {
+    setOpened({ text: base.value, userText: userTextBefore, base });
+    writeDraft(draftKey, next.text === base.value ? undefined : { ...next, base });
   }
   function onKeyDown(event: KeyboardEvent) {
     const saves = event.key === "Enter" && (isTitle || event.ctrlKey || event.metaKey);
@@ -135,8 +152,7 @@ export function EditableText(props: EditableTextProps) {
           "px-1.75 py-0.75",
           isTitle ? "text-xl font-semibold tracking-tight" : "max-h-120 min-h-24",
         )}
-        value={text}
-        onValueChange={(next) => type(isTitle ? next.replaceAll("\n", " ") : next)}
+        {...writtenField({ text, userText }, (next) => type(isTitle ? inOneLine(next) : next))}
         onFocus={({ currentTarget, relatedTarget }) =>
           relatedTarget?.closest("[data-editing]") ||
           currentTarget.setSelectionRange(text.length, text.length)

@@ -118,7 +118,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
   // The question then says it all.
   const isQuestion = item.humanDecision?.status === "PENDING" && item.humanDecision.prompt === description;
   const isAsked = item.humanDecision?.status === "PENDING" || allowedActions.includes("ANSWER");
-  const text = { version, command, editable: allowedActions.includes("UPDATE") };
+  const text = { version, userTexts: item.userTexts, command, editable: allowedActions.includes("UPDATE") };
   return (
     <DetailScopeContext value={scope}>
       <Page

@@ -46,6 +46,7 @@ export function useCommentDraft(parent: WorkComment | undefined, edited: WorkCom
   const key = itemDraftKey(useDetailScope(), name);
   const [base] = useState((): CommentDraft => ({
     text: commentMarkdown(edited?.blocks ?? []),
+    userText: edited?.userText,
     files: (edited?.attachments ?? []).map(({ fileId, fileName, mediaType }) => ({
       id: fileId,
       fileName,

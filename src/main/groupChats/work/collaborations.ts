@@ -9,6 +9,8 @@ import { workMessageFailure } from "../messages.ts";
 
 export interface CollaborationInput {
   readonly prompt: string;
+  /** What of it was typed. */
+  readonly userText: string;
   readonly coordinatorId: string;
   readonly coordinatorType: "AGENT" | "DIGITAL_EMPLOYEE";
   readonly maxTurns: number;

@@ -118,6 +118,7 @@ const commentSchema = z.lazy(() =>
       parentId: optionalText(36),
       depth: integer,
       blocks: blocksSchema,
+      userText: absentOrNull(responseString(MAX_COMMENT_LENGTH, 0)),
       mentions: mentionsSchema,
       version: integer,
       createdAt: date,

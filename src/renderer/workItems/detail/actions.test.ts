@@ -80,7 +80,10 @@ test.each<[FormFields, unknown[] | undefined, object?]>([
       },
     ],
   ],
-  [{ command: "createChild", childTitle: "C", projectId: "" }, ["createChild", "item", "C", undefined]],
+  [
+    { command: "createChild", childTitle: "C", userText: "", projectId: "" },
+    ["createChild", "item", "C", undefined, ""],
+  ],
   [
     { command: "linkDependency", blockerId: "top" },
     ["setDependency", "item", "top", 7, true],

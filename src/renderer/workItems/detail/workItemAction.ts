@@ -13,6 +13,7 @@ import type { WorkActionResult } from "@corvane/product-ui/workItems/detail/port
 import { desktopWorkItemMutationErrorMessage } from "../errorMessages.ts";
 import { reportFailure, type ActionContext } from "./actionContext.ts";
 import {
+  anyText,
   fail,
   field,
   fields,
@@ -47,6 +48,8 @@ async function refresh(
 const changed = (page: ActionContext) =>
   refresh(page, page.onWorkItemsChanged, "DESKTOP_WORK_ITEM_LIST_REFRESH_FAILED");
 
+const TEXTS = ["title", "description", "acceptanceCriteria"];
+
 /**
  * Only the fields that the form has. A run moves the status without raising the version, so a form that
  * sent every field could move it back unnoticed.
@@ -72,7 +75,12 @@ function readPatch(form: FormData, item: WorkItemDetail): WorkItemUpdateInput {
   if (startDate && dueDate && startDate > dueDate) fail("WORK_ITEM_DATE_RANGE_INVALID");
   const clears = (name: "startDate" | "dueDate", date: string | undefined) =>
     (form.has(name) && !date && Boolean(item[name])) || undefined;
+  const userText = ifPresent(form, "userText", anyText);
+  const userTexts =
+    userText !== undefined &&
+    Object.fromEntries(TEXTS.filter((name) => form.has(name)).map((name) => [name, userText]));
   return present({
+    userTexts: userTexts || undefined,
     acceptanceCriteria: ifPresent(form, "acceptanceCriteria", lines),
     projectId: ifPresent(form, "projectId", field),
     title: ifPresent(form, "title", field),
@@ -208,7 +216,14 @@ const COMMANDS = new Map(
     async createChild(page, form) {
       const { controller, workspaceId, workItemId, resources, t } = page;
       const [title, projectId] = [field(form, "childTitle"), optionalField(form, "projectId", ID_LENGTH)];
-      const child = await controller.createChild(workspaceId, workItemId, title, projectId || undefined);
+      const userText = ifPresent(form, "userText", anyText);
+      const child = await controller.createChild(
+        workspaceId,
+        workItemId,
+        title,
+        projectId || undefined,
+        userText,
+      );
       return {
         message: t("work.children.created"),
         ...(await showChildren(page, [...resources.children, child])),

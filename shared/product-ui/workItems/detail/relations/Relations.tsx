@@ -1,5 +1,6 @@
 import type { WorkItemDetail, WorkItemParentRelation } from "@corvane/client-sdk/workItems/records.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
+import { ownText, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import Bot from "lucide-react/icons/bot";
 import Network from "lucide-react/icons/network";
@@ -9,6 +10,7 @@ import { useState } from "react";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { Input } from "../../../components/forms/Input.tsx";
+import { writtenField } from "../../../components/forms/whoWrote.ts";
 import { useMutation } from "../../../data/useMutation.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { requestProductQuickCreate } from "../../../quickActions/quickCreateRequests.ts";
@@ -77,17 +79,20 @@ interface NewChildProps {
 function NewChild({ item, command, onClose }: NewChildProps) {
   const t = useTranslate();
   const { id, identifier, projectId = "" } = item;
-  const [title, setTitle] = useState("");
+  const [written, setWritten] = useState(ownText(""));
+  const { text: title } = written;
+  const userText = withoutGaps(written);
   const create = useMutation(
-    (childTitle: string) => command({ command: "createChild", childTitle, projectId }),
+    () => command({ command: "createChild", childTitle: title, userText, projectId }),
     {
-      onSuccess: ({ kind }) => kind === "success" && setTitle(""),
+      onSuccess: ({ kind }) => kind === "success" && setWritten(ownText("")),
     },
   );
   function delegate() {
     requestProductQuickCreate({
       mode: "agent",
       prompt: title,
+      userText,
       projectId: item.projectId,
       parent: { id, identifier, title: item.title, projectName: item.projectName },
     });
@@ -101,9 +106,8 @@ function NewChild({ item, command, onClose }: NewChildProps) {
         placeholder={t("work.children.placeholder")}
         maxLength={MAX_WORK_TITLE}
         readOnly={create.isPending}
-        value={title}
-        onValueChange={setTitle}
-        onEnter={() => title.trim() !== "" && create.mutate(title)}
+        {...writtenField(written, setWritten)}
+        onEnter={() => title.trim() !== "" && create.mutate()}
         onKeyDown={(event) => {
           if (event.key !== "Escape") return;
           event.stopPropagation();
