@@ -17,6 +17,7 @@ import { ApiError, controlPlaneModule, StreamedResponse, type ControlPlane } fro
 import { provide } from "../services.ts";
 import { createRenditions, isWorkbook } from "./renditions.ts";
 import { documentRenditions, documentSources, officePreviews, type ViewedDocument } from "./services.ts";
+import { extractFileText } from "./text/fileText.ts";
 import { viewerRoutes, viewerUri } from "./viewer.ts";
 
 /** A client that receives "pending" converts the file a second time by itself, so a short wait is cheaper. */
@@ -71,6 +72,11 @@ export const documents = controlPlaneModule({
   handlers: (plane) => ({
     getFilePreviewV1: (caller, _tenantId, _workspaceId, fileId) =>
       previewOf(plane, requireReadableFile(plane, caller, fileId)),
+
+    async getFileTextV1(caller, _tenantId, _workspaceId, fileId) {
+      const result = await extractFileText(plane, requireReadableFile(plane, caller, fileId), caller.signal);
+      return { text: "text" in result ? result.text : null };
+    },
 
     async convertOfficeFile(_caller, _tenantId, _workspaceId, mediaType, accept, bytes) {
       const extension = officeExtension(mediaType) ?? "";

@@ -32,7 +32,10 @@ export interface OrchestrationsScreen {
   readonly connectors: Pick<InWorkspace<typeof connectorsRequests>, "listMcpConnectors">;
   readonly executions: Pick<InWorkspace<typeof runsRequests>, "detail">;
   readonly organization: Pick<InWorkspace<typeof membershipsRequests>, "loadOrganizationSnapshot">;
-  readonly tasks: Pick<InWorkspace<typeof workItemsRequests>, "get" | "decideHumanDecision">;
+  readonly tasks: Pick<
+    InWorkspace<typeof workItemsRequests>,
+    "get" | "loadResources" | "decideHumanDecision"
+  >;
   readonly requestKnowledge: KnowledgeTransport;
 
   /** The viewer. */
@@ -59,7 +62,10 @@ export interface OrchestrationsScreen {
 
   /** A hook: the member's send key is read where something is written. */
   readonly useSendBehavior: () => SendBehavior;
-  readonly FileCards: ComponentType<{ readonly files: readonly AttachmentFile[] }>;
+  readonly FileCards: ComponentType<{
+    readonly files: readonly AttachmentFile[];
+    readonly workItemId?: string | undefined;
+  }>;
   /** The approval or question that an execution waits on. */
   readonly PendingInput: ComponentType<{
     readonly messages: readonly ExecutionMessage[];

@@ -23,6 +23,7 @@ import {
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { CellTable } from "./figures.tsx";
+import { Undrawn } from "./Undrawn.tsx";
 import { Unavailable, ViewFrame } from "./ViewFrame.tsx";
 
 const COLORS = ["accent-ink", "warning-ink", "success-ink", "danger-ink", "edge", "ink"];
@@ -119,14 +120,31 @@ function Timeline({ chart }: { readonly chart: Visualization }) {
   ));
 }
 
+/** Longer names don't fit on an axis. */
+const MAX_CATEGORY = 40;
+
+/** Of columns that have no part in the picture, nothing is. */
+const drawnOf = (chart: Visualization): unknown => [
+  chart.title,
+  Object.values(chart.encoding)
+    .flat()
+    .map((id) => [
+      chart.columns.find((column) => column.id === id)?.label?.slice(0, MAX_CATEGORY),
+      visualizationColumn(chart, id).filter(
+        (cell) => chart.type === "timeline" || String(cell).length <= MAX_CATEGORY,
+      ),
+    ]),
+];
+
 export function ChartView({ code }: { readonly code: string }) {
   const t = useTranslate();
   const chart = useMemo(
     () => (code.length <= 4 * MAX_VISUALIZATION_BYTES ? readVisualization(code) : undefined),
     [code],
   );
+  const drawn = useMemo(() => chart && drawnOf(chart), [chart]);
   const [showsData, setShowsData] = useState(false);
-  if (!chart) return <Unavailable>{t("chart.unavailable")}</Unavailable>;
+  if (!chart) return <Unavailable code={code}>{t("chart.unavailable")}</Unavailable>;
   const Picture = chart.type === "timeline" ? Timeline : Plot;
   const toggle = (
     <IconButton
@@ -144,6 +162,7 @@ export function ChartView({ code }: { readonly code: string }) {
       ) : (
         <Picture chart={chart} />
       )}
+      <Undrawn code={code} drawn={showsData ? chart : drawn} />
     </ViewFrame>
   );
 }

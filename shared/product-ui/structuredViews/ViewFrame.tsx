@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { Skeleton } from "../components/feedback/Skeleton.tsx";
+import { Undrawn } from "./Undrawn.tsx";
 
 interface ViewFrameProps {
   readonly title: string | undefined;
@@ -24,6 +25,10 @@ export function ViewFrame({ title, action, children }: ViewFrameProps) {
   );
 }
 
-export const Unavailable = ({ children }: { readonly children: string }) => (
-  <p className="cvn-type-body text-muted">{children}</p>
+/** Says so in the place of a view, with what the view's data says. */
+export const Unavailable = ({ code, children }: { readonly code: string; readonly children: string }) => (
+  <div className="cvn-type-body">
+    <p className="text-muted">{children}</p>
+    <Undrawn code={code} drawn={children} />
+  </div>
 );

@@ -55,6 +55,8 @@ export function DemoActionButton({ label, variant, tone }: JsonRenderProps<"Butt
 
 export function DemoTabs({ labels, variant, children }: PropsWithChildren<JsonRenderProps<"Tabs">>) {
   const isLine = variant === "line";
+  // Each panel has a tab.
+  const count = Math.max(labels.length, Children.count(children));
   return (
     <Tabs.Root defaultValue="0" className="grid gap-3">
       <Tabs.List
@@ -63,7 +65,7 @@ export function DemoTabs({ labels, variant, children }: PropsWithChildren<JsonRe
           isLine ? "border-b border-line" : "w-fit rounded-lg bg-fill p-0.5",
         )}
       >
-        {labels.map((label, index) => (
+        {Array.from({ length: count }, (_, index) => (
           <Tabs.Trigger
             key={index}
             value={String(index)}
@@ -74,7 +76,7 @@ export function DemoTabs({ labels, variant, children }: PropsWithChildren<JsonRe
                 : "rounded-md aria-selected:bg-surface aria-selected:shadow-raised",
             )}
           >
-            {label}
+            {labels[index] ?? index + 1}
           </Tabs.Trigger>
         ))}
       </Tabs.List>

@@ -61,7 +61,7 @@ export function BarChart({
       {title && <figcaption className="col-span-full font-medium">{title}</figcaption>}
       {items.map(({ label, value }, index) => (
         <div key={index} className="jr-demo-bar-row contents">
-          <span className="truncate text-muted">{label}</span>
+          <span className="wrap-anywhere text-muted">{label}</span>
           <span className="jr-demo-bar-track h-2 rounded-full bg-fill">
             <span
               className="block h-full rounded-full bg-accent"

@@ -39,8 +39,9 @@ export function renderJsonRenderCodeBlock(
 ): ReactNode {
   const isChart = language?.toLowerCase() === VISUALIZATION_LANGUAGE;
   const kind = classifyJsonRenderBlock(code, language);
-  if (kind === "reference") return <Unavailable>{t("jsonRender.unavailable")}</Unavailable>;
-  if (language?.toLowerCase() === "cvn-chart") return <Unavailable>{t("chart.unavailable")}</Unavailable>;
+  if (kind === "reference") return <Unavailable code={code}>{t("jsonRender.unavailable")}</Unavailable>;
+  if (language?.toLowerCase() === "cvn-chart")
+    return <Unavailable code={code}>{t("chart.unavailable")}</Unavailable>;
   const heading = kind || isOpen ? readJsonRenderBlockHeading(code, language) : undefined;
   if (!isChart && !heading) return undefined;
   const placeholder = <ViewFrame title={heading?.title} />;
@@ -48,7 +49,9 @@ export function renderJsonRenderCodeBlock(
   if (isOpen) return placeholder;
   return (
     <RenderBoundary
-      fallback={<Unavailable>{t(isChart ? "chart.unavailable" : "jsonRender.unavailable")}</Unavailable>}
+      fallback={
+        <Unavailable code={code}>{t(isChart ? "chart.unavailable" : "jsonRender.unavailable")}</Unavailable>
+      }
     >
       <View code={code} readOnly={readOnly} placeholder={placeholder} />
     </RenderBoundary>

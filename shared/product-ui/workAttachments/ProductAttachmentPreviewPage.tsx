@@ -8,13 +8,16 @@ import Pencil from "lucide-react/icons/pencil";
 import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
-import { ErrorState } from "../components/feedback/AsyncView.tsx";
+import { AsyncView, ErrorState } from "../components/feedback/AsyncView.tsx";
 import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
 import { Page, PageHeader } from "../components/layout/Page.tsx";
+import { VisibleText } from "../components/text/decidedText.ts";
 import { useMutation } from "../data/useMutation.ts";
+import type { AsyncState } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { SaveToWikiDialog, type WikiSave } from "../personalWiki/dialogs/SaveToWikiDialog.tsx";
 import { CompareAddButton } from "../preview/documents/CompareAddButton.tsx";
+import { DocumentViewSwitch, type DocumentView } from "../preview/documents/DocumentViewSwitch.tsx";
 import { OfficeFrame } from "../preview/documents/OfficeFrame.tsx";
 import { AttachmentContent } from "./AttachmentContent.tsx";
 import { ATTACHMENT_ERRORS } from "./errors.ts";
@@ -37,19 +40,24 @@ interface ProductAttachmentPreviewPageProps {
   /** The editor was closed, and may have saved a new version. */
   readonly onEdited: () => void;
   readonly evidenceTarget?: AttachmentEvidenceTarget | undefined;
+  /** What agents read of the file. It comes first for whoever decides on it: the file's own look can hide words. */
+  readonly decidedText?: AsyncState<{ readonly text: string | null }> | undefined;
   /** Saves a copy in the user's wiki. */
   readonly wikiSave?: WikiSave | undefined;
 }
 
 /** One attachment in a tab of its own. Key it by the attachment. */
 export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPageProps) {
-  const { filename, comparison, onEdit, wikiSave } = props;
+  const { filename, comparison, onEdit, wikiSave, decidedText } = props;
   const [t, format] = [useTranslate(), useFormat()];
   const [edits, setEdits] = useState(0);
   const state = useAttachmentPreview(String(edits), props.loadPreview);
   const [isComparing, setComparing] = useState(false);
   const [isSavingToWiki, setSavingToWiki] = useState(false);
   const [editorUrl, setEditorUrl] = useState<string>();
+  const [chosenView, setView] = useState<DocumentView>("text");
+  const hasText = decidedText !== undefined && decidedText.data?.text !== null;
+  const view = hasText ? chosenView : "original";
   const download = useMutation(props.onDownload);
   const openHtml = useMutation(props.onOpenHtml, { errors: { fallback: "attachment.downloadFailed" } });
   const edit = useMutation(async () => setEditorUrl(await onEdit?.()), { errors: ATTACHMENT_ERRORS });
@@ -67,6 +75,7 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
     </Button>
   ) : (
     <>
+      {hasText && !isComparing && <DocumentViewSwitch view={view} onChange={setView} />}
       {comparison && (
         <>
           <CompareAddButton
@@ -138,6 +147,16 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
           />
         ) : isComparing && comparison ? (
           <VersionComparison {...comparison} />
+        ) : view === "text" && decidedText ? (
+          <div tabIndex={0} className="min-h-0 grow overflow-y-auto -outline-offset-2">
+            <AsyncView query={decidedText} errors={ATTACHMENT_ERRORS}>
+              {({ text }) => (
+                <p className="mx-auto max-w-184 px-6 py-5 leading-6 wrap-anywhere whitespace-pre-wrap">
+                  <VisibleText text={text ?? ""} />
+                </p>
+              )}
+            </AsyncView>
+          </div>
         ) : (
           <AttachmentContent
             name={filename}

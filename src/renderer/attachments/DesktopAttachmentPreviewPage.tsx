@@ -10,6 +10,7 @@ import {
 import { workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { DecidedTextContext } from "@corvane/product-ui/components/text/decidedText.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -48,6 +49,20 @@ function AttachmentPage() {
     enabled: workItemId !== undefined,
     load: () => port.refresh(workItemId ?? ""),
   }).data?.find((each) => each.id === id);
+  const isAsked = useQuery({
+    key: ["attachments", "isAsked", workItemId],
+    enabled: workItemId !== undefined,
+    load: async () => {
+      const { allowedActions } = await workItems.get(workspaceId, workItemId ?? "");
+      return allowedActions.includes("DECIDE") || allowedActions.includes("ANSWER");
+    },
+  }).data;
+  const isLaidOut = /\.(?:pdf|html?)$/i.test(fileName) || isOfficeFileName(fileName);
+  const decidedText = useQuery({
+    key: ["attachments", "text", id],
+    enabled: isAsked === true && isLaidOut,
+    load: async () => ({ text: await workItems.loadAttachmentText(workspaceId, id) }),
+  });
   const mayEdit = workItemId !== undefined && listed?.canManage === true;
   const hasOfficeEditor = useQuery({
     key: ["attachments", "versions", id],
@@ -63,31 +78,34 @@ function AttachmentPage() {
     );
 
   return (
-    <ProductAttachmentPreviewPage
-      filename={fileName}
-      loadPreview={(signal) => port.loadPreview(file, signal)}
-      inlineUrl={port.inlineHref(file)}
-      webPreviewUrl={port.webPreviewHref(file)}
-      onDownload={save}
-      onOpenHtml={() => workItems.openHtmlAttachment(workspaceId, id, fileName)}
-      onBack={() => void returnFromAttachment(tabId, backHref)}
-      comparison={
-        listed && workItemId
-          ? { scope: JSON.stringify([tenantId, workspaceId, actorId]), workItemId, file: listed, port }
-          : undefined
-      }
-      onEdit={mayEdit && hasOfficeEditor ? () => port.openEditor(workItemId, file) : undefined}
-      onEdited={() => void invalidate(["attachments"])}
-      evidenceTarget={evidenceTarget}
-      wikiSave={
-        query.get("commentDraft") === "1"
-          ? undefined
-          : {
-              ...wikiDestinations(personalWiki, workspaceId, openNewTab),
-              save: (destination) => personalWiki.favorite(workspaceId, id, fileName, destination),
-            }
-      }
-    />
+    <DecidedTextContext value={isAsked === true}>
+      <ProductAttachmentPreviewPage
+        filename={fileName}
+        loadPreview={(signal) => port.loadPreview(file, signal)}
+        inlineUrl={port.inlineHref(file)}
+        webPreviewUrl={port.webPreviewHref(file)}
+        onDownload={save}
+        onOpenHtml={() => workItems.openHtmlAttachment(workspaceId, id, fileName)}
+        onBack={() => void returnFromAttachment(tabId, backHref)}
+        comparison={
+          listed && workItemId
+            ? { scope: JSON.stringify([tenantId, workspaceId, actorId]), workItemId, file: listed, port }
+            : undefined
+        }
+        onEdit={mayEdit && hasOfficeEditor ? () => port.openEditor(workItemId, file) : undefined}
+        onEdited={() => void invalidate(["attachments"])}
+        evidenceTarget={evidenceTarget}
+        decidedText={isAsked && isLaidOut ? decidedText : undefined}
+        wikiSave={
+          query.get("commentDraft") === "1"
+            ? undefined
+            : {
+                ...wikiDestinations(personalWiki, workspaceId, openNewTab),
+                save: (destination) => personalWiki.favorite(workspaceId, id, fileName, destination),
+              }
+        }
+      />
+    </DecidedTextContext>
   );
 }
 

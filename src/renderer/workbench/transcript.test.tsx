@@ -296,6 +296,26 @@ test("a table shows numbers as they were given, and a figure all its digits", as
   expect(screen.getByText("1,234.56789")).toBeTruthy();
 });
 
+test("what a view's data says beside the view stands below it", async () => {
+  const drawn = { root: { type: "Text", props: { text: "We pay 10,270 or fallback", title: "a b c d" } } };
+  await show(
+    <AgentMarkdown
+      text={view({ ...drawn, spare: { type: "Text", props: { text: "We may pay 412,000" } } })}
+    />,
+  );
+  expect((await screen.findByText(/412/)).textContent).toBe("a b c d · We may pay 412,000");
+  const chart = {
+    type: "bar",
+    title: "Sales",
+    columns: [{ id: "a", label: "Quarter" }, { id: "b", label: "Revenue" }, { id: "c" }],
+    rows: [["Q1", 3, "We may pay 500,000"]],
+    source: { recordCount: 1, excludedRecords: 0 },
+    encoding: { x: "a", y: "b" },
+  };
+  await show(<AgentMarkdown text={`\`\`\`cvn-visualization\n${JSON.stringify(chart)}\n\`\`\``} />);
+  expect((await screen.findByText(/500/)).textContent).toBe("We may pay 500,000");
+});
+
 test.each([
   { root: { type: "TextField", props: { name: "__proto__", label: "x" } } },
   { root: { type: "Text", props: { text: { $state: "/constructor/name" } } } },

@@ -72,6 +72,8 @@ export const workItemAttachmentRequests = requestGroup("workItems", {
     text("fileId"),
     optional(parsed("textRequest", recordReader(integer("offset"), omittable(text("sha256"))))),
   ).returns<AttachmentPreview>(),
+  /** What agents read of it. */
+  loadAttachmentText: request(workspace, text("fileId")).returns<string | null>(),
   /** False when the user cancels the dialog. */
   saveAttachment: request(workspace, text("fileId"), text("filename"), comment).returns<boolean>(),
   openHtmlAttachment: request(workspace, text("fileId"), text("filename")),

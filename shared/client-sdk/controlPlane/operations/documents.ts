@@ -11,6 +11,10 @@ export const documentOperations = {
     "workspaceId",
     "fileId",
   ).returns<FilePreviewResponse>(),
+  /** As agents read it. Null for a file that has none, or none that can be read. */
+  getFileTextV1: operation(`GET ${FILES}/{fileId}/text`, "tenantId", "workspaceId", "fileId").returns<{
+    readonly text: string | null;
+  }>(),
   /** Resolves the task that a task token belongs to, before the desktop renders pages for it. */
   authorizeTaskDocumentPagesV1: operation(
     `POST ${FILES}/document-pages:authorize`,

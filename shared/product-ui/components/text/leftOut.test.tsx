@@ -26,6 +26,7 @@ test.each([
   `- a\n  ~~~js ${LIMIT}\n  code\n  ~~~`,
   `\`\`\`js ${LIMIT}`,
   `\`\`\`cvn-chart\n${LIMIT}\n\`\`\``,
+  `\`\`\`cvn-chart\n{"note":"${LIMIT}"}\n\`\`\``,
   `![${LIMIT}](data:image/png;base64,AAAA)`,
   `![a](a.png '${LIMIT}')`,
   `<!-- ${LIMIT} -->`,

@@ -5,9 +5,9 @@ import { useEffect, useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView, LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import type { DocumentView } from "../../preview/documents/DocumentViewSwitch.tsx";
 import { watchFrameFailure } from "../../preview/documents/frameMessages.ts";
 import { SandboxedFrame } from "../../preview/SandboxedFrame.tsx";
 import { MediaViewer } from "../../preview/viewers/MediaViewer.tsx";
@@ -20,38 +20,11 @@ import { PassageText, TextSkeleton } from "./PassageText.tsx";
 import { Recording, type PlayStart } from "./Recording.tsx";
 import { useFoundWords } from "./useFoundWords.ts";
 
-/** Its text, in which words can be found, or the file's own look. */
-export type DocumentView = "text" | "original";
-
 const OFFICE_KINDS: readonly string[] = ["document", "sheet", "slides"];
 const LAID_OUT_KINDS: readonly string[] = [...OFFICE_KINDS, "pdf"];
 
 /** Whether the file's own look can hide some of the text that is searched, and that agents read. */
 export const isLaidOut = ({ kind }: KnowledgeDocument): boolean => LAID_OUT_KINDS.includes(kind);
-
-export function DocumentViewSwitch({
-  document,
-  view,
-  onChange,
-}: {
-  readonly document: KnowledgeDocument;
-  readonly view: DocumentView;
-  readonly onChange: (view: DocumentView) => void;
-}) {
-  const t = useTranslate();
-  if (!isLaidOut(document)) return undefined;
-  return (
-    <SegmentedControl
-      aria-label={t("knowledgeCenter.view")}
-      value={view}
-      onValueChange={onChange}
-      choices={[
-        { value: "text", label: t("knowledgeCenter.view.text") },
-        { value: "original", label: t("knowledgeCenter.view.original") },
-      ]}
-    />
-  );
-}
 
 interface DocumentContentProps {
   readonly document: KnowledgeDocument;

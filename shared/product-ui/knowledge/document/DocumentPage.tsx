@@ -16,7 +16,8 @@ import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
 import { KnowledgeStatusBadge } from "../documents/KnowledgeStatusBadge.tsx";
 import { knowledgeErrors } from "../errors.ts";
 import { useFavorite } from "./actions.ts";
-import { DocumentContent, DocumentViewSwitch, type DocumentView } from "./DocumentContent.tsx";
+import { DocumentViewSwitch, type DocumentView } from "../../preview/documents/DocumentViewSwitch.tsx";
+import { DocumentContent, isLaidOut } from "./DocumentContent.tsx";
 import { DocumentMenu } from "./DocumentMenu.tsx";
 import { FavoriteButton } from "./FavoriteButton.tsx";
 import { NextStep } from "./NextStep.tsx";
@@ -69,7 +70,7 @@ function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentP
         className="border-b border-line"
         actions={
           <>
-            {!isEdited && <DocumentViewSwitch document={document} view={view} onChange={setView} />}
+            {!isEdited && isLaidOut(document) && <DocumentViewSwitch view={view} onChange={setView} />}
             <FavoriteButton {...favorite} />
             <ShareButton document={document} />
             <DocumentMenu

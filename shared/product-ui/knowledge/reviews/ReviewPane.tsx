@@ -19,7 +19,8 @@ import { ReadingMark, ReadingMarkContext } from "../../permissions/ReadingMark.t
 import { useReading } from "../../permissions/useReading.ts";
 import { useKnowledgeQuery, useNoticeMark } from "../context.ts";
 import { useDocumentChange } from "../document/actions.ts";
-import { DocumentContent, isLaidOut, type DocumentView } from "../document/DocumentContent.tsx";
+import type { DocumentView } from "../../preview/documents/DocumentViewSwitch.tsx";
+import { DocumentContent, isLaidOut } from "../document/DocumentContent.tsx";
 import { TextSkeleton } from "../document/PassageText.tsx";
 import { documentLocation } from "../documents/DocumentTable.tsx";
 import { knowledgeErrors } from "../errors.ts";

@@ -9,7 +9,8 @@ import { Alert } from "../../components/feedback/Alert.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useKnowledge, useNoticeMark } from "../context.ts";
 import type { useFavorite } from "../document/actions.ts";
-import { DocumentContent, DocumentViewSwitch, type DocumentView } from "../document/DocumentContent.tsx";
+import { DocumentViewSwitch, type DocumentView } from "../../preview/documents/DocumentViewSwitch.tsx";
+import { DocumentContent, isLaidOut } from "../document/DocumentContent.tsx";
 import { DocumentMenu } from "../document/DocumentMenu.tsx";
 import { ShareButton } from "../document/DocumentPage.tsx";
 import { FavoriteButton } from "../document/FavoriteButton.tsx";
@@ -66,7 +67,7 @@ export function ResultPane(props: ResultPaneProps) {
         <h2 className="min-w-0 grow truncate font-medium" title={title}>
           {title}
         </h2>
-        <DocumentViewSwitch document={document} view={view} onChange={setView} />
+        {isLaidOut(document) && <DocumentViewSwitch view={view} onChange={setView} />}
         <FavoriteButton {...favorite} />
         <ShareButton document={document} />
         <IconButton

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { CopyButton } from "../../components/buttons/CopyButton.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { HighlightedCode } from "../../components/text/code/HighlightedCode.tsx";
+import { useVisibleText } from "../../components/text/decidedText.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
 import type { ViewerProps } from "./types.ts";
@@ -22,6 +23,7 @@ export function useText(content: string | Blob): string {
 export function TextViewer({ file, name, preview }: ViewerProps) {
   const t = useTranslate();
   const text = useText(preview.content);
+  const shown = useVisibleText(text);
   const [view, setView] = useState<"rendered" | "source">("rendered");
   const extension = /\.([^.]+)$/.exec(name)?.[1]?.toLowerCase();
   const isMarkdown = (extension === "md" || extension === "markdown") && text.length <= MAX_RENDERED_LENGTH;
@@ -48,7 +50,7 @@ export function TextViewer({ file, name, preview }: ViewerProps) {
         </div>
       ) : (
         <HighlightedCode
-          code={text}
+          code={shown}
           language={extension}
           className="min-h-0 grow overflow-y-auto px-4 pt-1 whitespace-pre-wrap"
         />

@@ -67,6 +67,11 @@ export function attachmentPreviews({
   }
 
   return {
+    async loadAttachmentText(workspaceId: string, fileId: string): Promise<string | null> {
+      const { tenantId, bearer } = await context(workspaceId, fileId);
+      return (await client.getFileTextV1(tenantId, workspaceId, fileId, bearer)).text;
+    },
+
     async loadAttachmentPreview(
       workspaceId: string,
       fileId: string,

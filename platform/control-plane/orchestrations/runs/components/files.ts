@@ -1,7 +1,6 @@
 import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { createReadStream } from "node:fs";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
-import { KNOWLEDGE_FILE_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
 import { attachmentResponseName } from "@corvane/client-sdk/files/attachmentResponses.ts";
 import { decodedPart } from "@corvane/client-sdk/orchestrations/addressSecrets.ts";
 import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
@@ -13,7 +12,7 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import type { PublicResponse } from "@corvane/web/publicRequest.ts";
-import { extractDocument } from "../../../documents/text/extraction.ts";
+import { extractFileText } from "../../../documents/text/fileText.ts";
 import { executionQueue, MAX_INPUT_FILES, OUTPUT_OWNER } from "../../../executions/services.ts";
 import { contentPath } from "../../../files/contentStore.ts";
 import { findFile, mayReadFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
@@ -135,9 +134,6 @@ async function chosenFile(context: NodeContext, id: string): Promise<FileRecord>
   return storeRunFile(context, { fileName, mediaType, content });
 }
 
-const mediaTypeOf = ({ fileName, mediaType }: FileRecord) =>
-  KNOWLEDGE_FILE_TYPES.get(fileName.split(".").at(-1)?.toLowerCase() ?? "") ?? mediaType;
-
 async function textOf(
   { plane }: NodeContext,
   files: readonly FileRecord[],
@@ -145,10 +141,7 @@ async function textOf(
 ): Promise<string> {
   const texts: string[] = [];
   for (const each of files) {
-    const result = await extractDocument(
-      { content: contentPath(plane, each.id), mediaType: mediaTypeOf(each) },
-      signal,
-    );
+    const result = await extractFileText(plane, each, signal);
     signal.throwIfAborted();
     if ("failure" in result) throw new NodeFailure("ORCHESTRATION_FILE_UNREADABLE", each.fileName);
     texts.push(result.text.trim());

@@ -17,6 +17,17 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
     load: () => tasks.get(taskId),
     staleMs: 0,
   });
+  // Without them, their links in the text still lead there.
+  const files = useQuery({
+    key: ["orchestrationRuns", "taskFiles", taskId],
+    load: async () =>
+      (await tasks.loadResources(taskId)).files.map(({ id, fileName: name, length: size }) => ({
+        id,
+        name,
+        size,
+      })),
+  }).data;
+  const filesBeside = (text: string) => <StepFiles files={files} text={text} workItemId={taskId} />;
   return (
     <AsyncView query={task}>
       {({ version, description = "", fullText, humanDecision, allowedActions }) =>
@@ -33,7 +44,7 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
                 tasks.decideHumanDecision(taskId, version, decision, comment).finally(task.refetch)
               }
             />
-            <StepFiles text={description} />
+            {filesBeside(description)}
           </>
         ) : (
           allowedActions.includes("ANSWER") && (
@@ -42,7 +53,7 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
                 <AgentMarkdown readOnly text={description} className="mb-2" />
               </DecidedTextContext>
               {fullText && <FullTextNote file={fullText} />}
-              <StepFiles text={description} />
+              {filesBeside(description)}
               <TaskQuestionCard
                 draftOf={draftOf}
                 onAnswer={(response) => api.answerTask(taskId, response).finally(task.refetch)}
