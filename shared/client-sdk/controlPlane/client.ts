@@ -34,6 +34,9 @@ export interface OperationClientOptions {
 
 const SILENCE_CHECK_MS = 8000;
 
+/** Shared by all clients: some are made for a single call, and a retry comes from the next one. */
+const sendOnce = createRetryKeys();
+
 /** Aborts once it turns out that nothing answers. */
 function watchSilence(isSilent: () => boolean): Disposable & { readonly signal: AbortSignal } {
   const silence = new AbortController();
@@ -114,7 +117,6 @@ export function createOperationClient<Table extends OperationTable>(
     ...(clientVersion !== undefined && { "X-Corvane-Client-Version": clientVersion }),
     ...(workspaceId !== undefined && { "X-Corvane-Workspace": workspaceId }),
   };
-  const sendOnce = createRetryKeys();
   const createMethod =
     (name: string, operation: CalledOperation) =>
     async (...values: readonly unknown[]) => {
@@ -154,7 +156,7 @@ export function createOperationClient<Table extends OperationTable>(
       const needsKey = operation.isCreation && !headers[IDEMPOTENCY_HEADER] && !(body instanceof Blob);
       try {
         if (!needsKey) return await call();
-        return await sendOnce(`${path}\n${body}`, call);
+        return await sendOnce(`${root} ${workspaceId}\n${path}\n${body}`, call);
       } catch (failure) {
         signal?.throwIfAborted();
         if (telemetry && shouldReport(failure as ControlPlaneFailure)) {

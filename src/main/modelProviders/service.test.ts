@@ -551,6 +551,28 @@ test("files are transcribed and analysed, and a failed job can be retried", asyn
   expect(JSON.stringify(server.requests.at(-1))).toContain(JSON.stringify(heard));
 });
 
+test("a picture whose order was answered too late is paid for once", async () => {
+  const { plane, desktop, state, workspaceId, service, input } = await setUp();
+  await service.configure(workspaceId, "CUSTOM", input({ models: ["swift"] }), "VISUAL");
+  const line = { isCutOff: true };
+  const generation = new DesktopMediaGenerationService(
+    plane.baseUrl(),
+    desktop,
+    await temporaryFolder(),
+    async (...request) => {
+      const response = await fetch(...request);
+      if (line.isCutOff) throw new TypeError("terminated");
+      return response;
+    },
+  );
+  const order = { action: "start", request: { prompt: "A lighthouse" } } as const;
+  const start = () => generation.invoke(workspaceId, state.actorId, order, new AbortController().signal);
+  await expect(start()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
+  line.isCutOff = false;
+  const { id } = (await start()) as { id: string };
+  expect(plane.sql.all`SELECT id FROM media_jobs`).toEqual([{ id }]);
+});
+
 test("a generated image is cached once, for its own member only", async () => {
   const { plane, desktop, state, workspaceId, member, service, input } = await setUp();
   const generation = new DesktopMediaGenerationService(plane.baseUrl(), desktop, await temporaryFolder());

@@ -1,8 +1,8 @@
-import { writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
-import { startConversation } from "../../testing/conversation.ts";
+import { permit, startConversation } from "../../testing/conversation.ts";
 import { temporaryFolder } from "../../testing/runtime.ts";
 
 const image = (name: string) => ({ tool: "generate_image", input: { prompt: "A cat", path: name } });
@@ -35,4 +35,22 @@ test.each([
   ]);
   await runtime.prompt(session, "One more", { approval });
   expect(count("corvane/session/generate_media", "start")).toBe(5);
+});
+
+test("a video that is paid for outlives a connection that breaks while it is made", async () => {
+  const made = path.join(await temporaryFolder(), "made.bin");
+  await writeFile(made, "film");
+  let broken = 2;
+  const { runtime, cwd, settings } = await startConversation([video, "Done."], {
+    answer(method, params) {
+      if (method === "session/request_permission") return permit("allow_once")(method);
+      const action = valueAt(params, "operation", "action");
+      if (action !== "start" && broken-- > 0) throw new Error("MEDIA_GENERATION_FAILED");
+      return { id: "job", status: action === "start" ? "RUNNING" : "SUCCEEDED", path: made };
+    },
+  });
+  const mediaTools = { version: 1 };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane: { mediaTools } } } });
+  await runtime.prompt(await runtime.open(cwd, settings), "Film waves");
+  expect(await readFile(path.join(cwd, "waves.mp4"), "utf8")).toBe("film");
 });

@@ -22,6 +22,8 @@ import {
 
 const FIRST_POLL_MS = 100;
 const MAX_POLL_MS = 2000;
+/** As long as a connection may be away while a result is waited for. */
+const MAX_SILENCE_MS = 5 * 60_000;
 const EXTENSIONS = new Map<string, string>([
   ["image/png", ".png"],
   ["image/jpeg", ".jpg"],
@@ -123,10 +125,26 @@ async function saveMedia(source: string, place: Place, extension: string): Promi
   }
 }
 
+/** What the host says of a connection that is away, and of a login that was renewed meanwhile. */
+const isPassing = (failure: unknown) =>
+  failure instanceof ToolFailure &&
+  isOneOf(failure.hostCode, ["MEDIA_GENERATION_FAILED", "MEDIA_GENERATION_ACCESS_DENIED"]);
+
 /** Runs a generation job to completion. The result is in the host's cache. */
 export async function makeMedia(context: ToolContext, { path: _path, ...request }: Generation) {
   const call = <Result>(operation: object, schema: Schema<Result>) =>
     callMedia(context, "generate_media", { operation }, schema);
+  /** It is paid for by now, so a hiccup must not lose it. */
+  async function persist<Result>(operation: object, schema: Schema<Result>): Promise<Result> {
+    const end = Date.now() + MAX_SILENCE_MS;
+    for (let wait = FIRST_POLL_MS; ; wait = Math.min(wait * 2, MAX_POLL_MS))
+      try {
+        return await call(operation, schema);
+      } catch (failure) {
+        if (!isPassing(failure) || Date.now() > end) throw failure;
+        await delay(wait, undefined, { signal: context.signal });
+      }
+  }
   let job = await call({ action: "start", request }, jobResult);
   for (
     let wait = FIRST_POLL_MS;
@@ -134,7 +152,7 @@ export async function makeMedia(context: ToolContext, { path: _path, ...request 
     wait = Math.min(wait * 2, MAX_POLL_MS)
   ) {
     await delay(wait, undefined, { signal: context.signal });
-    job = await call({ action: "read", jobId: job.id }, jobResult);
+    job = await persist({ action: "read", jobId: job.id }, jobResult);
   }
   if (job.status !== "SUCCEEDED")
     throw new ToolFailure(
@@ -142,7 +160,7 @@ export async function makeMedia(context: ToolContext, { path: _path, ...request 
       `No ${MEDIA[request.kind].noun} was made: ${job.errorCode}`,
       job.errorCode,
     );
-  const content = await call({ action: "content", jobId: job.id }, contentResult);
+  const content = await persist({ action: "content", jobId: job.id }, contentResult);
   return {
     path: content.path,
     extension: EXTENSIONS.get(job.mediaType ?? "") ?? MEDIA[request.kind].extensions[0],
