@@ -532,6 +532,29 @@ test("an agent opens no page while the user writes, or in place of one that they
   expect(await statusOfNext()).toBe("applied");
 });
 
+test("what an agent asks for before its conversation is known to have begun is there all the same", async () => {
+  const request = {
+    requestId: "1",
+    options: [{ id: "allow_once", name: "Allow once", kind: "allow_once" }],
+    requestedAt: 1,
+    toolCall: { id: "call", title: "rm old-list.txt", kind: "execute" },
+  } as const;
+  const command = { id: "2", command: { action: "open", target: "outputs" }, expiresAt: Infinity } as const;
+  const resolve = vi.fn<NonNullable<WorkbenchActions["ui"]>["resolve"]>(async () => {});
+  await setUp(
+    [],
+    {
+      permissions: async (sessionId) => [{ ...request, sessionId }],
+      resolvePermission: async () => undefined,
+      ui: { pending: async () => [command], resolve },
+    },
+    { layout: "conversation", initialSessionId: null, initialDirectory: ownFolder },
+  );
+  await submit("Delete the old list");
+  await waitFor(() => expect(document.querySelector("[data-slot=permission-card]")).toBeTruthy());
+  expect(resolve.mock.lastCall?.[2].status).toBe("applied");
+});
+
 test("what other devices did shows without reading thousands of old tasks again", async () => {
   const hour = 3_600_000;
   const elsewhere = { directory: { ...project, authorizationId: "corvane-web-cloud:x" } };

@@ -10,6 +10,7 @@ import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
+import { catchUpWithRequests } from "./agentRequests.ts";
 import { hasLaunched, launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
 import {
@@ -188,6 +189,7 @@ export async function send(
       });
       screen.memory.preferences.set({ lastSessionId: result.id });
     }
+    if (result.id !== session?.id) catchUpWithRequests(screen, result.id);
     if (screen.stoppedBeforeListed.has(sessionId) && isActive(result))
       screen.actions.stop?.(result.id).catch(() => undefined);
     return true;

@@ -1,8 +1,9 @@
-/** Keeps the task list and the open permission requests current. */
+/** Keeps the task list and what its agents ask for current. */
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { untilIdle } from "../../data/whenIdle.ts";
 import { RECENT_SESSIONS } from "../../transcript/types.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
+import { refreshPermissions } from "./agentRequests.ts";
 import { sendNextStagedMessages, takeBackQueuedMessages, takeBackUnsent } from "./sending.ts";
 import { reuseUnchanged, selectedSession, type Screen } from "./screen.ts";
 import { isActive, isHeldElsewhere, sessionTitle } from "./sessions.ts";
@@ -11,18 +12,6 @@ import { handleUiCommands } from "./uiCommands.ts";
 
 /** Every streamed chunk announces a change of its session; the list follows at this pace. */
 const LIST_INTERVAL_MS = 300;
-
-const permissionReads = new WeakMap<Screen, Map<string, object>>();
-
-export async function refreshPermissions(screen: Screen, sessionId: string): Promise<void> {
-  const reads = permissionReads.get(screen) ?? new Map<string, object>();
-  const read = {};
-  permissionReads.set(screen, reads.set(sessionId, read));
-  const requests = await screen.actions.permissions?.(sessionId);
-  if (reads.get(sessionId) !== read) return;
-  reads.delete(sessionId);
-  screen.store.set({ permissions: { ...screen.state.permissions, [sessionId]: requests } });
-}
 
 function announceTakeover(screen: Screen, session: LocalWorkbenchSession): void {
   // A staged message must not take the conversation back by itself.

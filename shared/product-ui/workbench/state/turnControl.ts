@@ -3,12 +3,13 @@ import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/ag
 import type { WorkbenchApprovalPolicy } from "@corvane/client-sdk/workbench/sessions.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { GoalControl, WorkbenchPermission } from "../types.ts";
+import { refreshPermissions } from "./agentRequests.ts";
 import type { Message } from "./drafts.ts";
 import { isMissingFile } from "./missingFiles.ts";
 import { selectedSession, type Screen } from "./screen.ts";
 import { modelSettings, returnForFiles } from "./sending.ts";
 import { isActive, isHeldElsewhere } from "./sessions.ts";
-import { refreshPermissions, refreshSessions } from "./sync.ts";
+import { refreshSessions } from "./sync.ts";
 
 export async function stopTask(screen: Screen): Promise<void> {
   const { pendingRun } = screen.state;

@@ -47,7 +47,20 @@ function executeUiCommand(
   return true;
 }
 
+const lastHandled = new WeakMap<Screen, Promise<void>>();
+
+/** One call after the other, so that each finds only what the last has left. */
 export async function handleUiCommands(screen: Screen, sessionId: string): Promise<void> {
+  const last = lastHandled.get(screen);
+  const handled = (async () => {
+    await last?.catch(() => undefined);
+    await handlePending(screen, sessionId);
+  })();
+  lastHandled.set(screen, handled);
+  await handled;
+}
+
+async function handlePending(screen: Screen, sessionId: string): Promise<void> {
   const { ui } = screen.actions;
   // Another screen may be showing that conversation.
   if (!ui || draftKeyOf(screen.state) !== sessionId) return;
