@@ -171,7 +171,7 @@ test("whoever approves gets what the flow was started with, and nobody else who 
     ["note", "approve"],
     ["note", "tell"],
   ] as const;
-  const values = { input: "From Acme, for May", files: [fileId] };
+  const values = { input: "From Acme, for May", amount: 1, files: [fileId] };
   const { id } = await start(await draw(graphOf(steps, links)), values);
   await reached(plane, id, "approve", "WAITING");
   await reached(plane, id, "tell", "COMPLETED");
@@ -179,8 +179,14 @@ test("whoever approves gets what the flow was started with, and nobody else who 
   const records = plane.service(workItemRecords);
   const itemOf = (name: string) => records.get(caller, String(outputsOf(seen, name)?.["task_id"]));
   const [approval, other] = [itemOf("approve"), itemOf("tell")];
-  expect(approval.humanDecision?.prompt).toMatch(/^Is the invoice right\?[^]*From Acme, for May$/);
+  const given = "From Acme, for May\n\namount: 1";
+  expect(approval.humanDecision?.prompt).toMatch(RegExp(`^Is the invoice right\\?[^]*${given}$`));
   expect(other.description).not.toContain("Acme");
+  const first = graphOf({ begin: steps.begin, approve: steps.approve }, [["begin", "approve"]]);
+  const { id: firstId } = await start(await draw(first), values);
+  await reached(plane, firstId, "approve", "WAITING");
+  const askedFirst = records.get(caller, String(outputsOf(await view(firstId), "approve")?.["task_id"]));
+  expect(askedFirst.description).toBe(`Is the invoice right?\n\n${given}`);
   expect(
     [approval, other].map((item) => records.files(caller, item).map(({ fileName }) => fileName)),
   ).toEqual([["invoice.txt"], []]);

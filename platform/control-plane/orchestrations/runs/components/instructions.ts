@@ -1,18 +1,36 @@
+import { isDeepStrictEqual } from "node:util";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
-import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeContext } from "../component.ts";
+import { fileIdsIn } from "./files.ts";
 
 const isNothing = (value: unknown) =>
   value === null || value === undefined || (typeof value === "object" && Object.keys(value).length === 0);
 
+/** What the run was started with, but for its files: each text by itself, and with its field's name. */
+export function startTexts({ values, textFor }: NodeContext) {
+  const { files: _files, fields, ...given } = values;
+  return Object.entries({ ...given, ...(isRecord(fields) && fields) }).flatMap(([name, value]) => {
+    const text = fileIdsIn(value).length > 0 ? "" : textFor("asked", value).trim();
+    if (!isFilledText(text) || text === "null") return [];
+    return { text, line: name === "input" || name === "payload" ? text : `${name}: ${text}` };
+  });
+}
+
 /** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
-export function instructionsOf(
-  { config, settings, input, textFor, missingFor }: NodeContext,
-  field: string,
-  audience: Audience,
-): string {
-  const given = isExpression(settings[field]) || isNothing(input) ? "" : textFor(audience, input);
+export function instructionsOf(context: NodeContext, field: string, audience: Audience): string {
+  const { config, settings, input, values, textFor, missingFor } = context;
+  const isRead = isExpression(settings[field]) || isNothing(input);
+  // People would find the form's data in the signs of a program.
+  const isForm = audience === "asked" && isDeepStrictEqual(input, values);
+  const given = isRead
+    ? ""
+    : isForm
+      ? startTexts(context)
+          .map(({ line }) => line)
+          .join("\n\n")
+      : textFor(audience, input);
   const asked = [textFor(audience, config[field]), given].filter(isFilledText);
   return asked.length > 0 ? [...asked, missingFor(audience)].filter(isFilledText).join("\n\n") : "";
 }

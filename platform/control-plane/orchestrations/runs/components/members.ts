@@ -32,7 +32,7 @@ import {
 } from "../component.ts";
 import { loadNodes, type NodeState } from "../store.ts";
 import { fileIdsIn, filesLinkedIn, filesStartedWith, presentFile } from "./files.ts";
-import { instructionsOf } from "./instructions.ts";
+import { instructionsOf, startTexts } from "./instructions.ts";
 
 export function memberProfile(
   { plane, run }: NodeContext,
@@ -93,16 +93,17 @@ const isApproval = ({ config }: Pick<NodeContext, "config">) => config["task_kin
 
 const needsAll = (config: ValueRecord) => config["approval_rule"] !== "ANY";
 
+/** A shorter text, such as an amount, may stand there for something else. */
+const MIN_REPEATED = 20;
+
 /** What the run was started with and the task doesn't say: whoever approves has to see what it is about. */
-function startedWith({ values, textFor, run }: NodeContext, instructions: string): string {
-  const { files: _files, fields, ...given } = values;
-  const entries = Object.entries({ ...given, ...(isRecord(fields) && fields) }).flatMap(([name, value]) => {
-    const text = fileIdsIn(value).length > 0 ? "" : textFor("asked", value).trim();
-    if (!isFilledText(text) || text === "null" || instructions.includes(text)) return [];
-    return name === "input" || name === "payload" ? text : `${name}: ${text}`;
-  });
-  if (entries.length === 0) return "";
-  return [createTranslator(run.locale)("orchestration.run.startedWith"), ...entries].join("\n\n");
+function startedWith(context: NodeContext, instructions: string): string {
+  const missing = startTexts(context).filter(
+    ({ text, line }) => !instructions.includes(text.length < MIN_REPEATED ? line : text),
+  );
+  if (missing.length === 0) return "";
+  const heading = createTranslator(context.run.locale)("orchestration.run.startedWith");
+  return [heading, ...missing.map(({ line }) => line)].join("\n\n");
 }
 
 const taskKey = (workItemId: string) => `orchestration-task:${workItemId}`;
