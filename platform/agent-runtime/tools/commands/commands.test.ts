@@ -221,7 +221,8 @@ test("a script that a command names is shown before it runs, then what has chang
 
 test("the card shows all that a wildcard runs, and says when more may run", async () => {
   const use = (command: string) => ({ tool: "run_command", input: { command } });
-  const commands = ["cat docs/*.txt | sh", "sh docs/*.txt", "F=docs/a.txt; sh $F", "echo | sh"];
+  const copied = "cp docs/b.txt docs/c; sh docs/c";
+  const commands = ["cat docs/*.txt | sh", "sh docs/*.txt", copied, "F=docs/a.txt; sh $F", "echo | sh"];
   const { cwd, prompt, runtime } = await startConversation([...commands.map(use), "Done."], {
     answer: permit("allow_once"),
   });
@@ -231,6 +232,7 @@ test("the card shows all that a wildcard runs, and says when more may run", asyn
   const asked = runtime.requests.map(({ params }) => askedText(params));
   const shown = asked.map((text) => [/docs\/b\.txt:/.test(text), text.includes("More may run")]);
   expect(shown).toEqual([
+    [true, false],
     [true, false],
     [true, false],
     [false, true],

@@ -15,6 +15,9 @@ test.each([
   "bash < notes.txt",
   "python - < notes.txt",
   "for f in notes.txt; do cat $f | sh; done",
+  "cat notes.txt | timeout 5 bash",
+  "\\sh notes.txt",
+  "su -c 'sh notes.txt'",
 ])("%s runs the file", (command) => expect(namedScripts(command).paths).toContain("notes.txt"));
 
 test.each([
@@ -23,13 +26,20 @@ test.each([
   "cat notes.txt | grep node",
   "awk '{print $1}' main.awk notes.txt | sort",
   'git commit -m "$(cat notes.txt)"',
+  'bash -c "echo $HOME"',
   "echo $(cat notes.txt)",
 ])("to %s the file is data", (command) => {
   const { paths, runsMore } = namedScripts(command);
   expect([paths.includes("notes.txt"), runsMore]).toEqual([false, false]);
 });
 
-test.each(["sh $F", '. "$DIR/x"', "$F now", "find . -name x -exec sh {} +", "for f in *.sh; do sh $f; done"])(
-  "%s may run what nobody can tell",
-  (command) => expect(namedScripts(command).runsMore).toBe(true),
-);
+test.each([
+  "sh $F",
+  '. "$DIR/x"',
+  "$F now",
+  "find . -name x -exec sh {} +",
+  "for f in *.sh; do sh $f; done",
+  "while read l; do $l; done < notes.txt",
+  'bash -c "$X"',
+  "xargs -I{} sh -c {} < notes.txt",
+])("%s may run what nobody can tell", (command) => expect(namedScripts(command).runsMore).toBe(true));

@@ -2,9 +2,10 @@ import { glob, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { isFileHere } from "../files/places.ts";
 import type { ToolContext } from "../tool.ts";
-import { namedScripts, type NamedScripts } from "./namedScripts.ts";
+import { namedScripts, wordsOfCommand, type NamedScripts } from "./namedScripts.ts";
 
 const MAX_SCRIPTS = 50;
+const WILDCARD = /[*?[]/;
 const MAX_BYTES = 1 << 20;
 /** Whatever else is run may be a shell script, whatever it is called. */
 const OTHER_LANGUAGE = /\.(?:[cm]?[jt]sx?|json|py|rb|pl|php|lua|r|ps1|bat|cmd|awk|scpt|mk)$|makefile$/i;
@@ -14,7 +15,7 @@ async function withWildcards(paths: readonly string[], cwd: string): Promise<str
   const found: string[] = [];
   for (const named of paths) {
     found.push(named);
-    if (!/[*?[]/.test(named)) continue;
+    if (!WILDCARD.test(named)) continue;
     for await (const file of glob(named, { cwd })) if (found.push(file) > MAX_SCRIPTS) break;
   }
   return found;
@@ -32,12 +33,23 @@ export async function startedScripts(
   const { cwd } = context.turn.session;
   const found = new Set<string>();
   let runsMore = false;
-  async function add(text: string, folder?: string): Promise<void> {
-    const named = namedScripts(text, recipes, folder);
-    const paths = await withWildcards(named.paths, cwd);
+  async function filesAmong(paths: readonly string[]): Promise<string[]> {
     const areHere = await Promise.all(paths.map((each) => isFileHere(context, each)));
-    paths.forEach((each, index) => areHere[index] && found.add(each));
-    runsMore ||= named.runsMore || (named.isHanded && !areHere.includes(true)) || found.size >= MAX_SCRIPTS;
+    return paths.filter((_path, index) => areHere[index]);
+  }
+  async function add(text: string, folder = "."): Promise<void> {
+    const named = namedScripts(text, recipes, folder);
+    const here = await filesAmong(await withWildcards(named.paths, cwd));
+    // A file that is made first, as by "cp", may have another one's content.
+    const isMade = named.started.some(
+      (each) => !path.isAbsolute(each) && !WILDCARD.test(each) && !here.includes(each),
+    );
+    const sources = isMade
+      ? await filesAmong(wordsOfCommand(text).map((word) => path.join(folder, word)))
+      : [];
+    for (const each of [...here, ...sources]) found.add(each);
+    const isUnknown = (named.isHanded && here.length === 0) || (isMade && sources.length === 0);
+    runsMore ||= named.runsMore || isUnknown || found.size >= MAX_SCRIPTS;
   }
   await add(command);
   // It grows meanwhile.
