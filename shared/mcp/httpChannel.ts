@@ -6,6 +6,8 @@ import {
 } from "@corvane/client-sdk/connectors/catalog.ts";
 import type { RemoteMcpServer } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
+import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import {
   StreamableHTTPClientTransport,
@@ -38,8 +40,27 @@ export function endpointOf({ url, headers, _meta }: RemoteMcpServer) {
   return { url, headers: { ...version, ...Object.fromEntries(given) } };
 }
 
-/** The transports read without a limit, and follow redirects only within the server's origin. */
-const counting =
+/** A message of an event stream, whose long numbers the transports would round. */
+function withDigits(line: string): string {
+  const [, field = "", data = ""] = /^(data: ?)(.*\d{16}.*)$/s.exec(line) ?? [];
+  const message = field === "" ? undefined : parseGivenJson(data);
+  return message === undefined ? line : field + JSON.stringify(message);
+}
+
+function eventsWithDigits(): TransformStream<Uint8Array, Uint8Array> {
+  const [decoder, encoder, lines] = [new TextDecoder(), new TextEncoder(), new LineSplitter()];
+  return new TransformStream({
+    transform(chunk, stream) {
+      lines.append(decoder.decode(chunk, { stream: true }));
+      for (let line = lines.next(); line !== undefined; line = lines.next())
+        stream.enqueue(encoder.encode(`${withDigits(line)}\n`));
+    },
+    flush: (stream) => stream.enqueue(encoder.encode(lines.rest + decoder.decode())),
+  });
+}
+
+/** The transports read without a limit and round long numbers, and follow redirects only within the server's origin. */
+const received =
   (fetchImpl: Fetch, listener: ChannelListener): Fetch =>
   async (url, init) => {
     const response = await fetchImpl(url, init);
@@ -49,7 +70,11 @@ const counting =
         listener.admits(chunk.length) ? stream.enqueue(chunk) : stream.terminate(),
     });
     const { status, headers } = response;
-    return new Response(response.body.pipeThrough(counter), { status, headers: [...headers] });
+    const counted = response.body.pipeThrough(counter);
+    const isStream = headers.get("content-type")?.includes("text/event-stream");
+    const body = isStream ? counted.pipeThrough(eventsWithDigits()) : counted;
+    const answer = new Response(body, { status, headers: [...headers] });
+    return Object.assign(answer, { json: async () => parseGivenJson(await answer.text()) });
   };
 
 /** With these, the request has not left. */
@@ -76,7 +101,7 @@ export function httpChannel(server: RemoteMcpServer, fetchImpl: Fetch): McpChann
   return {
     async open(listener) {
       const { url, headers } = endpointOf(server);
-      const options = { fetch: counting(fetchImpl, listener), requestInit: { headers } };
+      const options = { fetch: received(fetchImpl, listener), requestInit: { headers } };
       const Transport = server.type === "sse" ? SSEClientTransport : StreamableHTTPClientTransport;
       transport = new Transport(new URL(url), options);
       transport.onmessage = (message) => listener.message(message);
