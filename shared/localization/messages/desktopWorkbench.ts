@@ -284,5 +284,11 @@ export const desktopWorkbenchMessages = defineMessages({
     "キューは一時停止中です",
     "대기열이 일시 중지되었습니다",
   ],
+  "desktop.workbench.queue.left": [
+    "另一个工作区中排队的消息会在您返回那里后发送",
+    "Messages that wait in the other workspace go out once you are back there",
+    "別のワークスペースで送信待ちのメッセージは、そこに戻ると送信されます",
+    "다른 워크스페이스에서 대기 중인 메시지는 그곳으로 돌아가면 전송됩니다",
+  ],
   "desktop.workbench.queue.resume": ["继续发送", "Resume", "再開", "재개"],
 });

@@ -12,6 +12,7 @@ import { DesensitizationPortContext, type DesensitizationPort } from "../desensi
 import { entryQuestion } from "../orchestrations/runs/entry/entryInputs.ts";
 import { RECENT_SESSIONS, type ChangeSignal } from "../transcript/types.ts";
 import { ProductLocalWorkbenchPage } from "./ProductLocalWorkbenchPage.tsx";
+import { keepGoingQueues, readGoingQueues } from "./state/goingQueues.ts";
 import type {
   LocalWorkbenchSession,
   ProductLocalWorkbenchPageProps,
@@ -378,6 +379,56 @@ test("messages written during a turn wait for it, can steer it, and are held bac
   await screen.findByRole("button", { name: "Send now" });
   expect(stop).toHaveBeenCalledWith("a");
   expect(run).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ["a page that is loaded anew sends what waited", [], ["one"]],
+  ["a page that is loaded anew leaves alone what the host has", ["one"], []],
+  ["after a restart it waits for its user", undefined, []],
+] as const)("%s", async (_name, received, sent) => {
+  const projectMemoryScope = crypto.randomUUID();
+  await setUp([task("a", { state: "running" })], {}, { projectMemoryScope, initialSessionId: "a" });
+  await submit("one");
+  const next = await scopeOfNextWindow(projectMemoryScope);
+  if (received) keepGoingQueues(next, readGoingQueues(projectMemoryScope));
+  const receivedMessages = async (_id: string | undefined, ids: readonly string[]) =>
+    received?.length ? ids : [];
+  const { run } = await setUp(
+    [task("a")],
+    { receivedMessages },
+    { projectMemoryScope: next, initialSessionId: "a" },
+  );
+  if (received) await waitFor(() => expect(screen.queryByRole("button", { name: "Send now" })).toBeNull());
+  else await screen.findByText("The queue is paused");
+  expect(run.mock.calls.map(([{ prompt }]) => prompt)).toEqual(sent);
+});
+
+test("what waits in a page that was closed goes out at its turn, once", async () => {
+  const projectMemoryScope = crypto.randomUUID();
+  const shown = { projectMemoryScope, initialSessionId: "a" };
+  const { run, change, showWith } = await setUp([task("a", { state: "running" })], {}, shown);
+  for (const text of ["one", "two"]) await submit(text);
+  const elsewhere = { projectMemoryScope: crypto.randomUUID(), initialSessionId: null };
+  await showWith(elsewhere);
+  await change(task("a", { updatedAt: 2 }));
+  await waitFor(() => expect(run).toHaveBeenCalledOnce());
+  await showWith(shown);
+  await change(task("a", { updatedAt: 3 }));
+  await waitFor(() => expect(run).toHaveBeenCalledTimes(2));
+  await showWith(elsewhere);
+  await change(task("a", { updatedAt: 4 }));
+  expect(run.mock.calls.map(([{ prompt }]) => prompt)).toEqual(["one", "two"]);
+});
+
+test("before a window closes, the host gets what waits there, in order", async () => {
+  const controls = createRef<WorkbenchControls>();
+  const { run } = await setUp([task("a", { state: "running" })], {}, { initialSessionId: "a", controls });
+  for (const text of ["one", "two"]) await submit(text);
+  await act(async () => controls.current?.handOver());
+  expect(run.mock.calls.map(([{ prompt, delivery }]) => [prompt, delivery])).toEqual([
+    ["one", "queue"],
+    ["two", "queue"],
+  ]);
 });
 
 test("a better wording keeps the skill that is called and whoever is mentioned", async () => {

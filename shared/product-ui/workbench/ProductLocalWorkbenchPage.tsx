@@ -14,8 +14,8 @@ import {
   ScreenContext,
   StableScreenContext,
 } from "./state/screen.ts";
-import { submitMessage } from "./state/sending.ts";
-import { followSessions, refreshSessions } from "./state/sync.ts";
+import { handOver, submitMessage } from "./state/sending.ts";
+import { keepCurrent, refreshSessions } from "./state/sync.ts";
 import { openTask } from "./state/tasks.ts";
 import { ArchivedTasks } from "./tasks/ArchivedTasks.tsx";
 import { RenameTaskDialog } from "./tasks/RenameTaskDialog.tsx";
@@ -79,7 +79,7 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
   const confirm = useConfirm();
   const [screen] = useState(() => new Screen({ props, t, confirm }));
   useLayoutEffect(() => screen.update({ props, t, confirm }));
-  useEffect(() => followSessions(screen), [screen, actions]);
+  useEffect(() => keepCurrent(screen), [screen, actions]);
   useEffect(() => (layout === "workbench" ? followLaunches(screen) : undefined), [screen, actions, layout]);
   useEffect(() => beginWithConnector(screen), [screen]);
   useEffect(() => followWindowWidth(screen), [screen]);
@@ -88,6 +88,7 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
     () => ({
       send: (text, userText) => void submitMessage(screen, { text, userText, attachments: [] }),
       reveal: (sequence) => screen.store.set({ focus: { sequence } }),
+      handOver: () => handOver(screen),
     }),
     [screen],
   );

@@ -310,6 +310,7 @@ export interface WorkbenchControls {
   /** Sends it while what stands in the composer stays. `userText` is what counts as the user's own words. */
   readonly send: (text: string, userText: string) => void;
   readonly reveal: (sequence: number) => void;
+  readonly handOver: () => Promise<void>;
 }
 
 export interface ProductLocalWorkbenchPageProps {

@@ -1,6 +1,7 @@
 import { createTranslator } from "@corvane/localization";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
-import { useEffect, useSyncExternalStore } from "react";
+import { endClosedScreens } from "@corvane/product-ui/workbench/state/closedScreens.ts";
+import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { PageProviders } from "../data/PageProviders.tsx";
 import { startAccountSync } from "./accountSync.ts";
 import type { DesktopFrame } from "./desktopFrame.ts";
@@ -31,6 +32,14 @@ export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
     productToast.warning(createTranslator(locale)("desktop.workspace.lost", { name: lostWorkspace }));
     frame.change({ lostWorkspace: undefined });
   }, [frame, atGate, lostWorkspace, locale]);
+
+  // Other workspaces' conversations can't be written to.
+  const signedInLocale = actorId && locale;
+  const tellOfWaiting = useEffectEvent(() => {
+    if (endClosedScreens() && signedInLocale)
+      productToast.info(createTranslator(signedInLocale)("desktop.workbench.queue.left"));
+  });
+  useEffect(() => tellOfWaiting(), [actorId, workspaceId]);
 
   // Past the gates, the workspace shell takes over both commands and the route.
   useEffect(() => {

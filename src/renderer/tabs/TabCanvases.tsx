@@ -4,13 +4,17 @@ import {
   HOME_ROUTE,
   isLocalWorkbenchRoute,
   isProductHomeRoute,
+  WORKBENCH_ROUTE,
 } from "@corvane/client-sdk/navigation/routes.ts";
 import { productWorkspaceTabs } from "@corvane/client-sdk/navigation/tabs.ts";
 import { PageErrorState } from "@corvane/product-ui/shell/statusPages.tsx";
 import { ProductDocumentTab } from "@corvane/product-ui/shell/tabs/ProductDocumentTab.tsx";
-import { memo, useCallback } from "react";
+import { readGoingQueues } from "@corvane/product-ui/workbench/state/goingQueues.ts";
+import { memo, useCallback, useState } from "react";
+import { useAccount } from "../data/pageContext.ts";
 import { TabPage } from "../routes/TabPage.tsx";
 import { useNavigation } from "../shell/context.ts";
+import { desktopWorkbenchApprovalPolicyScope } from "../workbench/memoryScope.ts";
 import { DesktopPageErrorBoundary } from "./DesktopPageErrorBoundary.tsx";
 import { DesktopTabContent } from "./DesktopTabContent.tsx";
 import { shownHomeRoute, shownTab, type TabsState, type TabStore } from "./tabStore.ts";
@@ -25,6 +29,7 @@ interface TabCanvasProps {
   readonly title: string;
   readonly active: boolean;
   readonly canClose: boolean;
+  readonly startsHidden?: boolean | undefined;
 }
 
 const TabCanvas = memo(function TabCanvas({
@@ -35,6 +40,7 @@ const TabCanvas = memo(function TabCanvas({
   title,
   active,
   canClose,
+  startsHidden,
 }: TabCanvasProps) {
   const { open } = useNavigation();
   const replaceRoute = useCallback(
@@ -43,7 +49,13 @@ const TabCanvas = memo(function TabCanvas({
   );
   const retained = isDocumentTabRoute(route) || isLocalWorkbenchRoute(route) || isProductHomeRoute(route);
   return (
-    <ProductDocumentTab id={id} active={active} retained={retained} onReplaceRoute={replaceRoute}>
+    <ProductDocumentTab
+      id={id}
+      active={active}
+      retained={retained}
+      startsHidden={startsHidden}
+      onReplaceRoute={replaceRoute}
+    >
       <DesktopTabContent active={active} route={route}>
         <DesktopPageErrorBoundary
           route={route}
@@ -68,6 +80,13 @@ const TabCanvas = memo(function TabCanvas({
 export function TabCanvases({ store, state }: { readonly store: TabStore; readonly state: TabsState }) {
   const tabs = state.snapshot?.tabs ?? [];
   const shown = shownTab(state);
+  const { actorId } = useAccount();
+  const { workspaceId } = store.ports;
+  // Messages may wait there for their turn since before the page was loaded, or the workspace left.
+  const [startsWorkbench] = useState(
+    () => readGoingQueues(desktopWorkbenchApprovalPolicyScope(actorId, workspaceId)).length > 0,
+  );
+  const needsWorkbench = startsWorkbench && !tabs.some(({ route }) => isLocalWorkbenchRoute(route));
   // Not in display order: moving an element would reset its scroll offsets and reload its frames.
   const canvases = productWorkspaceTabs(tabs).sort((a, b) => (a.id < b.id ? -1 : 1));
   return (
@@ -82,11 +101,24 @@ export function TabCanvases({ store, state }: { readonly store: TabStore; readon
           title={title}
           active={id === shown?.id}
           canClose={!pinned && tabs.length > 1}
+          startsHidden={startsWorkbench && isLocalWorkbenchRoute(route)}
         />
       ))}
+      {needsWorkbench && (
+        <TabCanvas
+          store={store}
+          id={`workbench-canvas-${workspaceId}`}
+          route={WORKBENCH_ROUTE}
+          visit={0}
+          title={store.titleOf(WORKBENCH_ROUTE)}
+          active={false}
+          canClose={false}
+          startsHidden
+        />
+      )}
       <TabCanvas
         store={store}
-        id={`home-canvas-${store.ports.workspaceId}`}
+        id={`home-canvas-${workspaceId}`}
         route={shownHomeRoute(state) ?? HOME_ROUTE}
         visit={0}
         title={store.titleOf(HOME_ROUTE)}

@@ -85,6 +85,7 @@ export interface CompanionConversationSummary {
   readonly mode: WorkbenchRunMode;
   readonly approvalPolicy: WorkbenchApprovalPolicy;
   readonly state: WorkbenchSessionState;
+  readonly queuedMessages?: readonly WorkbenchQueuedMessage[];
   readonly model?: WorkbenchModelSelection;
   readonly mcpServerIds?: readonly string[];
   readonly reasoningEffort?: WorkbenchReasoningEffort;

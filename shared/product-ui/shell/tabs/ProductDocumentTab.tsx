@@ -14,19 +14,22 @@ interface ProductDocumentTabProps {
   readonly active: boolean;
   /** Keeps the page running while it is hidden. Other pages keep their state, but their effects stop. */
   readonly retained: boolean;
+  /** Its page has something to do before anybody looks at it. */
+  readonly startsHidden?: boolean | undefined;
   readonly onReplaceRoute: DocumentTab["replaceRoute"];
   readonly children: ReactNode;
 }
 
-/** The life of one tab's page. It is first rendered when the tab is first shown. */
+/** The life of one tab's page. Most are first rendered when the tab is first shown. */
 export function ProductDocumentTab({
   id,
   active,
   retained,
+  startsHidden = false,
   onReplaceRoute,
   children,
 }: ProductDocumentTabProps) {
-  const [visited, setVisited] = useState(active);
+  const [visited, setVisited] = useState(active || startsHidden);
   const [guardCount, setGuardCount] = useState(0);
   const tab = useMemo<DocumentTab>(
     () => ({

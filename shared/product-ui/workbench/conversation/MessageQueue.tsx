@@ -44,6 +44,8 @@ export function MessageQueue() {
   const staged = useDraft(key, (draft) => draft.steering);
   const automatic = useDraft(key, (draft) => draft.autoSteering);
   const queued = session?.queuedMessages ?? [];
+  const goesOn = isActive(session) || session?.state.startsWith("completed");
+  const isPaused = !automatic || (session !== undefined && !goesOn);
   if (staged.length + queued.length === 0) return undefined;
   return (
     <section
@@ -51,10 +53,10 @@ export function MessageQueue() {
       aria-label={t("desktop.workbench.queue.label")}
       className="max-h-40 shrink-0 overflow-y-auto rounded-lg bg-fill/60 py-0.5"
     >
-      {!automatic && staged.length > 0 && (
+      {isPaused && staged.length > 0 && (
         <p className="flex gap-2 px-3 pt-1.5 text-sm text-muted">
           {t("desktop.workbench.queue.paused")}
-          {(isActive(session) || session?.state.startsWith("completed")) && (
+          {goesOn && (
             <TextButton
               onClick={() => {
                 screen.changeDraft(key, { autoSteering: true });

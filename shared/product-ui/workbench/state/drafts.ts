@@ -156,8 +156,12 @@ export function changedDraft(
 /** By session id, or `NEW_TASK_DRAFT`. */
 export type Drafts = Readonly<Record<string, Draft | undefined>>;
 
-/** Nothing is sent unasked after a restart. */
-export const readDrafts = (stored: unknown): Drafts =>
+/** Of a draft's queue, whether it goes on by itself. */
+export const isGoing = (draft: Draft | undefined): boolean =>
+  draft !== undefined && draft.autoSteering && draft.steering.length > 0;
+
+/** Only the queues of the `going` drafts are sent on unasked. */
+export const readDrafts = (stored: unknown, going: readonly string[]): Drafts =>
   Object.fromEntries(
     Object.entries(tryParse(storedDraftsSchema, stored) ?? {}).map(
       ([key, { attachments, pendingFiles, unsent, steering, userText = "", ...draft }]) => [
@@ -173,7 +177,7 @@ export const readDrafts = (stored: unknown): Drafts =>
           pendingFiles: [],
           unsent: unsent.map((message) => complete(message)),
           steering: steering.map((message) => complete(message)),
-          autoSteering: false,
+          autoSteering: going.includes(key),
         } as Draft,
       ],
     ),

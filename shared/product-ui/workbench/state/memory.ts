@@ -6,7 +6,9 @@ import { workbenchApprovalPolicies } from "@corvane/client-sdk/workbench/session
 import * as z from "zod/mini";
 import { draftKeys, keepText, writeDraft } from "../../data/drafts.ts";
 import { createStore, type Store } from "../../data/store.ts";
-import { isEmpty, maybe, messagesOf, readDrafts, type Drafts } from "./drafts.ts";
+import { isEmpty, isGoing, maybe, messagesOf, readDrafts, type Drafts } from "./drafts.ts";
+import { keepGoingQueues, readGoingQueues } from "./goingQueues.ts";
+import type { PendingRun } from "./screen.ts";
 import { keepOutgoing, type OutgoingMessages } from "./outgoing.ts";
 
 const strings = () => withFallback(z.array(z.string()), [] as string[]);
@@ -35,6 +37,8 @@ export interface ScreenMemory {
   /** Messages that the host may have without this page knowing, by their ids: at first all of an earlier run. */
   readonly unconfirmed: Set<string>;
   readonly outgoing: OutgoingMessages;
+  /** By session: the message whose run request is in flight. */
+  readonly sending: Map<string, PendingRun>;
   /** Stores the drafts now, and not in a moment. */
   readonly saveDrafts: () => void;
   /** Nothing that was written in a deleted task stays. */
@@ -64,11 +68,19 @@ function loadMemory(scope: string): ScreenMemory {
   const preferences = createStore(
     tryParse(preferencesSchema, read(preferencesKey)) ?? preferencesSchema.parse({}),
   );
-  const drafts: ScreenMemory["drafts"] = createStore<Drafts>(readDrafts(read(draftsKey)));
+  const going = readGoingQueues(scope);
+  const drafts: ScreenMemory["drafts"] = createStore<Drafts>(readDrafts(read(draftsKey), going));
   const unconfirmed = new Set(
     Object.values(drafts.get()).flatMap((draft) => (draft ? messagesOf(draft).map(({ id }) => id) : [])),
   );
-  const outgoing = keepOutgoing(draftsKey, drafts, unconfirmed);
+  const outgoing = keepOutgoing(draftsKey, drafts, unconfirmed, going);
+  drafts.subscribe(() => {
+    const queues = Object.entries(drafts.get()).filter(([, draft]) => isGoing(draft));
+    keepGoingQueues(
+      scope,
+      queues.map(([key]) => key),
+    );
+  });
   persist(preferences, preferencesKey, (state) => state);
   const saveDrafts = persist(drafts, draftsKey, (state) =>
     Object.fromEntries(Object.entries(state).filter(([, draft]) => draft && !isEmpty(draft))),
@@ -78,7 +90,7 @@ function loadMemory(scope: string): ScreenMemory {
     const keys = ["answer", "marks"].flatMap((kind) => draftKeys(`${kind}:${scope}:${sessionId}:`));
     for (const key of keys) writeDraft(key, undefined);
   }
-  return { preferences, drafts, unconfirmed, outgoing, saveDrafts, forgetTask };
+  return { preferences, drafts, unconfirmed, outgoing, sending: new Map(), saveDrafts, forgetTask };
 }
 
 const memories = new Map<string, ScreenMemory>();

@@ -26,11 +26,16 @@ export interface OutgoingMessages {
 }
 
 /** What the user has sent outlives a crash at once, until the host has it. */
-export function keepOutgoing(key: string, drafts: Store<Drafts>, unconfirmed: Set<string>): OutgoingMessages {
+export function keepOutgoing(
+  key: string,
+  drafts: Store<Drafts>,
+  unconfirmed: Set<string>,
+  going: readonly string[],
+): OutgoingMessages {
   const early = drafts.get();
 
   function restore(stored: string): void {
-    for (const [name, left] of Object.entries(readDrafts(parseJson(stored)))) {
+    for (const [name, left] of Object.entries(readDrafts(parseJson(stored), going))) {
       const all = Object.values(drafts.get()).flatMap((draft) => [
         ...(draft?.unsent ?? []),
         ...(draft?.steering ?? []),
@@ -46,7 +51,7 @@ export function keepOutgoing(key: string, drafts: Store<Drafts>, unconfirmed: Se
       const before = early[name];
       const isBegun = before?.id !== undefined && before.id === now.id && found.includes(before.id);
       const kept = isBegun ? changedDraft(now, withoutSent(before, now)) : now;
-      drafts.set({ [name]: { ...kept, ...lists, autoSteering: false } });
+      drafts.set({ [name]: { ...kept, ...lists, autoSteering: going.includes(name) } });
     }
   }
 

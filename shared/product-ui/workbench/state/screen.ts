@@ -134,8 +134,6 @@ export class Screen {
   readonly memory: ScreenMemory;
   /** Rises whenever the user leaves a conversation; deferred work that finds it changed leaves the view alone. */
   generation = 0;
-  /** By session: the message whose run request is in flight. */
-  readonly sending = new Map<string, PendingRun>();
   readonly stoppedBeforeListed = new Set<string>();
   /** Whether the page in place of the conversation was opened by the agent. */
   showsAgentsPage = false;
@@ -180,6 +178,9 @@ export class Screen {
     if (environment.props.knowsModels !== false) this.#modelsKnown?.resolve();
   }
 
+  get sending(): ScreenMemory["sending"] {
+    return this.memory.sending;
+  }
   get props(): ProductLocalWorkbenchPageProps {
     return this.#environment.props;
   }

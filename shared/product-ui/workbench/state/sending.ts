@@ -14,6 +14,7 @@ import { catchUpWithRequests } from "./agentRequests.ts";
 import { hasLaunched, launchOrchestrations } from "./launching.ts";
 import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
 import {
+  isGoing,
   messagesOf,
   NEW_TASK_DRAFT,
   withoutSent,
@@ -495,16 +496,21 @@ export function takeStagedMessage(screen: Screen, key: string, id: string): void
   screen.changeDraft(key, { steering: screen.draft(key).steering.filter((staged) => staged.id !== id) });
 }
 
-export async function sendStagedMessage(screen: Screen, sessionId: string, id: string): Promise<void> {
+export async function sendStagedMessage(
+  screen: Screen,
+  sessionId: string,
+  id: string,
+  delivery: "steer" | "queue" = "steer",
+): Promise<void> {
   const session = screen.session(sessionId);
   const index = screen.draft(sessionId).steering.findIndex((staged) => staged.id === id);
   const message = screen.draft(sessionId).steering[index];
   if (!session || !message || screen.sending.has(sessionId)) return;
   takeStagedMessage(screen, sessionId, id);
-  const delivery = isActiveHere(session) ? ({ delivery: "steer" } as const) : {};
+  const overrides = isActiveHere(session) ? { delivery } : {};
   let failure: unknown;
   const note = (error: unknown) => void (failure = error);
-  if (await sendWritten(screen, sessionId, session, message, delivery, note)) return;
+  if (await sendWritten(screen, sessionId, session, message, overrides, note)) return;
   screen.changeDraft(sessionId, { autoSteering: false });
   if (message.attachments.length > 0 && isMissingFile(failure))
     return returnForFiles(screen, sessionId, message).catch(screen.report);
@@ -518,8 +524,16 @@ export async function sendStagedMessage(screen: Screen, sessionId: string, id: s
 export function sendNextStagedMessages(screen: Screen): void {
   for (const [id, draft] of Object.entries(screen.memory.drafts.get())) {
     const next = draft?.steering[0];
-    if (!next || !draft.autoSteering) continue;
+    // The host may have it already.
+    if (!next || !draft.autoSteering || screen.memory.unconfirmed.has(next.id)) continue;
     const state = screen.session(id)?.state;
     if (state === "completed" || state === "completed_degraded") void sendStagedMessage(screen, id, next.id);
   }
+}
+
+/** Before its window closes: from now on the host sends what waits for its turn. */
+export async function handOver(screen: Screen): Promise<void> {
+  for (const [key, draft] of Object.entries(screen.memory.drafts.get()))
+    for (const { id } of draft && isGoing(draft) ? draft.steering : [])
+      if (screen.draft(key).autoSteering) await sendStagedMessage(screen, key, id, "queue");
 }

@@ -4,6 +4,8 @@ import { untilIdle } from "../../data/whenIdle.ts";
 import { RECENT_SESSIONS } from "../../transcript/types.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { refreshPermissions } from "./agentRequests.ts";
+import { addClosedScreen, endClosedScreen } from "./closedScreens.ts";
+import { isGoing } from "./drafts.ts";
 import { sendNextStagedMessages, takeBackQueuedMessages, takeBackUnsent } from "./sending.ts";
 import { reuseUnchanged, selectedSession, type Screen } from "./screen.ts";
 import { isActive, isHeldElsewhere, sessionTitle } from "./sessions.ts";
@@ -116,8 +118,8 @@ function showSessions(screen: Screen, sessions: readonly LocalWorkbenchSession[]
   if (selectedId !== undefined && !selectedSession(screen.state))
     select(screen, undefined, screen.defaultSettings());
   if (!isUnchanged) followChanges(screen, shown, sessions);
-  void takeBackUnsent(screen);
   sendNextStagedMessages(screen);
+  void takeBackUnsent(screen).then(() => sendNextStagedMessages(screen));
 }
 
 function followChanges(
@@ -175,8 +177,8 @@ async function readOlderSessions(screen: Screen, signal: AbortSignal): Promise<v
   showSessions(screen, mergeSessions(screen, startedAt, { found, isReadAgain: () => false }));
 }
 
-/** Follows the host's changes until the returned function is called. */
-export function followSessions(screen: Screen): () => void {
+/** Follows the host's changes until the returned function is called. A closed screen answers nobody. */
+function followSessions(screen: Screen, isClosed = false): () => void {
   const stopped = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isReading = false;
@@ -212,6 +214,7 @@ export function followSessions(screen: Screen): () => void {
 
   const unsubscribe = screen.actions.subscribe?.(({ sessionId, areas }) => {
     if (areas.includes("session")) request(sessionId);
+    if (isClosed) return;
     if (areas.includes("permissions")) refreshPermissions(screen, sessionId).catch(() => undefined);
     // A command that expires meanwhile needs no response.
     if (areas.includes("ui")) handleUiCommands(screen, sessionId).catch(() => undefined);
@@ -223,5 +226,27 @@ export function followSessions(screen: Screen): () => void {
     stopped.abort();
     clearTimeout(timer);
     unsubscribe?.();
+  };
+}
+
+/**
+ * Keeps a screen current while it is open. What waits for its turn there goes out also once it is closed, unless another
+ * screen of the same conversations opens and sends it.
+ */
+export function keepCurrent(screen: Screen): () => void {
+  const { memory, store, props } = screen;
+  const scope = props.projectMemoryScope;
+  endClosedScreen(scope);
+  const stop = followSessions(screen);
+  return () => {
+    stop();
+    const waits = () => Object.values(memory.drafts.get()).some(isGoing);
+    if (!waits()) return;
+    function check() {
+      // Without a list, nobody may be signed in any more.
+      if (!waits() || store.get().listError !== undefined) endClosedScreen(scope);
+    }
+    const stops = [followSessions(screen, true), memory.drafts.subscribe(check), store.subscribe(check)];
+    addClosedScreen(scope, () => stops.forEach((stopFollowing) => stopFollowing()));
   };
 }

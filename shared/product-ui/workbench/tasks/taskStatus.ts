@@ -2,7 +2,7 @@ import type { WorkbenchLaunchSummary } from "@corvane/client-sdk/orchestrations/
 import type { Translate } from "@corvane/localization";
 import type { BadgeTone } from "../../components/feedback/Badge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useScreenState } from "../state/screen.ts";
+import { useDraft, useScreenState } from "../state/screen.ts";
 import { isActive } from "../state/sessions.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 
@@ -37,10 +37,15 @@ function launchStatus({ running, latestStatus }: WorkbenchLaunchSummary): string
   return { WAITING: "waiting_external", PAUSED: "paused" }[latestStatus] ?? "running";
 }
 
-/** In the list, a task that is itself at rest shows what its orchestrations do. */
+/** In the list, a task that is itself at rest shows what its orchestrations do, or that messages still wait there. */
 export function useListedTaskStatus(session: LocalWorkbenchSession) {
   const t = useTranslate();
   const own = useTaskStatus(session);
   const launches = useScreenState((state) => state.launches[session.id]);
-  return own ?? (launches && describeStatus(launchStatus(launches), t));
+  const keepsMessages = useDraft(session.id, ({ steering }) => steering.length > 0);
+  return (
+    own ??
+    (launches && describeStatus(launchStatus(launches), t)) ??
+    (keepsMessages ? describeStatus("paused", t) : undefined)
+  );
 }

@@ -52,6 +52,7 @@ function companionConversationSummary(
 ): CompanionConversationSummary {
   const { id, title, prompt, promptAttachments = [], state, createdAt, updatedAt } = session;
   const { mode = "DEFAULT", approvalPolicy, model, mcpServerIds, reasoningEffort, contextUsage } = session;
+  const { queuedMessages } = session;
   const files = promptAttachments
     .map(({ name }) => name)
     .join("、")
@@ -66,7 +67,7 @@ function companionConversationSummary(
     mode,
     approvalPolicy,
     state,
-    ...present({ model, mcpServerIds, reasoningEffort, contextUsage }),
+    ...present({ queuedMessages, model, mcpServerIds, reasoningEffort, contextUsage }),
     createdAt,
     updatedAt,
   };

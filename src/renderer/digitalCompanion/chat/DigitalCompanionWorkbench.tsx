@@ -6,19 +6,23 @@ import {
   type CompanionConversation,
 } from "@corvane/product-ui/digitalCompanion/CompanionConversationHistory.tsx";
 import { CompanionPanel } from "@corvane/product-ui/digitalCompanion/CompanionPanel.tsx";
+import { inTime } from "@corvane/product-ui/data/outgoingText.ts";
 import { externalTodoPath } from "@corvane/product-ui/externalTodos/paths.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { PreviewTarget } from "@corvane/product-ui/preview/types.ts";
 import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
-import type { ProductLocalWorkbenchPageProps } from "@corvane/product-ui/workbench/types.ts";
+import type {
+  ProductLocalWorkbenchPageProps,
+  WorkbenchControls,
+} from "@corvane/product-ui/workbench/types.ts";
 import History from "lucide-react/icons/history";
 import Maximize2 from "lucide-react/icons/maximize-2";
 import MessageCirclePlus from "lucide-react/icons/message-circle-plus";
 import Minimize2 from "lucide-react/icons/minimize-2";
 import Minus from "lucide-react/icons/minus";
 import X from "lucide-react/icons/x";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import type {
   CompanionConversationSummary,
   DigitalCompanionSnapshot,
@@ -32,6 +36,9 @@ import { createDesktopWorkbenchDictationController } from "../../workbench/model
 import { useCompanionWorkbench } from "../useCompanionWorkbench.ts";
 import { companionDirectory, companionPreview, createCompanionActions } from "./actions.ts";
 import { useChatWindow } from "./useChatWindow.ts";
+
+/** A window that is closed has to go, whatever the host is doing. */
+const HAND_OVER_MS = 2000;
 
 interface DigitalCompanionWorkbenchProps {
   readonly companion: DigitalCompanionSnapshot;
@@ -59,6 +66,7 @@ export function DigitalCompanionWorkbench({
   const { id: workspaceId, slug } = useWorkspace();
   const { digitalCompanion, modelProviders, productSettings, workbench } = useBridge();
   const chatWindow = useChatWindow();
+  const controls = useRef<WorkbenchControls>(null);
   const sendBehavior = useDesktopSendBehavior(productSettings, workspaceId);
   const roster = useDesktopWorkbenchMentions();
   const [toolbar, setToolbar] = useState<HTMLDivElement | null>(null);
@@ -150,6 +158,11 @@ export function DigitalCompanionWorkbench({
     }
   }
 
+  async function close(): Promise<void> {
+    await inTime(controls.current?.handOver() ?? Promise.resolve(), HAND_OVER_MS);
+    chatWindow.close();
+  }
+
   const preview = (target: PreviewTarget) =>
     void digitalCompanion.openPreview(workspaceId, companionPreview(target)).catch(chatWindow.report);
 
@@ -175,7 +188,7 @@ export function DigitalCompanionWorkbench({
         aria-pressed={chatWindow.maximized}
         onClick={chatWindow.toggleMaximize}
       />
-      <IconButton icon={X} label={t("common.close")} onClick={chatWindow.close} />
+      <IconButton icon={X} label={t("common.close")} onClick={() => void close()} />
     </>
   );
   const { name, avatar } = companion;
@@ -207,6 +220,7 @@ export function DigitalCompanionWorkbench({
           <div inert={historyOpen} className="contents">
             <HomeOutcomes source={outcomes}>
               <ProductLocalWorkbenchPage
+                controls={controls}
                 actions={actions}
                 layout="conversation"
                 projectMemoryScope={`digital-companion:${tenantId}:${workspaceId}:${actorId}`}

@@ -74,6 +74,7 @@ export function companionPlaceActions(context: CompanionPlace) {
     outputs: own.outputs,
     permissions: own.permissions,
     resolvePermission: own.resolvePermission,
+    returnQueuedMessages: own.returnQueuedMessages,
     detect: own.detect,
     commands: own.commands,
     capabilities: own.capabilities,

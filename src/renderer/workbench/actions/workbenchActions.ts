@@ -12,6 +12,7 @@ import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useMeetingRecording } from "../../meetings/MeetingsProvider.tsx";
 import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
 import { useNavigation, useShell } from "../../shell/context.ts";
+import { desktopWorkbenchApprovalPolicyScope } from "../memoryScope.ts";
 import { workbenchError } from "../errors.ts";
 import { useWorkbenchInitialization } from "../initialization.ts";
 import {
@@ -237,6 +238,3 @@ export function useWorkbenchActions() {
   );
   return { actions, projectMemoryScope: desktopWorkbenchApprovalPolicyScope(actorId, workspaceId) };
 }
-
-export const desktopWorkbenchApprovalPolicyScope = (actorId: string, workspaceId: string): string =>
-  `desktop:${actorId}:${workspaceId}`;
