@@ -166,6 +166,7 @@ function startInWorkItem(
             fields: {},
           },
           isUnattended: true,
+          timeZone: timeZoneOf(start),
           userText: userTextOf(definition),
           fileIds: [],
           source: { type: "WORK_ITEM", id: item.id },

@@ -37,6 +37,8 @@ export interface OrchestrationStart {
   readonly userText?: string;
   /** Nobody has asked for it at the moment, so it and those that it calls keep to versions that the caller has confirmed. */
   readonly isUnattended?: boolean;
+  /** The schedule's; its starter's by default. */
+  readonly timeZone?: string | undefined;
   /** Only the desktop on which an employee starts it says it, with "API". All else follows from the source. */
   readonly isReadByOthers?: boolean | undefined;
   /** The run begins at the graph's webhook, if it has one. */

@@ -518,6 +518,7 @@ function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion):
     orchestrationId,
     entryInput: { snapshotId: form.snapshotId, input: form.defaultInput, fields: {} },
     isUnattended: true,
+    timeZone: occasion.kind === "SCHEDULE" ? trigger.timezone : undefined,
     fileIds: [],
     source: {
       type: "TRIGGER_DELIVERY",

@@ -50,10 +50,8 @@ function findState(frame: Frame | undefined, id: string): NodeState | undefined 
 
 function systemVariable({ plane, run }: RunSituation, name: string | undefined): unknown {
   if (name === "date" || name === "time") {
-    const timeZone = plane.service(memberTimeZone)({
-      workspaceId: run.workspaceId,
-      actorId: run.startedBy,
-    });
+    const starter = { workspaceId: run.workspaceId, actorId: run.startedBy };
+    const timeZone = run.timeZone ?? plane.service(memberTimeZone)(starter);
     // In this locale it reads "2026-05-04 17:30:00".
     const [date, time] = new Date(plane.now()).toLocaleString("sv-SE", { timeZone }).split(" ");
     return name === "date" ? date : time;

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { parseDebugNode, parseOrchestrationRun } from "@corvane/client-sdk/orchestrations/records.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve } from "../../../../src/host/testing/httpServer.ts";
@@ -11,10 +12,13 @@ import { createAccount } from "../../login/accounts.ts";
 import { openLoginSession } from "../../login/sessions.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import type { ControlPlane } from "../../module.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { fireDueSchedules } from "../../triggers/schedules.ts";
 import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
 import { runOutputs } from "./outputs.ts";
 import { requireRun } from "./start.ts";
+import { selectRuns } from "./store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
 
 async function setUp() {
@@ -77,6 +81,35 @@ test("the date is that of whoever has started the run", async () => {
   const [west, east] = [await dateIn("Pacific/Pago_Pago"), await dateIn("Pacific/Kiritimati")];
   expect(west).toMatch(/^\d{4}-\d\d-\d\d$/);
   expect(east).not.toBe(west);
+});
+
+test("a schedule's run has the date of the schedule's time zone", async () => {
+  const { plane, client, scope, draw, own, wait } = await setUp();
+  const zones = ["Pacific/Pago_Pago", "Pacific/Kiritimati"];
+  plane.sql.run`UPDATE profiles SET device_time_zone = ${zones[0] ?? ""}`;
+  const result = ["output", { template: "{{sys.date}}" }] as const;
+  const id = await draw(graphOf({ begin: ["start"], result }, [["begin", "result"]]));
+  await client.publishOrchestrationV1(...own, id, '"2"', scope.accessToken);
+  const api = workspaceApi(client, { ...scope, bearer: scope.accessToken });
+  for (const timezone of zones)
+    await api.createOrchestrationTrigger({
+      definitionId: id,
+      type: "CRON",
+      enabled: true,
+      configuration: { expression: "0 * * * * *" },
+      timezone,
+      misfirePolicy: "SKIP",
+      maxCatchUp: 1,
+    });
+  wait(60_000);
+  fireDueSchedules(plane);
+  const runs = selectRuns(plane, fragment`1 ORDER BY position`);
+  const dates = [];
+  for (const run of runs) {
+    await settled(plane, run.id);
+    dates.push(runOutputs(plane, requireRun(plane, scope, run.id))["text"]);
+  }
+  expect(new Set(dates).size).toBe(2);
 });
 
 test("people read what steps give as texts, and programs as the data that it is", async () => {

@@ -59,6 +59,7 @@ interface NewRun {
   readonly runtimeId?: string | undefined;
   readonly isWebhook?: boolean | undefined;
   readonly isUnattended?: boolean | undefined;
+  readonly timeZone?: string | undefined;
   readonly isReadByOthers?: boolean | undefined;
   readonly parent?: StoredRun;
   /** Whose steps it takes over. */
@@ -122,6 +123,7 @@ export function createRun(
       ...(start.isReadByOthers !== undefined && { isReadByOthers: start.isReadByOthers }),
       stepReaders: stepReadersOf(plane, caller, { source: start.source, from: parent ?? earlier }),
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
+      timeZone: start.timeZone ?? (parent ?? earlier)?.timeZone,
       ...(onlyNodeId && { onlyNodeId }),
       ...(parent && {
         givenOmissions: [...(parent.givenOmissions ?? []), ...withoutSteps(parent.omissions)],
@@ -331,6 +333,7 @@ function startPublished(
     | "runtimeId"
     | "isWebhook"
     | "isUnattended"
+    | "timeZone"
     | "isReadByOthers"
     | "workbenchSessionId"
     | "parent"
@@ -361,7 +364,8 @@ export function listExecutable(plane: ControlPlane, caller: WorkspaceCaller): Ex
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
-  const { userText, source, runtimeId, isWebhook, isUnattended, isReadByOthers, workbenchSessionId } = start;
+  const { userText, source, runtimeId, isWebhook, isUnattended } = start;
+  const { timeZone, isReadByOthers, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
   const sourceId = source.id;
   const asked = {
@@ -372,6 +376,7 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
     runtimeId,
     isWebhook,
     isUnattended,
+    timeZone,
     isReadByOthers,
     workbenchSessionId,
   };

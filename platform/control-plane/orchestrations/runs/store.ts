@@ -40,6 +40,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly workbenchSessionId?: string | undefined;
   /** It has started by itself, as have the runs that it calls. */
   readonly isUnattended?: boolean | undefined;
+  /** Of the schedule that has started it, where "today" may be another day than its starter's. */
+  readonly timeZone?: string | undefined;
   /** What the desktop has said for which an employee has started it. Older versions have noted it for all runs. */
   readonly isReadByOthers?: boolean | undefined;
   /**

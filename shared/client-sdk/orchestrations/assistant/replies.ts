@@ -187,7 +187,8 @@ export function assistantStorageErrorMessage(failure: unknown, t: Translate): st
 export function formatDiffValue(value: unknown, t: Translate, locale: string): string {
   const format = (inner: unknown) => formatDiffValue(inner, t, locale);
   if (typeof value === "boolean") return t(value ? "orchestration.diff.yes" : "orchestration.diff.no");
-  if (typeof value === "number") return new Intl.NumberFormat(locale).format(value);
+  if (typeof value === "number")
+    return new Intl.NumberFormat(locale, { maximumFractionDigits: 20 }).format(value);
   if (Array.isArray(value)) return value.map(format).join("; ");
   if (isRecord(value)) {
     const { name, value: own } = value;

@@ -12,6 +12,7 @@ import type { Translate } from "../texts.ts";
 import { NotDone, use, type Steps, type TaskContext } from "./task.ts";
 
 const MAX_LISTED = 10;
+const HALF_A_YEAR_MS = 182 * 86_400_000;
 
 function describe(reminder: unknown, { locale, translate }: TaskContext): string {
   const { recurrence, localDate, localTime, weekDay } = (isRecord(reminder) ? reminder : {}) as ValueRecord;
@@ -20,7 +21,9 @@ function describe(reminder: unknown, { locale, translate }: TaskContext): string
   const isWeekly = recurrence === "WEEKLY";
   // 2024 began with a Monday.
   const date = new Date(isWeekly ? Date.UTC(2024, 0, Number(weekDay)) : `${String(localDate)}T00:00:00Z`);
-  const form = isWeekly ? { weekday: "long" } : { month: "long", day: "numeric", weekday: "short" };
+  // "December 30", said on the day after, is a year away.
+  const year = date.getTime() - Date.now() > HALF_A_YEAR_MS ? "numeric" : undefined;
+  const form = isWeekly ? { weekday: "long" } : { year, month: "long", day: "numeric", weekday: "short" };
   const day = date.toLocaleDateString(locale, { ...form, timeZone: "UTC" } as Intl.DateTimeFormatOptions);
   return translate(isWeekly ? "everyWeek" : "onDay", { day, time });
 }

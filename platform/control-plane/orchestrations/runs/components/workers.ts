@@ -73,6 +73,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       orchestrationChild: true,
       isUnwatched: true,
       asksForLogins: !run.isUnattended,
+      timeZone: run.timeZone,
       queueTimeoutMs: OVERNIGHT_MS,
       runtimeId: run.runtimeId,
       inputFileIds,
