@@ -9,9 +9,11 @@ import {
 } from "@corvane/client-sdk/results/reviewVerdict.ts";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import ExternalLink from "lucide-react/icons/external-link";
-import { memo, useState } from "react";
+import { memo, use, useState } from "react";
 import { TextButton } from "../components/buttons/TextButton.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
+import { CodeBlock } from "../components/text/code/CodeBlock.tsx";
+import { DecidedTextContext } from "../components/text/decidedText.ts";
 import { WebLink } from "../components/text/WebLink.tsx";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
@@ -166,8 +168,15 @@ function Verdict({ verdict }: { readonly verdict: EmbeddedReviewVerdict }) {
 /** A result as what it is: a review verdict, data or prose. */
 export const ResultValueView = memo(function ResultValueView(props: ResultValueViewProps) {
   const { value, mode, truncated = false } = props;
+  const isDecided = use(DecidedTextContext);
   const verdict = truncated ? undefined : parseEmbeddedReviewVerdict(value);
-  if (verdict) return <Verdict verdict={verdict} />;
   const isStructured = mode === "json" || (/^\s*[[{]/.test(value) && parseJson(value) !== undefined);
-  return isStructured ? <StructuredResult {...props} /> : <AgentMarkdown readOnly text={value} />;
+  if (!verdict && !isStructured) return <AgentMarkdown readOnly text={value} />;
+  return (
+    <>
+      {verdict ? <Verdict verdict={verdict} /> : <StructuredResult {...props} />}
+      {/* Neither shows all of the data. */}
+      {isDecided && <CodeBlock code={value} language="json" />}
+    </>
+  );
 });

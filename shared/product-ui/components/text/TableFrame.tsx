@@ -1,4 +1,4 @@
-import { use, useLayoutEffect, useRef, type ReactNode } from "react";
+import { use, useLayoutEffect, useRef, type ComponentProps } from "react";
 import { cn } from "../cn.ts";
 import { DecidedTextContext } from "./decidedText.ts";
 
@@ -11,13 +11,7 @@ function standRowByRow(frame: HTMLElement): void {
 }
 
 /** A table that is too wide scrolls. Where somebody decides, nobody would see its last columns so. */
-export function TableFrame({
-  className,
-  children,
-}: {
-  readonly className?: string;
-  readonly children: ReactNode;
-}) {
+export function TableFrame({ className, ...rest }: Omit<ComponentProps<"div">, "ref">) {
   const isDecided = use(DecidedTextContext);
   const frame = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -31,9 +25,5 @@ export function TableFrame({
     observer.observe(current);
     return () => observer.disconnect();
   }, [isDecided]);
-  return (
-    <div ref={frame} data-slot="table" className={cn("overflow-x-auto", className)}>
-      {children}
-    </div>
-  );
+  return <div ref={frame} data-slot="table" {...rest} className={cn("overflow-x-auto", className)} />;
 }

@@ -28,6 +28,7 @@ import {
   DropdownMenuTrigger,
 } from "../../components/overlays/DropdownMenu.tsx";
 import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
+import { DecidedTextContext } from "../../components/text/decidedText.ts";
 import { useDraft, writeDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
@@ -404,16 +405,18 @@ export function ApprovalDrawer({
                 >
                   {({ workflowAuthorizationRequired }) =>
                     form ? (
-                      <WorkflowFormView
-                        form={form}
-                        edits={edits}
-                        onEdit={
-                          canEdit
-                            ? (key, value) =>
-                                writeDraft(draftKey, { opinion, edits: { ...edits, [key]: value } })
-                            : undefined
-                        }
-                      />
+                      <DecidedTextContext value>
+                        <WorkflowFormView
+                          form={form}
+                          edits={edits}
+                          onEdit={
+                            canEdit
+                              ? (key, value) =>
+                                  writeDraft(draftKey, { opinion, edits: { ...edits, [key]: value } })
+                              : undefined
+                          }
+                        />
+                      </DecidedTextContext>
                     ) : (
                       <p className="text-muted">
                         {t(

@@ -8,6 +8,8 @@ import { useId } from "react";
 import { cn } from "../../components/cn.ts";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
+import { VisibleText } from "../../components/text/decidedText.ts";
+import { TableFrame } from "../../components/text/TableFrame.tsx";
 import { WorkflowImageView } from "./WorkflowImageView.tsx";
 
 const isWide = ({ type, value }: WorkflowFormField) =>
@@ -75,7 +77,7 @@ function FormField(props: FieldProps) {
             ))}
           </span>
         ) : (
-          (options?.find((option) => option.id === value)?.name ?? value)
+          value !== "" && <VisibleText text={options?.find((option) => option.id === value)?.name ?? value} />
         )}
       </dd>
     </div>
@@ -89,7 +91,7 @@ function FormTable({ table: { label, columns, rows } }: { readonly table: Workfl
   return (
     <section className="min-w-0">
       <h4 className="mb-1 text-sm text-muted">{label}</h4>
-      <div role="region" aria-label={label} tabIndex={0} className="overflow-x-auto">
+      <TableFrame role="region" aria-label={label} tabIndex={0}>
         <table className="w-full">
           <thead>
             <tr className="border-b border-line text-sm text-muted">
@@ -107,23 +109,23 @@ function FormTable({ table: { label, columns, rows } }: { readonly table: Workfl
           <tbody>
             {rows.map((row, rowIndex) => (
               // oxlint-disable-next-line react/no-array-index-key -- The platform's rows have no ids.
-              <tr key={rowIndex} className="h-9 border-b border-line last:border-0">
+              <tr key={rowIndex} className="border-b border-line last:border-0">
                 {columns.map((column, index) => (
                   <td
                     key={column.key}
                     className={cn(
-                      "px-2.5 py-1.5 wrap-anywhere",
-                      isAmount[index] && "text-right tabular-nums",
+                      "px-2.5 py-2 wrap-anywhere",
+                      isAmount[index] && "text-right tabular-nums in-data-row-by-row:text-left",
                     )}
                   >
-                    {row[index]}
+                    <VisibleText text={row[index] ?? ""} />
                   </td>
                 ))}
               </tr>
             ))}
           </tbody>
         </table>
-      </div>
+      </TableFrame>
     </section>
   );
 }

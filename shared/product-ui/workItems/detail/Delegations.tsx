@@ -14,6 +14,7 @@ import { Badge, type BadgeTone } from "../../components/feedback/Badge.tsx";
 import { Field, FieldMessage } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
+import { DecidedTextContext } from "../../components/text/decidedText.ts";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
@@ -114,7 +115,9 @@ function DelegationCard({
         </p>
       )}
       {showsResult && (
-        <ResultValueView value={resultTextWithoutFiles(delegation.resultSummary ?? "", artifacts)} />
+        <DecidedTextContext value={delegation.allowedActions.includes("ACCEPT")}>
+          <ResultValueView value={resultTextWithoutFiles(delegation.resultSummary ?? "", artifacts)} />
+        </DecidedTextContext>
       )}
       {(status === "SUBMITTED" || status === "ACCEPTED") && artifacts.length > 0 && (
         <FileCards
