@@ -12,7 +12,7 @@ import { requireSignature, signUrl } from "../../files/signedUrls.ts";
 import { ApiError, type ControlPlane, type RawRoute } from "../../module.ts";
 import { findMeeting, type StoredMeeting } from "../store.ts";
 import { documentOf } from "./content.ts";
-import { writeDocument } from "./formats.ts";
+import { writeDocument } from "./writeDocument.ts";
 
 export const DOCUMENTS_PATH = "/v1/meetings/documents/";
 const DOCUMENT_ID = "meeting-";

@@ -1,6 +1,6 @@
 import { pdfText } from "@corvane/office/pdf.ts";
 import { expect, test } from "vitest";
-import { writeDocument } from "./formats.ts";
+import { writeDocument } from "./writeDocument.ts";
 
 test("a PDF stores the characters of the minutes, not radicals that look the same", async () => {
   const text = "日人一大至见长用户胶";

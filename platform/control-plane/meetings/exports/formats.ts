@@ -211,7 +211,7 @@ const textMarks: Readonly<Record<DocumentBlock["kind"], (text: string) => string
   item: (text) => `- ${text}`,
 };
 
-export async function writeDocument(
+export async function formatDocument(
   kind: MeetingExportKind,
   name: string,
   blocks: readonly DocumentBlock[],

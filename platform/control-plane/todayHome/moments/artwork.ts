@@ -47,8 +47,18 @@ function piecesOf(progress: Readonly<Record<string, number>>): Piece[] {
   });
 }
 
+/** The picture has no text. For one, all fonts of the system would be read first, while every request waits. */
+async function loadCanvas() {
+  process.env["DISABLE_SYSTEM_FONTS_LOAD"] = "1";
+  try {
+    return await import("@napi-rs/canvas");
+  } finally {
+    delete process.env["DISABLE_SYSTEM_FONTS_LOAD"];
+  }
+}
+
 async function draw(pieces: readonly Piece[]): Promise<Buffer> {
-  const { createCanvas } = await import("@napi-rs/canvas");
+  const { createCanvas } = await loadCanvas();
   const canvas = createCanvas(WIDTH, HEIGHT);
   const context = canvas.getContext("2d");
   const length = WIDTH - 2 * MARGIN - (pieces.length - 1) * GAP;

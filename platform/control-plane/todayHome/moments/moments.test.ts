@@ -20,6 +20,8 @@ import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { projectTable } from "../../projects/store.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { workItemRecords, type WorkItemChange } from "../../workItems/services.ts";
+import { pendingComments } from "./comments.ts";
+import { hasChanges } from "./publisher.ts";
 
 const DAY = 24 * 60 * 60_000;
 
@@ -46,7 +48,13 @@ async function setUp() {
     list,
     add: (title: string, rest: WorkItemChange = {}) => records.create(caller, { title, ...rest }),
     change: (id: string, change: WorkItemChange) => records.update(caller, records.get(caller, id), change),
-    refresh: () => client.refreshTodayMomentsV1(workspaceId, token()),
+    /** Until all is written, for which members would wait a few seconds only. */
+    refresh: async () => {
+      let published = 0;
+      do published += (await client.refreshTodayMomentsV1(workspaceId, token())).published;
+      while (hasChanges(plane, caller) || pendingComments(plane).length > 0);
+      return { published };
+    },
     newest: async () => (await list()).items[0] as TodayMomentsPost,
   };
 }
