@@ -39,8 +39,13 @@ test.each([
   [new Date(2026, 2, 11, 4, 55), "tomorrow 4:55 AM"],
   [new Date(2026, 2, 13, 9, 30), "Fri 9:30 AM"],
   [new Date(2026, 2, 17, 9, 30), "Mar 17, 9:30 AM"],
+  [new Date(2025, 11, 31, 9, 30), "Dec 31, 2025, 9:30 AM"],
 ])("the day and the hour of %s are %j", (value, text) => {
   expect(format.dayTime(value, now)).toBe(text);
+});
+
+test("a day of another year names it, wherever it is shown", () => {
+  expect(format.date("2001-05-04", { month: "short", day: "numeric" })).toBe("May 4, 2001");
 });
 
 test("sizes and durations use the largest fitting units", () => {

@@ -57,6 +57,15 @@ export const formatNumber = (value: number, locale: Locale, options?: Intl.Numbe
 export const plainNumber = (value: number): string =>
   formatNumber(value, "en-US", { useGrouping: false, maximumFractionDigits: 100 });
 
+const yearBeside = (date: Date | number, now: number) =>
+  new Date(date).getFullYear() === new Date(now).getFullYear() ? undefined : "numeric";
+
+/** Without its year, a day reads as this year's. Who leaves out the year on purpose says so. */
+const withYear = (date: Date, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormatOptions =>
+  options.month && options.day && !Object.hasOwn(options, "year")
+    ? { year: yearBeside(date, Date.now()), ...options }
+    : options;
+
 export function formatDate(
   value: DateInput,
   locale: Locale,
@@ -65,7 +74,7 @@ export function formatDate(
   // A calendar date has no time zone: read as UTC it would show the day before in the Americas.
   const isCalendarDate = typeof value === "string" && /^\d{4}-\d\d-\d\d$/.test(value);
   const date = new Date(isCalendarDate ? `${value}T00:00` : value);
-  return Number.isNaN(date.getTime()) ? "" : dates(locale, options).format(date);
+  return Number.isNaN(date.getTime()) ? "" : dates(locale, withYear(date, options)).format(date);
 }
 
 /** "China Standard Time" for Asia/Shanghai; the id itself for a zone that this computer does not know. */
@@ -116,8 +125,7 @@ function formatListTime(value: DateInput, locale: Locale, now: number): string {
     return day.charAt(0).toLocaleUpperCase(locale) + day.slice(1);
   }
   if (Math.abs(days) < 7) return weekdayOf(time, locale);
-  const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
-  return formatDate(time, locale, isThisYear ? { month: "short", day: "numeric" } : { dateStyle: "medium" });
+  return formatDate(time, locale, { year: yearBeside(time, now), month: "short", day: "numeric" });
 }
 
 /** Within a sentence: "today 4:05 PM", "tomorrow 9:30 AM", "Fri 9:30 AM"; the date once it is a week away. */
@@ -126,7 +134,13 @@ function formatDayTime(value: DateInput, locale: Locale, now: number): string {
   if (Number.isNaN(time)) return "";
   const days = Math.round((startOfDay(time) - startOfDay(now)) / DAY_MS);
   const clock = { hour: "2-digit", minute: "2-digit" } as const;
-  if (Math.abs(days) >= 7) return formatDate(time, locale, { month: "short", day: "numeric", ...clock });
+  if (Math.abs(days) >= 7)
+    return formatDate(time, locale, {
+      year: yearBeside(time, now),
+      month: "short",
+      day: "numeric",
+      ...clock,
+    });
   const day = Math.abs(days) <= 1 ? relativeTimes(locale).format(days, "day") : weekdayOf(time, locale);
   return `${day} ${formatDate(time, locale, clock)}`;
 }

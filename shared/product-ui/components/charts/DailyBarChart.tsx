@@ -23,7 +23,9 @@ export function DailyBarChart({ name, days, formatValue }: DailyBarChartProps) {
           dataKey="date"
           minTickGap={24}
           interval="equidistantPreserveStart"
-          tickFormatter={(date: string) => format.date(date, { month: "short", day: "numeric" })}
+          tickFormatter={(date: string) =>
+            format.date(date, { year: undefined, month: "short", day: "numeric" })
+          }
         />
         <YAxis
           {...axis}

@@ -49,7 +49,6 @@ export function WorkItemDueDateChip({ dueDate, closed = false }: DueDateChipProp
   if (!dueDate) return null;
   const due = new Date(dueDate);
   const overdue = !closed && due < now;
-  const year = due.getFullYear() === now.getFullYear() ? undefined : "numeric";
   return (
     <span
       title={t(overdue ? "workItems.field.overdue" : "workItems.field.dueDate")}
@@ -57,7 +56,7 @@ export function WorkItemDueDateChip({ dueDate, closed = false }: DueDateChipProp
       className={cn(workChipClass, overdue && "border-danger-ink/30 text-danger-ink")}
     >
       <CalendarDays aria-hidden="true" className="size-3 shrink-0" />
-      {format.date(due, { year, month: "short", day: "numeric" }) || dueDate}
+      {format.date(due, { month: "short", day: "numeric" }) || dueDate}
     </span>
   );
 }
