@@ -7,7 +7,7 @@ import {
   replacePrivateKeys,
 } from "./privateKeys.ts";
 import { MASK, type SecretMask } from "./secretMasks.ts";
-import { isBearerCredential, isSecretValue, isUnguessable, type Hiding } from "./secretValue.ts";
+import { isBearerCredential, isRandom, isSecretValue, isUnguessable, type Hiding } from "./secretValue.ts";
 
 /**
  * Takes credentials out of texts before they are logged, stored or shown: what follows a secret's
@@ -576,6 +576,28 @@ function endsLine(found: string, others: readonly unknown[]): boolean {
   return LINE_END.test(String(others.at(-1)));
 }
 
+/**
+ * `apiKey := "`, `apiKey: string = "`, `'api_key' => '`, `setApiKey("`, `<apiKey>`: between a name and what is written for it,
+ * languages put many things, so there only the value tells.
+ */
+const BESIDE = String.raw`(?:${names.join("|")})(?![a-z])(?:\\{0,7}["'\x60])?`;
+const BESIDE_QUOTED = String.raw`${BESIDE}[^"'\x60\\\r\n]{0,48}(\\{0,7}["'\x60])`;
+const BESIDE_BARE = String.raw`${BESIDE}(?:>|[ \t]{0,8}[:?+]=[ \t]{0,8})`;
+const KEY_CHARACTERS = String.raw`[\w+/=.~-]`;
+const KEYS_BESIDE_NAMES = [
+  new RegExp(String.raw`(${BESIDE_QUOTED})(${KEY_CHARACTERS}{16,400})(?=\2)`, "gi"),
+  new RegExp(String.raw`(${BESIDE_BARE})()(${KEY_CHARACTERS}{16,400})(?![\w([])`, "gi"),
+];
+
+const hideKeysBesideNames = (text: string, mask: string): string =>
+  KEYS_BESIDE_NAMES.reduce(
+    (result, pattern) =>
+      result.replace(pattern, (found: string, before: string, _quote: string, value: string) =>
+        isRandom(value) ? before + mask : found,
+      ),
+    text,
+  );
+
 const NAME = new RegExp([...names, ...proseNames, "pwd"].join("|"), "gi");
 
 const MASKED_VALUE = new RegExp(String.raw`^\\{0,7}["']?(${MASK})`);
@@ -612,7 +634,7 @@ function redactContexts(text: string, mask: string, hiding: Hiding, { always, na
         const shown = hiding === "unguessable" ? (earlier ?? mask) : mask;
         return before + quote + shown + closing;
       }),
-    masked,
+    hideKeysBesideNames(masked, mask),
   );
 }
 
@@ -732,6 +754,10 @@ const OPEN_FORM = new RegExp(
   ].join("|"),
   "i",
 );
+const OPEN_KEY = new RegExp(
+  String.raw`(?<=${BESIDE_QUOTED}|${BESIDE_BARE})${KEY_CHARACTERS}{1,400}\\{0,7}$`,
+  "i",
+);
 const MAX_OPEN_LENGTH = 600;
 
 /**
@@ -752,7 +778,9 @@ export class OutputMessage {
     const next =
       this.#waiting + this.#named.push(stripTerminalSequences(end === -1 ? text : text.slice(0, end)));
     const recent = (this.#given + next).slice(-MAX_OPEN_LENGTH);
-    const open = [OPEN_VALUE, OPEN_FORM].map((pattern) => recent.search(pattern)).filter((at) => at !== -1);
+    const open = [OPEN_VALUE, OPEN_FORM, OPEN_KEY]
+      .map((pattern) => recent.search(pattern))
+      .filter((at) => at !== -1);
     const waits = Math.min(recent.length - Math.min(...open, recent.length), next.length);
     const given = next.slice(0, next.length - waits);
     this.#waiting = next.slice(given.length);

@@ -89,6 +89,27 @@ test.each(Object.entries(usual))("%s reads as it was written, and loses only a k
 });
 
 test.each([
+  `apiKey := "${KEY}"`,
+  `const apiKey: string = "${KEY}";`,
+  `let api_key: &str = "${KEY}";`,
+  `$config = ['api_key' => '${KEY}'];`,
+  `config["apiKey"] = "${KEY}"`,
+  `client.setApiKey("${KEY}");`,
+  `#define API_KEY "${KEY}"`,
+  `process.env.API_KEY ?? "${KEY}"`,
+  `<password>${KEY}</password>`,
+  `{"command":"API_KEY := \\"${KEY}\\""}`,
+  `API_KEY ?= ${KEY}`,
+])("a key is hidden however a language gives it to its name: %s", (text) => {
+  const masked = text.replace(KEY, transcriptRedaction.mask);
+  expect(normalizeOutput(text)).toBe(masked);
+  expect(sanitizeToolOutput(text)).not.toContain(KEY);
+  expect(containsCredentialLikeText(masked)).toBe(false);
+  expect(redactShareText(text)).toBe(text.replace(KEY, "[…]"));
+  for (let size = 1; size <= text.length; size += 1) expect(written(text, size)).toBe(masked);
+});
+
+test.each([
   `password = "${KEY}"`,
   `password=b'${KEY}'`,
   `headers = {"Authorization": f"Bearer ${KEY}"}`,
