@@ -5,6 +5,8 @@ import { button, press, screen, show, user, waitFor } from "../../../src/rendere
 import { KeyedStoreContext, useVisibleStoreValue } from "../data/useVisibleStoreValue.ts";
 import { ProductSearchRouteBridge } from "../quickActions/RouteBridge.tsx";
 import { subscribeProductSearch } from "../quickActions/searchRequests.ts";
+import { useMutation } from "../data/useMutation.ts";
+import { Button } from "./buttons/Button.tsx";
 import { Combobox } from "./forms/Combobox.tsx";
 import { Input, Textarea } from "./forms/Input.tsx";
 import { SearchField } from "./forms/SearchField.tsx";
@@ -40,6 +42,25 @@ test("an input method's Enter and Escape neither submit nor close; a real Escape
   expect(onEnter).toHaveBeenCalledOnce();
   await user.keyboard("{Escape}");
   await waitFor(() => expect(document.activeElement).toBe(button("Edit")));
+});
+
+test("whoever clicks twice or holds a key starts something once, also when the first time is over by then", async () => {
+  const start = vi.fn(() => Promise.resolve());
+  function Page() {
+    const { isPending, mutate } = useMutation(start);
+    return (
+      <Button busy={isPending} onClick={() => mutate()}>
+        Run
+      </Button>
+    );
+  }
+  await show(<Page />);
+  for (const detail of [1, 2, 1]) {
+    fireEvent.click(button("Run"), { detail });
+    await waitFor(() => expect(button("Run").hasAttribute("aria-busy")).toBe(false));
+  }
+  expect(start).toHaveBeenCalledTimes(2);
+  expect(fireEvent.keyDown(button("Run"), { key: "Enter", repeat: true })).toBe(false);
 });
 
 test("Escape asks before a text that was written is gone, and only then", async () => {

@@ -1,5 +1,5 @@
 import * as Slot from "radix-ui/slot";
-import type { ComponentProps } from "react";
+import { useEffect, useRef, type ComponentProps, type KeyboardEvent, type MouseEvent } from "react";
 import { cn } from "../cn.ts";
 import { Spinner } from "../feedback/Spinner.tsx";
 import { decorativeIcon, type Icon } from "../icon.tsx";
@@ -49,9 +49,25 @@ export function Button({
   asChild = false,
   className,
   onClick,
+  onKeyDown,
   children,
   ...rest
 }: ButtonProps) {
+  const hasBegun = useRef(false);
+  useEffect(() => {
+    if (busy) hasBegun.current = true;
+  }, [busy]);
+  function press(event: MouseEvent<HTMLButtonElement>): void {
+    // Many people click everything twice. The action may be over by then, and would be done again.
+    if (busy || (hasBegun.current && event.detail > 1)) return event.preventDefault();
+    hasBegun.current = false;
+    onClick?.(event);
+  }
+  function pressKey(event: KeyboardEvent<HTMLButtonElement>): void {
+    // A held key presses it once.
+    if (event.repeat && event.key === "Enter" && (sends || busy !== undefined)) event.preventDefault();
+    onKeyDown?.(event);
+  }
   const shared = {
     "data-slot": "button",
     "data-tone": tone,
@@ -66,7 +82,7 @@ export function Button({
   };
   if (asChild) {
     return (
-      <Slot.Root onClick={onClick} {...shared}>
+      <Slot.Root onClick={onClick} onKeyDown={onKeyDown} {...shared}>
         {children}
       </Slot.Root>
     );
@@ -88,7 +104,8 @@ export function Button({
       aria-description={count ? String(count) : undefined}
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
-      onClick={busy ? (event) => event.preventDefault() : onClick}
+      onClick={press}
+      onKeyDown={pressKey}
       {...shared}
     >
       {busy ? (

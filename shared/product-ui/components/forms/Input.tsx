@@ -81,7 +81,8 @@ function useTextProps<Element extends HTMLInputElement | HTMLTextAreaElement, Pr
       onKeyDown?.(event);
       if (!onEnter || event.key !== "Enter" || event.shiftKey || event.defaultPrevented) return;
       event.preventDefault();
-      onEnter(event);
+      // A held key would answer the next question, too.
+      if (!event.repeat) onEnter(event);
     },
   };
   return { props, problem: isHeld && <TextProblem text={problem} /> };

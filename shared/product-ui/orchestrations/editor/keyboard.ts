@@ -79,5 +79,7 @@ export function handleCanvasKey(event: KeyboardEvent, keys: CanvasKeys): void {
   if (!action) return;
   event.preventDefault();
   event.stopPropagation();
+  // Each run may cost something, and a held key orders one.
+  if (event.repeat && (action === "run" || action === "runNode")) return;
   keys[action]();
 }
