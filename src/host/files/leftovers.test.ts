@@ -7,7 +7,9 @@ import { removeLeftovers } from "./leftovers.ts";
 test("what killed processes have left goes after a day, and nothing else", async () => {
   const [userData, temporary] = [await temporaryFolder(), await temporaryFolder()];
   const unfinished = "state.json.0b6ad8a2-7d58-4a6e-9a3c-2f4f0c1f9d11.tmp";
-  await mkdir(path.join(userData, "tabs"));
+  const videos = path.join(userData, "media-generation/owner");
+  for (const folder of [path.join(userData, "tabs"), videos]) await mkdir(folder, { recursive: true });
+  await writeFile(path.join(videos, "job.bin"), "");
   for (const name of ["state.json", unfinished, "my.tmp"])
     await writeFile(path.join(userData, "tabs", name), "{}");
   for (const name of ["corvane-runtime-handoff-aB3dE6", "corvane-runtime-handoff-notes", "corvane-aB3dE6"])
@@ -20,8 +22,10 @@ test("what killed processes have left goes after a day, and nothing else", async
   };
 
   expect(await left(23)).toBe(6);
+  expect(await readdir(videos)).toHaveLength(1);
   expect(await left(25)).toBe(4);
   expect(await readdir(path.join(userData, "tabs"))).not.toContain(unfinished);
+  expect(await readdir(videos)).toEqual([]);
   expect(await readdir(skill)).toHaveLength(1);
   await left(31 * 24);
   expect(await readdir(skill)).toEqual([]);

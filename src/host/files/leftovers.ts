@@ -6,9 +6,11 @@ import type { StartStep } from "../lifecycle/host.ts";
 /** Longer than anything uses them. */
 const KEPT_FOR_MS = 24 * 60 * 60_000;
 const TEMPORARY_FOLDER =
-  /^corvane-(?:desktop-host-command|development|error|markitdown|office-preview|presentation-preview|runtime-handoff|sample|sandbox|screen|wiki-attachment)-\w{6}$/;
+  /^corvane-(?:desktop-host-command|development|error|markitdown|office-preview|presentation-preview|runtime-handoff|sample|sandbox|screen|shown|wiki-attachment)-\w{6}$/;
 /** See `writeFileAtomically`. */
 const UNFINISHED_FILE = /\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+/** Pictures and videos, which agents have copied to where they belong. */
+const GENERATED_FILE = /[\\/]media-generation[\\/].+\.bin$/;
 /** Each run of the application makes its own copy of a worker's skill, with all that the skill needs. */
 const SKILL_COPY = /[\\/]runtime[\\/]skills[\\/][0-9a-f]{64}[\\/]files-\w{6}$/;
 /** A conversation that goes on may still name it. */
@@ -21,14 +23,16 @@ async function* leftBehind(root: string): AsyncGenerator<string> {
   for (const folder of folders) {
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
       const full = path.join(folder, entry.name);
-      if (entry.isDirectory() ? SKILL_COPY.test(full) : entry.isFile() && UNFINISHED_FILE.test(entry.name))
-        yield full;
+      const isLeft = entry.isDirectory()
+        ? SKILL_COPY.test(full)
+        : entry.isFile() && (UNFINISHED_FILE.test(entry.name) || GENERATED_FILE.test(full));
+      if (isLeft) yield full;
       else if (entry.isDirectory() && !FOREIGN_FOLDERS.has(entry.name)) folders.push(full);
     }
   }
 }
 
-/** Removes what processes that were killed have left in the middle of their work. */
+/** Removes what nobody needs any more, and what processes that were killed have left in the middle of their work. */
 export async function removeLeftovers(
   userData: string,
   { temporary = tmpdir(), now = Date.now() } = {},
