@@ -39,6 +39,12 @@ export const commonMessages = defineMessages({
     "ここに書いた内容は送信されていません：",
     "여기에 쓴 내용은 전송되지 않았습니다:",
   ],
+  "common.deleteWritten": [
+    "删除你写的内容？",
+    "Delete what you wrote?",
+    "書いた内容を削除しますか？",
+    "작성한 내용을 삭제할까요?",
+  ],
   "common.copyFailed": [
     "无法复制到剪贴板。",
     "Could not copy to the clipboard.",

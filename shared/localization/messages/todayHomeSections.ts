@@ -5,6 +5,12 @@ export const todayHomeSectionsMessages = defineMessages({
   "todayHome.proactiveMessages": ["伙伴的消息", "Companion", "パートナー", "파트너"],
 
   "todayHome.reminders.add": ["新提醒", "New reminder", "新しいリマインダー", "새 리마인더"],
+  "todayHome.reminders.deleteTitle": [
+    "删除“{name}”？",
+    "Delete “{name}”?",
+    "「{name}」を削除しますか？",
+    "“{name}”을(를) 삭제할까요?",
+  ],
   "todayHome.reminders.today": ["今天", "Today", "今日", "오늘"],
   "todayHome.reminders.later": ["以后", "Later", "これから", "나중에"],
   "todayHome.reminders.repeating": ["重复", "Repeating", "繰り返し", "반복"],

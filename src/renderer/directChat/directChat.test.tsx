@@ -6,7 +6,7 @@ import type {
 import { expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { screen, show, user, waitFor } from "../testing/page.tsx";
+import { screen, show, user, waitFor, within } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { DesktopDirectChatPage } from "./DesktopDirectChatPage.tsx";
 
@@ -69,6 +69,32 @@ test("a message shows at once, waits for what a crash has left, and is sent agai
   const ids = new Set(send.mock.calls.map((call: readonly unknown[]) => call[3]));
   expect(ids.size).toBe(1);
   expect(send).toHaveBeenLastCalledWith(expect.any(String), "c1", message, expect.any(String));
+});
+
+test("an answer, which nobody else has, isn't deleted without a question", async () => {
+  const data: DirectChatPageData = {
+    agents: [{ id: "w1", name: "Scout", workerKind: "AGENT" }],
+    contexts: [],
+    sessions: [conversation],
+    activeSession: conversation,
+    messages: [answer],
+    latestSequence: 4,
+  };
+  const deleteMessages = vi.fn(async () => ({ messageIds: ["m1"], sequences: [4] }));
+  const { bridge } = fakeBridge({
+    directChat: { load: async () => data, markRead: async () => {} },
+    groupChats: { load: () => rooms, deleteMessages },
+  });
+  await show(fakeShell().at("/chat?conversation=c1", <DesktopDirectChatPage />), { bridge, account });
+  await user.hover(await screen.findByText("Ship on Friday"));
+  within(screen.getByRole("log")).getByRole("button", { name: "More actions" }).focus();
+  await user.keyboard("{Enter}");
+  (await screen.findByRole("menuitem", { name: "Delete for me" })).focus();
+  await user.keyboard("{Enter}");
+  const confirm = await screen.findByRole("button", { name: "Delete" });
+  expect(deleteMessages).not.toHaveBeenCalled();
+  await user.click(confirm);
+  await waitFor(() => expect(deleteMessages).toHaveBeenCalledOnce());
 });
 
 test("an answer grows as it is written, and is read again after a gap", async () => {

@@ -315,7 +315,8 @@ test("who has been taken out of a chat can take along what they wrote there", as
   await screen.findByText("At one");
   await screen.findByText("Lunch?");
   await screen.findByRole("button", { name: /Not sent · Lunch\?/ });
-  for (const name of ["Delete", "Delete"])
+  // Each is asked about.
+  for (const name of ["Delete", "Delete", "Delete", "Delete"])
     await user.click((await screen.findAllByRole("button", { name }))[0]!);
   await waitFor(() => expect(screen.queryByText(/Lunch\?|At one/)).toBeNull());
 });

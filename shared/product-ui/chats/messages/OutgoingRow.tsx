@@ -2,6 +2,7 @@ import { readContent } from "@corvane/client-sdk/messages/content.ts";
 import Clock from "lucide-react/icons/clock";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { outgoingStateKey, type Outbox, type OutgoingMessage } from "../composer/outbox.ts";
@@ -23,6 +24,10 @@ export function OutgoingRow({ message, viewer, continues, outbox }: OutgoingRowP
   const t = useTranslate();
   const { clientMessageId, content, fileNames, state, problem } = message;
   const parsed = readContent(content);
+  const confirmDeletion = useConfirmDeletion();
+  async function discard(): Promise<void> {
+    if (await confirmDeletion(t("common.deleteWritten"))) outbox.discard(clientMessageId);
+  }
   return (
     <div className="grid grid-cols-[2rem_minmax(0,1fr)] gap-x-2.5 px-6 pt-0.5 pb-0.5">
       {continues ? (
@@ -57,7 +62,7 @@ export function OutgoingRow({ message, viewer, continues, outbox }: OutgoingRowP
               <TextButton className="shrink-0" onClick={() => outbox.retry(clientMessageId)}>
                 {t("common.retry")}
               </TextButton>
-              <TextButton className="shrink-0" onClick={() => outbox.discard(clientMessageId)}>
+              <TextButton className="shrink-0" onClick={() => void discard()}>
                 {t("common.delete")}
               </TextButton>
             </>
@@ -66,7 +71,7 @@ export function OutgoingRow({ message, viewer, continues, outbox }: OutgoingRowP
               <Clock aria-hidden="true" className="size-3" />
               {t(outgoingStateKey(message))}
               {state === "WAITING" && (
-                <TextButton onClick={() => outbox.discard(clientMessageId)}>{t("common.cancel")}</TextButton>
+                <TextButton onClick={() => void discard()}>{t("common.cancel")}</TextButton>
               )}
             </>
           )}

@@ -27,6 +27,7 @@ import { Spinner } from "../../components/feedback/Spinner.tsx";
 import { ChoiceList } from "../../components/forms/Combobox.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
@@ -226,12 +227,17 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
     successMessage: t("chat.notice.stopped"),
     onSuccess: () => void timeline.refresh(),
   });
-  const removeAll = remove.mutate;
+  const confirmDeletion = useConfirmDeletion();
+  const startRemoval = useStableCallback(async (messages: readonly ChatMessage[]) => {
+    // Nobody else has them.
+    if (await confirmDeletion(t("groupChat.message.deleteTitle", { count: messages.length })))
+      remove.mutate(messages);
+  });
   const commands = useMemo<MessageCommands>(
     () => ({
       copy,
       forward: setForwarded,
-      remove: removeAll,
+      remove: (messages) => void startRemoval(messages),
       createTask(message) {
         const { content: description } = message;
         const descriptionKind = messageTextKind(message);
@@ -239,7 +245,7 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
         requestProductQuickCreate({ title, description, descriptionKind });
       },
     }),
-    [copy, removeAll, t],
+    [copy, startRemoval, t],
   );
   const sender = useMemo(
     () => ({ senderId: viewer.id, senderName: viewer.name, senderAvatarObjectId: viewer.avatarObjectId }),

@@ -18,7 +18,7 @@ import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
-import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
+import { useConfirm, useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -89,7 +89,7 @@ interface TemplateProps {
 /** Its owner keeps a template; administrators replace those of the system with their own form of them. */
 function TemplateMenu({ template, onOpen }: TemplateProps) {
   const t = useTranslate();
-  const confirmDeletion = useConfirmDeletion();
+  const [confirm, confirmDeletion] = [useConfirm(), useConfirmDeletion()];
   const [isEditing, setEditing] = useState(false);
   const command = useOrchestrationCommand({
     onSuccess: ({ createdOrchestrationId }) => createdOrchestrationId && onOpen(createdOrchestrationId),
@@ -98,6 +98,15 @@ function TemplateMenu({ template, onOpen }: TemplateProps) {
   const remove = async () => {
     if (await confirmDeletion(t("orchestration.delete.title", { name })))
       command.mutate({ command: "delete-template", templateId: id, version });
+  };
+  const restore = async () => {
+    const question = {
+      title: name,
+      description: t("common.irreversible"),
+      confirmLabel: t("orchestration.templates.restore"),
+      dangerous: true,
+    };
+    if (await confirm(question)) command.mutate({ command: "restore-system-template", templateId: id });
   };
   if (scope === "SYSTEM")
     return (
@@ -111,10 +120,7 @@ function TemplateMenu({ template, onOpen }: TemplateProps) {
           {t("orchestration.templates.customize")}
         </DropdownMenuItem>
         {template.customized && (
-          <DropdownMenuItem
-            icon={Undo}
-            onSelect={() => command.mutate({ command: "restore-system-template", templateId: id })}
-          >
+          <DropdownMenuItem icon={Undo} onSelect={() => void restore()}>
             {t("orchestration.templates.restore")}
           </DropdownMenuItem>
         )}

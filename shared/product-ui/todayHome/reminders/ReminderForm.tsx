@@ -7,6 +7,7 @@ import { Select } from "../../components/forms/Select.tsx";
 import { zoneLabel } from "../../components/forms/timeZoneChoices.ts";
 import { localTimeZone } from "../../components/schedules/ScheduleField.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -74,6 +75,10 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
       : source.create(value, keyOf(value));
   }, options);
   const remove = useMutation(async () => reminder && source.remove(reminder.id, reminder.version), options);
+  const confirmDeletion = useConfirmDeletion();
+  async function startRemoval({ title: name }: TodayReminder): Promise<void> {
+    if (await confirmDeletion(t("todayHome.reminders.deleteTitle", { name }))) remove.mutate();
+  }
   const { title, recurrence, localTime, localDate, weekDay, timeZone } = draft;
   const isComplete = title.trim() !== "" && localTime !== "" && (recurrence !== "ONCE" || localDate !== "");
   return (
@@ -149,7 +154,7 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
               tone="ghost"
               className="text-danger-ink"
               busy={remove.isPending}
-              onClick={() => remove.mutate()}
+              onClick={() => void startRemoval(reminder)}
             >
               {t("common.delete")}
             </Button>

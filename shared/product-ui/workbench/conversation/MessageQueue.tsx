@@ -9,6 +9,7 @@ import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { Message } from "../state/drafts.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
@@ -38,6 +39,7 @@ function Row({ text, attachments, children }: Omit<Message, "userText"> & { read
 /** The messages that wait for the running turn: the host's, then those that can still be changed. */
 export function MessageQueue() {
   const t = useTranslate();
+  const confirmDeletion = useConfirmDeletion();
   const { screen } = useScreen();
   const key = useScreenState(draftKeyOf);
   const session = useScreenState(selectedSession);
@@ -46,6 +48,9 @@ export function MessageQueue() {
   const queued = session?.queuedMessages ?? [];
   const goesOn = isActive(session) || session?.state.startsWith("completed");
   const isPaused = !automatic || (session !== undefined && !goesOn);
+  async function remove(id: string): Promise<void> {
+    if (await confirmDeletion(t("common.deleteWritten"))) takeStagedMessage(screen, key, id);
+  }
   if (staged.length + queued.length === 0) return undefined;
   return (
     <section
@@ -98,7 +103,7 @@ export function MessageQueue() {
               size="compact"
               icon={X}
               label={t("common.remove")}
-              onClick={() => takeStagedMessage(screen, key, message.id)}
+              onClick={() => void remove(message.id)}
             />
           </Row>
         ))}
