@@ -55,12 +55,13 @@ test("whoever clicks twice or holds a key starts something once, also when the f
     );
   }
   await show(<Page />);
+  const run = screen.getByRole("button");
   for (const detail of [1, 2, 1]) {
-    fireEvent.click(button("Run"), { detail });
-    await waitFor(() => expect(button("Run").hasAttribute("aria-busy")).toBe(false));
+    fireEvent.click(run, { detail });
+    await waitFor(() => expect(run.hasAttribute("aria-busy")).toBe(false));
   }
   expect(start).toHaveBeenCalledTimes(2);
-  expect(fireEvent.keyDown(button("Run"), { key: "Enter", repeat: true })).toBe(false);
+  expect(fireEvent.keyDown(run, { key: "Enter", repeat: true })).toBe(false);
 });
 
 test("Escape asks before a text that was written is gone, and only then", async () => {
