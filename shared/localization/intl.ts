@@ -188,8 +188,9 @@ export function createFormatter(locale: Locale) {
       formatNumber(value, locale, { notation: "compact", maximumFractionDigits: 1 }),
     /** Takes a ratio: 0.25 is "25%". */
     percent: (ratio: number) => formatNumber(ratio, locale, { style: "percent", maximumFractionDigits: 1 }),
+    /** Calls of models cost fractions of a cent, and so may their limits. */
     currency: (amount: number, currency: string) =>
-      formatNumber(amount, locale, { style: "currency", currency }),
+      formatNumber(amount, locale, { style: "currency", currency, maximumFractionDigits: 4 }),
     bytes: (bytes: number) => formatBytes(bytes, locale),
     list: (items: Iterable<string>) => lists(locale).format(items),
     /** Sort order for names. */

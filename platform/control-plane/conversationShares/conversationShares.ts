@@ -27,6 +27,7 @@ import {
   type RawRoute,
   type WorkspaceCaller,
 } from "../module.ts";
+import { memberTimeZone } from "../account/services.ts";
 import { hashOf } from "../login/secrets.ts";
 import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { runPeriodically } from "../periodic.ts";
@@ -87,6 +88,7 @@ async function createShare(
     title,
     locale,
     createdAt: new Date(now).toISOString(),
+    timeZone: plane.service(memberTimeZone)(caller),
     messages: messages.map(({ attachmentIds: _ids, ...message }) => message),
     fileIds: Object.fromEntries(taken.entries().map(([place, file]) => [place, file.id])),
   };

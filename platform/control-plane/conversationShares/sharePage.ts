@@ -19,6 +19,8 @@ const MAX_MARKDOWN_LENGTH = 100_000;
 
 export interface PublishedShare extends ConversationShareSnapshot {
   readonly createdAt: string;
+  /** Its author's; earlier shares lack it. */
+  readonly timeZone?: string | undefined;
   /** By "<message index>.<attachment index>". */
   readonly fileIds: Readonly<Record<string, string>>;
 }
@@ -94,7 +96,7 @@ function renderMessage(
 }
 
 export async function sharePage(id: string, share: PublishedShare): Promise<string> {
-  const { locale, createdAt, messages } = share;
+  const { locale, createdAt, timeZone, messages } = share;
   const articles: string[] = [];
   for (const [index, message] of messages.entries()) {
     articles.push(renderMessage(id, share, message, index));
@@ -102,7 +104,8 @@ export async function sharePage(id: string, share: PublishedShare): Promise<stri
     await setImmediate();
   }
   const title = escapeHtml(share.title);
-  const note = `${createFormatter(locale).date(createdAt)} · ${text("conversationShare.page.notice", locale)}`;
+  const date = createFormatter(locale).date(createdAt, { dateStyle: "medium", timeZone });
+  const note = `${date} · ${text("conversationShare.page.notice", locale)}`;
   return layout(
     locale,
     `${title} · Corvane`,

@@ -105,8 +105,7 @@ export function PricingDialog({
   const [prices, setPrices] = useState(() =>
     MODEL_PRICE_FIELDS.map((field) => String(current?.[field] ?? (field.startsWith("cache") ? 0 : ""))),
   );
-  const price = (value: number) =>
-    format.number(value, { style: "currency", currency: "USD", maximumFractionDigits: 4 });
+  const price = (value: number) => format.currency(value, "USD");
   const listed =
     own === undefined && current
       ? MODEL_PRICE_FIELDS.map((field) => `${t(`models.pricing.${field}`)} ${price(current[field] ?? 0)}`)
