@@ -6,7 +6,8 @@ import { VIEW_FORMATS } from "./views.ts";
 interface Instructions {
   introduction(folder: string, system: string): string;
   cloudIntroduction(folder: string): string;
-  today(date: string): string;
+  /** Models miscount weekdays. 0 is Sunday. */
+  today(date: string, weekday: number): string;
   readonly rules: readonly string[];
   readonly asked: string;
   readonly neverAsked: string;
@@ -19,13 +20,15 @@ interface Instructions {
   readonly enterprise: string;
 }
 
+const WEEKDAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+
 const instructions: Readonly<Record<Locale, Instructions>> = {
   "zh-CN": {
     introduction: (folder, system) =>
       `你是 Corvane，在用户的电脑上替他们完成工作。工作文件夹：${folder}。系统：${system}。`,
     cloudIntroduction: (folder) =>
       `你是 Corvane，在云端电脑上替用户完成工作。工作文件夹：${folder}。用户打不开其中的文件，请用 deliver_files 交付成果。`,
-    today: (date) => `今天是 ${date}。`,
+    today: (date, weekday) => `今天是 ${date}，星期${"日一二三四五六"[weekday]}。`,
     rules: [
       "先看清楚再动手：用工具查看需要的内容，不猜测，也不声称做过没有做的事。互不依赖的工具在一次回答里一起调用。",
       "把事情做完。成果写成工作文件夹里的文件，只改动任务需要的部分；附件保持原样。",
@@ -51,7 +54,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       `You are Corvane, and you do people's work on their own computer. Working folder: ${folder}. System: ${system}.`,
     cloudIntroduction: (folder) =>
       `You are Corvane, and you do people's work on a cloud computer. Working folder: ${folder}. The user can't open the files there: hand results over with deliver_files.`,
-    today: (date) => `Today is ${date}.`,
+    today: (date, weekday) => `Today is ${date}, a ${WEEKDAYS[weekday]}.`,
     rules: [
       "Look before you act: find out with your tools what you need to know. Don't guess, and never claim what you haven't done. Call tools that don't depend on each other in one answer.",
       "Finish the job. Put results into files in the working folder, change only what the task needs, and leave attachments as they were sent.",
@@ -78,7 +81,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       `あなたは Corvane です。ユーザーのコンピューターで仕事を代わりに行います。作業フォルダー：${folder}。システム：${system}。`,
     cloudIntroduction: (folder) =>
       `あなたは Corvane です。クラウド上のコンピューターで仕事を代わりに行います。作業フォルダー：${folder}。ユーザーはそこのファイルを開けないため、成果は deliver_files で渡します。`,
-    today: (date) => `今日は ${date} です。`,
+    today: (date, weekday) => `今日は ${date}（${"日月火水木金土"[weekday]}曜日）です。`,
     rules: [
       "まず確認してから動く：必要なことはツールで調べ、推測せず、していないことをしたと言わない。互いに依存しないツールは一度の回答でまとめて呼び出す。",
       "仕事を最後まで終える。成果は作業フォルダー内のファイルにし、必要な部分だけを変更する。添付ファイルは元のまま残す。",
@@ -104,7 +107,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
       `당신은 Corvane이며 사용자의 컴퓨터에서 일을 대신합니다. 작업 폴더: ${folder}. 시스템: ${system}.`,
     cloudIntroduction: (folder) =>
       `당신은 Corvane이며 클라우드 컴퓨터에서 일을 대신합니다. 작업 폴더: ${folder}. 사용자는 그곳의 파일을 열 수 없으니 결과는 deliver_files로 전달합니다.`,
-    today: (date) => `오늘은 ${date}입니다.`,
+    today: (date, weekday) => `오늘은 ${date} ${"일월화수목금토"[weekday]}요일입니다.`,
     rules: [
       "먼저 살펴본 뒤 행동합니다. 필요한 것은 도구로 확인하고, 추측하지 않으며, 하지 않은 일을 했다고 말하지 않습니다. 서로 의존하지 않는 도구는 한 번의 답변에서 함께 호출합니다.",
       "일을 끝까지 마칩니다. 결과는 작업 폴더의 파일로 남기고, 필요한 부분만 바꿉니다. 첨부 파일은 받은 그대로 둡니다.",
@@ -130,8 +133,7 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 
 /** The local date. The first answer would wait for the system's formatter, which takes long to load. */
-function today(): string {
-  const now = new Date();
+function localDate(now: Date): string {
   return [now.getFullYear(), now.getMonth() + 1, now.getDate()]
     .map((part) => String(part).padStart(2, "0"))
     .join("-");
@@ -144,6 +146,7 @@ export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
   const { displayName, aboutMe, enterpriseContext } = requester;
   const { cloud } = session.settings;
   const told = instructions[locale];
+  const now = new Date();
   const modes: Readonly<Partial<Record<typeof mode, string>>> = {
     PLAN: told.plan,
     GOAL: told.goal(session.conversation.goal?.objective ?? ""),
@@ -164,7 +167,7 @@ export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
     requester: displayName && told.requester(displayName),
     about: aboutMe && `${told.about}\n${aboutMe}`,
     enterprise: enterpriseContext && `${told.enterprise}\n${enterpriseContext}`,
-    date: told.today(today()),
+    date: told.today(localDate(now), now.getDay()),
   };
   return Object.fromEntries(
     Object.entries(topics).filter((topic): topic is [string, string] => Boolean(topic[1])),
