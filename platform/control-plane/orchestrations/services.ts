@@ -34,7 +34,7 @@ export interface OrchestrationStart {
   /** What a webhook's caller sent, for the graph's entry. */
   readonly payload?: unknown;
   /** What of the input its starter has typed, where that is known. */
-  readonly userText?: string;
+  readonly userText?: string | undefined;
   /** Nobody has asked for it at the moment, so it and those that it calls keep to versions that the caller has confirmed. */
   readonly isUnattended?: boolean;
   /** The schedule's; its starter's by default. */

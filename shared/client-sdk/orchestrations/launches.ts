@@ -21,6 +21,8 @@ const hasUuidKeys = z.refine<Record<string, string>>((record) => Object.keys(rec
 export const workbenchLaunchFields = () => ({
   messageId: uuid,
   prompt: boundedString(MAX_TEXT),
+  /** What of the prompt was typed. Nothing that the assertion covers. */
+  userText: z.optional(boundedString(MAX_TEXT)),
   origin: z.literal("DESKTOP"),
   /** The conversation holds nothing but launches. */
   dedicated: z.boolean(),

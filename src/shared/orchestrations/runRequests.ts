@@ -143,6 +143,7 @@ export const runRequests = {
     requestId,
     optional(parsed("attachments", readManualRunAttachments)),
     optional(locale),
+    optional(text("userText")),
   ).returns<OrchestrationRun>(),
   startNodeRun: request(
     workspace,
@@ -160,6 +161,7 @@ export const runRequests = {
     json("debugPolicy"),
     requestId,
     optional(parsed("attachments", readManualRunAttachments)),
+    optional(text("userText")),
   ).returns<OrchestrationRun>(),
 
   loadProductRunPage: request(

@@ -32,7 +32,7 @@ export function startOrchestrations(
   caller: WorkspaceCaller,
   room: Room,
   { id, mentions, content }: RoomMessage,
-  { fileIds, orchestrationInputs }: GroupChatSendBody,
+  { userText, fileIds, orchestrationInputs }: GroupChatSendBody,
 ): GroupChatSendReceipt["orchestrationRuns"] {
   const runs = startMentioned(
     plane,
@@ -40,6 +40,7 @@ export function startOrchestrations(
     mentions.flatMap((mention) => (mention.type === "ORCHESTRATION" ? mention.id : [])),
     {
       text: plainText(content),
+      userText: userText && plainText(userText),
       inputs: orchestrationInputs,
       fileIds,
       source: { type: "GROUP_CHAT", id },

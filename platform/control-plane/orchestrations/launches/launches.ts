@@ -64,7 +64,7 @@ function launch(
     ...message
   }: WorkbenchOrchestrationMessage & { readonly originAssertion?: OriginAssertion | undefined },
 ) {
-  const { messageId, prompt, attachmentIds, targets } = message;
+  const { messageId, prompt, userText, attachmentIds, targets } = message;
   const { workspaceId, actorId } = caller;
   const earlier = selectLaunches(
     plane,
@@ -94,6 +94,7 @@ function launch(
         bodyFileReferences: bodyFileReferences?.map((id) => `message-file:${attachmentIds.indexOf(id)}`),
       },
       fileIds: attachmentIds,
+      userText,
       source: { type: "MANUAL", id: messageId },
       runtimeId: desktop?.logicalRuntimeId,
       workbenchSessionId: sessionId,

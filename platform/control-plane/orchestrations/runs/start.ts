@@ -152,7 +152,7 @@ export function createRun(
 }
 
 interface RequestedStart {
-  readonly inputs: { readonly values: ValueRecord };
+  readonly inputs: { readonly values: ValueRecord; readonly userText?: string | undefined };
   readonly requestId: string;
   readonly originAssertion?: OriginAssertion | undefined;
   readonly expectedDefinitionVersion?: number | undefined;
@@ -191,7 +191,7 @@ export function startRequestedRun(
   caller: WorkspaceCaller,
   orchestrationId: string,
   {
-    inputs: { values },
+    inputs: { values, userText },
     requestId,
     originAssertion,
     expectedDefinitionVersion,
@@ -238,6 +238,7 @@ export function startRequestedRun(
       graph,
       definitionVersion: version,
       values,
+      userText,
       source: nodeId ? "NODE" : debugPolicy ? "DEBUG" : "MANUAL",
       ...(nodeId && { onlyNodeId: nodeId }),
       policy: debugPolicy,

@@ -171,6 +171,7 @@ function create(
     comment.mentions.flatMap(({ type, targetId }) => (type === "ORCHESTRATION" ? targetId : [])),
     {
       text: commentPlainText(comment.blocks),
+      userText: body.userText,
       inputs: body.orchestrationInputs,
       fileIds: body.attachmentIds,
       source: { type: "TASK_COMMENT", id: comment.id },

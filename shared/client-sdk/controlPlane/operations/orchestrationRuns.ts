@@ -40,7 +40,11 @@ const json = parsedBy((value) => boundedJsonRecord(value, "REQUEST_INVALID"));
 
 const start = () => ({
   /** `input` and `files` (each with the `id` of an uploaded file), and the entry form's fields by their names. */
-  inputs: z.strictObject({ values: json }),
+  inputs: z.strictObject({
+    values: json,
+    /** What of `input` was typed, where that is known. */
+    userText: z.optional(z.string()),
+  }),
   /** The same for each attempt: a request that has started a run gets that run. */
   requestId: boundedString(200, 1),
   originAssertion: z.optional(originAssertionSchema),

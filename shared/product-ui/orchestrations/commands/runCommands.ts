@@ -98,6 +98,7 @@ export const runCommands: Readonly<Record<string, OwnCommand>> = {
       requestIdOf(form),
       attachments,
       locale,
+      optionalText(form, "userText"),
     );
     await reload();
     return started(run, t);
@@ -110,6 +111,7 @@ export const runCommands: Readonly<Record<string, OwnCommand>> = {
       debugPolicy(form),
       requestIdOf(form),
       await attachmentsOf(form, t),
+      optionalText(form, "userText"),
     );
     await reload();
     return started(run, t);

@@ -104,6 +104,7 @@ export async function launchOrchestrations(
     await orchestrations.send(sessionId, {
       messageId,
       prompt: text,
+      userText: withoutMentions(userText),
       origin: "DESKTOP",
       dedicated,
       ...(dedicated && { context: { projectPath: null, executionLocation, mode, dedicated } }),

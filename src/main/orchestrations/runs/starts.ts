@@ -14,6 +14,7 @@ import {
   isTextList,
   valueAt,
   type ValueRecord,
+  present,
 } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { ExecutionOrigin } from "../../hostProgram/executionOrigin.ts";
@@ -128,6 +129,7 @@ export function runStarts(
       pageRequestId?: string,
       attachments: readonly ManualRunAttachment[] = [],
       _locale: Locale = "zh-CN",
+      userText?: string,
     ): Promise<OrchestrationRun> {
       const requestId = requireRequestId(pageRequestId);
       requireOrchestrationId(orchestrationId);
@@ -140,7 +142,7 @@ export function runStarts(
       const answer = await withEncodedErrors(() =>
         sendWithOrigin(workspaceId, "ORCHESTRATION_RUN_START", orchestrationId, undefined, values, (origin) =>
           scope.api.startOrchestrationRunV1(orchestrationId, {
-            inputs: { values },
+            inputs: present({ values, userText }),
             ...(expectedDefinitionVersion !== undefined && { expectedDefinitionVersion }),
             requestId,
             ...origin,
@@ -194,6 +196,7 @@ export function runStarts(
       policy: ValueRecord,
       pageRequestId?: string,
       attachments: readonly ManualRunAttachment[] = [],
+      userText?: string,
     ): Promise<OrchestrationRun> {
       const requestId = requireRequestId(pageRequestId);
       requireOrchestrationId(orchestrationId);
@@ -215,7 +218,7 @@ export function runStarts(
         (origin) =>
           scope.api.startOrchestrationDebugRunV1(orchestrationId, {
             expectedDefinitionVersion,
-            inputs: { values },
+            inputs: present({ values, userText }),
             debugPolicy: {
               ...debugPolicy,
               breakBeforeNodeIds: [...debugPolicy.breakBeforeNodeIds],

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
-import { isFilledText, isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeContext } from "../component.ts";
 import { fileIdsIn } from "./files.ts";
 
@@ -18,19 +18,21 @@ export function startTexts({ values, textFor }: NodeContext) {
   });
 }
 
+/** With links to the files. */
+function formText(context: NodeContext): string {
+  const { files: own, fields } = context.values;
+  const files = [own, ...(isRecord(fields) ? Object.values(fields) : [])].flatMap(recordsIn);
+  const lines = startTexts(context).map(({ line }) => line);
+  return [...lines, ...(files.length > 0 ? [context.textFor("asked", files)] : [])].join("\n\n");
+}
+
 /** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
 export function instructionsOf(context: NodeContext, field: string, audience: Audience): string {
   const { config, settings, input, values, textFor, missingFor } = context;
   const isRead = isExpression(settings[field]) || isNothing(input);
   // People would find the form's data in the signs of a program.
   const isForm = audience === "asked" && isDeepStrictEqual(input, values);
-  const given = isRead
-    ? ""
-    : isForm
-      ? startTexts(context)
-          .map(({ line }) => line)
-          .join("\n\n")
-      : textFor(audience, input);
+  const given = isRead ? "" : isForm ? formText(context) : textFor(audience, input);
   const asked = [textFor(audience, config[field]), given].filter(isFilledText);
   return asked.length > 0 ? [...asked, missingFor(audience)].filter(isFilledText).join("\n\n") : "";
 }

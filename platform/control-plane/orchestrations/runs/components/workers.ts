@@ -49,11 +49,12 @@ function taskOf(context: NodeContext, field: string): string {
 /** What earlier steps have brought may be an agent's, and so may the input of a run that no person has started. */
 function userTextOf({ settings, values, userText, run }: NodeContext, field: string): string {
   const text = valueText(settings[field]);
-  const given = isStartedByPerson(run) ? Object.values(values) : [];
+  const { input, ...others } = values;
+  const given = userText === undefined ? [input, ...Object.values(others)] : Object.values(others);
   return joinUserTexts([
     { text, userText: text },
     { text: "", userText: userText ?? "" },
-    ...given.map((value) => ({ text: valueText(value) })),
+    ...(isStartedByPerson(run) ? given.map((value) => ({ text: valueText(value) })) : []),
   ]);
 }
 

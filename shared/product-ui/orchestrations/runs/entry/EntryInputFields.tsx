@@ -25,6 +25,7 @@ import { Combobox } from "../../../components/forms/Combobox.tsx";
 import { Field } from "../../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../../components/forms/Input.tsx";
 import { Select } from "../../../components/forms/Select.tsx";
+import { writtenField } from "../../../components/forms/whoWrote.ts";
 import { Switch } from "../../../components/forms/Switch.tsx";
 import { useMemberChoices } from "../../../components/identity/useMemberChoices.tsx";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
@@ -32,6 +33,8 @@ import { useTranslate } from "../../../i18n/useTranslate.ts";
 /** What somebody has filled in so far. Values of fields are texts, whatever their type. */
 export interface EntryInputValue {
   readonly input: string;
+  /** What of the input was typed. */
+  readonly userText?: string;
   readonly fields: Readonly<Record<string, string>>;
   /** Each with the field that it belongs to, or "files". */
   readonly files: readonly { readonly key: string; readonly file: File }[];
@@ -175,8 +178,9 @@ export function EntryInputFields({ entry, value, onChange, isChecked }: EntryInp
           <Textarea
             autoGrow
             autoFocus
-            value={input}
-            onValueChange={(next) => onChange({ ...value, input: next })}
+            {...writtenField({ ...value, text: input }, ({ text, userText }) =>
+              onChange({ ...value, input: text, userText }),
+            )}
           />
         </Field>
       )}
