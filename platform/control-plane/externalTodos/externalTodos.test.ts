@@ -118,9 +118,10 @@ test("a suggestion is written by the workspace's model, and without one nothing 
     models: ["m"],
   });
   await expect(suggest(" ")).rejects.toMatchObject({ code: "UNIFIED_TODO_SUGGESTION_CONTEXT_MISSING" });
-  const { aiSuggestionStatus, aiApprovalSuggestion } = await suggest('"approve me"');
-  expect(aiSuggestionStatus).toBe("READY");
-  expect(parseApprovalSuggestion(aiApprovalSuggestion)).toEqual(answer);
+  // Two desktops that ask at once pay for one.
+  const both = await Promise.all([suggest('"approve me"'), suggest('"approve me"')]);
+  expect(both.map((each) => each.aiSuggestionStatus).toSorted()).toEqual(["GENERATING", "READY"]);
+  expect(parseApprovalSuggestion((await list()).items[0]?.aiApprovalSuggestion)).toEqual(answer);
   expect(model.requests[0]?.messages[0]?.content).toContain(String.raw`"\"approve me\""`);
   // The model may keep quiet about what it hasn't seen.
   const { aiApprovalSuggestion: withReceipt } = await suggest('{"Receipt":{"attached":["taxi.png"]}}');

@@ -57,6 +57,8 @@ export async function suggest(
 ): Promise<ExternalTodo> {
   const todo = getTodo(plane, caller, todoId);
   if (todo.providerType !== "OSTREL_KELT") throw new ApiError(409, "OSTREL_KELT_TODO_REQUIRED");
+  // Another page or desktop has asked for it, and hears of it as this one does.
+  if (todo.aiSuggestionStatus === "GENERATING") return todo;
   const { title } = todo;
   const log = suggestionLogTable.create(plane, caller, "TodoSuggestionStarted", {
     actorId: caller.actorId,
