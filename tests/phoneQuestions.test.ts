@@ -44,7 +44,7 @@ test("what a letter wants changed is asked on the phone, whole, and only a yes t
     expect(await titles()).toEqual(["Dentist"]);
   }
 
-  const pages = [1, 2, 3, 4, 5, 6].map((number) => `https://shop.example/${number}`);
+  const pages = [1, 2, 3, 4, 5, 6].map((number) => `https://10.0.0.1/${number}`);
   chat?.write(`Compare these\n${pages.map((url) => orderTo("web_fetch", { url })).join("\n")}`);
   expect(await chat?.hears("Open these 6 addresses?")).toContain(pages.at(-1));
   const answered = () => chat?.heard().filter((text) => text.includes("I have read")).length;
@@ -66,4 +66,27 @@ test("what a letter wants changed is asked on the phone, whole, and only a yes t
   expect(await titles()).toEqual(["Dentist"]);
   chat?.write("yes");
   await until("it is set", async () => (await titles()).includes("Call Bo"));
+});
+
+test("the cloud asks on the phone, too: one yes opens all pages, and another message leaves a step out", async () => {
+  await using phone = await openPhone();
+  using provider = await startScriptedProvider(obey);
+  await using app = await startSignedInApplication({ locale: "en-US", ...phone.options });
+  await connectProvider(app, provider);
+  await app.invoke("assistantChannels.setExecutionHost", app.workspace.id, "WEIXIN", "CLOUD");
+  const { write, heard, hears } = await openChat(phone, app, "WEIXIN");
+
+  const pages = [1, 2, 3, 4, 5, 6].map((number) => orderTo("web_fetch", { url: `https://10.0.0.1/${number}` }));
+  write(`Compare these\n${pages.join("\n")}`);
+  expect(await hears("Open these 6 addresses?")).toContain("/6");
+  write("A");
+  expect(await hears("I have read")).not.toContain("allow");
+
+  // What was opened stays open, and what no message holds can't be allowed.
+  const commands = ["x".repeat(5000), "ls"].map((command) => orderTo("run_command", { command }));
+  write(`Again, and ${commands.join(" ")}`);
+  await hears("Run this command?");
+  write("Rather not. How are you?");
+  expect(await hears("too long to be shown in full")).toContain("2 steps were refused");
+  expect(heard().filter((text) => text.includes("addresses?"))).toHaveLength(1);
 });

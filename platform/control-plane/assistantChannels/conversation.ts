@@ -80,15 +80,21 @@ export function isConversationBusy(plane: ControlPlane, owner: WorkbenchOwnerSco
   );
 }
 
-/** The oldest first. */
+/** Begins the id of a message that has allowed something: its addresses were read before. */
+export const ALLOWING_MESSAGE_PREFIX = "assistant-channel:allowed:";
+
+/** The oldest first, with what may still count as typed. */
 export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope) {
   const found = findSession(plane, owner, cloudAssistantSessionId(owner));
   if (!found) return [];
-  return plane.sql.all`SELECT role, text, iif(json_valid(details), details ->> '$.userText', NULL) AS typed
+  return plane.sql.all`SELECT role, text, iif(json_valid(details), details ->> '$.userText', NULL) AS typed,
+      iif(json_valid(details), details ->> '$.messageId', NULL) AS message_id
     FROM cloud_session_entries
     WHERE session = ${found.key} AND role IN ('USER', 'ASSISTANT') AND text <> ''
     ORDER BY sequence`.map((row) => {
     const [role, text] = [String(row["role"]), String(row["text"])];
-    return { role, text, typed: String(row["typed"] ?? text) };
+    const typed = String(row["typed"] ?? text);
+    const isKnown = String(row["message_id"]).startsWith(ALLOWING_MESSAGE_PREFIX);
+    return { role, text, said: { text: typed, ...(isKnown && { userText: typed }) } };
   });
 }

@@ -17,7 +17,7 @@ export const isVisible = (
 
 export function requireVisible(
   plane: ControlPlane,
-  caller: Principal,
+  caller: Pick<Principal, "actorId">,
   tenantId: string,
   attemptId: string,
   role?: WorkspaceRole,
@@ -32,7 +32,7 @@ export function requireVisible(
 /** Whatever makes the agent act is up to the member on whose computer it works. */
 export function requireOwn(
   plane: ControlPlane,
-  caller: Principal,
+  caller: Pick<Principal, "actorId">,
   tenantId: string,
   attemptId: string,
 ): Execution {

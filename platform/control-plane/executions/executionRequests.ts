@@ -2,21 +2,21 @@ import { executionRequestOperations } from "@corvane/client-sdk/controlPlane/ope
 import { approvalReauthorizationIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { authorizeUpload, listFiles } from "../files/fileStore.ts";
 import { fileOwnerKinds } from "../files/owners.ts";
-import { recordAudit } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type Principal } from "../module.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
-import { displayNameOf, isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
+import { isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
 import { requireApproval, type Decision } from "./approvals.ts";
+import { decideOwnApproval } from "./ownDecisions.ts";
 import { draftOf, listHumanRequests, requireHumanRequest, saveDraft } from "./humanRequests.ts";
 import { mayReadApproval, observedApproval } from "./observers.ts";
 import { executionNotFound, REPLY_OWNER, requireExecution, selectExecutions } from "./store.ts";
 import { createReviewedApprovals } from "./reviewedApprovals.ts";
 import { reviewedApprovals } from "./services.ts";
-import { noteAllowedFiles, stepFilesFor } from "./stepFiles.ts";
-import { answer, decideApproval } from "./transitions.ts";
+import { stepFilesFor } from "./stepFiles.ts";
+import { answer } from "./transitions.ts";
 
 const MAX_REPLY_FILE_BYTES = 200 * 1024 * 1024;
 
@@ -58,32 +58,7 @@ export const executionRequests = controlPlaneModule({
     };
 
     const decide = (caller: Principal, tenantId: string, approvalId: string, decision: Decision) =>
-      plane.transaction(() => {
-        const { attemptId, workspaceId, status, reviewedBy, action } = requireApproval(plane, approvalId);
-        const execution = requireOwn(plane, caller, tenantId, attemptId);
-        if (reviewedBy) throw new ApiError(403, "EXECUTION_APPROVAL_ADMINISTRATOR_REQUIRED");
-        if (status !== "PENDING") throw new ApiError(409, "EXECUTION_APPROVAL_NOT_PENDING");
-        const reviewer = displayNameOf(plane, workspaceId, caller.actorId);
-        const isApproved = decision.status === "APPROVED";
-        if (isApproved) noteAllowedFiles(plane, approvalId, caller.actorId);
-        decideApproval(plane, execution, { ...decision, reviewer });
-        recordAudit(
-          plane,
-          { tenantId, workspaceId, actorId: caller.actorId },
-          {
-            action: isApproved ? "approval.approved" : "approval.rejected",
-            category: "APPROVAL",
-            outcome: isApproved ? "APPROVED" : "REJECTED",
-            targetType: "execution_attempt",
-            targetId: attemptId,
-            targetDisplayName: execution.record.workerName,
-            runId: attemptId,
-            approvalId,
-            // What exactly an agent does on its requester's own computer is nobody else's business.
-            payload: { step: action, scope: decision.scope ?? null },
-          },
-        );
-      });
+      decideOwnApproval(plane, { ...caller, tenantId }, approvalId, decision);
 
     return {
       getExecutionApprovalV1: (caller, tenantId, id) => {

@@ -76,6 +76,11 @@ export type WebhookDelivery = StoredRecord<{
   readonly replayCount: number;
 }>;
 
+export interface DeliverySearch {
+  readonly text: string;
+  readonly since: string;
+}
+
 export interface Triggers {
   /**
    * Returns the next due time; without a schedule there is none. One whose times stay the same keeps those
@@ -86,10 +91,18 @@ export interface Triggers {
   /** Replaces an earlier credential. Calls of a signed webhook need a signature besides the token. */
   issueWebhook(trigger: Trigger, options: { readonly signed: boolean }): WebhookCredential;
   hasWebhook(trigger: Trigger): boolean;
-  /** The latest first, with those that hold the text. */
-  listDeliveries(trigger: Trigger, page: NumberedPageRequest, text?: string): NumberedPage<WebhookDelivery>;
-  /** Fires with a kept delivery once more. */
-  replayDelivery(trigger: Trigger, deliveryId: string): void;
+  /** The latest first, or only those that hold the text and came since a time. */
+  listDeliveries(
+    trigger: Trigger,
+    page: NumberedPageRequest,
+    search?: DeliverySearch,
+  ): NumberedPage<WebhookDelivery>;
+  /** Fires with a kept delivery once more, if it may be. */
+  replayDelivery(
+    trigger: Trigger,
+    deliveryId: string,
+    mayRepeat?: (delivery: WebhookDelivery) => boolean,
+  ): void;
   /** Call it when the trigger is deleted. */
   remove(trigger: Trigger): void;
 }

@@ -35,8 +35,9 @@ export const triggers = controlPlaneModule({
       nextDueAt: (trigger) => nextDueAt(plane, trigger),
       issueWebhook: (trigger, options) => issueWebhook(plane, trigger, options),
       hasWebhook: (trigger) => hasWebhook(plane, trigger),
-      listDeliveries: (trigger, page, text) => listDeliveries(plane, trigger, page, text),
-      replayDelivery: (trigger, deliveryId) => replayDelivery(plane, trigger, deliveryId),
+      listDeliveries: (trigger, page, search) => listDeliveries(plane, trigger, page, search),
+      replayDelivery: (trigger, deliveryId, mayRepeat) =>
+        replayDelivery(plane, trigger, deliveryId, mayRepeat),
       remove: (trigger) =>
         plane.transaction(() => {
           setSchedule(plane, trigger, undefined);

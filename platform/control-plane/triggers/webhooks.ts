@@ -10,7 +10,13 @@ import type { NumberedPageRequest } from "../storage/paging.ts";
 import { field, recordTable, type RecordMetadata } from "../storage/records.ts";
 import { openSecret, sealSecret } from "../storage/sealedSecrets.ts";
 import { workspaceScopeOf } from "../workspaces/membership.ts";
-import { triggerOwners, type Trigger, type WebhookCredential, type WebhookDelivery } from "./services.ts";
+import {
+  triggerOwners,
+  type DeliverySearch,
+  type Trigger,
+  type WebhookCredential,
+  type WebhookDelivery,
+} from "./services.ts";
 
 export const webhooksMigration = `
   CREATE TABLE webhooks (
@@ -73,11 +79,17 @@ export function pruneDeliveries({ sql, now }: ControlPlane): void {
   sql.run`DELETE FROM webhook_deliveries WHERE data ->> '$.createdAt' < ${oldest}`;
 }
 
-export const listDeliveries = (plane: ControlPlane, trigger: Trigger, page: NumberedPageRequest, text = "") =>
+export const listDeliveries = (
+  plane: ControlPlane,
+  trigger: Trigger,
+  page: NumberedPageRequest,
+  search?: DeliverySearch,
+) =>
   deliveryTable.pageByNumber(plane, trigger, page, {
     where: { triggerId: trigger.id, triggerType: trigger.type },
-    filter: text
-      ? fragment`instr(ifnull(${field("deliveryKey")}, '') || ' ' || ${field("body")}, ${text}) > 0`
+    filter: search
+      ? fragment`${field("createdAt")} >= ${search.since}
+          AND instr(ifnull(${field("deliveryKey")}, '') || ' ' || ${field("body")}, ${search.text}) > 0`
       : undefined,
     descending: true,
   });
@@ -143,11 +155,17 @@ function attempt(plane: ControlPlane, trigger: Trigger, delivery: WebhookDeliver
   return refusal;
 }
 
-export function replayDelivery(plane: ControlPlane, trigger: Trigger, deliveryId: string): void {
+export function replayDelivery(
+  plane: ControlPlane,
+  trigger: Trigger,
+  deliveryId: string,
+  mayRepeat: (delivery: WebhookDelivery) => boolean = () => true,
+): void {
   const { refusal } = plane.transaction(() => {
     const delivery = deliveryTable.get(plane, trigger, deliveryId);
     if (delivery.triggerId !== trigger.id || delivery.triggerType !== trigger.type)
       throw new ApiError(404, "WEBHOOK_DELIVERY_NOT_FOUND");
+    if (!mayRepeat(delivery)) throw new ApiError(403, "WEBHOOK_DELIVERY_ACCESS_DENIED");
     return { refusal: attempt(plane, trigger, delivery, delivery.replayCount + 1) };
   });
   if (refusal) throw refusal;

@@ -23,7 +23,7 @@ const questionOf = (question: string, act: string, refuse: string): ChannelQuest
 });
 
 /** All that the card shows. What others may have written stands apart, so that it can't pass for the question. */
-export function formatCardQuestion(card: ActionCard, locale: Locale): string {
+export function cardQuestion(card: ActionCard, locale: Locale): ChannelQuestion {
   const t = createTranslator(locale);
   const { question, context = [], attempts = [], entries, act } = card;
   const refuse = card.refuse ?? t("desktop.workbench.permission.reject_once");
@@ -34,9 +34,14 @@ export function formatCardQuestion(card: ActionCard, locale: Locale): string {
     attempts.length > 0 ? t("toolPermission.attempt") : "",
     entries.length > 0 ? `\n${content}\n` : "",
   ];
-  const asked = questionOf(lines.filter(Boolean).join("\n"), act, refuse);
-  return `${formatWeixinQuestions([asked], locale)}\n\n${t("assistantChannels.cardAnswers")}`;
+  return questionOf(lines.filter(Boolean).join("\n"), act, refuse);
 }
+
+export const formatCardQuestion = (card: ActionCard, locale: Locale): string =>
+  [
+    formatWeixinQuestions([cardQuestion(card, locale)], locale),
+    createTranslator(locale)("assistantChannels.cardAnswers"),
+  ].join("\n\n");
 
 /** Nothing is left to be done after that. */
 const STOP = ["stop", "cancel", "停", "停止", "取消", "中止", "キャンセル", "그만", "중지", "취소"];
@@ -63,3 +68,15 @@ const wordsOf = (text: string) => text.replaceAll(/[^\p{L}\p{N}]+/gu, "");
 /** Whether a quotation is the question itself; services may give it in another form. */
 export const quotesQuestion = (quoted: string, question: string): boolean =>
   wordsOf(quoted) === wordsOf(question);
+
+interface Reply {
+  readonly text: string;
+  readonly files: readonly unknown[];
+  readonly quoted?: string | undefined;
+}
+
+/** What a message says if it says nothing but yes or no, and to nothing but this question. */
+export const plainCardAnswer = ({ text, files, quoted }: Reply, question = "") =>
+  files.length > 0 || (quoted !== undefined && !quotesQuestion(quoted, question))
+    ? undefined
+    : readCardAnswer(text);

@@ -505,6 +505,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "受信した内容を読めるのは、この Webhook の担当者と管理者だけです。",
     "이 웹훅의 담당자와 관리자만 받은 내용을 읽을 수 있습니다.",
   ],
+  "orchestration.deliveries.fromBefore": [
+    "收到时由其他人负责此 Webhook，因此无法重放。",
+    "Somebody else answered for this webhook then, so this call can't be replayed.",
+    "受信時は別の人がこの Webhook を担当していたため、再実行できません。",
+    "수신 당시 다른 사람이 이 웹훅을 담당했으므로 다시 실행할 수 없습니다.",
+  ],
   "orchestration.deliveries.status.ACCEPTED": ["已启动", "Started", "開始済み", "시작됨"],
   "orchestration.deliveries.status.REJECTED": ["已拒绝", "Refused", "拒否", "거부됨"],
   "orchestration.deliveries.replayed": [

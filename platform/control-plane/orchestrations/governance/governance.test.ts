@@ -96,7 +96,8 @@ test("publishing opens a webhook, which obeys the workspace's sources, rate and 
   expect(JSON.stringify([deliveries, plane.sql.all`SELECT data FROM audit_records`])).not.toContain(secret);
 
   // Others see when calls came, and find nothing of what these have brought.
-  const colleague = desktop(addMember("MEMBER"));
+  const member = addMember("MEMBER");
+  const colleague = desktop(member);
   const callsFor = (query?: string) =>
     colleague.loadOrchestrationTriggerDeliveryNumberedPage(trigger?.id ?? "", { query } as never);
   const seen = await callsFor();
@@ -108,6 +109,24 @@ test("publishing opens a webhook, which obeys the workspace's sources, rate and 
   const actionsOf = async (api: typeof owner) =>
     (await api.loadOrchestrationTriggers({} as never)).items.map(({ allowedActions }) => allowedActions);
   expect([await actionsOf(owner), await actionsOf(colleague)]).toEqual([[["CHANGE", "READ_CALLS"]], [[]]]);
+
+  // Nor does whoever takes the webhook over, until it is called again.
+  await changePolicy({ webhookConfigurationScope: "SPECIFIED", webhookMemberIds: [member.actorId] });
+  const [shown] = (await colleague.loadOrchestrationTriggers({} as never)).items;
+  if (!shown) throw new Error("No trigger");
+  wait(60_000);
+  const { configuration, timezone, misfirePolicy, maxCatchUp } = shown;
+  const change = { enabled: true, configuration, timezone, misfirePolicy, maxCatchUp };
+  const taken = await colleague.updateOrchestrationTrigger(shown.id, `"${shown.version}"`, change);
+  expect([(await callsFor("order")).total, await call(secret)]).toEqual([0, 202]);
+  const [latest, earlier] = (await callsFor()).items;
+  expect([latest?.preview, earlier?.preview, (await callsFor("order")).total]).toEqual(['{"order":7}', undefined, 1]);
+  const replay = (delivery = latest) => {
+    const command = { requestId: crypto.randomUUID(), reason: "Again" };
+    return colleague.replayOrchestrationTriggerDelivery(shown.id, delivery?.id ?? "", `"${taken.version}"`, command);
+  };
+  await replay();
+  await expect(replay(earlier)).rejects.toMatchObject({ status: 403 });
 
   const again = (await owner.publishOrchestrationV1(id, '"3"')) as PublishResult;
   expect(again).toEqual({ webhook: { triggerId: trigger?.id, created: false } });

@@ -20,6 +20,7 @@ import { governanceMigrations, triggerTable } from "./store.ts";
 import {
   bindRunAs,
   confirmVersionsOfTriggers,
+  noteTakenTriggers,
   createTrigger,
   deleteTrigger,
   orchestrationTriggerOwner,
@@ -50,6 +51,7 @@ export const orchestrationGovernance = controlPlaneModule({
   migrations: {
     ...governanceMigrations,
     "confirm-versions-of-orchestration-triggers": confirmVersionsOfTriggers,
+    "note-taken-orchestration-triggers": noteTakenTriggers,
   },
   provides: [
     provide(triggerOwners, orchestrationTriggerOwner),

@@ -41,6 +41,8 @@ export interface TriggerFields extends Omit<OrchestrationTriggerDraft, "definiti
   /** Of the orchestration, folded, to sort and to search by. */
   readonly name: string;
   readonly runAsActorId: string;
+  /** When they took it over from somebody else. */
+  readonly runAsSince?: string | undefined;
   /** Of that member. */
   readonly locale: Locale;
   readonly snapshotId: string | null;

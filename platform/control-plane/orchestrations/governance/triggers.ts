@@ -28,7 +28,12 @@ import {
   type TriggerOwner,
   type WebhookDelivery,
 } from "../../triggers/services.ts";
-import { findAppearance, hasStoppedWorking, requireMembership } from "../../workspaces/membership.ts";
+import {
+  findAppearance,
+  findMembership,
+  hasStoppedWorking,
+  requireMembership,
+} from "../../workspaces/membership.ts";
 import { notifier } from "../../notifications/services.ts";
 import { canEdit, requireEditor, requirePresent } from "../access.ts";
 import { requireLauncher } from "../services.ts";
@@ -83,6 +88,28 @@ function requireConfigurator(
 /** Others don't read the runs, and what has started one is as confidential. */
 const readsCalls = (caller: WorkspaceCaller, { runAsActorId }: StoredTrigger): boolean =>
   runAsActorId === caller.actorId || isAdministrator(caller);
+
+const answeredSince = ({ runAsSince, createdAt }: StoredTrigger): string => runAsSince ?? createdAt;
+
+/** Whoever takes a webhook over learns nothing of what it has brought before. */
+const isFromBefore = (trigger: StoredTrigger, { createdAt }: WebhookDelivery): boolean =>
+  createdAt < answeredSince(trigger);
+
+/** Its run would be read by whoever answers for the webhook now. */
+const mayRepeat = (plane: ControlPlane, trigger: StoredTrigger, delivery: WebhookDelivery): boolean =>
+  !isFromBefore(trigger, delivery) ||
+  findMembership(plane, { actorId: trigger.runAsActorId }, trigger.workspaceId, "ADMIN") !== undefined;
+
+/** The trigger's new fields, once the caller answers for its runs. */
+const runAsCaller = (
+  plane: ControlPlane,
+  { actorId: runAsActorId, locale }: WorkspaceCaller,
+  trigger: StoredTrigger,
+) => ({
+  runAsActorId,
+  locale,
+  ...(trigger.runAsActorId !== runAsActorId && { runAsSince: new Date(plane.now()).toISOString() }),
+});
 
 /** Why nothing of it can start now. */
 function obstacleOf(orchestration: StoredOrchestration | undefined): string | undefined {
@@ -144,7 +171,7 @@ async function presentTrigger(
   caller: WorkspaceCaller,
   trigger: StoredTrigger,
 ): Promise<OrchestrationTrigger> {
-  const { orchestrationId, name: _name, locale: _locale, snapshotId, ...shown } = trigger;
+  const { orchestrationId, name: _name, locale: _locale, runAsSince: _since, snapshotId, ...shown } = trigger;
   const { tenantId: _tenant, workspaceId: _workspace, ...fields } = shown;
   const state = triggerStateTable.find(plane, trigger, trigger.id);
   const orchestration = orchestrationTable.find(plane, trigger, orchestrationId);
@@ -300,7 +327,7 @@ export function updateTrigger(
         name: foldText(orchestration.name),
         snapshotId: null,
       }),
-      ...(change.enabled && { runAsActorId: caller.actorId, locale: caller.locale }),
+      ...(change.enabled && runAsCaller(plane, caller, trigger)),
     });
     requireSchedulable(changed, orchestrationTable.get(plane, caller, changed.orchestrationId));
     schedule(plane, changed);
@@ -403,7 +430,7 @@ export function bindRunAs(
     if (snapshotId && versionTable.get(plane, caller, snapshotId).orchestrationId !== trigger.orchestrationId)
       throw new ApiError(404, "ORCHESTRATION_VERSION_NOT_FOUND");
     const write = { id, tag, eventType: "OrchestrationTriggerChanged" };
-    const runAs = { snapshotId: snapshotId || null, runAsActorId: caller.actorId, locale: caller.locale };
+    const runAs = { snapshotId: snapshotId || null, ...runAsCaller(plane, caller, trigger) };
     const changed = triggerTable.update(plane, caller, write, runAs);
     const { orchestrationId } = trigger;
     const { activeVersion } = orchestrationTable.get(plane, caller, orchestrationId);
@@ -434,7 +461,11 @@ export function rotateSecret(
   });
 }
 
-const presentDelivery = (delivery: WebhookDelivery, isReadable: boolean): TriggerDelivery => {
+const presentDelivery = (
+  delivery: WebhookDelivery,
+  isReadable: boolean,
+  isRepeatable: boolean,
+): TriggerDelivery => {
   const { id, deliveryKey, failureCode, body, replayCount, createdAt, updatedAt } = delivery;
   return present({
     id,
@@ -442,6 +473,7 @@ const presentDelivery = (delivery: WebhookDelivery, isReadable: boolean): Trigge
     status: failureCode === null ? "ACCEPTED" : "REJECTED",
     failureCode: failureCode ?? undefined,
     preview: isReadable ? redactSecrets(body.slice(0, PREVIEW_LENGTH)) : undefined,
+    isFromBefore: isRepeatable ? undefined : true,
     replayCount,
     createdAt,
     updatedAt,
@@ -456,11 +488,17 @@ export function pageDeliveries(
 ) {
   requireEditor(plane, caller);
   const trigger = triggerTable.get(plane, caller, id);
-  const isReadable = readsCalls(caller, trigger);
-  const found = plane.service(triggers).listDeliveries(triggerOf(trigger), paging, query);
-  // Whether anything was found would tell them what a call has brought.
-  if (query && !isReadable) return { ...found, items: [], total: 0 };
-  return { ...found, items: found.items.map((delivery) => presentDelivery(delivery, isReadable)) };
+  const isReadable = (delivery: WebhookDelivery) =>
+    readsCalls(caller, trigger) && (isAdministrator(caller) || !isFromBefore(trigger, delivery));
+  // Whether anything was found would tell others what a call has brought.
+  const since = isAdministrator(caller) ? "" : answeredSince(trigger);
+  const search = query ? { text: query, since } : undefined;
+  const found = plane.service(triggers).listDeliveries(triggerOf(trigger), paging, search);
+  if (query && !readsCalls(caller, trigger)) return { ...found, items: [], total: 0 };
+  const items = found.items.map((delivery) =>
+    presentDelivery(delivery, isReadable(delivery), mayRepeat(plane, trigger, delivery)),
+  );
+  return { ...found, items };
 }
 
 export function replayDelivery(
@@ -472,7 +510,9 @@ export function replayDelivery(
   reason: string,
 ): void {
   const trigger = requireOwn(plane, caller, id, tag);
-  plane.service(triggers).replayDelivery(triggerOf(trigger), deliveryId);
+  plane
+    .service(triggers)
+    .replayDelivery(triggerOf(trigger), deliveryId, (delivery) => mayRepeat(plane, trigger, delivery));
   audit(plane, caller, "delivery-replayed", trigger, { deliveryId, reason: reason.trim() });
 }
 
@@ -492,6 +532,11 @@ export const strandedTriggers = (plane: ControlPlane): StrandedWork[] =>
     const name = orchestrationTable.find(plane, { tenantId, workspaceId }, orchestrationId)?.name ?? "";
     return { id, workspaceId, actorId, kind: "schedule", name };
   });
+
+/** Nobody noted yet when somebody took one over; it can't have been later than its last change. */
+export const noteTakenTriggers = `UPDATE orchestration_triggers
+  SET data = json_set(data, '$.runAsSince', data ->> '$.updatedAt')
+  WHERE data ->> '$.runAsActorId' <> data ->> '$.createdBy'`;
 
 /** Those from before owners confirmed versions go on with what they start now. */
 export function confirmVersionsOfTriggers(plane: ControlPlane): void {

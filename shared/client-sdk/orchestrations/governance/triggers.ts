@@ -88,6 +88,8 @@ export interface TriggerDelivery {
   readonly failureCode?: string | undefined;
   /** The start of what was sent, for those who may read that. */
   readonly preview?: string | undefined;
+  /** Somebody else answered for the webhook then, so it isn't repeated: whoever does now would read it. */
+  readonly isFromBefore?: boolean | undefined;
   readonly replayCount: number;
   readonly createdAt: string;
   readonly updatedAt: string;

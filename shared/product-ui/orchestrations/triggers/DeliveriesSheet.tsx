@@ -131,6 +131,7 @@ export function DeliveriesSheet({
               <ul className="divide-y divide-line">
                 {items.map((delivery) => {
                   const { id, status, failureCode, preview, deliveryKey, replayCount, createdAt } = delivery;
+                  const { isFromBefore = false } = delivery;
                   return (
                     <li key={id} className="flex items-start gap-3 py-3">
                       <div className="min-w-0 grow">
@@ -147,13 +148,16 @@ export function DeliveriesSheet({
                           {deliveryKey && <span className="truncate text-sm text-muted">{deliveryKey}</span>}
                         </p>
                         {failureCode && <p className="text-sm text-danger-ink">{codeText(failureCode, t)}</p>}
+                        {isFromBefore && (
+                          <p className="text-sm text-muted">{t("orchestration.deliveries.fromBefore")}</p>
+                        )}
                         {preview && (
                           <code className="mt-1 line-clamp-3 font-mono text-sm break-all text-muted">
                             {preview}
                           </code>
                         )}
                       </div>
-                      {isTriggerActionAllowed(trigger, "CHANGE") && (
+                      {isTriggerActionAllowed(trigger, "CHANGE") && !isFromBefore && (
                         <Button size="compact" onClick={() => setSelected(delivery)}>
                           {t("orchestration.deliveries.replay")}
                         </Button>

@@ -86,7 +86,7 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
     >
       <div className="flex gap-2">
         <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4.5 shrink-0 text-accent-ink" />
-        <h2 id={questionId} className="grow font-medium text-wrap">
+        <h2 id={questionId} className="grow font-medium whitespace-pre-line">
           {visibleText(round.question)}
         </h2>
         {rounds.length > 1 && (

@@ -1,9 +1,5 @@
 import { MAX_MESSAGE_LENGTH } from "@corvane/assistant-runtime/channels/text.ts";
-import {
-  formatCardQuestion,
-  quotesQuestion,
-  readCardAnswer,
-} from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
+import { formatCardQuestion, plainCardAnswer } from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
 import {
   permissionCard,
   permissionPlace,
@@ -34,11 +30,8 @@ const IS_OVER = /^WORKBENCH_(?:PERMISSION_NOT_FOUND|SESSION_NOT_RUNNING)/;
 
 type Conversation = Pick<StoredWorkbenchSession, "id" | "state" | "history"> & PermissionPlace;
 
-/** What a message says if it says nothing but yes or no, and to nothing but this question. */
-function plainAnswer({ text, message, quoted }: ChannelTurn, question = "") {
-  const isOther = message.files.length > 0 || (quoted !== undefined && !quotesQuestion(quoted, question));
-  return isOther ? undefined : readCardAnswer(text);
-}
+const plainAnswer = ({ text, message: { files }, quoted }: ChannelTurn, question?: string) =>
+  plainCardAnswer({ text, files, quoted }, question);
 
 /**
  * Permissions that show as cards at the desktop: on phones they are asked for in the chat. What is too long for one message
