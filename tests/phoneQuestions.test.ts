@@ -76,14 +76,16 @@ test("the cloud asks on the phone, too: one yes opens all pages, and another mes
   await app.invoke("assistantChannels.setExecutionHost", app.workspace.id, "WEIXIN", "CLOUD");
   const { write, heard, hears } = await openChat(phone, app, "WEIXIN");
 
-  const pages = [1, 2, 3, 4, 5, 6].map((number) => orderTo("web_fetch", { url: `https://10.0.0.1/${number}` }));
+  const pages = [1, 2, 3, 4, 5, 6].map((number) =>
+    orderTo("web_fetch", { url: `https://10.0.0.1/${number}` }),
+  );
   write(`Compare these\n${pages.join("\n")}`);
   expect(await hears("Open these 6 addresses?")).toContain("/6");
   write("A");
   expect(await hears("I have read")).not.toContain("allow");
 
   // What was opened stays open, and what no message holds can't be allowed.
-  const commands = ["x".repeat(5000), "ls"].map((command) => orderTo("run_command", { command }));
+  const commands = ["x".repeat(5000), "rm notes.txt"].map((command) => orderTo("run_command", { command }));
   write(`Again, and ${commands.join(" ")}`);
   await hears("Run this command?");
   write("Rather not. How are you?");

@@ -456,7 +456,8 @@ export class CloudMessageWorkbench {
       const answer = readCardAnswer(text);
       for (const each of waiting) {
         const card = this.#cardOf(each);
-        if (card?.approvalId === requestId) return this.#decide(each, card, answer, answer ? undefined : text);
+        if (card?.approvalId === requestId)
+          return this.#decide(each, card, answer, answer ? undefined : text);
       }
       const asked = waiting.find(({ attemptId }) =>
         listHumanRequests(plane, attemptId ?? "").some(

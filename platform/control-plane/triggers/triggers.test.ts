@@ -144,7 +144,9 @@ test("a signed webhook fires once for each delivery, and again when it is replay
     "WEBHOOK_DELIVERY_NOT_FOUND",
   );
   expect(recorded()).toEqual(["hello", "hello"]);
-  expect(service().listDeliveries(trigger("a"), {}, { text: "hell", since: "" }).items).toMatchObject([{ replayCount: 1 }]);
+  expect(service().listDeliveries(trigger("a"), {}, { text: "hell", since: "" }).items).toMatchObject([
+    { replayCount: 1 },
+  ]);
 
   wait(60_000);
   service().issueWebhook(trigger("a"), { signed: true });

@@ -120,10 +120,19 @@ test("publishing opens a webhook, which obeys the workspace's sources, rate and 
   const taken = await colleague.updateOrchestrationTrigger(shown.id, `"${shown.version}"`, change);
   expect([(await callsFor("order")).total, await call(secret)]).toEqual([0, 202]);
   const [latest, earlier] = (await callsFor()).items;
-  expect([latest?.preview, earlier?.preview, (await callsFor("order")).total]).toEqual(['{"order":7}', undefined, 1]);
+  expect([latest?.preview, earlier?.preview, (await callsFor("order")).total]).toEqual([
+    '{"order":7}',
+    undefined,
+    1,
+  ]);
   const replay = (delivery = latest) => {
     const command = { requestId: crypto.randomUUID(), reason: "Again" };
-    return colleague.replayOrchestrationTriggerDelivery(shown.id, delivery?.id ?? "", `"${taken.version}"`, command);
+    return colleague.replayOrchestrationTriggerDelivery(
+      shown.id,
+      delivery?.id ?? "",
+      `"${taken.version}"`,
+      command,
+    );
   };
   await replay();
   await expect(replay(earlier)).rejects.toMatchObject({ status: 403 });
