@@ -4,12 +4,8 @@ import { approvalCard } from "@corvane/client-sdk/executions/approvalCard.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
-import { formatMessage } from "@corvane/localization/messageFormat.ts";
-import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { pendingApproval } from "../executions/approvals.ts";
 import { stepFilesFor } from "../executions/stepFiles.ts";
-import { requireExecution } from "../executions/store.ts";
-import { decideApproval } from "../executions/transitions.ts";
 import type { ControlPlane } from "../module.ts";
 
 /** What the cloud's agent has to be allowed, as a question in the chat. */
@@ -48,10 +44,4 @@ export function pendingCard(
     text: whole.length > MAX_MESSAGE_LENGTH ? "" : whole,
     pages: action === "web_fetch" ? pagesIn(target) : [],
   };
-}
-
-/** Nobody can allow what they can't read. The agent is told to take smaller steps. */
-export function refuseUnreadable(plane: ControlPlane, attemptId: string, locale: Locale): void {
-  const reason = formatMessage(executionStatusMessages["executionStatus.stepTooLong"], locale);
-  decideApproval(plane, requireExecution(plane, attemptId), { status: "DENIED", reason });
 }

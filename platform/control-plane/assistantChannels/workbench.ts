@@ -24,7 +24,7 @@ import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { createTranslator, type Locale, type Translate } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
-import { decideOwnApproval } from "../executions/ownDecisions.ts";
+import { decideOwnApproval, refuseUnreadable } from "../executions/ownDecisions.ts";
 import { readableAnswer } from "../executions/omissions.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executions/services.ts";
@@ -32,7 +32,7 @@ import { contentPath } from "../files/contentStore.ts";
 import { findFile, receiveFile } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
 import { hasSandbox } from "../workspaces/sandbox.ts";
-import { pendingCard, refuseUnreadable, type CardQuestion } from "./cardQuestions.ts";
+import { pendingCard, type CardQuestion } from "./cardQuestions.ts";
 import {
   ALLOWING_MESSAGE_PREFIX,
   appendToConversation,
@@ -590,9 +590,10 @@ export class CloudMessageWorkbench {
     const transport = this.#transport(owner, stored);
     // Somebody may answer at the desktop meanwhile.
     const next = stored.state === "ASKING" ? "ASKED" : "DONE";
-    const finish = () =>
-      void this.#plane.sql.run`UPDATE assistant_channel_messages SET state = ${next}
+    const finish = () => {
+      this.#plane.sql.run`UPDATE assistant_channel_messages SET state = ${next}
         WHERE id = ${stored.id} AND state = ${stored.state}`;
+    };
     if (!stored.reply || this.#plane.now() - stored.receivedAt > MAX_AGE_MS) return finish();
     // It is sent once the cloud hosts the channel again.
     if (!transport) return;

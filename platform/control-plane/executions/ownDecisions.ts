@@ -1,8 +1,12 @@
+import type { Locale } from "@corvane/localization";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { displayNameOf, requireOwn } from "./access.ts";
 import { requireApproval, type Decision } from "./approvals.ts";
 import { noteAllowedFiles } from "./stepFiles.ts";
+import { requireExecution } from "./store.ts";
 import { decideApproval } from "./transitions.ts";
 
 /** What the requester says to a step, of which they were shown everything. */
@@ -38,4 +42,10 @@ export function decideOwnApproval(
       },
     );
   });
+}
+
+/** Nobody can allow what they can't read. The agent is told to take smaller steps. */
+export function refuseUnreadable(plane: ControlPlane, attemptId: string, locale: Locale): void {
+  const reason = formatMessage(executionStatusMessages["executionStatus.stepTooLong"], locale);
+  decideApproval(plane, requireExecution(plane, attemptId), { status: "DENIED", reason });
 }
