@@ -27,7 +27,7 @@ import { Textarea } from "../components/forms/Input.tsx";
 import { OptionList } from "../components/forms/OptionList.tsx";
 import { writtenField } from "../components/forms/whoWrote.ts";
 import { DecidedTextContext } from "../components/text/decidedText.ts";
-import { sendDraft, useSendingDraft } from "../data/drafts.ts";
+import { sendDraft, useSendingDraft, writeDraft } from "../data/drafts.ts";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
@@ -64,7 +64,8 @@ function ReplyForm({
   const [busy] = (useSendingDraft(sendingKey) ?? []) as readonly Work[];
   const [attempted, setAttempted] = useState(false);
   const isOpen = viewerCanRespond && request.status === "PENDING" && sent === undefined;
-  const [{ answers, activeQuestionId }, changeDraft] = useReplyDraft(requestId, drafts, isOpen);
+  const draftKey = `${filesKey}:answers:${requestId}`;
+  const [{ answers, activeQuestionId }, changeDraft] = useReplyDraft(draftKey, requestId, drafts, isOpen);
 
   const changeFile = (id: string, file: WorkItemFile | undefined) =>
     setFileChanges((earlier) => ({ ...earlier, [id]: file }));
@@ -117,6 +118,7 @@ function ReplyForm({
     const send = async () => {
       await resolveHumanRequest(requestId, response, typedAnswers(questions, answers));
       setSent(response);
+      writeDraft(draftKey, undefined);
       productToast.success(t("work.humanRequest.submitted"));
     };
     void perform("send", send, "work.humanRequest.submitFailed");

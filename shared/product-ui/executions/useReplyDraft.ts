@@ -1,6 +1,8 @@
 import type { HumanAnswers } from "@corvane/client-sdk/executions/humanReplies.ts";
 import type { WorkItemHumanRequestDraft } from "@corvane/client-sdk/workItems/executions.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import * as z from "zod/mini";
+import { readDraft, useDraft, writeDraft } from "../data/drafts.ts";
 
 const SAVE_DELAY_MS = 600;
 
@@ -16,10 +18,17 @@ export interface ReplyDraftPort {
 
 type Draft = Omit<WorkItemHumanRequestDraft, "version">;
 
-/** Keeps half-written answers on the platform. That is a convenience, so its failures stay silent. */
-export function useReplyDraft(requestId: string, port: ReplyDraftPort, enabled: boolean) {
+const draftSchema = z.lazy(() =>
+  z.object({ answers: z.record(z.string(), z.unknown()), activeQuestionId: z.optional(z.string()) }),
+);
+
+/**
+ * Keeps half-written answers on the platform, for the user's other devices. What it doesn't have yet, this machine keeps,
+ * so failures stay silent. The key names the account and the workspace.
+ */
+export function useReplyDraft(key: string, requestId: string, port: ReplyDraftPort, enabled: boolean) {
   const [stored, setStored] = useState<Draft>({ answers: {} });
-  const [edited, setEdited] = useState<Draft>();
+  const edited = useDraft<Draft>(key, draftSchema);
   // Each save waits for the version that the one before it left.
   const version = useRef<Promise<number | undefined>>(Promise.resolve(undefined));
 
@@ -28,11 +37,17 @@ export function useReplyDraft(requestId: string, port: ReplyDraftPort, enabled: 
     if (enabled) void load();
   }, [enabled]);
 
-  const save = useEffectEvent(({ answers, activeQuestionId }: Draft) => {
+  const save = useEffectEvent((draft: Draft) => {
+    const { answers, activeQuestionId } = draft;
     version.current = version.current
       .then(async (known) => {
         const expected = known ?? (await port.loadDraft(requestId)).version;
-        return (await port.saveDraft(requestId, answers, activeQuestionId, expected)).version;
+        const saved = await port.saveDraft(requestId, answers, activeQuestionId, expected);
+        if (readDraft(key, draftSchema) === draft) {
+          setStored(draft);
+          writeDraft(key, undefined);
+        }
+        return saved.version;
       })
       .catch(() => undefined);
   });
@@ -43,5 +58,5 @@ export function useReplyDraft(requestId: string, port: ReplyDraftPort, enabled: 
   }, [edited, enabled]);
 
   const draft = edited ?? stored;
-  return [draft, (change: Partial<Draft>) => setEdited({ ...draft, ...change })] as const;
+  return [draft, (change: Partial<Draft>) => writeDraft(key, { ...draft, ...change })] as const;
 }

@@ -214,6 +214,36 @@ test("a reply resumes its draft, returns to an unanswered question and survives 
   await waitFor(() => expect(screen.queryByRole("textbox")).toBeNull());
 });
 
+test("a reply that is left at once is still there, also where the platform never got it", async () => {
+  const request = {
+    requestId: "left",
+    status: "PENDING",
+    viewerCanRespond: true,
+    prompt: "Which?",
+    questions: [],
+    attachments: [],
+  } as unknown as WorkItemHumanRequest;
+  const never = () => Promise.reject(new Error("DOWN"));
+  const form = (
+    <HumanRequestReplyForm
+      request={request}
+      filesKey="ann:acme"
+      loadDraft={never}
+      saveDraft={never}
+      resolveHumanRequest={async () => {}}
+    />
+  );
+  await show(form);
+  await user.click(screen.getByRole("textbox"));
+  await user.paste("The blue one");
+  await show(null);
+  await show(form);
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("The blue one");
+  await click("Send answer");
+  await waitFor(() => expect(screen.queryByRole("textbox")).toBeNull());
+  expect(Object.keys(localStorage).filter((key) => key.includes("answers:left"))).toEqual([]);
+});
+
 test("a reply shows the files of the reloaded request, but not one that was removed meanwhile", async () => {
   const draft = async () => ({ answers: {}, version: 0 });
   const showWith = (...names: string[]) =>
