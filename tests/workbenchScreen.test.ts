@@ -49,7 +49,11 @@ journey(
     await editor.fill("谢谢");
     await editor.press("Enter");
     await page.getByRole("region", { name: "待发送的消息" }).getByText("谢谢").waitFor();
+    // Nobody has to stay there until its turn has come.
+    await app.open("/inbox");
     firstHalfSeen.resolve();
+    await expect.poll(() => JSON.stringify(provider.requests)).toContain("谢谢");
+    await app.open("/work");
     await log.getByText("已经算好，总数是 42。").waitFor();
     await log.getByText("不客气。").waitFor();
     expect(await readFile(path.join(folder, "total.txt"), "utf8")).toBe("42\n");
