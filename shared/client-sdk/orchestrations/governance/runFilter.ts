@@ -1,3 +1,4 @@
+import { isCalendarDate } from "../../usage/reportQuery.ts";
 import { isOneOf, isUuid } from "../../validation/values.ts";
 import {
   ORCHESTRATION_RUN_MODES,
@@ -12,15 +13,6 @@ const choices: Readonly<Record<string, readonly string[]>> = {
   source: ["", ...ORCHESTRATION_RUN_SOURCES],
   mode: ["", ...ORCHESTRATION_RUN_MODES],
 };
-
-function isCalendarDate(text: string): boolean {
-  const date = new Date(`${text}T00:00:00Z`);
-  return (
-    /^\d{4}-\d{2}-\d{2}$/.test(text) &&
-    !Number.isNaN(date.getTime()) &&
-    date.toISOString().slice(0, 10) === text
-  );
-}
 
 export function isValidRunFilterValue(key: string, value: string | number): boolean {
   if (typeof value === "number") {
