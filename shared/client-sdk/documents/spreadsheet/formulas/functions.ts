@@ -11,6 +11,7 @@ import {
   compare,
   dayNumber,
   fifteenDigits,
+  numberIn,
   sum,
   toBoolean,
   toNumber,
@@ -35,6 +36,9 @@ const ALIASES = new Map([
 
 function callLibrary(name: string, args: readonly unknown[]): Scalar {
   if (name === "DATEDIF") return dateDifference(...(args as [number, number, string]));
+  // The library knows no dates there.
+  const read = name === "VALUE" ? numberIn(String(args[0])) : undefined;
+  if (read !== undefined) return read;
   const round = ROUNDING.get(name);
   if (round) return round(...(args as number[]));
   const plain = name.replaceAll(".", "");
