@@ -2,6 +2,7 @@ import { createRoot } from "react-dom/client";
 import { surfaces } from "../surfaces.ts";
 import { DesktopErrorBoundary } from "./DesktopErrorBoundary.tsx";
 import { keepFocus } from "./keepFocus.ts";
+import { ignoreStrayClicks } from "./strayClicks.ts";
 import { SurfaceApp } from "./SurfaceApp.tsx";
 
 export async function showSurface(name: string): Promise<void> {
@@ -9,6 +10,7 @@ export async function showSurface(name: string): Promise<void> {
   if (!Surface) throw new Error("DESKTOP_SURFACE_UNKNOWN");
   const { dataset } = document.documentElement;
   if (dataset["frameless"] === "") dataset["frameless"] = "ready";
+  ignoreStrayClicks();
   keepFocus();
   createRoot(document.querySelector("#root") as Element).render(
     <DesktopErrorBoundary>

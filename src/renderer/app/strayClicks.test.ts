@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { ignoreStrayClicks } from "./strayClicks.ts";
 
-test("a double click presses a button that stays twice, and never one that has just appeared", () => {
+test("a double click presses a button that stays twice, but never one that has just appeared, or become another", () => {
   const pressed: string[] = [];
   const button = (name: string, then?: () => void) => {
     const element = document.createElement("button");
@@ -19,16 +19,19 @@ test("a double click presses a button that stays twice, and never one that has j
 
   const join = button("join");
   const next = button("next", () => next.replaceWith(join));
-  const month = button("month");
-  document.body.append(next, month);
+  const month = button("month", () => month.append("1"));
+  const run = button("run", () => run.append("Stop"));
+  document.body.append(next, month, run);
   for (const [element, detail] of [
     [month, 1],
     [month, 2],
     [next, 1],
     [join, 2],
     [join, 1],
+    [run, 1],
+    [run, 2],
   ] as const) {
     click(element, detail);
   }
-  expect(pressed).toEqual(["month", "month", "next", "join"]);
+  expect(pressed).toEqual(["month", "month", "next", "join", "run"]);
 });

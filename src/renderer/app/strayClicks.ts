@@ -1,18 +1,28 @@
+/** Without its figures: who reads on, or takes the next speed, clicks quickly. */
+const nameOf = (element: Element) =>
+  (element.getAttribute("aria-label") ?? element.textContent).replaceAll(/[\d.,]+/g, "");
+
 /**
  * Many people click everything twice. When the first click has brought up another screen, the second one
- * hits what happens to stand there: it could accept an invitation that nobody has read.
+ * hits what happens to stand there: it could accept an invitation that nobody has read. Or the button itself does
+ * something else by then, as where "Run" becomes "Stop".
  */
 export function ignoreStrayClicks(): void {
   let clicked: Element | undefined;
+  let clickedName: string | undefined;
   const take = (event: MouseEvent) => {
-    if (event.detail > 1 && clicked?.isConnected === false) {
+    const target = event.target as Element;
+    // The icon in a button may be another one by now.
+    const pressed = target.closest("button, a") ?? target;
+    const isAnother =
+      pressed === clicked && pressed.localName === "button" && nameOf(pressed) !== clickedName;
+    if (event.detail > 1 && (clicked?.isConnected === false || isAnother)) {
       event.preventDefault();
       event.stopPropagation();
       return;
     }
-    const target = event.target as Element;
-    // The icon in a button may be another one by now.
-    clicked = target.closest("button, a") ?? target;
+    clicked = pressed;
+    clickedName = nameOf(pressed);
   };
   addEventListener("click", take, { capture: true });
 }
