@@ -89,6 +89,12 @@ export const autoApprovalMessages = defineMessages({
   ],
   "autoApproval.addRule": ["添加规则", "Add a rule", "ルールを追加", "규칙 추가"],
   "autoApproval.edit": ["编辑", "Edit", "編集", "편집"],
+  "autoApproval.deleteTitle": [
+    "删除“{name}”的审批规则？",
+    "Delete the rule for “{name}”?",
+    "「{name}」の承認ルールを削除しますか？",
+    "“{name}” 승인 규칙을 삭제할까요?",
+  ],
   "autoApproval.useOffered": ["使用", "Use", "使う", "사용"],
   "autoApproval.rule": ["审批规则", "Rule", "承認ルール", "승인 규칙"],
   "autoApproval.ruleText": [

@@ -23,6 +23,7 @@ import { SettingsRow, SettingsSection } from "../../components/layout/Settings.t
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
+import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
@@ -79,6 +80,13 @@ function System({
     load: () =>
       source.getAutoApprovalActivity(applicationId, { section: "QUESTIONS", page: 1, pageSize: QUESTIONS }),
   });
+  const nameOf = (entry: AutoApprovalEntry) =>
+    format.list(entry.workflows.map(({ name }) => name)) || entry.name;
+  const confirmDeletion = useConfirmDeletion();
+  async function remove(entry: AutoApprovalEntry): Promise<void> {
+    if (await confirmDeletion(t("autoApproval.deleteTitle", { name: nameOf(entry) })))
+      update.mutate({ entries: entries.filter((each) => each !== entry) });
+  }
   const replace = (entry: AutoApprovalEntry) =>
     entries.some(({ id }) => id === entry.id)
       ? entries.map((each) => (each.id === entry.id ? entry : each))
@@ -146,11 +154,7 @@ function System({
           />
         </SettingsRow>
         {entries.map((entry) => (
-          <SettingsRow
-            key={entry.id}
-            label={format.list(entry.workflows.map(({ name }) => name)) || entry.name}
-            description={ruleText(entry, t, format)}
-          >
+          <SettingsRow key={entry.id} label={nameOf(entry)} description={ruleText(entry, t, format)}>
             <Switch
               checked={entry.workflowEnabled}
               disabled={update.isPending}
@@ -160,10 +164,7 @@ function System({
             />
             <ActionMenu>
               <DropdownMenuItem onSelect={() => setEdited(entry)}>{t("autoApproval.edit")}</DropdownMenuItem>
-              <DropdownMenuItem
-                dangerous
-                onSelect={() => update.mutate({ entries: entries.filter((each) => each !== entry) })}
-              >
+              <DropdownMenuItem dangerous onSelect={() => void remove(entry)}>
                 {t("common.delete")}
               </DropdownMenuItem>
             </ActionMenu>
@@ -174,11 +175,7 @@ function System({
           .map((entry) => (
             <SettingsRow
               key={entry.id}
-              label={
-                format.list(entry.workflows.map(({ name }) => name)) ||
-                entry.name ||
-                t("autoApproval.template")
-              }
+              label={nameOf(entry) || t("autoApproval.template")}
               description={ruleText(entry, t, format)}
             >
               <Button
