@@ -119,6 +119,22 @@ test("an office file opens in the editor, and the page then shows what was saved
   await screen.findByText("6 B");
 });
 
+test("whoever has to decide first reads a file as agents do", async () => {
+  const { bridge } = fakeBridge({
+    workItems: {
+      get: async () => ({ allowedActions: ["DECIDE"] }) as never,
+      loadResources: async () => ({ files: [] }) as never,
+      loadAttachmentPreview: async () => text("Its look", 0, 8),
+      loadAttachmentText: async () => "We pay 412,000\u200b",
+    },
+  });
+  const route = `/attachments/${id}/preview?name=letter.pdf&workItemId=${id}`;
+  await show(fakeShell().at(route, <DesktopAttachmentPreviewPage />), { bridge });
+  await screen.findByText("We pay 412,000\\u{200b}");
+  await press("Original");
+  await screen.findByText("Its look");
+});
+
 test("a failed upload keeps the remaining files for a retry, and a new version replaces its file", async () => {
   const file = {
     id,

@@ -100,6 +100,7 @@ test("a comment's file is in use, and the files of a private project are hidden 
   await expect(colleague.streamAttachment(workspaceId, file.id, { inline: false })).rejects.toThrow(
     "FILE_NOT_FOUND",
   );
+  await expect(colleague.loadAttachmentText(workspaceId, file.id)).rejects.toThrow("FILE_NOT_FOUND");
   await expect(colleague.uploadAttachment(workspaceId, secret.id, textFile("a.txt", "x"))).rejects.toThrow(
     "WORK_ITEM_UNAVAILABLE",
   );
