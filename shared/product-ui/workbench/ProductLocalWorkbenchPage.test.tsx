@@ -420,6 +420,27 @@ test("what waits in a page that was closed goes out at its turn, once", async ()
   expect(run.mock.calls.map(([{ prompt }]) => prompt)).toEqual(["one", "two"]);
 });
 
+test("a stop keeps what waits at the host, but for a message whose turn has just come", async () => {
+  const queuedMessages = ["one", "two"].map((prompt) => ({
+    id: prompt,
+    prompt,
+    userText: prompt,
+    createdAt: 1,
+  }));
+  const running = task("a", { state: "running", queuedMessages });
+  const receivedMessages = async () => ["one"];
+  const { change } = await setUp(
+    [running],
+    { stop: async () => {}, receivedMessages },
+    { initialSessionId: "a" },
+  );
+  await user.click(screen.getByRole("button", { name: "Stop" }));
+  await change(task("a", { state: "cancelled", updatedAt: 2 }));
+  expect(await screen.findAllByRole("button", { name: "Send now" })).toHaveLength(1);
+  screen.getByText("two");
+  screen.getByText("The queue is paused");
+});
+
 test("before a window closes, the host gets what waits there, in order", async () => {
   const controls = createRef<WorkbenchControls>();
   const { run } = await setUp([task("a", { state: "running" })], {}, { initialSessionId: "a", controls });

@@ -223,6 +223,35 @@ export const goOn = (screen: Screen, session: LocalWorkbenchSession): Promise<bo
     { mode: session.mode },
   );
 
+const stagedMessage = ({
+  id,
+  prompt,
+  userText,
+  attachments = [],
+}: NonNullable<LocalWorkbenchSession["queuedMessages"]>[number]): OutgoingMessage => ({
+  id,
+  text: prompt,
+  userText,
+  attachments,
+  // The host takes no other.
+  sensitiveConfirmed: true,
+});
+
+/** A stop empties the host's queue: what its user has written there waits here, unless its turn has just come. */
+export async function keepStopped(
+  screen: Screen,
+  { id, queuedMessages = [] }: LocalWorkbenchSession,
+): Promise<void> {
+  const stopped = queuedMessages.filter(
+    ({ userText, attachments = [] }) => userText !== "" || attachments.length > 0,
+  );
+  if (stopped.length === 0) return;
+  for (const message of stopped) screen.memory.unconfirmed.add(message.id);
+  const { steering } = screen.draft(id);
+  screen.changeDraft(id, { steering: [...stopped.map(stagedMessage), ...steering], autoSteering: false });
+  await takeBackUnsent(screen);
+}
+
 /**
  * A quit, a crash or a failure can leave messages in the host's queue that nothing sends any more. They
  * join the staged ones, and leave the host once they are stored here.
@@ -235,14 +264,7 @@ export async function takeBackQueuedMessages(screen: Screen, sessionId: string):
   const ids = new Set(returned.map(({ id }) => id));
   const { steering, unsent } = screen.draft(sessionId);
   const isNew = ({ id }: { readonly id: string }) => steering.every((staged) => staged.id !== id);
-  const messages = returned.filter(isNew).map(({ id, prompt, userText, attachments = [] }) => ({
-    id,
-    text: prompt,
-    userText,
-    attachments,
-    // The host takes no other.
-    sensitiveConfirmed: true,
-  }));
+  const messages = returned.filter(isNew).map(stagedMessage);
   // They are for their user from here on, whatever the host was asked before.
   for (const id of ids) memory.unconfirmed.delete(id);
   screen.changeDraft(sessionId, {

@@ -7,7 +7,7 @@ import { refreshPermissions } from "./agentRequests.ts";
 import type { Message } from "./drafts.ts";
 import { isMissingFile } from "./missingFiles.ts";
 import { selectedSession, type Screen } from "./screen.ts";
-import { modelSettings, returnForFiles } from "./sending.ts";
+import { keepStopped, modelSettings, returnForFiles } from "./sending.ts";
 import { isActive, isHeldElsewhere } from "./sessions.ts";
 import { refreshSessions } from "./sync.ts";
 
@@ -20,6 +20,7 @@ export async function stopTask(screen: Screen): Promise<void> {
   screen.changeDraft(id, { autoSteering: false });
   try {
     await screen.actions.stop?.(id);
+    if (session) await keepStopped(screen, session);
     productToast.info(screen.t("desktop.workbench.stopRequested"), {
       id: "workbench-turn",
       duration: 2000,
