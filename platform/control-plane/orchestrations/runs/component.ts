@@ -63,6 +63,8 @@ export interface NodeContext {
   readonly values: ValueRecord;
   /** What of that its starter has typed, where it is known. */
   readonly userText: string | undefined;
+  /** What of it stands like that in the flow's own form, where it was saved like its instructions. */
+  readonly savedText: () => string;
   readonly read: ReadReference;
   /** How a value stands in a text that no program reads. */
   readonly textFor: (audience: Audience, value: unknown) => string;

@@ -1,10 +1,15 @@
 import { referencedVariable } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
+import {
+  defaultOfField,
+  describeEntryInput,
+  nameOfField,
+} from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readableText, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
-import { isUuidShaped, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isUuidShaped, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { memberTimeZone } from "../../account/services.ts";
@@ -116,6 +121,14 @@ const inputOf = (arrivals: readonly Arrival[]): unknown =>
     ? arrivals[0]?.value
     : Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value]));
 
+function savedTextOf(nodes: readonly GraphNode[], { input, fields: given }: ValueRecord): string {
+  const { defaultInput, fields } = describeEntryInput(nodes);
+  const texts = fields.map((field) => [valueAt(given, nameOfField(field)), defaultOfField(field)] as const);
+  return [[input, defaultInput] as const, ...texts]
+    .flatMap(([value, saved]) => (value === saved ? saved : []))
+    .join("\n");
+}
+
 /** Made by the editor for itself; a run needs none of them. */
 const EDITOR_FIELDS = ["label", "requestParameters", "responseParameters", "previewInput", "loop_migration"];
 
@@ -165,6 +178,7 @@ export function nodeContext(
     arrivals,
     values: content.values,
     userText: content.userText,
+    savedText: () => savedTextOf(Array.from(plan.byId.values()), content.values),
     read,
     textFor,
     missingFor: (audience) => missingBefore(situation, node, audience),

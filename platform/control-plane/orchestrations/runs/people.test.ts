@@ -4,6 +4,7 @@ import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { createTranslator } from "@corvane/localization";
+import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WAIT_LIMIT_MS } from "../../../../scripts/testLimits.ts";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
@@ -401,6 +402,25 @@ test("of the text that starts a flow, its agents take only what was typed for it
   };
   expect(await typed("Be short.")).toBe('Sum it up\nBe short.\n{"to":"Bob"}');
   expect(await typed()).toContain("letter.example");
+});
+
+test("all pages that a flow's own form names are its agents' to open, also when it starts by itself", async () => {
+  const { plane, client, own, scope, draw } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const { id: agentId } = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const pages = [1, 2, 3, 4, 5].map((number) => `https://shop.example/${number}`);
+  const fields = [{ name: "shops", type: "textarea", defaultValue: pages.join(" ") }];
+  const work = ["ai-worker", { agent_id: agentId, task_template: "Compare them" }] as const;
+  const flow = await draw(graphOf({ ask: ["user-input", { fields }], work }, [["ask", "work"]]));
+  const opened = async (shops: string) => {
+    const request = { inputs: { values: { fields: { shops } } }, requestId: crypto.randomUUID() };
+    const { id } = await client.startOrchestrationRunV1(...own, flow, request, scope.accessToken);
+    await reached(plane, id, "work", "WAITING");
+    const [execution] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+    return pagesIn(taskOf(plane, execution?.id ?? "").userText);
+  };
+  expect(await opened(pages.join(" "))).toEqual(pages);
+  expect(await opened(pages.map((page) => `${page}0`).join(" "))).toEqual([]);
 });
 
 test("an agent's file reaches who is asked and the next agent, who also gets what comes with the answer", async () => {

@@ -6,8 +6,6 @@ import { referencedVariables } from "@corvane/client-sdk/orchestrations/governan
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
-import { withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { useEffect, useMemo, useRef, useState } from "react";
@@ -25,7 +23,7 @@ import {
 import { useOrchestrationsScreen } from "../context.ts";
 import type { GraphSession } from "../editor/session/session.ts";
 import type { RunTools, SteeringCommand } from "./context.ts";
-import { initialEntryInput, type EntryInputValue } from "./entry/EntryInputFields.tsx";
+import { initialEntryInput, typedEntryText, type EntryInputValue } from "./entry/EntryInputFields.tsx";
 import { debugStops, knownOutputs } from "./monitor.ts";
 import { useRunMonitor } from "./useRunMonitor.ts";
 
@@ -136,7 +134,7 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
     const given = {
       orchestrationId,
       inputs: JSON.stringify(values),
-      userText: withoutGaps({ text: value.input, userText: userTextOf({ ...value, text: value.input }) }),
+      userText: typedEntryText(value),
       attachmentKeys: JSON.stringify(value.files.map(({ key }) => key)),
       attachments: value.files.map(({ file }) => file),
     };

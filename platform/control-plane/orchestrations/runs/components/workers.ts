@@ -47,13 +47,14 @@ function taskOf(context: NodeContext, field: string): string {
 }
 
 /** What earlier steps have brought may be an agent's, and so may the input of a run that no person has started. */
-function userTextOf({ settings, values, userText, run }: NodeContext, field: string): string {
+function userTextOf({ settings, values, userText, savedText, run }: NodeContext, field: string): string {
   const text = valueText(settings[field]);
   const { input, ...others } = values;
   const given = userText === undefined ? [input, ...Object.values(others)] : Object.values(others);
   return joinUserTexts([
     { text, userText: text },
     { text: "", userText: userText ?? "" },
+    { text: "", userText: savedText() },
     ...(isStartedByPerson(run) ? given.map((value) => ({ text: valueText(value) })) : []),
   ]);
 }

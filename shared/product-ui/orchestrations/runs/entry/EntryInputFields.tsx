@@ -7,6 +7,8 @@ import {
   MAX_RUN_ATTACHMENT_BYTES,
   MAX_RUN_ATTACHMENTS,
 } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
   isString,
@@ -36,6 +38,8 @@ export interface EntryInputValue {
   /** What of the input was typed. */
   readonly userText?: string;
   readonly fields: Readonly<Record<string, string>>;
+  /** What of them was typed. */
+  readonly typedFields?: Readonly<Record<string, string>>;
   /** Each with the field that it belongs to, or "files". */
   readonly files: readonly { readonly key: string; readonly file: File }[];
 }
@@ -58,22 +62,35 @@ const INPUT_TYPES = new Map<string, string>([
   ["number", "number"],
 ]);
 
+/** What somebody has typed of all that. */
+export function typedEntryText({ input, userText, fields, typedFields = {} }: EntryInputValue): string {
+  const typed = Object.entries(typedFields).map(([name, typedText]) =>
+    withoutGaps({ text: ownValue(fields, name) ?? "", userText: typedText }),
+  );
+  return [withoutGaps({ text: input, userText: userTextOf({ text: input, userText }) }), ...typed]
+    .filter(Boolean)
+    .join("\n");
+}
+
 /** For all types but attachments. */
 export function EntryFieldControl({
   field,
   value,
+  userText,
   disabled = false,
   onChange,
 }: {
   readonly field: ValueRecord;
   readonly value: string;
+  readonly userText?: string | undefined;
   readonly disabled?: boolean;
-  readonly onChange: (value: string) => void;
+  /** With what of a text was typed. */
+  readonly onChange: (value: string, userText?: string) => void;
 }) {
   const members = useMemberChoices();
   const type = isString(field["type"]) ? field["type"] : "string";
-  if (type === "textarea")
-    return <Textarea autoGrow disabled={disabled} value={value} onValueChange={onChange} />;
+  const written = writtenField({ text: value, userText }, (next) => onChange(next.text, next.userText));
+  if (type === "textarea") return <Textarea autoGrow disabled={disabled} {...written} />;
   if (type === "boolean")
     return (
       <Switch
@@ -108,13 +125,10 @@ export function EntryFieldControl({
       />
     );
   }
+  const inputType = INPUT_TYPES.get(type);
+  if (inputType === undefined) return <Input disabled={disabled} {...written} />;
   return (
-    <Input
-      disabled={disabled}
-      type={INPUT_TYPES.get(type) ?? "text"}
-      value={value}
-      onValueChange={onChange}
-    />
+    <Input disabled={disabled} type={inputType} value={value} onValueChange={(next) => onChange(next)} />
   );
 }
 
@@ -168,7 +182,7 @@ function Files({
 /** The entry form of a flow, for whoever starts it. */
 export function EntryInputFields({ entry, value, onChange, isChecked }: EntryInputFieldsProps) {
   const t = useTranslate();
-  const { input, fields, files } = value;
+  const { input, fields, typedFields, files } = value;
   const missing = (isMissing: boolean) =>
     isChecked && isMissing ? { error: t("orchestration.run.required") } : {};
   return (
@@ -200,7 +214,14 @@ export function EntryInputFields({ entry, value, onChange, isChecked }: EntryInp
               <EntryFieldControl
                 field={field}
                 value={ownValue(fields, name) ?? ""}
-                onChange={(next) => onChange({ ...value, fields: { ...fields, [name]: next } })}
+                userText={ownValue(typedFields ?? {}, name)}
+                onChange={(next, typed = "") =>
+                  onChange({
+                    ...value,
+                    fields: { ...fields, [name]: next },
+                    typedFields: { ...typedFields, [name]: typed },
+                  })
+                }
               />
             )}
           </Field>
