@@ -58,7 +58,8 @@ function script({ stream, messages }: ChatRequest): Reply {
   return `Sales grew **13.2%** in Q3, led by the South. Only the North fell.\n\n${REPORT}\n\nThe report is in \`report.md\`.`;
 }
 
-const editor = (page: Page) => page.locator("[data-slot=message-editor] [role=textbox]");
+/** Other tabs of the workbench may stay in the page, too, so that their waiting messages go out. */
+const editor = (page: Page) => page.locator("[data-slot=message-editor] [role=textbox]:visible");
 
 tour("workbench", async (app) => {
   using provider = await startScriptedProvider(script);
@@ -133,8 +134,11 @@ tour("workbench", async (app) => {
       name: "new",
       route: "/work",
       async prepare(page) {
-        await page.locator("[data-slot=question-card], [role=log], [data-new-task]").first().waitFor();
-        await page.locator("[data-guide=new-session]").click();
+        await page
+          .locator(":is([data-slot=question-card], [role=log], [data-new-task]):visible")
+          .first()
+          .waitFor();
+        await page.locator("[data-guide=new-session]:visible").click();
       },
     },
     {
@@ -146,6 +150,10 @@ tour("workbench", async (app) => {
         await page.getByRole("option", { name: "/data-analysis" }).waitFor();
       },
     },
-    { name: "archived", route: "/work", prepare: (page) => page.locator("[data-view=archived]").click() },
+    {
+      name: "archived",
+      route: "/work",
+      prepare: (page) => page.locator("[data-view=archived]:visible").click(),
+    },
   ];
 });
