@@ -161,6 +161,7 @@ test("what was being written about an employee that somebody else archives can s
   await screen.findByText("Be brief. Cite.");
   expect(screen.queryByRole("tab", { name: "Settings" })).toBeNull();
   await user.click(screen.getByRole("button", { name: "Delete" }));
+  await user.click(within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Delete" }));
   await waitFor(() => expect(screen.queryByText("Be brief. Cite.")).toBeNull());
 });
 

@@ -1,4 +1,4 @@
-import { act, fireEvent } from "@testing-library/react";
+import { act, fireEvent, within } from "@testing-library/react";
 import type { KnowledgeDocument, KnowledgeSearchHit } from "@corvane/client-sdk/knowledge/records.ts";
 import { writeDraft } from "@corvane/product-ui/data/drafts.ts";
 import { addableFile, requestKnowledgeAddition } from "@corvane/product-ui/knowledge/adding/requests.ts";
@@ -222,7 +222,8 @@ test.each([
   await show(fakeShell().at("/knowledge/documents/d9/edit", <DesktopKnowledgeCenterPage />), { bridge });
   await screen.findByText("mine");
   await user.click(screen.getByRole("button", { name: "Delete" }));
-  expect(screen.queryByText("mine")).toBeNull();
+  await user.click(within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Delete" }));
+  await waitFor(() => expect(screen.queryByText("mine")).toBeNull());
 });
 
 test("a source opens in the version in which it was found", async () => {
