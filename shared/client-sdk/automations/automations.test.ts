@@ -24,6 +24,17 @@ test("a profile travels in the description, whatever its texts hold", () => {
   expect(extractAutomationProfile("Sum up")).toBeUndefined();
 });
 
+test("an automation keeps its connectors when an older desktop saves it, and only a newer one can take them", () => {
+  const profile = { ...defaultAutomationProfile(), usesOwnLogins: "connectors" } as const;
+  const description = composeAutomationDescription("Sum up", profile);
+  expect(extractAutomationProfile(description)).toEqual(profile);
+  const savedByOlder = description.replace('"usesOwnLogins":"connectors"', '"usesOwnLogins":false');
+  const kept = extractAutomationProfile(savedByOlder);
+  expect(kept).toEqual(profile);
+  const without = composeAutomationDescription("Sum up", { ...profile, ...kept, usesOwnLogins: false });
+  expect(extractAutomationProfile(without)?.usesOwnLogins).toBe(false);
+});
+
 test("steps that other programs wrote into the profile are put right, and unknown ones dropped", () => {
   const workflowSteps = [
     { kind: "run_agent" },

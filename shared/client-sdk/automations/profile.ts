@@ -40,8 +40,10 @@ const MARKER = /\n*<!-- corvane-automation-profile (\{[^\n]*\}) -->\s*$/;
 
 /** The runbook with the profile behind it, in a form that Markdown doesn't show. */
 export function composeAutomationDescription(runbook: string, profile: AutomationProfile): string {
+  // Older desktops save "connectors" as false, but leave fields alone that they don't know.
+  const keepsConnectors = profile.usesOwnLogins === "connectors" || undefined;
   // A path may hold the comment's end.
-  const encoded = JSON.stringify(profile).replaceAll(">", "\\u003e");
+  const encoded = JSON.stringify({ ...profile, keepsConnectors }).replaceAll(">", "\\u003e");
   return `${runbook}\n\n<!-- corvane-automation-profile ${encoded} -->`;
 }
 
@@ -51,12 +53,13 @@ export function extractAutomationProfile(description: string): AutomationProfile
   if (encoded === undefined) return undefined;
   const profile = parseJson(encoded);
   if (!isRecord(profile) || profile["version"] !== 1) return undefined;
-  const { workflowSteps: drafts } = profile;
+  const { workflowSteps: drafts, keepsConnectors, ...settings } = profile;
+  if (keepsConnectors === true) settings["usesOwnLogins"] ||= "connectors";
   // Other programs write descriptions too.
   const workflowSteps = Array.isArray(drafts)
     ? drafts.flatMap((draft, position) => automationStepFromDraft(draft, position) ?? [])
     : [];
-  return { ...(profile as unknown as AutomationProfile), workflowSteps };
+  return { ...(settings as unknown as AutomationProfile), workflowSteps };
 }
 
 export const stripAutomationProfile = (description: string): string =>
