@@ -362,33 +362,45 @@ export class CloudMessageWorkbench {
 
   /** A message that says more than yes or no gets its own turn, once the agent has gone on without the step. */
   #answerCard(asked: StoredMessage, card: CardQuestion, next: StoredMessage): void {
-    const answer = plainCardAnswer(next.message, card.text);
+    // One that was too late for the phone is allowed by nobody there.
+    const isKnown = asked.reply?.sentAt !== undefined;
+    const answer = isKnown ? plainCardAnswer(next.message, card.text) : undefined;
     this.#plane.transaction(() => {
-      if (answer) this.#setState(next, "DONE");
-      this.#decide(asked, card, answer);
+      if (answer) {
+        // From here on the phone is told there: services take no answer to an old message.
+        this.#setState(asked, "DONE");
+        this.#plane.sql.run`UPDATE assistant_channel_messages SET attempt_id = ${asked.attemptId}
+          WHERE id = ${next.id}`;
+      }
+      this.#decide(answer ? next : asked, card, answer);
     });
     this.#advance(asked);
   }
 
   /** The conversation keeps what was allowed, also for the agent of its next turns. */
-  #decide(asked: StoredMessage, card: CardQuestion, answer: "allow" | "refuse" | undefined, reason?: string) {
+  #decide(
+    message: StoredMessage,
+    card: CardQuestion,
+    answer: "allow" | "refuse" | undefined,
+    reason?: string,
+  ) {
     const isAllowed = answer === "allow";
     const userText = isAllowed ? card.pages.join("\n") : "";
     const said = card.options.find(({ value }) => readCardAnswer(value) === answer)?.label ?? reason;
     const text = [said, userText].filter(Boolean).join("\n");
     const messageId = isAllowed ? ALLOWING_MESSAGE_PREFIX + card.approvalId : undefined;
-    this.#setState(asked, "RUNNING");
+    this.#setState(message, "RUNNING");
     const session = appendToConversation(
       this.#plane,
-      asked,
-      this.#localeOf(asked, asked.provider),
+      message,
+      this.#localeOf(message, message.provider),
       text ? [{ kind: "user-message", messageId, text, userText }] : [],
       "running",
     );
     const decision = isAllowed
       ? ({ status: "APPROVED", scope: "ONCE" } as const)
       : ({ status: "DENIED", reason } as const);
-    decideOwnApproval(this.#plane, asked, card.approvalId, decision);
+    decideOwnApproval(this.#plane, message, card.approvalId, decision);
     return session;
   }
 
