@@ -46,8 +46,15 @@ export const formatCardQuestion = (card: ActionCard, locale: Locale): string =>
 /** Nothing is left to be done after that. */
 const STOP = ["stop", "cancel", "停", "停止", "取消", "中止", "キャンセル", "그만", "중지", "취소"];
 
+/** Whole messages that agree, as people write them on a phone. */
+const AGREEMENTS = [
+  ["yes", "yes please", "y", "yeah", "yep", "ok", "okay", "sure", "allow", "go ahead"],
+  ["是", "是的", "好", "好的", "好吧", "可以", "可以的", "行", "同意", "允许", "确认", "没问题"],
+  ["はい", "許可", "許可します", "네", "예", "좋아요", "허용"],
+].flat();
+
 const WORDS = new Map<string, "allow" | "refuse">([
-  ...["yes", "是", "是的", "はい", "네", "예"].map((word) => [word, ALLOW] as const),
+  ...AGREEMENTS.map((word) => [word, ALLOW] as const),
   ...["no", "否", "不", "いいえ", "아니요", "아니오", ...STOP].map((word) => [word, REFUSE] as const),
 ]);
 

@@ -46,9 +46,12 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
     true,
     false,
   ]);
-  const replies = { allow: ["A", "1a", "Yes!", "是的。", "はい", "네"], refuse: ["b", "No", "아니요"] };
+  const replies = {
+    allow: ["A", "1a", "Yes!", "OK", "是的。", "好的", "はい", "네"],
+    refuse: ["b", "No", "아니요"],
+  };
   for (const [answer, texts] of Object.entries(replies))
     expect(texts.map(readCardAnswer)).toEqual(texts.map(() => answer));
-  for (const reply of ["", "A?", "A, B", "yes please", "allow"])
+  for (const reply of ["", "A?", "A, B", "ok?", "ok, but not today", "好的，先别运行"])
     expect(readCardAnswer(reply)).toBe(undefined);
 });
