@@ -115,7 +115,13 @@ test("a run's local tools are called on this desktop, and a restart repeats none
   const { plane, workspaceId, flows, desktop, calls } = await setUp();
   const id = await flows.draw(withTool);
   const start = (service: ReturnType<typeof desktop>) =>
-    service.startRun(workspaceId, id, { topic: "tides" }, 2, crypto.randomUUID());
+    service.startRun({
+      workspaceId,
+      orchestrationId: id,
+      inputs: { topic: "tides" },
+      expectedDefinitionVersion: 2,
+      requestId: crypto.randomUUID(),
+    });
   const first = desktop(async () => answer("high"));
   const run = await start(first);
   expect(await settled(plane, run.id)).toBe("COMPLETED");
@@ -167,7 +173,13 @@ test("a desktop that was killed while a tool's server started calls the tool aft
       return new Promise(() => undefined);
     },
   );
-  const run = await killed.startRun(workspaceId, id, { topic: "tides" }, 2, crypto.randomUUID());
+  const run = await killed.startRun({
+    workspaceId,
+    orchestrationId: id,
+    inputs: { topic: "tides" },
+    expectedDefinitionVersion: 2,
+    requestId: crypto.randomUUID(),
+  });
   await starting.promise;
   await desktop(async () => answer("high")).serveLocalMcpCalls(workspaceId);
   expect(await settled(plane, run.id)).toBe("COMPLETED");
@@ -179,7 +191,13 @@ test("a desktop that was killed while a tool's server started calls the tool aft
     owner,
     () => Promise.reject(new Error("ORCHESTRATION_LOCAL_MCP_TOOL_NOT_FOUND")),
   );
-  const failed = await broken.startRun(workspaceId, id, { topic: "tides" }, 2, crypto.randomUUID());
+  const failed = await broken.startRun({
+    workspaceId,
+    orchestrationId: id,
+    inputs: { topic: "tides" },
+    expectedDefinitionVersion: 2,
+    requestId: crypto.randomUUID(),
+  });
   expect(await settled(plane, failed.id)).toBe("FAILED");
   expect(await toolFailure(flows, failed.id)).toBe("ORCHESTRATION_LOCAL_MCP_TOOL_NOT_FOUND");
 });
@@ -313,7 +331,14 @@ test("files go with a start once; runs are steered only as their own orchestrati
   const form = await flows.draw(graphOf({ ask: ["user-input"], end: ["output"] }, [["ask", "end"]]));
   const file = { key: "files", fileName: "a.txt", mediaType: "text/plain", bytes: new Uint8Array([65]) };
   const requestId = crypto.randomUUID();
-  const start = () => service.startRun(workspaceId, form, { input: "Hi" }, undefined, requestId, [file]);
+  const start = () =>
+    service.startRun({
+      workspaceId,
+      orchestrationId: form,
+      inputs: { input: "Hi" },
+      requestId,
+      attachments: [file],
+    });
   const run = await start();
   expect((await start()).id).toBe(run.id);
   await settled(plane, run.id);
@@ -328,7 +353,14 @@ test("files go with a start once; runs are steered only as their own orchestrati
     allowSideEffects: false,
     colour: "red",
   };
-  const paused = await service.startDebugRun(workspaceId, form, 2, {}, policy, crypto.randomUUID());
+  const paused = await service.startDebugRun({
+    workspaceId,
+    orchestrationId: form,
+    expectedDefinitionVersion: 2,
+    inputs: {},
+    debugPolicy: policy,
+    requestId: crypto.randomUUID(),
+  });
   expect(await settled(plane, paused.id, "PAUSED")).toBe("PAUSED");
   const other = await flows.draw(withTool);
   await expect(service.pauseRun(workspaceId, other, paused.id)).rejects.toThrow(

@@ -135,7 +135,7 @@ const reason = argument("reason", (payload, key) => {
 
 /** Starts, follows and steers runs. */
 export const runRequests = {
-  startRun: request(
+  startRun: namedRequest(
     workspace,
     orchestration,
     json("inputs"),
@@ -153,7 +153,7 @@ export const runRequests = {
     locale,
     requestId,
   ).returns<OrchestrationRun>(),
-  startDebugRun: request(
+  startDebugRun: namedRequest(
     workspace,
     orchestration,
     integer("expectedDefinitionVersion"),

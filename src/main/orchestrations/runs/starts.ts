@@ -17,6 +17,8 @@ import {
   present,
 } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import type { NamedInput } from "../../../shared/ipc/contract.ts";
+import type { orchestrationsRequests } from "../../../shared/orchestrations/requests.ts";
 import type { ExecutionOrigin } from "../../hostProgram/executionOrigin.ts";
 import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
@@ -121,16 +123,15 @@ export function runStarts(
   }
 
   return {
-    async startRun(
-      workspaceId: string,
-      orchestrationId: string,
-      inputs: ValueRecord,
-      expectedDefinitionVersion?: number,
-      pageRequestId?: string,
-      attachments: readonly ManualRunAttachment[] = [],
-      _locale: Locale = "zh-CN",
-      userText?: string,
-    ): Promise<OrchestrationRun> {
+    async startRun({
+      workspaceId,
+      orchestrationId,
+      inputs,
+      expectedDefinitionVersion,
+      requestId: pageRequestId,
+      attachments = [],
+      userText,
+    }: NamedInput<typeof orchestrationsRequests, "startRun">): Promise<OrchestrationRun> {
       const requestId = requireRequestId(pageRequestId);
       requireOrchestrationId(orchestrationId);
       if (expectedDefinitionVersion !== undefined) requireVersion(expectedDefinitionVersion);
@@ -188,16 +189,16 @@ export function runStarts(
       return run;
     },
 
-    async startDebugRun(
-      workspaceId: string,
-      orchestrationId: string,
-      expectedDefinitionVersion: number,
-      inputs: ValueRecord,
-      policy: ValueRecord,
-      pageRequestId?: string,
-      attachments: readonly ManualRunAttachment[] = [],
-      userText?: string,
-    ): Promise<OrchestrationRun> {
+    async startDebugRun({
+      workspaceId,
+      orchestrationId,
+      expectedDefinitionVersion,
+      inputs,
+      debugPolicy: policy,
+      requestId: pageRequestId,
+      attachments = [],
+      userText,
+    }: NamedInput<typeof orchestrationsRequests, "startDebugRun">): Promise<OrchestrationRun> {
       const requestId = requireRequestId(pageRequestId);
       requireOrchestrationId(orchestrationId);
       requireVersion(expectedDefinitionVersion);
