@@ -117,16 +117,22 @@ test("a query changes nothing, a failed change is undone, and no other file is r
   ]);
 });
 
-test("a service is called with the connector's token, and its refusal is an error", async () => {
-  const service = createServer(({ url, method, headers }, response) =>
-    response.writeHead(method === "GET" ? 200 : 403).end(`${headers.authorization} ${url}`),
+test("a service is called with the connector's token, a part of a list isn't taken for all of it, and a refusal is an error", async () => {
+  const service = createServer(({ url = "", method, headers }, response) =>
+    response
+      .writeHead(method === "GET" ? 200 : 403, {
+        "x-next-page": url.endsWith("=1") ? "2" : "",
+        "x-total": "31",
+      })
+      .end(`${headers.authorization} ${url}`),
   ).listen(0, "127.0.0.1");
   onTestFinished(() => void service.close());
   await once(service, "listening");
   const BASE_URL = `http://127.0.0.1:${(service.address() as AddressInfo).port}/`;
   const call = await connect("gitlab-mcp-server", { BASE_URL, ACCESS_TOKEN: "t" });
-  expect(await call("list_issues", { project: "a/b" })).toBe(
-    "Bearer t /api/v4/projects/a%2Fb/issues?state=opened",
+  expect(await call("list_issues", { project: "a/b" })).toMatch(/part of the list, of 31 .* page 2/);
+  expect(await call("list_issues", { project: "a/b", page: 2 })).toBe(
+    "Bearer t /api/v4/projects/a%2Fb/issues?state=opened&page=2",
   );
   await expect(call("create_issue", { project: "a/b", title: "x" })).rejects.toThrow("403");
 });
