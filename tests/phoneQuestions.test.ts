@@ -85,10 +85,14 @@ test("the cloud asks on the phone, too: one yes opens all pages, and another mes
   expect(await hears("I have read")).not.toContain("allow");
 
   // What was opened stays open, and what no message holds can't be allowed.
-  const commands = ["x".repeat(5000), "rm notes.txt"].map((command) => orderTo("run_command", { command }));
+  const commands = ["x".repeat(5000), "rm a.txt", "rm b.txt"].map((command) =>
+    orderTo("run_command", { command }),
+  );
   write(`Again, and ${commands.join(" ")}`);
-  await hears("Run this command?");
+  await hears("rm a.txt\n");
   write("Rather not. How are you?");
-  expect(await hears("too long to be shown in full")).toContain("2 steps were refused");
+  await hears("rm b.txt\n");
+  write("B");
+  expect(await hears("too long to be shown in full")).toContain("3 steps were refused");
   expect(heard().filter((text) => text.includes("addresses?"))).toHaveLength(1);
 });

@@ -649,7 +649,14 @@ export class CloudMessageWorkbench {
     }
     const parts = new Set(stored.parts);
     const reply: ChannelReply = {
-      id: `${stored.attemptId}:${stored.state}`,
+      // A run may ask several times, and a service drops what it takes for repeated.
+      id: [
+        stored.attemptId,
+        stored.state,
+        stored.state === "ASKING" ? this.#cardOf(stored)?.approvalId : undefined,
+      ]
+        .filter(Boolean)
+        .join(":"),
       content: text,
       fileIds: fileIds.flatMap((fileId) => uploads[fileId] ?? []),
     };

@@ -4,6 +4,7 @@ import {
   type ExecutionFailureCode,
 } from "@corvane/client-sdk/executions/records.ts";
 import { LEASE_DURATION_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
@@ -99,7 +100,7 @@ const DECIDED: Readonly<Record<Exclude<ApprovalStatus, "PENDING">, string>> = {
 export function decideApproval(plane: ControlPlane, execution: Execution, decision: Decision): void {
   const { record, control } = execution;
   const { lease, awaitedStep: step } = control;
-  const approvalId = pendingApproval(plane, record.id)?.approvalId;
+  const { approvalId, action, target = "" } = pendingApproval(plane, record.id) ?? {};
   const isAllowed = decision.status === "APPROVED";
   closeApproval(plane, execution, decision);
   control.awaitedStep = undefined;
@@ -114,7 +115,9 @@ export function decideApproval(plane: ControlPlane, execution: Execution, decisi
   }
   const verdict = decision.status === "PENDING" ? "" : DECIDED[decision.status];
   const response = ["Your last step waited for permission, and hasn't been taken.", verdict, decision.reason];
-  control.resume &&= { ...control.resume, response: response.filter(Boolean).join(" "), userText: "" };
+  // One yes opens all pages, whichever the agent now reads first.
+  const userText = isAllowed && action === "web_fetch" ? pagesIn(target).join("\n") : "";
+  control.resume &&= { ...control.resume, response: response.filter(Boolean).join(" "), userText };
   requeue(plane, execution);
 }
 
