@@ -321,10 +321,10 @@ export const orchestrationRunMessages = defineMessages({
     "이 모델은 더 이상 제공되지 않습니다. 단계에서 다른 모델을 선택하세요.",
   ],
   "orchestration.runFailure.ORCHESTRATION_SEARCH_NOT_CONFIGURED": [
-    "工作空间尚未设置搜索服务。请管理员在模型设置中添加。",
-    "The workspace has no search service yet. Ask an administrator to add one in the model settings.",
-    "検索サービスが設定されていません。管理者にモデル設定での追加を依頼してください。",
-    "검색 서비스가 설정되지 않았습니다. 관리자에게 모델 설정에서 추가해 달라고 요청하세요.",
+    "工作空间尚未设置搜索服务。管理员可在“设置 → 联网搜索”中添加。",
+    "The workspace has no search service yet. An administrator can add one under Settings → Web search.",
+    "検索サービスが設定されていません。管理者が「設定 → ウェブ検索」で追加できます。",
+    "검색 서비스가 설정되지 않았습니다. 관리자가 “설정 → 웹 검색”에서 추가할 수 있습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_SEARCH_FAILED": [
     "搜索服务没有返回结果。请稍后重试。",
