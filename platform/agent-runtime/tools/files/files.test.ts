@@ -109,7 +109,7 @@ test("only a file that has been read to its end is written anew, and lines that 
     "Done.",
   ]);
   await writeFile(path.join(cwd, "long"), "line\n".repeat(4_500));
-  await writeFile(path.join(cwd, "wide"), `first\n${"x".repeat(5_000)}\nlast\n`);
+  await writeFile(path.join(cwd, "wide"), `first\n${"x".repeat(70_000)}\nlast\n`);
   await prompt("Write them anew");
   const results = toolResults();
   const refused = expect.stringContaining("haven't read all of it");
@@ -120,6 +120,22 @@ test("only a file that has been read to its end is written anew, and lines that 
     refused,
     expect.stringContaining("wide is changed"),
   ]);
+});
+
+test("a long line, such as a whole export or transcript, is read as a whole, if need be in a part of its own", async () => {
+  const [data, words] = [`[${"7,".repeat(20_000)}7]`, "word ".repeat(8_000)];
+  const read = (from: number) => ({ tool: "read_file", input: { path: "export.json", from } });
+  const write = { tool: "write_file", input: { path: "export.json", content: "[]" } };
+  const { cwd, prompt, toolResults } = await startConversation([read(1), read(2), write, "Done."]);
+  await writeFile(path.join(cwd, "export.json"), `${data}\n${words}`);
+  await prompt("Write it anew");
+  expect(toolResults()).toEqual(
+    [
+      `1\t${data}\n(More follows: read on from line 2.)`,
+      `2\t${words}`,
+      "export.json is written. What was in it before is kept as",
+    ].map((text) => expect.stringContaining(text)),
+  );
 });
 
 test("a changed file keeps its encoding, byte order mark and line ends", async () => {

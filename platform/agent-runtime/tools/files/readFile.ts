@@ -14,7 +14,8 @@ import { defineTool, describeTool, ToolFailure } from "../tool.ts";
 const CHUNK_BYTES = 1 << 18;
 const MAX_LINES = 2_000;
 const MAX_CHARACTERS = 60_000;
-const MAX_LINE_LENGTH = 4_000;
+/** What is shown of a line that fits no part: most often a program's. */
+const MAX_CUT_LENGTH = 4_000;
 /** No line that anybody reads is longer; reading stops there. */
 const ENDLESS_LINE = 1 << 24;
 
@@ -32,6 +33,8 @@ class LineWindow {
   #length = 0;
   /** The first line that is not shown as a whole. */
   #cutLine: number | undefined;
+  /** The next line needs a part of its own. */
+  #isFull = false;
 
   constructor(from: number, maxLines: number) {
     this.#from = from;
@@ -41,7 +44,7 @@ class LineWindow {
   /** False when nothing more is wanted. */
   take(text: string): boolean {
     for (let start = 0; start < text.length;) {
-      if (this.#lines.length >= this.#maxLines || this.#size >= MAX_CHARACTERS) return false;
+      if (this.#isFull || this.#lines.length >= this.#maxLines || this.#size >= MAX_CHARACTERS) return false;
       const end = text.indexOf("\n", start);
       this.#grow(text.slice(start, end < 0 ? text.length : end));
       if (end < 0) break;
@@ -53,26 +56,30 @@ class LineWindow {
 
   #grow(chunk: string): void {
     this.#length += chunk.length;
-    if (this.#begun.length < MAX_LINE_LENGTH)
-      this.#begun += chunk.slice(0, MAX_LINE_LENGTH - this.#begun.length);
+    if (this.#begun.length < MAX_CHARACTERS)
+      this.#begun += chunk.slice(0, MAX_CHARACTERS - this.#begun.length);
   }
 
   #end(): void {
-    if (this.#number >= this.#from) {
-      const isCut = this.#length > MAX_LINE_LENGTH;
-      if (isCut) this.#cutLine ??= this.#number;
-      const rest = isCut ? `… (${this.#length} characters)` : "";
-      this.#lines.push(`${this.#number}\t${this.#begun.replace(/\r$/, "")}${rest}`);
-      this.#size += this.#begun.length;
-    }
-    this.#number += 1;
+    const [begun, length] = [this.#begun, this.#length];
     this.#begun = "";
     this.#length = 0;
+    if (this.#number >= this.#from) {
+      const isCut = length > MAX_CHARACTERS;
+      const shown = isCut ? begun.slice(0, MAX_CUT_LENGTH).toWellFormed() : begun.replace(/\r$/, "");
+      this.#isFull = this.#size > 0 && this.#size + shown.length > MAX_CHARACTERS;
+      if (this.#isFull) return;
+      if (isCut) this.#cutLine ??= this.#number;
+      this.#lines.push(`${this.#number}\t${shown}${isCut ? `… (${length} characters)` : ""}`);
+      this.#size += shown.length;
+    }
+    this.#number += 1;
   }
 
-  finish(isWhole: boolean): { readonly text: string; readonly part: ReadPart } {
+  finish(isAtEnd: boolean): { readonly text: string; readonly part: ReadPart } {
     const isEndless = this.#length >= ENDLESS_LINE;
     if (this.#length) this.#end();
+    const isWhole = isAtEnd && !this.#isFull;
     const to = this.#cutLine ?? (isWhole ? Infinity : this.#number);
     return { text: this.#describe(isWhole, isEndless), part: { from: this.#from, to } };
   }
