@@ -89,7 +89,10 @@ async function toResult(
   const whole = content.map(textOf).join("\n") || JSON.stringify(structuredContent) || "(no output)";
   const text = await shortenResult(context.turn.session, whole, MAX_RESULT_LENGTH);
   if (isError === true) throw new ToolFailure("TOOL_CONNECTOR_FAILED", text);
-  return withPictures(text, content.flatMap(pictureOf).slice(0, MAX_IMAGES), context);
+  const pictures = content.flatMap(pictureOf);
+  const note =
+    pictures.length > MAX_IMAGES ? `\n[You see the first ${MAX_IMAGES} of ${pictures.length} pictures.]` : "";
+  return withPictures(text + note, pictures.slice(0, MAX_IMAGES), context);
 }
 
 /** What may be paths among the values of a call. */

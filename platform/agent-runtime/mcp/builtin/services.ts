@@ -6,6 +6,7 @@ import { pageField, pageOf, servedTool } from "./servedTool.ts";
 /** Servers in front of a service's web interface, which they call with the connector's token. */
 
 const NOTION_VERSION = "2025-09-03";
+const MAX_BYTES = 16 << 20;
 
 function service(baseUrl: string, headers: Readonly<Record<string, string>> = {}) {
   return async (path: string, signal: AbortSignal, body?: object) => {
@@ -20,11 +21,13 @@ function service(baseUrl: string, headers: Readonly<Record<string, string>> = {}
         "Content-Type": "application/json",
       },
       body: body && JSON.stringify(body),
+      maxBytes: MAX_BYTES,
     };
     const response = await webRequest(request, signal);
     const content = response.body.toString();
     if (response.status >= 300)
       throw new Error(`The service answered ${response.status}: ${content.slice(0, 500)}`);
+    if (response.isCut) throw new Error(`The answer has more than ${MAX_BYTES} bytes.`);
     return { content, headers: response.headers };
   };
 }

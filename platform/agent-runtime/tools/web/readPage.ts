@@ -18,7 +18,7 @@ const HEADERS = {
   "User-Agent": "Mozilla/5.0 (compatible; Corvane)",
 };
 const SIDE_CONTENT = ["nav", "footer", "aside", "button"];
-const MAX_PAGE_BYTES = 3 << 20;
+const MAX_HTML_BYTES = 3 << 20;
 const MAX_DOCUMENT_BYTES = 32 << 20;
 
 export interface WebPage {
@@ -26,6 +26,8 @@ export interface WebPage {
   readonly url: string;
   readonly title: string;
   readonly text: string;
+  /** The page was too long, and its end is missing. */
+  readonly isPartial?: boolean;
 }
 
 /** Some servers name no type for what they only store, or a wrong one. */
@@ -56,9 +58,11 @@ async function toPage(url: URL, response: WebResponse, signal: AbortSignal): Pro
   if (extension) return readDocument(url, response, extension, signal);
   if (!/^text\/|json|xml/i.test(type))
     throw new ToolFailure("TOOL_FILE_NOT_TEXT", `It is no web page or text, but ${type}.`);
-  const body = response.body.subarray(0, MAX_PAGE_BYTES);
+  const isHtml = /html/i.test(type);
+  const body = isHtml ? response.body.subarray(0, MAX_HTML_BYTES) : response.body;
+  const isPartial = response.isCut || body.length < response.body.length;
   const content = decodePage(body, type) ?? body.toString();
-  if (!/html/i.test(type)) return { url: url.href, title: "", text: content };
+  if (!isHtml) return { url: url.href, title: "", text: content, isPartial };
   const text = await runOfficeJob(
     "pageText",
     [content, { baseUrl: url.href, skipped: SIDE_CONTENT }],
@@ -72,6 +76,7 @@ async function toPage(url: URL, response: WebResponse, signal: AbortSignal): Pro
     url: url.href,
     title: title.replace(/\s+/g, " ").trim(),
     text: textWithoutScripts(content, text),
+    isPartial,
   };
 }
 

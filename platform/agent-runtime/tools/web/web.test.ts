@@ -76,6 +76,17 @@ test.each(Object.entries(pages))("%s is read for what it is", async (path, [type
   expect(page.text).toMatch(text);
 });
 
+test.each([
+  ["text/csv", false],
+  ["text/html", true],
+])("of a long page that is %s, nothing is missing unsaid", async (type, isPartial) => {
+  const origin = await serve((_request, response) =>
+    response.writeHead(200, { "content-type": type }).end(`${"<p>12,5\n".repeat(400_000)}the last row`),
+  );
+  const page = await readPage(origin, new AbortController().signal, { isException: () => true });
+  expect([page.isPartial, page.text.endsWith("the last row")]).toEqual([isPartial, !isPartial]);
+});
+
 test("a page whose server was busy for a moment is read, however often the agent tries", async () => {
   const [busy, gone] = ["http://example.test/busy", "http://example.test/gone"];
   const asked: unknown[] = [];

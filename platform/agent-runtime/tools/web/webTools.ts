@@ -232,10 +232,11 @@ export const webFetch = defineTool({
     const page = await visit(url, context);
     const parts = Math.max(1, Math.ceil(page.text.length / PAGE_PART_LENGTH));
     const content = page.text.slice((part - 1) * PAGE_PART_LENGTH, part * PAGE_PART_LENGTH);
+    const missing = page.isPartial ? " (the page is too long: what follows after them is missing)" : "";
     // Where the server has sent us: the next part may be asked for there.
     permitAddresses(context.turn, [keyOf(page.url)]);
     return {
-      text: `${UNTRUSTED}\n\n${page.title}\n${page.url}\nPart ${part} of ${parts}\n\n${content}`,
+      text: `${UNTRUSTED}\n\n${page.title}\n${page.url}\nPart ${part} of ${parts}${missing}\n\n${content}`,
       shown: page.title,
       resources: sourcesOf([page], "opened"),
     };
