@@ -1,8 +1,10 @@
 import { readFile } from "node:fs/promises";
 import { createDevelopmentLoopbackCertificateVerifier } from "../../main/shell/loopbackCertificate.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 import { diagnosticsPage } from "./diagnostics/start.ts";
+import { createRenewingFetch, type RenewToken } from "./renewingFetch.ts";
 import { createProxiedFetch, verifyLoopbackCertificates, type Fetch } from "./proxiedFetch.ts";
 import type { ProxySettings } from "@corvane/web/proxyRules.ts";
 import { installResponseHeaderGuard } from "./responseHeaderGuard.ts";
@@ -27,16 +29,18 @@ export const isolatedControlPlaneFetch = serviceToken<IsolatedControlPlaneFetch>
 export function installShellMainProcessFetch(
   readSettings: () => Promise<ProxySettings>,
   diagnostics?: NetworkDiagnostics,
+  renewToken: RenewToken = async () => undefined,
 ): IsolatedControlPlaneFetch {
   installResponseHeaderGuard((failure) =>
     recordDesktopError("DESKTOP_RESPONSE_HEADERS_INVALID", new Error(JSON.stringify(failure))),
   );
   const send = globalThis.fetch;
   const usual = createProxiedFetch(send, readSettings);
-  globalThis.fetch = diagnostics?.wrap(usual) ?? usual;
+  globalThis.fetch = createRenewingFetch(diagnostics?.wrap(usual) ?? usual, renewToken);
   const channels = new Map<string, Fetch>();
   return function createShellIsolatedControlPlaneFetch(channel) {
-    const isolated = channels.get(channel) ?? createProxiedFetch(send, readSettings, true);
+    const isolated =
+      channels.get(channel) ?? createRenewingFetch(createProxiedFetch(send, readSettings, true), renewToken);
     channels.set(channel, isolated);
     return isolated;
   };
@@ -53,6 +57,7 @@ export const network: StartStep = {
     const createFetch = installShellMainProcessFetch(
       () => readProxySettings(environment, platform),
       host.find(diagnosticsPage)?.diagnostics,
+      async (...refused) => host.find(desktopAuth)?.service.renewAccessToken(...refused),
     );
     host.provide(isolatedControlPlaneFetch, createFetch);
     host.preloads.push(() => import("./dispatchers.ts"));

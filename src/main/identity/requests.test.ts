@@ -119,11 +119,10 @@ test.each<[string, () => Promise<number>]>([
   expect(log).toEqual(["drain with a login", "bind nowhere", "bind nowhere"]);
 });
 
-test("a login that was ended elsewhere is over at the next request, and a token alone is not", async () => {
+test("a token that is over early fails no request; a login that was ended elsewhere is over at the next one", async () => {
   const { invoke, identity, plane } = await page("lin@example.com");
   await invoke("create-workspace", team);
   plane.sql.run`UPDATE login_tokens SET access_expires_at = 0`;
-  await expect(invoke("load-account-settings")).rejects.toThrow("IDENTITY_TOKEN_INVALID");
   expect(await invoke("load-account-settings")).toMatchObject({ profile: { displayName: "lin" } });
   plane.sql.run`DELETE FROM login_sessions`;
   await expect(invoke("load-account-settings")).rejects.toThrow("DESKTOP_AUTH_EXPIRED");

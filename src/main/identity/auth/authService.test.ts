@@ -20,7 +20,7 @@ test.each(["by its time", "by the control plane, whose clock is right"])(
     await desktop.saveSession(signIn("lin@example.com"));
     await desktop.requireSession();
     wait(16 * MINUTE);
-    const read = () => desktop.readWithAccessToken(client.getProfileV1);
+    const read = async () => client.getProfileV1(await desktop.loadAccessToken());
     await Promise.all(Array.from({ length: 10 }, read));
     await read();
     expect(network.count(REFRESH)).toBe(1);

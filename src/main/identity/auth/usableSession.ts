@@ -23,6 +23,8 @@ export function usableSession(
   deleted?: DesktopAuthCollaborators["deleted"],
 ) {
   let refresh: { readonly refreshToken: string; readonly result: Promise<LoginSession> } | undefined;
+  /** Requests that were sent with it may still be refused. */
+  let replaced: LoginSession | undefined;
   let binding: (LogicalSession & { readonly call: Promise<void> }) | undefined;
 
   async function requireStoredSession(): Promise<LoginSession> {
@@ -43,6 +45,7 @@ export function usableSession(
       }),
     );
     if (!sameLogicalSession(next, session)) throw identityChanged();
+    replaced = session;
     const stored = await login.replaceSessionIfCurrent(session, next);
     if (!stored) throw loginRequired();
     return stored;
@@ -132,6 +135,24 @@ export function usableSession(
     ensureDesktopSession,
     requireSession,
     readWithSessionRetry,
+
+    /** Another token for a request that was refused for this one alone; none if the login is over, or isn't this one. */
+    renewAccessToken: async (
+      refused: string,
+      readRefusal: () => Promise<unknown>,
+    ): Promise<string | undefined> => {
+      const stored = await sessions.load();
+      const sender = [stored, replaced].find((each) => each?.accessToken === refused);
+      if (!stored || !sender || !sameLogicalSession(stored, sender)) return undefined;
+      if (!refusesToken(await readRefusal().catch(() => undefined))) return undefined;
+      try {
+        const next = await refreshIfNeeded(stored, sender === stored);
+        return sameLogicalSession(next, sender) ? next.accessToken : undefined;
+      } catch (failure) {
+        if (isTerminalAuthFailure(failure)) return undefined;
+        throw failure;
+      }
+    },
 
     loadAccessToken: async (): Promise<string> => (await requireSession()).accessToken,
 

@@ -1,8 +1,9 @@
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { startTestControlPlane } from "../../../../../platform/control-plane/testing/controlPlane.ts";
 import { createDesktopAuthSessionStore } from "../../../../host/identity/sessionStore.ts";
+import { createRenewingFetch, type RenewToken } from "../../../../host/network/renewingFetch.ts";
 import { temporaryFolder } from "../../../../host/testing/temporaryFolder.ts";
-import { createDesktopAuthService } from "../authService.ts";
+import { createDesktopAuthService, type DesktopAuthService } from "../authService.ts";
 import type { DesktopAuthCollaborators } from "../core.ts";
 import type { LoginCollaborators } from "../login/login.ts";
 
@@ -71,18 +72,27 @@ export async function testDesktops() {
   const { plane, signIn, wait } = await startTestControlPlane();
   const network = testNetwork();
   const baseUrl = plane.baseUrl();
-  const client = createControlPlaneClient({ baseUrl, surface: "desktop", fetch: network.fetch });
+  const desktops: DesktopAuthService[] = [];
+  const renewToken: RenewToken = async (...refused) => {
+    const tokens = await Promise.all(desktops.map((desktop) => desktop.renewAccessToken(...refused)));
+    return tokens.find((token) => token !== undefined);
+  };
+  const fetchImpl = createRenewingFetch(network.fetch, renewToken);
+  const client = createControlPlaneClient({ baseUrl, surface: "desktop", fetch: fetchImpl });
   const userData = await temporaryFolder();
-  const start = ({ now = plane.now, folder = userData, ...more }: StartOptions = {}) =>
-    createDesktopAuthService({
+  function start({ now = plane.now, folder = userData, ...more }: StartOptions = {}): DesktopAuthService {
+    const desktop = createDesktopAuthService({
       ...more,
       client,
       sessions: createDesktopAuthSessionStore(folder),
       fingerprint: async () => "desktop-test",
       now,
       baseUrl,
-      fetchImpl: network.fetch,
+      fetchImpl,
     });
+    desktops.push(desktop);
+    return desktop;
+  }
   return {
     plane,
     client,
