@@ -96,3 +96,27 @@ test("the cloud asks on the phone, too: one yes opens all pages, and another mes
   expect(await hears("too long to be shown in full")).toContain("3 steps were refused");
   expect(heard().filter((text) => text.includes("addresses?"))).toHaveLength(1);
 });
+
+test("in the cloud, each step is asked for anew, and only a yes in the chat that shows it allows it", async () => {
+  await using phone = await openPhone();
+  using provider = await startScriptedProvider(obey);
+  await using app = await startSignedInApplication({ locale: "en-US", ...phone.options });
+  await connectProvider(app, provider);
+  const openCloudChat = async (messenger: "FEISHU" | "WEIXIN") => {
+    await app.invoke("assistantChannels.setExecutionHost", app.workspace.id, messenger, "CLOUD");
+    return openChat(phone, app, messenger);
+  };
+  const feishu = await openCloudChat("FEISHU");
+  const weixin = await openCloudChat("WEIXIN");
+  const commands = ["touch one", "touch two", "touch three"];
+  feishu.write(`Do ${commands.map((command) => orderTo("run_command", { command })).join(" and ")}`);
+  for (const command of commands.slice(0, 2)) {
+    await feishu.hears(command);
+    feishu.write("yes");
+  }
+  await feishu.hears("touch three");
+  weixin.write("yes");
+  expect(await feishu.hears("I have read")).toContain("1 step was refused");
+  const asked = feishu.heard().filter((text) => text.includes("Run this command?"));
+  expect(asked).toEqual(commands.map((command) => expect.stringContaining(command)));
+});

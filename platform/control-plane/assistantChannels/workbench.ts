@@ -85,7 +85,9 @@ interface StoredMessage extends WorkbenchOwnerScope {
     | {
         readonly text: string;
         readonly fileIds: readonly string[];
-        /** When it last set out for the phone. */
+        /** Of the question. Services drop a reply whose key they know, so each has its own. */
+        readonly asks?: string;
+        /** When it last set out for the phone; a service may never have taken it. */
         readonly sentAt?: number;
       }
     | undefined;
@@ -362,19 +364,21 @@ export class CloudMessageWorkbench {
 
   /** A message that says more than yes or no gets its own turn, once the agent has gone on without the step. */
   #answerCard(asked: StoredMessage, card: CardQuestion, next: StoredMessage): void {
-    // One that was too late for the phone is allowed by nobody there.
-    const isKnown = asked.reply?.sentAt !== undefined;
-    const answer = isKnown ? plainCardAnswer(next.message, card.text) : undefined;
+    const isShown = asked.reply?.sentAt !== undefined && next.message.roomId === asked.message.roomId;
+    const answer = isShown ? plainCardAnswer(next.message, card.text) : undefined;
     this.#plane.transaction(() => {
-      if (answer) {
-        // From here on the phone is told there: services take no answer to an old message.
-        this.#setState(asked, "DONE");
-        this.#plane.sql.run`UPDATE assistant_channel_messages SET attempt_id = ${asked.attemptId}
-          WHERE id = ${next.id}`;
-      }
+      // Services take answers only to recent messages.
+      if (answer) this.#follow(asked, next);
       this.#decide(answer ? next : asked, card, answer);
     });
     this.#advance(asked);
+  }
+
+  /** What the agent says from now on replies to the later message. */
+  #follow({ id, attemptId }: StoredMessage, next: StoredMessage): void {
+    this.#setState({ id }, "DONE");
+    this.#plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${attemptId}
+      WHERE id = ${next.id}`;
   }
 
   /** The conversation keeps what was allowed, also for the agent of its next turns. */
@@ -440,9 +444,7 @@ export class CloudMessageWorkbench {
     const locale = this.#localeOf(owner, next.provider);
     const attachments = this.#attachments(fileIds);
     plane.transaction(() => {
-      this.#setState(asked, "DONE");
-      plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${attemptId}
-        WHERE id = ${next.id}`;
+      this.#follow(asked, next);
       const userText = answer === written ? userTextOf({ text: written }) : "";
       const message = { ...sentIn(next), text, userText, attachments } as const;
       appendToConversation(plane, owner, locale, [message], "running");
@@ -521,9 +523,9 @@ export class CloudMessageWorkbench {
     setImmediate(() => this.#advance(stored));
   }
 
-  #keepReply(stored: StoredMessage, state: MessageState, text: string, fileIds: readonly string[]): void {
+  #keepReply({ id }: StoredMessage, state: MessageState, reply: NonNullable<StoredMessage["reply"]>): void {
     this.#plane.sql.run`UPDATE assistant_channel_messages
-      SET state = ${state}, reply = ${JSON.stringify({ text, fileIds })}, parts = '[]' WHERE id = ${stored.id}`;
+      SET state = ${state}, reply = ${JSON.stringify(reply)}, parts = '[]' WHERE id = ${id}`;
   }
 
   #keepAnswer(stored: StoredMessage, execution: ExecutionRecord, locale: Locale): void {
@@ -534,7 +536,7 @@ export class CloudMessageWorkbench {
       ? readableAnswer(response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd(), omissions, locale)
       : failureText(execution, createTranslator(locale));
     const fileIds = files.map(({ id }) => id);
-    this.#keepReply(stored, "ANSWERED", text, fileIds);
+    this.#keepReply(stored, "ANSWERED", { text, fileIds });
     // A desktop that has taken the conversation over is writing its own turn.
     if (isConversationBusy(this.#plane, stored)) return;
     const answer = {
@@ -550,7 +552,7 @@ export class CloudMessageWorkbench {
   #keepQuestion(stored: StoredMessage, execution: ExecutionRecord, locale: Locale): void {
     const card = pendingCard(this.#plane, stored, execution.id, locale);
     // Refused as soon as this change of state is stored.
-    if (card?.text === "") return this.#keepReply(stored, "ASKING", "", []);
+    if (card?.text === "") return this.#keepReply(stored, "ASKING", { text: "", fileIds: [] });
     if (card) {
       const { approvalId: id, question, options, text } = card;
       const input = { questions: [{ question, options, allowCustom: false }] };
@@ -587,7 +589,7 @@ export class CloudMessageWorkbench {
     text: string,
     asked: { readonly id: string; readonly title: string; readonly input: unknown },
   ): void {
-    this.#keepReply(stored, "ASKING", text, []);
+    this.#keepReply(stored, "ASKING", { text, fileIds: [], asks: asked.id });
     const toolCall = {
       ...asked,
       name: "request_user_input",
@@ -602,8 +604,9 @@ export class CloudMessageWorkbench {
     const transport = this.#transport(owner, stored);
     // Somebody may answer at the desktop meanwhile.
     const next = stored.state === "ASKING" ? "ASKED" : "DONE";
-    const finish = () => {
-      this.#plane.sql.run`UPDATE assistant_channel_messages SET state = ${next}
+    const finish = (isShown = false) => {
+      this.#plane.sql.run`UPDATE assistant_channel_messages
+        SET state = ${next}, reply = iif(${isShown ? 1 : 0}, reply, json_remove(reply, '$.sentAt'))
         WHERE id = ${stored.id} AND state = ${stored.state}`;
     };
     if (!stored.reply || this.#plane.now() - stored.receivedAt > MAX_AGE_MS) return finish();
@@ -616,7 +619,7 @@ export class CloudMessageWorkbench {
         SET reply = json_set(reply, '$.sentAt', ${this.#plane.now()}) WHERE id = ${stored.id}`;
       await this.#send(owner, stored, stored.reply, transport);
       this.#refused.delete(stored.id);
-      finish();
+      finish(true);
     } catch (failure) {
       const status = failureField(failure, "status");
       if (typeof status === "number" && status >= 400 && status < 500) return finish();
@@ -633,7 +636,7 @@ export class CloudMessageWorkbench {
   async #send(
     owner: WorkbenchOwnerScope,
     stored: StoredMessage,
-    { text, fileIds }: NonNullable<StoredMessage["reply"]>,
+    { text, fileIds, asks = stored.state }: NonNullable<StoredMessage["reply"]>,
     transport: ChannelTransport,
   ): Promise<void> {
     const { sql } = this.#plane;
@@ -649,14 +652,7 @@ export class CloudMessageWorkbench {
     }
     const parts = new Set(stored.parts);
     const reply: ChannelReply = {
-      // A run may ask several times, and a service drops what it takes for repeated.
-      id: [
-        stored.attemptId,
-        stored.state,
-        stored.state === "ASKING" ? this.#cardOf(stored)?.approvalId : undefined,
-      ]
-        .filter(Boolean)
-        .join(":"),
+      id: `${stored.attemptId}:${asks}`,
       content: text,
       fileIds: fileIds.flatMap((fileId) => uploads[fileId] ?? []),
     };
