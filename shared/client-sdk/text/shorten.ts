@@ -140,6 +140,14 @@ export function shortenText(text: string, maximum: number, reader: Reader): stri
   return `${beginning.trimEnd()}${closing}\n\n${partNote(shown, all, unit, reader)}`;
 }
 
+/** For models that decide what a text is for: what it asks for may stand before or behind what was pasted. */
+export function shortenMiddle(text: string, maximum: number): string {
+  if (text.length <= maximum) return text;
+  const half = Math.floor(maximum / 2);
+  const note = partNote(2 * half, text.length, "characters", { locale: "en-US" });
+  return `${text.slice(0, half).toWellFormed()}\n[${note}]\n${text.slice(-half).toWellFormed()}`;
+}
+
 /** For titles and previews, which open the whole. */
 export const previewText = (text: string, maximum: number): string =>
   text.length <= maximum

@@ -4,8 +4,9 @@ import { typedText, type StructuredHistoryEntry } from "../workbench/history.ts"
 const MAX_USER_LENGTH = 2400;
 const MAX_AGENT_LENGTH = 1800;
 
+/** What was said last counts: it may take back what was said before. */
 const cut = (lines: Iterable<string>, length: number) =>
-  [...lines].join("\n").trim().slice(0, length).toWellFormed();
+  [...lines].join("\n").trim().slice(-length).toWellFormed();
 
 export function buildTodayProfileConversationExcerpt(history: readonly StructuredHistoryEntry[]): {
   userExcerpt: string;

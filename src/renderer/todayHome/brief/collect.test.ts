@@ -1,4 +1,7 @@
-import { todayBriefConversationTranscript } from "@corvane/client-sdk/todayHome/brief/collection/conversations.ts";
+import {
+  projectTodayBriefConversationHistory,
+  todayBriefConversationTranscript,
+} from "@corvane/client-sdk/todayHome/brief/collection/conversations.ts";
 import { expect, test, vi } from "vitest";
 import { collectDesktopTodayBrief, type BriefBridge } from "./collect.ts";
 import { createDesktopTodayBriefSource } from "./source.ts";
@@ -143,4 +146,15 @@ test("a conversation is told in its order, as far back as twelve messages, witho
   expect(lines.slice(0, 2)).toEqual(["user: Question 4", "assistant: Answer 4!"]);
   expect(lines).toHaveLength(12);
   expect(lines.at(-1)).toHaveLength("assistant: ".length + 550);
+});
+
+test("of a long conversation, a brief knows what was said last", () => {
+  const texts = [
+    ...Array.from({ length: 9 }, (_, index) => `${index} ${"offer ".repeat(200)}`),
+    "Meyer has cancelled.",
+  ];
+  const said = texts.map((text) => ({ kind: "user-message", text, userText: text }));
+  const { excerpt, userExcerpt } = projectTodayBriefConversationHistory(said as never);
+  expect([excerpt, userExcerpt].map((text) => text?.endsWith("Meyer has cancelled."))).toEqual([true, true]);
+  expect(excerpt).toMatch(/^user: /);
 });

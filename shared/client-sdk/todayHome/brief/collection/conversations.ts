@@ -28,7 +28,9 @@ export function todayBriefConversationTranscript(entries: readonly StructuredHis
     const text = clip(entry.text.replace(MENTION_TOKEN, "@$1"), LENGTHS[role]).trim();
     return text ? `${role}: ${text}` : [];
   });
-  return clip(lines.slice(-MAX_LINES).join("\n"), MAX_TRANSCRIPT);
+  const latest = lines.slice(-MAX_LINES);
+  while (latest.join("\n").length > MAX_TRANSCRIPT) latest.shift();
+  return latest.join("\n");
 }
 
 /** What the member and the agent said to each other; the steps between are no part of it. */
