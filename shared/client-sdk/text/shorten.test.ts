@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { previewText, shortenText } from "./shorten.ts";
+import { previewText, shortenText, textParts } from "./shorten.ts";
 
 const lines = (count: number, line: (index: number) => string) =>
   Array.from({ length: count }, (_, index) => line(index + 1)).join("\n");
@@ -22,4 +22,14 @@ test.each([
 test("people read it in their language, also where nothing has the whole", () => {
   expect(shortenText(LIST, 1000, { locale: "zh-CN" })).toMatch(/500 行中的 \d+ 行；其余内容未包含在内$/);
   expect(previewText("A title 🙂 of many words", 10)).toBe("A title…");
+});
+
+test("parts of a text put together are the text, and no number or letter is cut in two", () => {
+  const rows = lines(900, (index) => `${index * 12_345},Größe`);
+  expect(textParts(rows, 1000).every((part) => /^\d+,Größe\n/.test(part))).toBe(true);
+  for (const text of [rows, `a${"🙂".repeat(900)}`, ""]) {
+    const parts = textParts(text, 1000);
+    expect(parts.join("")).toBe(text);
+    expect(parts.every((part) => part.isWellFormed() && part.length <= 1000)).toBe(true);
+  }
 });

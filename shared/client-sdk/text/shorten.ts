@@ -140,6 +140,27 @@ export function shortenText(text: string, maximum: number, reader: Reader): stri
   return `${beginning.trimEnd()}${closing}\n\n${partNote(shown, all, unit, reader)}`;
 }
 
+/** Where a part ends that begins at `start`: behind a line or word, since half a number passes for a whole one. */
+export function partEnd(text: string, start: number, maximum: number): number {
+  const part = text.slice(start, start + maximum);
+  if (start + part.length >= text.length) return text.length;
+  const lastAt = ["\n", " "]
+    .map((sign) => part.lastIndexOf(sign))
+    .find((at) => at >= maximum * (1 - MAX_LOST_SHARE));
+  return start + (lastAt === undefined ? part.replace(/\p{Cs}$/u, "").length : lastAt + 1);
+}
+
+/** For readers who ask for one part after the other. */
+export function textParts(text: string, maximum: number): string[] {
+  const parts: string[] = [];
+  for (let start = 0; start < text.length;) {
+    const end = partEnd(text, start, maximum);
+    parts.push(text.slice(start, end));
+    start = end;
+  }
+  return parts;
+}
+
 /** For models that decide what a text is for: what it asks for may stand before or behind what was pasted. */
 export function shortenMiddle(text: string, maximum: number): string {
   if (text.length <= maximum) return text;

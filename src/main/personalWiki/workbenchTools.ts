@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import path from "node:path";
+import { partEnd } from "@corvane/client-sdk/text/shorten.ts";
 import {
   parseWorkbenchWikiListRequest,
   parseWorkbenchWikiListResult,
@@ -31,8 +32,6 @@ const isSameRepository = (
   { repository: one }: OpenedWikiRepository,
   { repository: other }: OpenedWikiRepository,
 ) => one.id === other.id && one.path === other.path && one.indexScope === other.indexScope;
-
-const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff;
 
 const named = ({ repository }: OpenedWikiRepository) => ({
   repositoryId: repository.id,
@@ -141,8 +140,7 @@ export function workbenchWikiTools(
         throw new Error("WIKI_READ_VERSION_CHANGED");
       const { offset = 0 } = asked;
       if (offset > body.length) throw new Error("WIKI_READ_INVALID");
-      let end = Math.min(body.length, offset + WIKI_READ_CHUNK_CHARS - asked.path.length);
-      if (end < body.length && isHighSurrogate(body.charCodeAt(end - 1))) end -= 1;
+      const end = partEnd(body, offset, WIKI_READ_CHUNK_CHARS - asked.path.length);
       const complete = end === body.length;
       return {
         ...named(chosen),

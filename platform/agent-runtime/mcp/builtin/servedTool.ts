@@ -1,3 +1,4 @@
+import { textParts } from "@corvane/client-sdk/text/shorten.ts";
 import * as z from "zod/mini";
 import type { ServedTool } from "@corvane/mcp/server.ts";
 import { count, jsonSchemaOf, optional, parseInput, type Fields, type InputOf } from "../../tools/input.ts";
@@ -33,7 +34,7 @@ export function servedTool<Shape extends Fields>(definition: Definition<Shape>):
 export const pageField = optional(count("Which part of a long text, from 1."));
 
 export function pageOf(text: string, page = 1): string {
-  const pages = Math.ceil(text.length / WINDOW_LENGTH);
-  const part = text.slice((page - 1) * WINDOW_LENGTH, page * WINDOW_LENGTH).toWellFormed();
-  return pages > 1 ? `${part}\n[Page ${page} of ${pages}]` : part;
+  const pages = textParts(text, WINDOW_LENGTH);
+  const part = (pages[page - 1] ?? "").toWellFormed();
+  return pages.length > 1 ? `${part}\n[Page ${page} of ${pages.length}]` : part;
 }

@@ -6,6 +6,7 @@ import {
   type WebSearchService,
 } from "@corvane/client-sdk/modelProviders/webSearchProtocols.ts";
 import { addressesIn, addressKey, pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { textParts } from "@corvane/client-sdk/text/shorten.ts";
 import { parseJson, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { webRequest } from "@corvane/web/http.ts";
 import { readableEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
@@ -230,13 +231,12 @@ export const webFetch = defineTool({
   async run({ url, part = 1, links = [] }, context) {
     await authorizeAddresses([url, ...links], context);
     const page = await visit(url, context);
-    const parts = Math.max(1, Math.ceil(page.text.length / PAGE_PART_LENGTH));
-    const content = page.text.slice((part - 1) * PAGE_PART_LENGTH, part * PAGE_PART_LENGTH);
+    const parts = textParts(page.text, PAGE_PART_LENGTH);
     const missing = page.isPartial ? " (the page is too long: what follows after them is missing)" : "";
     // Where the server has sent us: the next part may be asked for there.
     permitAddresses(context.turn, [keyOf(page.url)]);
     return {
-      text: `${UNTRUSTED}\n\n${page.title}\n${page.url}\nPart ${part} of ${parts}${missing}\n\n${content}`,
+      text: `${UNTRUSTED}\n\n${page.title}\n${page.url}\nPart ${part} of ${parts.length || 1}${missing}\n\n${parts[part - 1] ?? ""}`,
       shown: page.title,
       resources: sourcesOf([page], "opened"),
     };
