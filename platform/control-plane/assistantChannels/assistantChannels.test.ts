@@ -2,6 +2,8 @@ import type { AssistantChannelCommand } from "@corvane/client-sdk/assistantChann
 import { expect, test, vi } from "vitest";
 import { endLoginSession } from "../login/sessions.ts";
 import { auditTable } from "../governance/store.ts";
+import { startScriptedProvider, type Reply } from "../../agent-runtime/testing/scriptedProvider.ts";
+import { connectTestModel } from "../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { assistantChannelHosting } from "./assistantChannels.ts";
 import { cloudAssistantSessionId, isConversationBusy } from "./conversation.ts";
@@ -164,4 +166,30 @@ test("in the cloud, files go along with the text that follows them, unless a rul
     text: expect.stringMatching(/^Compare them\n.*c\.zip/),
     details: expect.stringMatching(/a\.txt.*b\.txt/),
   });
+});
+
+test("while an administrator is to decide, the phone is told, and may go on with something else", async () => {
+  const { client, scope, plane, addMember } = await startTestWorkspace();
+  addMember("ADMIN");
+  const replies: Reply[] = [{ tool: "run_command", input: { command: "touch a" } }, "Left out.", "Nine."];
+  using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const step = { name: "Steps", capability: "agent.step", resourceType: "tool", resourceId: "*" };
+  const rules = [{ ...step, effect: "REQUIRE_APPROVAL" }] as const;
+  const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules } as const;
+  await client.configureGuardrailsV1(scope.tenantId, scope.workspaceId, '"0"', policy, scope.accessToken);
+  const said: string[] = [];
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "WEIXIN");
+  channel.connect({
+    download: () => Promise.reject(new Error("none")),
+    upload: () => Promise.reject(new Error("none")),
+    update: async (_owner, _target, sent) => void said.push(...sent.map(({ content }) => content)),
+  });
+  const write = (text: string) =>
+    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
+  await write("Tidy up");
+  await vi.waitFor(() => expect(said).toEqual([expect.stringContaining("管理员批准")]));
+  await write("好的");
+  await write("What is 4 + 5?");
+  await vi.waitFor(() => expect(said.slice(1)).toEqual([expect.stringContaining("Left out."), "Nine."]));
 });

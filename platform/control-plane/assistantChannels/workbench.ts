@@ -24,7 +24,8 @@ import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { createTranslator, type Locale, type Translate } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
-import { decideOwnApproval, refuseUnreadable } from "../executions/ownDecisions.ts";
+import { isReviewed, pendingApproval } from "../executions/approvals.ts";
+import { decideOwnApproval, leaveStepOut } from "../executions/ownDecisions.ts";
 import { readableAnswer } from "../executions/omissions.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executions/services.ts";
@@ -246,6 +247,7 @@ export class CloudMessageWorkbench {
     if (isConversationBusy(this.#plane, owner) || !hasSandbox(this.#plane, owner.workspaceId))
       return this.#retry(owner);
     if (asked && card) return this.#answerCard(asked, card, next);
+    if (asked && isReviewed(this.#plane, asked.attemptId ?? "")) return this.#goOnWithoutReview(asked, next);
     if (asked) return this.#answerQuestion(owner, asked, next);
     const { members, waitMs } = this.#collect(open, next);
     if (waitMs > 0) this.#retry(owner, waitMs);
@@ -411,8 +413,20 @@ export class CloudMessageWorkbench {
   #refuseUnreadable(stored: StoredMessage): void {
     this.#plane.transaction(() => {
       this.#setState(stored, "RUNNING");
-      refuseUnreadable(this.#plane, stored.attemptId ?? "", this.#localeOf(stored, stored.provider));
+      const locale = this.#localeOf(stored, stored.provider);
+      const reason = createTranslator(locale)("executionStatus.stepTooLong");
+      leaveStepOut(this.#plane, stored.attemptId ?? "", reason);
     });
+  }
+
+  /** An "OK" only says that the member knows. Anything else gets its own turn, once the agent has gone on without the step. */
+  #goOnWithoutReview(asked: StoredMessage, next: StoredMessage): void {
+    this.#plane.transaction(() => {
+      if (plainCardAnswer(next.message, asked.reply?.text) === "allow") return this.#setState(next, "DONE");
+      this.#setState(asked, "RUNNING");
+      leaveStepOut(this.#plane, asked.attemptId ?? "");
+    });
+    this.#advance(asked);
   }
 
   #questionOf({ attemptId }: StoredMessage) {
@@ -557,6 +571,11 @@ export class CloudMessageWorkbench {
       const { approvalId: id, question, options, text } = card;
       const input = { questions: [{ question, options, allowCustom: false }] };
       return this.#ask(stored, locale, text, { id, title: question, input });
+    }
+    const reviewed = pendingApproval(this.#plane, execution.id);
+    if (reviewed) {
+      const text = createTranslator(locale)("assistantChannels.reply.needsAdministrator");
+      return this.#keepReply(stored, "ASKING", { text, fileIds: [], asks: reviewed.approvalId });
     }
     const request = listHumanRequests(this.#plane, execution.id).findLast(
       ({ status }) => status === "PENDING",

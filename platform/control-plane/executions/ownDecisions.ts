@@ -1,6 +1,3 @@
-import type { Locale } from "@corvane/localization";
-import { formatMessage } from "@corvane/localization/messageFormat.ts";
-import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { displayNameOf, requireOwn } from "./access.ts";
@@ -44,8 +41,7 @@ export function decideOwnApproval(
   });
 }
 
-/** Nobody can allow what they can't read. The agent is told to take smaller steps. */
-export function refuseUnreadable(plane: ControlPlane, attemptId: string, locale: Locale): void {
-  const reason = formatMessage(executionStatusMessages["executionStatus.stepTooLong"], locale);
+/** Its requester can't allow it themselves, and has the agent go on. */
+export function leaveStepOut(plane: ControlPlane, attemptId: string, reason?: string): void {
   decideApproval(plane, requireExecution(plane, attemptId), { status: "DENIED", reason });
 }

@@ -67,6 +67,12 @@ export const assistantChannelsMessages = defineMessages({
     "アシスタントはデスクトップでの操作の許可を待っています。そこで対応するか、ここに続きを書いてください。その場合、この操作は行いません。",
     "어시스턴트가 데스크톱에서 단계의 허용을 기다리고 있습니다. 그곳에서 결정하거나, 여기에 이어서 쓰면 이 단계는 실행하지 않습니다.",
   ],
+  "assistantChannels.reply.needsAdministrator": [
+    "有一个步骤需要管理员批准，批准后助理会继续。你也可以直接在这里说接下来做什么，那样就不执行这一步。",
+    "An administrator has to approve a step. Your assistant goes on once they have decided. Or write here what to do instead, and the step is left out.",
+    "管理者の承認が必要な操作があります。承認されるとアシスタントが続けます。ここに続きを書くこともでき、その場合この操作は行いません。",
+    "관리자의 승인이 필요한 단계가 있습니다. 결정되면 어시스턴트가 계속합니다. 여기에 이어서 쓰면 이 단계는 실행하지 않습니다.",
+  ],
   "assistantChannels.reply.leftUndone": [
     "{omitted}。这只能在桌面端允许。",
     "{omitted}. It could only be allowed on your desktop.",
