@@ -220,6 +220,10 @@ test("executions finish across a workspace switch and a quit, and no worker outl
   await interrupted.untilWorkerGone();
 
   await app.restart();
+  // What the quit doesn't wait for goes on where it stopped.
+  const unfinished = await startExecution();
+  await app.restart();
+  await unfinished.finish();
   const signedOut = await startExecution();
   await signedOut.finish();
   await app.invoke("identity.logout");

@@ -1,3 +1,4 @@
+import { waitForSettlement } from "../../../shared/async/waitFor.ts";
 import { desktopRequesterV2Enabled } from "../../runtimeIdentity/policy.ts";
 import { isRunning, type DesktopHostSnapshot } from "../snapshot.ts";
 import { ANONYMOUS_CIRCUIT_KEY, type SupervisorCore } from "./core.ts";
@@ -56,6 +57,9 @@ async function preserveBackgroundHost({
   return background;
 }
 
+/** For work that is nearly done. The rest must be handed back while the worker can still reach the platform. */
+const QUIT_DRAIN_WAIT_MS = 4000;
+
 /** Drains the registration and stops the host, which keeps its binding. */
 export async function stopForQuit(
   core: SupervisorCore,
@@ -66,8 +70,10 @@ export async function stopForQuit(
   const background = reason === "APPLICATION_QUIT" && (await preserveBackgroundHost(core));
   if (background) return background;
   status.transition("DRAINING", "QUIT_DRAIN_STARTED");
-  const drained = await attempt(core, identity, identity.prepareForQuit());
+  const draining = attempt(core, identity, identity.prepareForQuit());
+  await (reason === "APPLICATION_QUIT" ? waitForSettlement(draining, QUIT_DRAIN_WAIT_MS) : draining);
   const { snapshot, threw } = await attempt(core, daemon, daemon.shutdown());
+  const drained = await draining;
   const failureCode = snapshot.state === "failed" ? (status.lastFailureCode ?? fallbackCode) : undefined;
   const settled = isRunning(snapshot) ? "READY" : "STOPPED";
   status.transition(failureCode ? "DEGRADED" : settled, `QUIT_DRAIN_${reason}`, { failureCode });
