@@ -7,7 +7,7 @@ import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanReque
 import { act } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
 import { fakeBridge } from "../../testing/fakeBridge.ts";
-import { button, screen, show, user, waitFor } from "../../testing/page.tsx";
+import { button, screen, show, user, waitFor, within } from "../../testing/page.tsx";
 import { fakeShell } from "../../testing/route.tsx";
 import { WorkItemPage } from "./DesktopWorkItemDetailPage.tsx";
 import { EMPTY_RESOURCES } from "./useDetailData.ts";
@@ -327,6 +327,7 @@ test.each([
   await open({ route: `/issues/${id}`, failures, item: { ...ITEM, id, allowedActions: [] } });
   await screen.findByText("Half a thought");
   await click("Delete");
+  await user.click(within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Delete" }));
   await waitFor(() => expect(screen.queryByText("Half a thought")).toBeNull());
 });
 
