@@ -22,7 +22,7 @@ import { AgentAvatar } from "../AgentAvatar.tsx";
 import { AGENTS, directoryRoute, may, useAgentsScreen, type WorkerData } from "../context.ts";
 import { useLifecycle } from "../lifecycle/useLifecycle.tsx";
 import { MemoryTab } from "../memory/MemoryTab.tsx";
-import type { TestState } from "../runs/TestSheet.tsx";
+import type { WorkerTest } from "../runs/TestSheet.tsx";
 import { SkillsTab } from "../skills/SkillsTab.tsx";
 import { WorkerStatus } from "../status.tsx";
 import { TeamTab } from "../team/TeamTab.tsx";
@@ -90,7 +90,7 @@ export function ProductWorkerDetailPage({
   const settings = useSettingsDraft(worker, data);
   const confirmLeave = useLeaveGuard(settings.isDirty, settings.isSaving);
   const [isTesting, setTesting] = useState(false);
-  const [test, setTest] = useState<TestState>({ prompt: "", userText: "" });
+  const [test, setTest] = useState<WorkerTest>();
   const tabs = tabsOf(worker);
   const tab = tabs.find((each) => each === requestedTab) ?? "overview";
   const counts: Partial<Record<typeof tab, number>> = {
@@ -230,8 +230,8 @@ export function ProductWorkerDetailPage({
         <TestSheet
           worker={worker}
           hasUnsavedChanges={settings.isDirty}
-          state={test}
-          onChange={setTest}
+          run={test}
+          onRun={setTest}
           onClose={() => setTesting(false)}
         />
       )}

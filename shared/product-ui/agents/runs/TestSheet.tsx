@@ -8,6 +8,7 @@ import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import CircleStop from "lucide-react/icons/circle-stop";
 import FlaskConical from "lucide-react/icons/flask-conical";
 import Play from "lucide-react/icons/play";
+import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
@@ -15,6 +16,7 @@ import { FormError } from "../../components/forms/FormError.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { writtenField } from "../../components/forms/whoWrote.ts";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
+import { useDraft, writeDraft } from "../../data/drafts.ts";
 import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useAgentsScreen } from "../context.ts";
@@ -22,15 +24,13 @@ import { WORKER_ERRORS } from "../errors.ts";
 import { useWrite } from "../writes.ts";
 import { RunLog, useRunProgress } from "./RunLog.tsx";
 
-/** Kept by the worker's page, so that closing the sheet loses neither the prompt nor the run. */
-export interface TestState {
-  readonly prompt: string;
-  /** What of it was typed. */
-  readonly userText: string;
-  readonly run?: AgentRunStart & { readonly prompt: string };
-}
+/** Kept by the worker's page, so that closing the sheet doesn't lose it. */
+export type WorkerTest = AgentRunStart & { readonly prompt: string };
 
-function TestRun({ run }: { readonly run: NonNullable<TestState["run"]> }) {
+const promptSchema = z.object({ text: z.string(), userText: z.string() });
+const NO_PROMPT = { text: "", userText: "" };
+
+function TestRun({ run }: { readonly run: WorkerTest }) {
   const t = useTranslate();
   const { api, openExecution } = useAgentsScreen();
   const { attemptId, model, skillCount, mcpCount } = run;
@@ -76,20 +76,24 @@ function TestRun({ run }: { readonly run: NonNullable<TestState["run"]> }) {
 interface TestSheetProps {
   readonly worker: Agent;
   readonly hasUnsavedChanges: boolean;
-  readonly state: TestState;
-  readonly onChange: (state: TestState) => void;
+  readonly run: WorkerTest | undefined;
+  readonly onRun: (run: WorkerTest) => void;
   readonly onClose: () => void;
 }
 
-export function TestSheet({ worker, hasUnsavedChanges, state, onChange, onClose }: TestSheetProps) {
+export function TestSheet({ worker, hasUnsavedChanges, run, onRun, onClose }: TestSheetProps) {
   const t = useTranslate();
-  const { api } = useAgentsScreen();
-  const written = { text: state.prompt, userText: state.userText };
-  const prompt = trimText(state.prompt);
+  const { api, draftPrefix } = useAgentsScreen();
+  const promptKey = `${draftPrefix}:${worker.id}:test`;
+  const written = useDraft(promptKey, promptSchema) ?? NO_PROMPT;
+  const prompt = trimText(written.text);
   const start = useWrite(() => api.startTest(worker.id, worker.version, prompt, withoutGaps(written)), {
     errors: { ...WORKER_ERRORS, fallback: "agents.test.startFailed" },
     inlineError: true,
-    onSuccess: (run) => onChange({ prompt: "", userText: "", run: { ...run, prompt } }),
+    onSuccess(started) {
+      writeDraft(promptKey, undefined);
+      onRun({ ...started, prompt });
+    },
   });
   const submit = () => prompt !== "" && start.mutate();
   const composer = (
@@ -105,7 +109,7 @@ export function TestSheet({ worker, hasUnsavedChanges, state, onChange, onClose 
           className="min-h-16"
           readOnly={start.isPending}
           maxLength={MAX_AGENT_PROMPT_LENGTH}
-          {...writtenField(written, ({ text, userText }) => onChange({ ...state, prompt: text, userText }))}
+          {...writtenField(written, (next) => writeDraft(promptKey, next.text === "" ? undefined : next))}
           onEnter={submit}
         />
         <Button tone="primary" icon={Play} busy={start.isPending} disabled={prompt === ""} onClick={submit}>
@@ -123,8 +127,8 @@ export function TestSheet({ worker, hasUnsavedChanges, state, onChange, onClose 
       bodyClassName="flex flex-col-reverse"
       onClose={onClose}
     >
-      {state.run ? (
-        <TestRun key={state.run.attemptId} run={state.run} />
+      {run ? (
+        <TestRun key={run.attemptId} run={run} />
       ) : (
         <EmptyState
           icon={FlaskConical}
