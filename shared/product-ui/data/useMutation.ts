@@ -1,5 +1,5 @@
 import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
-import { useCallback, useLayoutEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { useDocumentTabVisible, useSurroundingTab } from "../shell/tabs/documentTab.ts";
@@ -35,6 +35,16 @@ export interface Mutation<Input = void> {
   readonly reset: () => void;
 }
 
+/** True once the page is left: what it would show itself has to be said elsewhere. */
+export function useIsLeft() {
+  const isLeft = useRef(false);
+  useEffect(() => {
+    isLeft.current = false;
+    return () => void (isLeft.current = true);
+  }, []);
+  return isLeft;
+}
+
 /** A write with its busy and error state. `mutate`, `run` and `reset` keep their identity. */
 export function useMutation<Input = void, Result = unknown>(
   perform: (input: Input) => Promise<Result>,
@@ -47,6 +57,7 @@ export function useMutation<Input = void, Result = unknown>(
   const [failure, setFailure] = useState<Mutation<Input>["failure"]>();
   const { beginWrite } = useSurroundingTab();
   const isVisible = useDocumentTabVisible();
+  const isLeft = useIsLeft();
   const latest = useRef({ perform, options, t, beginWrite, isVisible });
   useLayoutEffect(() => {
     latest.current = { perform, options, t, beginWrite, isVisible };
@@ -78,8 +89,8 @@ export function useMutation<Input = void, Result = unknown>(
         isOffline = isNetworkConnectionFailure(error);
         if (!active.has(call)) return false;
         setFailure({ error, input });
-        // Nobody sees the form in a tab that isn't shown.
-        if (!options.inlineError || !latest.current.isVisible)
+        // Nobody sees the form once it is closed, or in a tab that isn't shown.
+        if (!options.inlineError || isLeft.current || !latest.current.isVisible)
           productToast.error(errorMessage(error, options.errors, t));
         options.onError?.(error, input);
         return false;
@@ -93,7 +104,7 @@ export function useMutation<Input = void, Result = unknown>(
         publish();
       }
     },
-    [invalidate],
+    [invalidate, isLeft],
   );
 
   return {

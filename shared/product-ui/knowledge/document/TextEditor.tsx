@@ -20,7 +20,8 @@ import { markdownExtensions } from "../../components/text/editor/markdownExtensi
 import { TextCompare } from "../../components/text/TextCompare.tsx";
 import { readDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
 import { onWindowEvent } from "../../data/signal.ts";
-import { useDraftMutation, useIsLeft } from "../../data/useDraftMutation.ts";
+import { useDraftMutation } from "../../data/useDraftMutation.ts";
+import { useIsLeft } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useStableCallbacks } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";

@@ -16,7 +16,7 @@ import { writtenField } from "../../components/forms/whoWrote.ts";
 import { useShownText } from "../../i18n/useShownText.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
-import { useIsLeft } from "../../data/useDraftMutation.ts";
+import { useIsLeft } from "../../data/useMutation.ts";
 import { ChangedMeanwhile } from "./ChangedMeanwhile.tsx";
 import { itemDraftKey } from "./drafts.ts";
 import { useDetailScope } from "./scope.ts";

@@ -18,7 +18,7 @@ import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { FileDropZone } from "../../../composer/FileDropZone.tsx";
 import { MessageEditor, type MessageEditorHandle } from "../../../composer/MessageEditor.tsx";
 import { forgetRequestId, requestIdOf, sendDraft, useSendingDraft } from "../../../data/drafts.ts";
-import { useIsLeft } from "../../../data/useDraftMutation.ts";
+import { useIsLeft } from "../../../data/useMutation.ts";
 import type { KnowledgeChoice } from "../../../knowledge/references/choice.ts";
 import { useShownText } from "../../../i18n/useShownText.ts";
 import { useFormat, useTranslate } from "../../../i18n/useTranslate.ts";
