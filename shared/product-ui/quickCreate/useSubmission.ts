@@ -15,6 +15,7 @@ import { useState } from "react";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
 import type { Wording } from "../i18n/useShownText.ts";
+import { followUpload } from "../shell/tabs/OngoingUploads.ts";
 import { ATTACHMENT_ERRORS } from "../workAttachments/errors.ts";
 import type { WorkAttachmentPort } from "../workAttachments/types.ts";
 import type { QuickCreatePlan } from "./draft.ts";
@@ -122,7 +123,7 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
         workItemId: item.id,
       });
     setProgress(started);
-    const outcome = await uploadFilesWithRecovery(
+    const upload = uploadFilesWithRecovery(
       started.remainingFiles,
       async (file, batchId) => {
         await port.attachments.upload(item.id, file, batchId);
@@ -133,6 +134,7 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
       port.attachments.batch(item.id, plan.redactionContextId !== undefined),
       started.batchId,
     );
+    const outcome = await followUpload(upload);
     if (!outcome.completed) {
       setProgress({ item, plan, remainingFiles: outcome.remainingFiles, batchId: outcome.retryBatchId });
       return fail(outcome.error);

@@ -29,6 +29,7 @@ import { useSharedEdit } from "../data/useSharedEdit.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { addableStoredFile, requestKnowledgeAddition } from "../knowledge/adding/requests.ts";
+import { followUpload } from "../shell/tabs/OngoingUploads.ts";
 import { ATTACHMENT_GRID } from "./AttachmentPreviewCard.tsx";
 import { ATTACHMENT_ERRORS, uploadErrorText } from "./errors.ts";
 import { StoredAttachmentCard } from "./StoredAttachmentCard.tsx";
@@ -115,15 +116,17 @@ export function WorkItemAttachmentList({
     const finish = (done: readonly File[]) =>
       setUploading((all) => all.filter((each) => !done.includes(each)));
     setUploading((all) => [...all, ...picked]);
-    const outcome = await uploadFilesWithRecovery(
-      picked,
-      async (file, batchId) => {
-        await port.upload(workItemId, file, batchId);
-        void onChanged();
-        finish([file]);
-      },
-      port.batch,
-      retryBatchId,
+    const outcome = await followUpload(
+      uploadFilesWithRecovery(
+        picked,
+        async (file, batchId) => {
+          await port.upload(workItemId, file, batchId);
+          void onChanged();
+          finish([file]);
+        },
+        port.batch,
+        retryBatchId,
+      ),
     );
     finish(picked);
     if (outcome.completed) return;
@@ -159,7 +162,7 @@ export function WorkItemAttachmentList({
     // As a draft, so that the item never lists both.
     const action = async () =>
       port.replace(workItemId, id, version, (await port.upload(workItemId, picked, undefined, "COMMENT")).id);
-    change.mutate({ fileId: id, action });
+    change.mutate({ fileId: id, action: () => followUpload(action()) });
   }
   async function remove({ id, version, fileName }: WorkItemFile): Promise<void> {
     const question = {

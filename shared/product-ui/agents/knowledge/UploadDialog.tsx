@@ -24,6 +24,7 @@ import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { FileDropZone } from "../../composer/FileDropZone.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { followUpload } from "../../shell/tabs/OngoingUploads.ts";
 import { uploadPathOf } from "../../skills/upload/serialize.ts";
 import { AGENTS, useAgentsScreen } from "../context.ts";
 import { KNOWLEDGE_ERRORS } from "../errors.ts";
@@ -118,14 +119,16 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
         remove(file);
         setCompleted((count) => count + 1);
       }
-      await uploadEmployeeKnowledgeFiles(api, {
-        employeeId: worker.id,
-        files,
-        displayName,
-        access,
-        signal,
-        onUploaded,
-      });
+      await followUpload(
+        uploadEmployeeKnowledgeFiles(api, {
+          employeeId: worker.id,
+          files,
+          displayName,
+          access,
+          signal,
+          onUploaded,
+        }),
+      );
       if (signal.aborted) return;
       const name = displayName.trim() || (files[0]?.name ?? "");
       productToast.success(

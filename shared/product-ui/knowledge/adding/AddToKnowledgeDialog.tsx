@@ -29,6 +29,7 @@ import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { DesensitizationToggle } from "../../desensitization/DesensitizationToggle.tsx";
 import { DesensitizationPortContext, useFileJobs } from "../../desensitization/port.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { followUpload } from "../../shell/tabs/OngoingUploads.ts";
 import { KNOWLEDGE, useKnowledge, useKnowledgeBootstrap } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
 import { AddingRows, jobOf } from "./AddingRows.tsx";
@@ -173,7 +174,7 @@ export function AddToKnowledgeDialog({
   async function run(only?: AddingRow) {
     setTargetMissing(!target);
     if (!target || isRunning) return;
-    const { saved, failed, left } = await adding.run(target, privacy, only);
+    const { saved, failed, left } = await followUpload(adding.run(target, privacy, only));
     void invalidate([KNOWLEDGE]);
     const { isShown } = adding.store.get();
     // Whoever closed the dialog on what isn't added is told, and finds it there.

@@ -8,6 +8,7 @@ import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { writeDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
+import { followUpload } from "./OngoingUploads.ts";
 import { confirmDocumentTabsClose, confirmWindowLeave, hasUnsaved } from "./documentTab.ts";
 
 /** A form that stays open, as it stands in many pages. */
@@ -105,4 +106,29 @@ test("a draft that finds no room in the browser's storage counts as unsaved", as
   await act(async () => writeDraft("note", { text: "Half a" }));
   await act(async () => writeDraft("note", undefined));
   expect(hasUnsaved()).toBe(false);
+});
+
+test("whoever closes the window during an upload is asked, though its dialog and tab are closed", async () => {
+  await show(<p />);
+  const upload = Promise.withResolvers<void>();
+  await act(async () => void followUpload(upload.promise));
+  expect(confirmDocumentTabsClose(["page"])).toBeUndefined();
+  const mayLeave = confirmWindowLeave();
+  await user.click(await screen.findByRole("button", { name: "Keep uploading" }, { timeout: 5000 }));
+  expect(await mayLeave).toBe(false);
+  // What ends at once needs no question.
+  const leavesLater = confirmWindowLeave();
+  await act(async () => upload.resolve());
+  expect(await leavesLater).toBe(true);
+  expect(hasUnsaved()).toBe(false);
+});
+
+test("a write that fails after its form was closed says so elsewhere", async () => {
+  const answered = Promise.withResolvers<void>();
+  const save = () => answered.promise;
+  await show(<Limits save={save} />, { toasts: true });
+  await user.click(button("Save")!);
+  await show(<p>Elsewhere</p>, { toasts: true });
+  await act(async () => answered.reject(new Error("OFFLINE")));
+  await waitFor(() => expect(pageText()).toContain("That didn't work"));
 });
