@@ -7,7 +7,7 @@ import {
   type LiteralBlock,
   type LiteralSpan,
 } from "@corvane/client-sdk/text/literalText.ts";
-import { memo, use, useMemo, type ReactNode } from "react";
+import { Fragment, memo, use, useMemo, type ReactNode } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMaskedText } from "../../transcript/useMaskedText.ts";
 import { WorkMessageEmojiText } from "../../workMessages/WorkMessageEmojiText.tsx";
@@ -83,7 +83,20 @@ function Spans({ spans, isAddressed }: SpansProps): ReactNode {
   });
 }
 
-const MAX_TAB = 60;
+/** Rather too much than too little, whatever the font: else values stand below the heading of another column. */
+const widthOf = (cell: string) =>
+  Array.from(cell).reduce(
+    (sum, sign) => sum + (sign > "\u2e80" ? 1.05 : /[A-Zmw@%]/.test(sign) ? 0.85 : 0.62),
+    1,
+  );
+
+/** In em, of all columns but the last, which needs none. */
+const columnWidths = (rows: readonly (readonly string[])[]): number[] =>
+  (rows[0] ?? []).map((_, column, { length }) =>
+    column === length - 1
+      ? 0
+      : Math.ceil(rows.reduce((most, cells) => Math.max(most, widthOf(cells[column] ?? "")), 0)),
+  );
 
 interface BlockProps {
   readonly block: LiteralBlock;
@@ -102,16 +115,25 @@ function Block({ block, isAddressed }: BlockProps) {
         </div>
       );
     case "columns": {
-      // A blank is half as wide as most letters.
-      const longest = block.rows
-        .flatMap((cells) => cells.slice(0, -1))
-        .reduce((most, { length }) => Math.max(most, length), 0);
+      const widths = columnWidths(block.rows);
       return (
-        <div
-          className={isDecided ? undefined : "overflow-x-auto whitespace-pre"}
-          style={{ tabSize: Math.min(MAX_TAB, 2 * longest + 4) }}
-        >
-          {drawn(block.rows.map((cells) => cells.join("\t")).join("\n"))}
+        <div className={cn("[tab-size:0]", !isDecided && "overflow-x-auto whitespace-pre")}>
+          {block.rows.map((cells, row) => (
+            <Fragment key={row}>
+              {row > 0 && "\n"}
+              {cells.map((cell, column) => (
+                <Fragment key={column}>
+                  {column > 0 && "\t"}
+                  <span
+                    className="inline-block align-top"
+                    style={{ minWidth: `min(${widths[column]}em, 100%)` }}
+                  >
+                    {drawn(cell)}
+                  </span>
+                </Fragment>
+              ))}
+            </Fragment>
+          ))}
         </div>
       );
     }
