@@ -72,7 +72,9 @@ function personaOf({ name, mission, personality }: PartnerProfile, recall: Partn
   if (recall.memories?.length)
     lines.push("Where two remembered facts contradict each other, the one said later counts.");
   if (memoryToolsAvailable)
-    lines.push("Search your memory with its tool when the facts below don't answer what the user refers to.");
+    lines.push(
+      "The facts below are a part of what you remember. Search your memory with its tool when they don't answer what the user refers to, or when all of something is wanted.",
+    );
   if (memoryLearningAvailable === false)
     lines.push("The user has paused learning: remember something only when asked to.");
   return lines.join("\n");
