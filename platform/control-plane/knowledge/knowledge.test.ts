@@ -248,6 +248,18 @@ test("stored documents are read again in the background, and nothing else about 
   expect([aiTagStatus, fileMeta.parseStatus]).toEqual([unread.aiTagStatus, "ready"]);
 });
 
+test("a document whose tags a restart has cut off gets them, and its text isn't read again", async () => {
+  const { plane, owner, add, ready, find } = await start();
+  const { id } = await ready(owner, await add(owner, PERSONAL_LIBRARY, "terms.md", "Net 30"));
+  const statusOf = async () => (await owner.api.getKnowledgeDocument(id)).aiTagStatus;
+  await vi.waitFor(async () => expect(await statusOf()).toBe("unavailable"));
+  plane.sql.run`UPDATE knowledge_documents SET data = json_set(data, '$.aiTagStatus', 'processing')`;
+  plane.sql.run`DELETE FROM knowledge_passages WHERE content = 'Net 30'`;
+  plane.service(documentProcessor).resume();
+  await vi.waitFor(async () => expect(await statusOf()).toBe("unavailable"));
+  expect(await find(owner, "Net 30")).toEqual([]);
+});
+
 test("a colleague who was asked to work on a library's document edits it, but doesn't remove it", async () => {
   const { clientOf, owner, addMember, addLibrary, add, ready, scope, client } = await start();
   const [author, guest] = [addMember("MEMBER"), addMember("MEMBER", "guest@example.com")];

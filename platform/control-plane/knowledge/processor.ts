@@ -61,7 +61,9 @@ export class DocumentProcessor {
   /** Takes up what a restart interrupted. */
   resume(): void {
     const rows = this.#plane.sql
-      .all`SELECT data FROM knowledge_documents WHERE (data ->> '$.processing') IN ('queued', 'processing')`;
+      .all`SELECT data FROM knowledge_documents WHERE (data ->> '$.processing') IN ('queued', 'processing')
+      UNION ALL SELECT data FROM knowledge_documents
+        WHERE (data ->> '$.aiTagStatus') = 'processing' AND (data ->> '$.processing') IS NULL`;
     for (const row of rows) this.enqueue(JSON.parse(row["data"] as string) as StoredDocument);
     this.#rereader.resume();
   }
@@ -97,11 +99,30 @@ export class DocumentProcessor {
 
   async #process(document: StoredDocument, signal: AbortSignal, isWanted: () => boolean): Promise<void> {
     const plane = this.#plane;
+    // One that a restart has caught while it was tagged has its text: a recording's isn't paid for twice.
+    const parsed = document.processing === null ? document : await this.#index(document, signal, isWanted);
+    if (parsed?.aiTagStatus !== "processing") return;
+    const tagged = await this.#tag(parsed, signal);
+    if (!isWanted()) return;
+    plane.transaction(() => {
+      const current = documents.get(plane, document, document.id);
+      // What people have chosen stays.
+      indexTitle(plane, this.#update(current, current.tagsReviewed ? { aiTagStatus: "skipped" } : tagged));
+    });
+  }
+
+  /** Nothing if it isn't wanted any more. */
+  async #index(
+    document: StoredDocument,
+    signal: AbortSignal,
+    isWanted: () => boolean,
+  ): Promise<StoredDocument | undefined> {
+    const plane = this.#plane;
     const { revision } = document;
     this.#update(document, { processing: "processing" });
     const { passages = [], ...outcome } = await this.#read(document, signal);
-    if (!(await this.#replacePassages(document, passages, isWanted))) return;
-    const parsed = plane.transaction(() => {
+    if (!(await this.#replacePassages(document, passages, isWanted))) return undefined;
+    return plane.transaction(() => {
       const next = this.#update(document, {
         ...outcome,
         processing: outcome.parseFailure ? "failed" : null,
@@ -111,14 +132,6 @@ export class DocumentProcessor {
       indexTitle(plane, next);
       dropOldPassages(plane, next);
       return next;
-    });
-    if (passages.length === 0) return;
-    const tagged = await this.#tag(parsed, passages, signal);
-    if (!isWanted()) return;
-    plane.transaction(() => {
-      const current = documents.get(plane, document, document.id);
-      // What people have chosen stays.
-      indexTitle(plane, this.#update(current, current.tagsReviewed ? { aiTagStatus: "skipped" } : tagged));
     });
   }
 
@@ -214,18 +227,16 @@ export class DocumentProcessor {
     }
   }
 
-  async #tag(
-    document: StoredDocument,
-    passages: readonly NewPassage[],
-    signal: AbortSignal,
-  ): Promise<Partial<DocumentFields>> {
+  async #tag(document: StoredDocument, signal: AbortSignal): Promise<Partial<DocumentFields>> {
     const caller = this.#ownerOf(document, signal);
     if (!caller || !settings.read(this.#plane, document, document.workspaceId).aiTags)
       return { aiTagStatus: "skipped" };
     let text = "";
-    for (const { content } of passages) {
+    for (const passage of this.#plane.sql.iterate`SELECT content FROM knowledge_passages
+      WHERE workspace_id = ${document.workspaceId} AND document_id = ${document.id}
+        AND revision = ${document.revision} ORDER BY ordinal`) {
       if (text.length > TAGGED_LENGTH) break;
-      text += `${content}\n`;
+      text += `${passage["content"] as string}\n`;
     }
     try {
       const { tags } = await askModel(this.#plane, caller, {

@@ -260,6 +260,9 @@ export const knowledgeCenterMigrations = {
       WHERE (data ->> '$.processing') IS NOT NULL;
     CREATE INDEX knowledge_documents_deleted ON knowledge_documents (workspace_id, (data ->> '$.deletedAt'))
       WHERE (data ->> '$.deletedAt') IS NOT NULL`,
+  "index-tagging": `
+    CREATE INDEX knowledge_documents_in_tagging ON knowledge_documents ((data ->> '$.aiTagStatus'))
+      WHERE (data ->> '$.aiTagStatus') = 'processing'`,
   "create-employee-knowledge": `
     CREATE TABLE knowledge_of_employees (
       workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
