@@ -8,7 +8,9 @@ import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph
 import { expect, test } from "vitest";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import { createAccount } from "../../login/accounts.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { joinWorkspace, listMemberNames } from "../../workspaces/membership.ts";
 import { createFlows, graphOf, nodeId, settled } from "../runs/testing/flows.ts";
 import { loadGraph } from "../store.ts";
 import { graphErrors } from "../validation.ts";
@@ -173,6 +175,29 @@ test("a proposal holds no secret, and nothing that the member couldn't choose", 
   // With another address, a node's own credentials must not stay.
   const changed = built.commands.find(({ type }) => type === "UPDATE_NODE");
   expect(changed).toMatchObject({ nodeId: nodeId("begin") });
+});
+
+test("in a large company, the model is told whom the user names, and the user can choose anybody", async () => {
+  const asks = { key: "s1", component: "native.member", settings: { label: "Approval" } };
+  const { api, model, request, create, plane, scope } = await setUp([{ summary: "Asks.", add: [asks] }]);
+  const people = Array.from({ length: 80 }, (_, index) => `Colleague ${index}`).concat("Zoe Zimmer");
+  for (const name of people) {
+    const { id } = createAccount(plane, `${name.replace(" ", ".")}@example.com`);
+    plane.sql.run`UPDATE profiles SET display_name = ${name} WHERE actor_id = ${id}`;
+    joinWorkspace(plane, scope.workspaceId, id, "MEMBER");
+  }
+  const id = await create();
+  const built = await api.buildOrchestrationAssistant(id, request("Zoe approves it"));
+  const asked = model.requests[0]?.messages[0]?.content;
+  expect(asked).toContain('"name":"Zoe Zimmer"');
+  expect(asked).toContain('"missing":{"member":22}');
+
+  const { planId, proposalRevision, requiredBindings } = built;
+  const slotId = requiredBindings.find(({ resource }) => resource === "member")?.slotId ?? "";
+  const last = listMemberNames(plane, scope.workspaceId).at(-1)?.id ?? "";
+  const choices = [{ slotId, value: last }];
+  const bound = await api.bindOrchestrationAssistant(id, { planId, proposalRevision, choices });
+  expect(JSON.stringify(addedNodes(bound)[0]?.config)).toContain(last);
 });
 
 test("says what keeps it from working, and can be tried again after a restart", async () => {

@@ -29,7 +29,7 @@ import { loadGraph, VERSION_CONFLICT } from "../store.ts";
 import { graphErrors, restrictedComponents } from "../validation.ts";
 import { buildInstruction, describeComponents, diffInstruction } from "./instructions.ts";
 import { changeFields, describeGraph, proposalOf, type Proposal, type ProposalContext } from "./proposal.ts";
-import { assistantResources } from "./resources.ts";
+import { assistantResources, toldResources } from "./resources.ts";
 import { deleteOldSources, storeSources, textsOfSources } from "./sources.ts";
 import { buildTable, ownId, type StoredBuild } from "./store.ts";
 
@@ -379,10 +379,11 @@ export class AssistantBuilds {
     };
   }
 
-  #material({ graph, available }: ProposalContext, nodeIds: readonly string[]) {
+  #material({ graph, available }: ProposalContext, nodeIds: readonly string[], asked: object) {
+    const workflow = describeGraph(graph, available, MAX_SETTINGS_LENGTH, nodeIds);
     return {
-      workflow: describeGraph(graph, available, MAX_SETTINGS_LENGTH, nodeIds),
-      resources: available.resources.map(({ ref, type, name }) => ({ ref, type, name })),
+      workflow,
+      ...toldResources(available, JSON.stringify({ asked, workflow })),
       variables: Array.from(available.variables, (name) => `{{workspace.${name}}}`),
     };
   }
@@ -404,7 +405,7 @@ export class AssistantBuilds {
     const components = describeComponents(restrictedComponents(plane, caller));
     const { locale } = caller;
     const { answer, proposal } = await askModel(plane, caller, {
-      prompt: `${diffInstruction(components, refuse !== undefined)}\n\n${JSON.stringify({ locale, request, ...this.#material(context, nodeIds) })}`,
+      prompt: `${diffInstruction(components, refuse !== undefined)}\n\n${JSON.stringify({ locale, request, ...this.#material(context, nodeIds, { request }) })}`,
       schema: outcomeSchema(context, () => undefined, refuse),
       model: assistantModel(plane, caller),
       attempts: MAX_ATTEMPTS,
@@ -482,12 +483,15 @@ export class AssistantBuilds {
     };
     try {
       const context = this.#context(caller, orchestrationId);
-      const material = {
-        locale: request.locale,
+      const asked = {
         ...told,
         conversation: exchanges,
         files: textsOfSources(plane, caller, sourceIds),
-        ...this.#material(context, request.nodeIds),
+      };
+      const material = {
+        locale: request.locale,
+        ...asked,
+        ...this.#material(context, request.nodeIds, asked),
       };
       const components = describeComponents(restrictedComponents(plane, caller));
       const { answer, proposal } = await askModel(plane, caller, {

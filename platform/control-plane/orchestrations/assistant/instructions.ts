@@ -63,7 +63,7 @@ const RULES = [
   "A text refers to what an earlier step gives as {{s1.out}}, {{n2.text}} or {{s3.out.total}}; to what a loop is at as {{loop.item}}. Without `messages`, native.llm answers what comes into it.",
   'A condition is {"field": "{{s2.text}}", "operator": "eq"|"ne"|"gt"|"gte"|"lt"|"lte"|"contains"|"not_contains"|"starts_with"|"ends_with"|"is_empty"|"is_not_empty", "value": string}. Connect both of its ways.',
   "Ways that come together again need native.join before what follows.",
-  "Name agents, people, models and the like by their `ref` in `resources`. Leave a setting out when nothing there fits, and never write a password, key or token: the user fills these in.",
+  "Name agents, people, models and the like by their `ref` in `resources`. `missing` counts those that have no room there. Leave a setting out when nothing there fits, and never write a password, key or token: the user fills these in.",
   "Use as few steps as the process needs.",
 ].join("\n");
 

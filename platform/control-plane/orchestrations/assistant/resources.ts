@@ -4,7 +4,8 @@ import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { listVariables } from "../governance/variables.ts";
 import { optionsFor } from "../resources.ts";
 
-const MAX_OPTIONS = 60;
+/** Of each type: a company has more people and agents than a model should read for every change. */
+const MAX_TOLD = 60;
 
 export interface AssistantResource {
   /** How the model names it, so that it can name nothing else. */
@@ -32,7 +33,6 @@ export function assistantResources(plane: ControlPlane, caller: WorkspaceCaller,
   ) =>
     options
       .filter(({ id }) => id !== orchestrationId)
-      .slice(0, MAX_OPTIONS)
       .map(({ id, name }, index): AssistantResource => ({ ref: `@${type}${index + 1}`, type, id, name }));
   const models = listOfferings(plane, caller, "CHAT")
     .filter((offering) => mayUse(offering, caller))
@@ -50,3 +50,23 @@ export function assistantResources(plane: ControlPlane, caller: WorkspaceCaller,
 }
 
 export type AssistantResources = ReturnType<typeof assistantResources>;
+
+/** What a model is told of them: above all those that a text names, and how many more there are. */
+export function toldResources({ resources }: AssistantResources, text: string) {
+  const read = text.toLowerCase();
+  /** People are often called by a part of their name. */
+  const nameRank = ({ ref, name }: AssistantResource) => {
+    const called = name.toLowerCase();
+    if (read.includes(called) || read.includes(`"${ref}"`)) return 0;
+    return called.split(/\s+/).some((word) => word.length > 1 && read.includes(word)) ? 1 : 2;
+  };
+  const types = [...Map.groupBy(resources, ({ type }) => type)].map(([type, all]) => ({
+    type,
+    missing: Math.max(0, all.length - MAX_TOLD),
+    told: all.toSorted((one, other) => nameRank(one) - nameRank(other)).slice(0, MAX_TOLD),
+  }));
+  return {
+    resources: types.flatMap(({ told }) => told.map(({ ref, type, name }) => ({ ref, type, name }))),
+    missing: Object.fromEntries(types.flatMap(({ type, missing }) => (missing > 0 ? [[type, missing]] : []))),
+  };
+}
