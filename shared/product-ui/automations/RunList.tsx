@@ -186,6 +186,12 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
         {place === "task" && omissions.some(({ needsLogins }) => needsLogins) && (
           <p>{t("automation.run.allowIn.form")}</p>
         )}
+        {omissions.some(
+          ({ reason, tool, needsLogins }) =>
+            reason === "UNATTENDED" && !needsLogins && tool?.startsWith("mcp__"),
+        ) && (
+          <p>{t("automation.run.allowIn.connectors")}</p>
+        )}
       </Omissions>
       {nextAttemptAt && (
         <p className="text-sm text-muted">

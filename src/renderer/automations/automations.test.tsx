@@ -64,6 +64,7 @@ function setUp(
       {
         ...run,
         failure: { code: "WORKER_ARCHIVED", subject: "Ada" },
+        omissions: [{ reason: "UNATTENDED", tool: "mcp__crm__search", count: 1 }],
         artifacts: [],
         createdAt: "2026-01-05",
       },
@@ -208,6 +209,8 @@ test("an edit on two desktops undoes nothing unseen", async () => {
 test("a failed run is repeated as it was or with today's settings", async () => {
   const { bridge, commands, at } = setUp(() => ({ kind: "success", message: "Started" }));
   await show(at(`/autopilots/${id}`, <DesktopAutopilotsPage />), { bridge });
+  // Whoever wanted a connector is told how it gets one next time.
+  await screen.findByText(t("automation.run.allowIn.connectors"));
   for (const name of ["As it was", "With today's settings"]) {
     await user.click(await screen.findByRole("button", { name: "Retry" }));
     await user.click(await screen.findByRole("menuitem", { name }));
