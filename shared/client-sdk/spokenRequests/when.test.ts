@@ -23,6 +23,8 @@ test.each<[string, When]>([
   ["every monday at 9 am", { time: "09:00", weekDay: 1, recurrence: "WEEKLY" }],
   ["in an hour", { inMinutes: 60 }],
   ["in half an hour", { inMinutes: 30 }],
+  ["in 20 mins", { inMinutes: 20 }],
+  ["in 2 hrs", { inMinutes: 120 }],
   ["明日9時半に", { time: "09:30", inDays: 1 }],
   ["午後3時15分", { time: "15:15" }],
   ["10分後に", { inMinutes: 10 }],

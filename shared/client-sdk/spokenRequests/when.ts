@@ -89,7 +89,7 @@ const PIECES: readonly (readonly [source: string, ...says: Kind[]])[] = [
     "part",
   ],
   [
-    `(?:半|${NUMBER})\\s?个?\\s?(?:分钟|小时|钟头)(?:之后|以后|后)|in (?:${NUMBER}) (?:minutes?|hours?)\\b|\\d{1,3}\\s?(?:分|時間)後(?:に)?|\\d{1,3}\\s?(?:분|시간) ?(?:후|뒤)(?:에)?`,
+    `(?:半|${NUMBER})\\s?个?\\s?(?:分钟|小时|钟头)(?:之后|以后|后)|in (?:${NUMBER}) (?:minutes?|mins?|hours?|hrs?)\\b|\\d{1,3}\\s?(?:分|時間)後(?:に)?|\\d{1,3}\\s?(?:분|시간) ?(?:후|뒤)(?:에)?`,
     "day",
     "week",
     "part",
@@ -157,13 +157,13 @@ const two = (value: number) => String(value).padStart(2, "0");
 
 const LATER = [
   new RegExp(`(半|${NUMBER})\\s?个?\\s?(分钟?|小时|钟头|時間|분|시간)\\s?(?:之后|以后|后|後|후|뒤)`),
-  new RegExp(`\\bin (half an|${NUMBER}) (minute|hour)`),
+  new RegExp(`\\bin (half an|${NUMBER}) (min|hour|hr)`),
 ] as const;
 
 function readMinutes(text: string): number | undefined {
   const [, amount, unit = ""] = LATER[0].exec(text) ?? LATER[1].exec(text) ?? [];
   if (amount === undefined) return undefined;
-  const minutes = /^(?:分|분|minute)/.test(unit) ? 1 : 60;
+  const minutes = /^(?:分|분|min)/.test(unit) ? 1 : 60;
   return amount === "半" || amount === "half an" ? minutes / 2 : numberOf(amount) * minutes;
 }
 

@@ -189,9 +189,7 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
         {omissions.some(
           ({ reason, tool, needsLogins }) =>
             reason === "UNATTENDED" && !needsLogins && tool?.startsWith("mcp__"),
-        ) && (
-          <p>{t("automation.run.allowIn.connectors")}</p>
-        )}
+        ) && <p>{t("automation.run.allowIn.connectors")}</p>}
       </Omissions>
       {nextAttemptAt && (
         <p className="text-sm text-muted">
