@@ -64,7 +64,7 @@ function setUp(
       {
         ...run,
         failure: { code: "WORKER_ARCHIVED", subject: "Ada" },
-        omissions: [{ reason: "UNATTENDED", tool: "mcp__crm__search", count: 1 }],
+        omissions: [{ reason: "UNATTENDED" as const, tool: "mcp__crm__search", count: 1 }],
         artifacts: [],
         createdAt: "2026-01-05",
       },
