@@ -46,6 +46,8 @@ async function open({
     uploads: 0,
     isResponseLost: false,
     inputs: [] as WorkCollaborationInput[],
+    children: [] as string[],
+    answering: Promise.resolve(),
   };
   const { bridge } = fakeBridge({
     projects: {
@@ -67,6 +69,12 @@ async function open({
         return server.item;
       },
       delete: async () => undefined as never,
+      async createChild(_workspaceId, _id, title) {
+        await server.answering;
+        if (title === "Refused") throw new Error("DOWN");
+        server.children.push(title);
+        return { ...ITEM, id: title, title };
+      },
       loadResources: async () => EMPTY_RESOURCES,
       loadCollaboration: async () => ({
         comments: NO_PAGE,
@@ -132,6 +140,18 @@ test("a project beyond the first page is found by its name", async () => {
   await user.paste("Plan 100");
   await user.click(await screen.findByRole("option", { name: "Plan 100" }));
   await waitFor(() => expect(server.item.projectId).toBe("p100"));
+});
+
+test("subtasks are written one after the other, without waiting, and one that is refused comes back", async () => {
+  const server = await open();
+  await click("Add subtask");
+  const answer = Promise.withResolvers<void>();
+  server.answering = answer.promise;
+  await user.keyboard("Boxes{Enter}Refused{Enter}Van{Enter}");
+  answer.resolve();
+  await waitFor(() => expect(server.children).toEqual(["Boxes", "Van"]));
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Add subtask" });
+  await waitFor(() => expect(field.value).toBe("Refused"));
 });
 
 test("a comment that failed stays, and goes again as the same submission", async () => {

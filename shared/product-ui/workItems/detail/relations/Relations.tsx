@@ -1,6 +1,6 @@
 import type { WorkItemDetail, WorkItemParentRelation } from "@corvane/client-sdk/workItems/records.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
-import { ownText, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
+import { ownText, withoutGaps, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import { MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import Bot from "lucide-react/icons/bot";
 import Network from "lucide-react/icons/network";
@@ -80,19 +80,33 @@ function NewChild({ item, command, onClose }: NewChildProps) {
   const t = useTranslate();
   const { id, identifier, projectId = "" } = item;
   const [written, setWritten] = useState(ownText(""));
-  const { text: title } = written;
-  const userText = withoutGaps(written);
+  const putBack = (refused: WrittenText) =>
+    setWritten((now) => {
+      const join = (key: keyof WrittenText) => [refused[key], now[key]].filter(Boolean).join(" ");
+      return { text: join("text"), userText: join("userText") };
+    });
   const create = useMutation(
-    () => command({ command: "createChild", childTitle: title, userText, projectId }),
+    (child: WrittenText) => {
+      const userText = withoutGaps(child);
+      return command({ command: "createChild", childTitle: child.text, userText, projectId });
+    },
     {
-      onSuccess: ({ kind }) => kind === "success" && setWritten(ownText("")),
+      concurrent: true,
+      onSuccess: ({ kind }, child) => kind === "success" || putBack(child),
+      onError: (_error, child) => putBack(child),
     },
   );
+  /** The field is free at once: who writes a list doesn't wait after each line. */
+  function add(): void {
+    if (written.text.trim() === "") return;
+    create.mutate(written);
+    setWritten(ownText(""));
+  }
   function delegate() {
     requestProductQuickCreate({
       mode: "agent",
-      prompt: title,
-      userText,
+      prompt: written.text,
+      userText: withoutGaps(written),
       projectId: item.projectId,
       parent: { id, identifier, title: item.title, projectName: item.projectName },
     });
@@ -105,9 +119,8 @@ function NewChild({ item, command, onClose }: NewChildProps) {
         aria-label={t("work.children.add")}
         placeholder={t("work.children.placeholder")}
         maxLength={MAX_WORK_TITLE}
-        readOnly={create.isPending}
         {...writtenField(written, setWritten)}
-        onEnter={() => title.trim() !== "" && create.mutate()}
+        onEnter={add}
         onKeyDown={(event) => {
           if (event.key !== "Escape") return;
           event.stopPropagation();
