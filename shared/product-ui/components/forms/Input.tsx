@@ -1,3 +1,4 @@
+import { isPlainText, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   createContext,
   use,
@@ -47,6 +48,20 @@ interface TextProps<Element> {
   readonly value?: string | number | readonly string[] | undefined;
 }
 
+/**
+ * Presentations, PDF files and chats leave invisible characters in what is copied from them, and a text that holds one
+ * would be refused.
+ */
+function cleanField(field: HTMLInputElement | HTMLTextAreaElement): void {
+  const { value, selectionEnd } = field;
+  const clean = (text: string) => toPlainText(text.replace(/[\v\f]/g, field.type === "textarea" ? "\n" : " "));
+  if (isPlainText(value)) return;
+  field.value = clean(value);
+  if (selectionEnd === null) return;
+  const caret = clean(value.slice(0, selectionEnd)).length;
+  field.setSelectionRange(caret, caret);
+}
+
 function useTextProps<Element extends HTMLInputElement | HTMLTextAreaElement, Props>({
   maxLength = Infinity,
   problem: given,
@@ -66,6 +81,7 @@ function useTextProps<Element extends HTMLInputElement | HTMLTextAreaElement, Pr
     // Leaving a field may save it, as Enter may.
     onBlur: isHeld ? undefined : onBlur,
     onChange(event: ChangeEvent<Element>) {
+      cleanField(event.currentTarget);
       onChange?.(event);
       onValueChange?.(event.currentTarget.value);
     },

@@ -82,6 +82,14 @@ test("a field that saves itself waits, too, also when its page goes", async () =
   expect(save).not.toHaveBeenCalled();
 });
 
+test("what slides and chats leave in a copied text doesn't get into a field, where it would be refused", async () => {
+  const written = vi.fn<(text: string) => void>();
+  await show(<Textarea aria-label="Text" defaultValue="" onValueChange={written} />);
+  await user.click(screen.getByRole("textbox"));
+  await user.paste("Agenda\vCosts\b of 2,400");
+  expect(written).toHaveBeenLastCalledWith("Agenda\nCosts of 2,400");
+});
+
 test("a line refuses a whole document, and says so", async () => {
   await show(<Input aria-label="Name" />, { toasts: true });
   const field = screen.getByRole<HTMLInputElement>("textbox");

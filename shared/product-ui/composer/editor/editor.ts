@@ -108,7 +108,7 @@ export class Editor {
    * would be refused, stay out.
    */
   paste(text: string): void {
-    const withLineFeeds = text.replace(TERMINAL_STYLE, "").replace(/\r\n?/g, "\n");
+    const withLineFeeds = text.replace(TERMINAL_STYLE, "").replace(/\r\n?|[\v\f]/g, "\n");
     let pasted = toPlainText(withLineFeeds).replaceAll("\u00A0", " ");
     for (const { start, length, mention } of findMentionTokens(
       pasted,
