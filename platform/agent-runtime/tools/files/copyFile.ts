@@ -16,7 +16,7 @@ async function replaceableVersion(
   place: Place,
 ): Promise<string | undefined> {
   if (!isWithin(await followLinks(session.outputFolder), source.path))
-    return session.knownFiles.get(place.path);
+    return session.seenFiles.get(place.path) ?? session.knownFiles.get(place.path);
   const found = await stat(place.path).catch(() => undefined);
   return found && versionOf(found);
 }

@@ -378,6 +378,26 @@ test("what is copied to where programs run it is shown first, and nothing else i
   expect(await readFile(path.join(cwd, ".git/config"), "utf8")).toBe(config);
 });
 
+test("a copy replaces what is no text once the agent has looked at it", async () => {
+  const files = ["logo.png", "prices.xlsx", "fonts.zip"];
+  const steps = files.flatMap((file) => {
+    const copy = { tool: "copy_file", input: { source: `new/${file}`, path: file } };
+    return [copy, { tool: "read_file", input: { path: file } }, copy];
+  });
+  const { cwd, prompt, toolResults } = await startConversation([...steps, "Done."]);
+  await mkdir(path.join(cwd, "new"));
+  for (const file of files) {
+    await writeFile(path.join(cwd, file), "old\0");
+    await writeFile(path.join(cwd, "new", file), "new\0");
+  }
+  await prompt("Put the new ones in their place");
+  for (const [at, file] of files.entries()) {
+    expect(toolResults()[at * 3]).toContain("haven't read all of it");
+    expect(toolResults()[at * 3 + 2]).toContain("What was in it before is kept as");
+    expect(await readFile(path.join(cwd, file), "utf8")).toBe("new\0");
+  }
+});
+
 test("what an answer replaces or deletes can be had back", async () => {
   const data = await temporaryFolder();
   const back = { source: "", path: "plan.md" };

@@ -138,10 +138,11 @@ export const readFile = defineTool({
     const file = await openFile(place.path, place.name);
     try {
       const reported = { resources: openedFile(place), output: previewOf(place) };
-      const type = PICTURE_TYPES.get(path.extname(place.path).toLowerCase());
-      if (type) return { ...(await lookAt(file, place.name, type, context)), ...reported };
       const { session, locale } = context.turn;
       const version = versionOf(await file.stat());
+      const type = PICTURE_TYPES.get(path.extname(place.path).toLowerCase());
+      session.seenFiles.set(place.path, version);
+      if (type) return { ...(await lookAt(file, place.name, type, context)), ...reported };
       const window = new LineWindow(from, Math.min(lines, MAX_LINES));
       if (isDocument(place.path)) {
         const isWhole = window.take(await readDocumentText(file, place, context.signal));
@@ -152,6 +153,7 @@ export const readFile = defineTool({
         return { text: isViewable ? `${text}\n${LOOK}` : text, ...reported };
       }
       const { text, part } = await readLines(file, place.name, window, locale, context.signal);
+      session.seenFiles.delete(place.path);
       addReadPart(session, place.path, version, part);
       return { text, ...reported };
     } finally {

@@ -54,7 +54,8 @@ interface TextProps<Element> {
  */
 function cleanField(field: HTMLInputElement | HTMLTextAreaElement): void {
   const { value, selectionEnd } = field;
-  const clean = (text: string) => toPlainText(text.replace(/[\v\f]/g, field.type === "textarea" ? "\n" : " "));
+  const clean = (text: string) =>
+    toPlainText(text.replace(/[\v\f]/g, field.type === "textarea" ? "\n" : " "));
   if (isPlainText(value)) return;
   field.value = clean(value);
   if (selectionEnd === null) return;
