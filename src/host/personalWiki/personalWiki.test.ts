@@ -33,6 +33,7 @@ async function openWiki() {
   );
   onTestFinished(() => indexes.close());
   const shown = vi.fn(async () => undefined);
+  const given: string[] = [];
   const state = {
     authenticated: true,
     actorId,
@@ -54,7 +55,11 @@ async function openWiki() {
     port: createRepositoryPort({
       shell: {
         dialogs: { open: async () => [chosen.path] },
-        opener: { trashPath: (file: string) => rm(file, { recursive: true }) },
+        opener: {
+          trashPath: (file: string) => rm(file, { recursive: true }),
+          openPath: async (file: string) => void given.push(`opened ${path.basename(file)}`),
+          revealPath: async (file: string) => void given.push(`revealed ${path.basename(file)}`),
+        },
       } as never,
       rules,
       indexes,
@@ -77,7 +82,7 @@ async function openWiki() {
   const wiki = createPersonalWikiService(options);
   const open = async () => (await wiki.openRepository(workspaceId)).activeRepositoryId as string;
   const at = (name: string) => path.join(root, name);
-  return { wiki, folder, root, at, open, chosen, pages, shown, options, state, download };
+  return { wiki, folder, root, at, open, chosen, pages, shown, given, options, state, download };
 }
 
 test("a folder is opened, listed, renamed and removed; its files stay", async () => {
@@ -171,6 +176,24 @@ test("nothing outside the folder can be read or written, through links either", 
   };
   await expect(wiki.addFileToRepository(workspaceId, id, file)).rejects.toThrow("SCOPE_DENIED");
   expect(await readFile(path.join(folder, "secret.md"), "utf8")).toBe("secret");
+});
+
+test("a click on a file opens it with its application, and starts no program", async () => {
+  const { wiki, at, open, given } = await openWiki();
+  const id = await open();
+  await writeFile(at("tool"), "", { mode: 0o755 });
+  const files = ["plan.xmind", "LICENSE", "Invoice.pdf.DESKTOP", "setup.exe", "tool"];
+  for (const file of files) {
+    if (file !== "tool") await writeFile(at(file), "");
+    await wiki.openRepositoryEntry(workspaceId, id, file);
+  }
+  expect(given).toEqual([
+    "opened plan.xmind",
+    "opened LICENSE",
+    "revealed Invoice.pdf.DESKTOP",
+    "revealed setup.exe",
+    "revealed tool",
+  ]);
 });
 
 test("names with blanks or a backslash reach their own file", async () => {

@@ -1,0 +1,18 @@
+import { stat } from "node:fs/promises";
+import path from "node:path";
+
+/** Kinds of files that the system starts, installs or follows to somewhere else, rather than shows. */
+const PROGRAMS = new Set(
+  [
+    "appref-ms application chm com cpl diagcab exe gadget hta inf jar jnlp jse lnk msc msi msix msp pif reg scf scr",
+    "settingcontent-ms url vbe vbs wsf wsh xbap xll",
+    "action command fileloc inetloc mpkg pkg scpt scptd terminal tool webloc workflow",
+    "appimage bin deb desktop flatpakref rpm run",
+  ].flatMap((line) => line.split(" ")),
+);
+
+/** Whether opening the file may do something instead of showing it. */
+export async function startsProgram(file: string): Promise<boolean> {
+  const extension = path.extname(file).slice(1).toLowerCase();
+  return extension === "" ? ((await stat(file)).mode & 0o111) !== 0 : PROGRAMS.has(extension);
+}
