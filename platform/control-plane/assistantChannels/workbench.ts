@@ -22,6 +22,7 @@ import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionSc
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
+import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import { createTranslator, type Locale, type Translate } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
 import { isReviewed, pendingApproval } from "../executions/approvals.ts";
@@ -547,7 +548,7 @@ export class CloudMessageWorkbench {
     const succeeded = execution.state === "SUCCEEDED";
     // The files themselves go along.
     const text = succeeded
-      ? readableAnswer(response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd(), omissions, locale)
+      ? readableAnswer(resultTextWithoutFiles(response, files), omissions, locale)
       : failureText(execution, createTranslator(locale));
     const fileIds = files.map(({ id }) => id);
     this.#keepReply(stored, "ANSWERED", { text, fileIds });

@@ -6,11 +6,11 @@ import {
   ASSISTANT_SIGN_IN_EXPIRED,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
-import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { MessengerAddresses } from "./addresses.ts";
 import { readable, type BotProtocol, type ReceivedMessage, type SendTarget } from "./bot.ts";
 import type { FeishuCredential } from "./credentials.ts";
-import { callJson, recordIn, requireText, textIn, timeIn, type JsonRecord } from "./http.ts";
+import { readContent } from "./feishuContent.ts";
+import { callJson, recordIn, requireText, textIn, timeIn } from "./http.ts";
 
 const REGISTRATION = "/oauth/v1/app/registration";
 const MAX_TEXT_LENGTH = 10_000;
@@ -48,39 +48,6 @@ async function register(accounts: string, values: Readonly<Record<string, string
   }
 }
 
-const postText = (content: unknown): string => {
-  const lines =
-    isRecord(content) && Array.isArray(content["content"]) ? (content["content"] as unknown[]) : [];
-  const rows = lines.map((line) =>
-    Array.isArray(line) ? line.map((part) => textIn(part, "text")).join("") : "",
-  );
-  return [textIn(content, "title"), ...rows].filter(Boolean).join("\n");
-};
-
-/** The files of a message's content, as `download` takes them. */
-function filesIn(messageId: string, content: JsonRecord): string[] {
-  const image = textIn(content, "image_key");
-  const file = textIn(content, "file_key");
-  const nested = Array.isArray(content["content"])
-    ? (content["content"] as unknown[]).flat().filter(isRecord)
-    : [];
-  return [
-    ...(file ? [JSON.stringify([messageId, file, "file", textIn(content, "file_name") || "file"])] : []),
-    // A video's image is its preview.
-    ...(image && !file ? [JSON.stringify([messageId, image, "image", "image.png"])] : []),
-    ...nested.flatMap((part) => filesIn(messageId, part)),
-  ];
-}
-
-function readContent(messageId: string, type: unknown, content: string) {
-  const parsed = parseJson(content);
-  const record = isRecord(parsed) ? parsed : {};
-  return {
-    text: type === "post" ? postText(record) : textIn(record, "text"),
-    files: filesIn(messageId, record),
-  };
-}
-
 function readMessage(event: unknown): ReceivedMessage | undefined {
   const message = recordIn(event, "message");
   if (message["chat_type"] !== "p2p") return undefined;
@@ -88,7 +55,7 @@ function readMessage(event: unknown): ReceivedMessage | undefined {
   return {
     id,
     senderId: requireText(recordIn(recordIn(event, "sender"), "sender_id"), "open_id"),
-    ...readContent(id, message["message_type"], textIn(message, "content")),
+    ...readContent(id, message["message_type"], textIn(message, "content"), message["mentions"]),
     sentAt: timeIn(message, "create_time"),
     replyContext: id,
   };
@@ -189,7 +156,7 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
       if (!id) return { files: [] };
       const reading = client.im.message.get({ path: { message_id: id } }).then(({ data }) => {
         const [message] = data?.items ?? [];
-        return readContent(id, message?.msg_type, message?.body?.content ?? "");
+        return readContent(id, message?.msg_type, message?.body?.content ?? "", message?.mentions);
       });
       const unread = { text: "", files: [] };
       const { text, files } = await Promise.race([

@@ -129,7 +129,17 @@ test("reads references, links and stored entries leniently but within their limi
     parseGeneratedDailyEntries(JSON.stringify([1, ...Array.from({ length: 61 }, () => entry)])),
   ).toHaveLength(59);
   expect([...collectAttachmentLinkIds("[a][x] `attachment://no`\n\n[x]: attachment://AB")]).toEqual(["ab"]);
-  expect(markdownTitle("intro\n## A **bold** [link](x)", "")).toBe("A bold link");
+});
+
+test.each([
+  ["intro\n## A **bold** [link](x)", "A bold link"],
+  ["# 2026 年预算\n\n3 offers", "2026 年预算"],
+  ["## 1. Aims", "1. Aims"],
+  ["3 offers\n\nBest: A", "3 offers"],
+  ["2. **Check** it\n3. Pay", "Check it"],
+  ["***", "Note"],
+])("the title of %j is %j", (text, title) => {
+  expect(markdownTitle(text, "Note")).toBe(title);
 });
 
 test("detects web apps among the outputs and the pages that an agent asks to show", () => {

@@ -86,11 +86,14 @@ export function markdownToPlainText(
 export const markdownLines = (markdown: string): string =>
   SYNTAX.test(markdown) ? wordsOf(parseMarkdown(markdown), "\n") : markdown;
 
-const MAX_TITLE_LENGTH = 80;
+const [MAX_TITLE_LENGTH, MAX_HEADING_LENGTH] = [80, 180];
 
+/** The first heading, which a note then has in its place, so that nothing of it may go. Else the first line's beginning. */
 export function markdownTitle(text: string, fallback: string): string {
-  const line = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(text)?.[1] ?? /\S.*/.exec(text)?.[0] ?? fallback;
-  const title = markdownToPlainText(line.slice(0, 2000)).text.replace(/^[-*>#\d.)\s]+/, "");
+  const wordsIn = (line = "") => markdownToPlainText(line.slice(0, 2000)).text;
+  const heading = wordsIn(/^ {0,3}#{1,6}[ \t]+\S.*$/m.exec(text)?.[0]);
+  if (heading) return heading.slice(0, MAX_HEADING_LENGTH).toWellFormed();
+  const title = wordsIn(/\S.*/.exec(text)?.[0]).replace(/^(?:[-*>#\s]|\d+[.)]\s)+/, "");
   return Array.from(title || fallback)
     .slice(0, MAX_TITLE_LENGTH)
     .join("");

@@ -27,7 +27,15 @@ test("people read it in their language, also where nothing has the whole", () =>
 test("parts of a text put together are the text, and no number or letter is cut in two", () => {
   const rows = lines(900, (index) => `${index * 12_345},Größe`);
   expect(textParts(rows, 1000).every((part) => /^\d+,Größe\n/.test(part))).toBe(true);
-  for (const text of [rows, `a${"🙂".repeat(900)}`, ""]) {
+  const data = [
+    JSON.stringify(Array.from({ length: 900 }, (_, index) => index * 12_345)),
+    "共2417元，".repeat(900),
+  ];
+  for (const text of data)
+    expect(
+      textParts(text, 1000).filter((part, at, all) => /\d$/.test(part) && /^\d/.test(all[at + 1] ?? "")),
+    ).toEqual([]);
+  for (const text of [rows, ...data, `a${"🙂".repeat(900)}`, ""]) {
     const parts = textParts(text, 1000);
     expect(parts.join("")).toBe(text);
     expect(parts.every((part) => part.isWellFormed() && part.length <= 1000)).toBe(true);

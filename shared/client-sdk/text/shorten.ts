@@ -140,14 +140,20 @@ export function shortenText(text: string, maximum: number, reader: Reader): stri
   return `${beginning.trimEnd()}${closing}\n\n${partNote(shown, all, unit, reader)}`;
 }
 
+/** The best places for an end. Data and some languages have no blanks. */
+const ENDS = [/\n/g, / /g, /[^\w.,:+-]/g, /,/g];
+
 /** Where a part ends that begins at `start`: behind a line or word, since half a number passes for a whole one. */
 export function partEnd(text: string, start: number, maximum: number): number {
   const part = text.slice(start, start + maximum);
   if (start + part.length >= text.length) return text.length;
-  const lastAt = ["\n", " "]
-    .map((sign) => part.lastIndexOf(sign))
-    .find((at) => at >= maximum * (1 - MAX_LOST_SHARE));
-  return start + (lastAt === undefined ? part.replace(/\p{Cs}$/u, "").length : lastAt + 1);
+  const least = Math.ceil(maximum * (1 - MAX_LOST_SHARE));
+  const ending = part.slice(least).replace(/\p{Cs}$/u, "");
+  for (const end of ENDS) {
+    const last = Array.from(ending.matchAll(end)).at(-1);
+    if (last) return start + least + last.index + 1;
+  }
+  return start + least + ending.length;
 }
 
 /** For readers who ask for one part after the other. */

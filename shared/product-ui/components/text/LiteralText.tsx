@@ -86,16 +86,22 @@ function Spans({ spans, isAddressed }: SpansProps): ReactNode {
 /** Rather too much than too little, whatever the font: else values stand below the heading of another column. */
 const widthOf = (cell: string) =>
   Array.from(cell).reduce(
-    (sum, sign) => sum + (sign > "\u2e80" ? 1.05 : /[A-Zmw@%]/.test(sign) ? 0.85 : 0.62),
+    (sum, sign) => sum + (sign >= "\u2014" ? 1.05 : /[A-Zmw@%]/.test(sign) ? 0.85 : 0.62),
     1,
   );
+
+/** In em. Longer cells go on in their next line, or what stands behind them would leave its column. */
+const MAX_COLUMN_WIDTH = 30;
 
 /** In em, of all columns but the last, which needs none. */
 const columnWidths = (rows: readonly (readonly string[])[]): number[] =>
   (rows[0] ?? []).map((_, column, { length }) =>
     column === length - 1
       ? 0
-      : Math.ceil(rows.reduce((most, cells) => Math.max(most, widthOf(cells[column] ?? "")), 0)),
+      : Math.min(
+          MAX_COLUMN_WIDTH,
+          Math.ceil(rows.reduce((most, cells) => Math.max(most, widthOf(cells[column] ?? "")), 0)),
+        ),
   );
 
 interface BlockProps {
@@ -125,8 +131,11 @@ function Block({ block, isAddressed }: BlockProps) {
                 <Fragment key={column}>
                   {column > 0 && "\t"}
                   <span
-                    className="inline-block align-top"
-                    style={{ minWidth: `min(${widths[column]}em, 100%)` }}
+                    className="inline-block pe-[0.9em] align-top whitespace-pre-wrap"
+                    style={{
+                      minWidth: `min(${widths[column]}em, 100%)`,
+                      maxWidth: `min(${MAX_COLUMN_WIDTH}em, 100%)`,
+                    }}
                   >
                     {drawn(cell)}
                   </span>
