@@ -51,7 +51,8 @@ async function startAccount() {
       onRenamed: vi.fn(async () => undefined),
       onDeleted: vi.fn(async () => undefined),
     };
-    const client = createCloudWorkbenchSessionClient(plane.baseUrl(), (url, init) =>
+    const baseUrl = plane.baseUrl();
+    const client = createCloudWorkbenchSessionClient(baseUrl, (url, init) =>
       desktop.network(`${init?.method} ${url as string}`, () => fetch(url, init)),
     );
     const synced = new CloudSyncedWorkbenchSessionStore(local, {
@@ -68,7 +69,7 @@ async function startAccount() {
             Reflect.apply(Reflect.get(target, name), target, values),
           ),
     });
-    return Object.assign(desktop, { store, list: () => store.list(scope.workspaceId) });
+    return Object.assign(desktop, { baseUrl, store, list: () => store.list(scope.workspaceId) });
   }
 
   const { accessToken, ...ownerScope } = scope;
@@ -342,6 +343,38 @@ test("a list of recent conversations shows those of other devices, and takes non
   expect(await startDesktop().store.list(scope.workspaceId, undefined, recent)).toMatchObject([
     { id, remoteRecord: true },
   ]);
+});
+
+test("a new computer lists all conversations of the cloud, and each once", async () => {
+  const { scope, first, startDesktop, session } = await startAccount();
+  const cloud = createCloudWorkbenchSessionClient(first.baseUrl);
+  const write = (id: string, updatedAt: number, expectedUpdatedAt?: number) =>
+    cloud.upsert(scope.tenantId, scope.workspaceId, id, scope.accessToken, {
+      origin: "DESKTOP",
+      title: "Report",
+      prompt: "Report",
+      state: "completed",
+      createdAt: 1000,
+      updatedAt,
+      expectedUpdatedAt,
+      transcript: [],
+    });
+  const ids = Array.from({ length: 130 }, () => randomUUID());
+  for (const [index, id] of ids.entries()) await write(id, 2000 + index);
+  const [oldest = "", next = ""] = ids;
+  const second = startDesktop();
+  const listed = async () => (await second.list()).map((each) => each.id).toSorted();
+  expect(await listed()).toEqual(ids.toSorted());
+  // One goes on elsewhere, and one here.
+  await write(oldest, 5000, 2000);
+  second.disk.set(next, session({ id: next, updatedAt: 6000 }));
+  expect(await listed()).toEqual(ids.toSorted());
+  const [third = ""] = ids.slice(2);
+  const remote = (await second.list()).find((each) => each.id === third);
+  if (remote) await second.store.save({ ...remote, title: "Offsite" });
+  expect((await second.list()).find((each) => each.id === third)?.title).toBe("Offsite");
+  await cloud.delete(scope.tenantId, scope.workspaceId, oldest, scope.accessToken);
+  expect(await listed()).toEqual(ids.slice(1).toSorted());
 });
 
 test("a second message before the first upload reserves the conversation", async () => {

@@ -42,7 +42,10 @@ import { backfill, deleteSession, giveWay, loadLocalSummary, saveSession } from 
 
 const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000, confirmMs: 1500 };
 const CLOUD_PAGE_SIZE = 100;
-type CloudPage = Pick<CloudSessionPage, "items" | "deletedIds">;
+interface CloudPage extends Pick<CloudSessionPage, "items" | "deletedIds"> {
+  /** Those of the other pages that this desktop lacks. They are read once: what changes comes first again. */
+  readonly older?: readonly CloudSessionRecord[] | undefined;
+}
 
 /** Local conversations don't wait longer than this for those in the cloud. */
 const CLOUD_WAIT_MS = 1500;
@@ -137,7 +140,7 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
       this.#backfilled.add(workbenchOwnerKey(owner));
       this.#backfill(owner).catch(this.#context.onError);
     }
-    const { items, deletedIds = [] } = await this.#cloudPage(owner, "");
+    const { items, deletedIds = [], older: unchanged = [] } = await this.#cloudPage(owner, "");
     const records = new Map(items.map((record) => [record.id, record]));
     const deleted = new Set(deletedIds);
     // A list of recent ones leaves out older copies of what has changed elsewhere.
@@ -167,8 +170,16 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
       this.#ownership.adoptRemote(local.id, record);
       return this.#project(record, owner);
     });
+    const held = new Set(sessions.map(({ id }) => id));
+    const elsewhere = [
+      ...records.values(),
+      // Renamed here since, maybe.
+      ...unchanged.flatMap((record) =>
+        held.has(record.id) ? [] : (this.#ownership.of(record.id).remote ?? record),
+      ),
+    ];
     // Some may have been deleted while the cloud was waited for.
-    return [...merged, ...records.values().map((record) => this.#project(record, owner))].filter(
+    return [...merged, ...elsewhere.map((record) => this.#project(record, owner))].filter(
       ({ id }) => !this.#ownership.of(id).isGone,
     );
   }
@@ -324,11 +335,25 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   async #cloudPage(owner: WorkbenchOwnerScope, query: string): Promise<CloudPage> {
     const key = workbenchOwnerKey(owner);
     const { client, onError } = this.#context;
-    const read = async () => {
+    const read = async (): Promise<CloudPage> => {
       const { tenantId, workspaceId, accessToken } = await credentials(this.#context, owner);
-      const page = await client.list(tenantId, workspaceId, accessToken, query, 1, CLOUD_PAGE_SIZE);
-      if (query === "") this.#cloudPages.set(key, { items: page.items });
-      return page;
+      const readPage = (page: number) =>
+        client.list(tenantId, workspaceId, accessToken, query, page, CLOUD_PAGE_SIZE);
+      const { items, deletedIds = [], total } = await readPage(1);
+      if (query !== "") return { items };
+      const before = this.#cloudPages.get(key);
+      const left = before?.older ? [...before.items] : [];
+      if (!before?.older) {
+        this.#cloudPages.set(key, { items });
+        for (let page = 2; (page - 1) * CLOUD_PAGE_SIZE < total; page += 1)
+          left.push(...(await readPage(page)).items);
+      }
+      const changed = new Set([...items.map(({ id }) => id), ...deletedIds]);
+      const isUnchanged = ({ id }: CloudSessionRecord) => !changed.has(id);
+      const lacking = await this.#notHeldHere(owner, left.filter(isUnchanged));
+      const older = [...lacking, ...(before?.older ?? []).filter(isUnchanged)];
+      this.#cloudPages.set(key, { items, older });
+      return { items, deletedIds, older };
     };
     try {
       const patience = this.#isSilent() ? 0 : CLOUD_WAIT_MS;
@@ -337,6 +362,16 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
       onError(failure);
       return (query === "" && this.#cloudPages.get(key)) || { items: [] };
     }
+  }
+
+  async #notHeldHere(
+    owner: WorkbenchOwnerScope,
+    records: readonly CloudSessionRecord[],
+  ): Promise<readonly CloudSessionRecord[]> {
+    if (records.length === 0) return records;
+    const ids = records.map(({ id }) => id);
+    const held = new Set((await this.#local.list(owner.workspaceId, owner, { ids })).map(({ id }) => id));
+    return records.filter(({ id }) => !held.has(id));
   }
 
   async #isHeldLocally(sessionId: string): Promise<boolean> {
