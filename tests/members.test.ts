@@ -121,15 +121,18 @@ journey("an owner imports organizations after mending the rows that the preview 
   expect(named("平台")).toMatchObject({ parentId: named("研发")?.id });
 });
 
-journey("a member's work shows its status and opens", async ({ app }) => {
+journey("a member's work is all listed, shows its status and opens", async ({ app }) => {
   const assignees = [{ type: "MEMBER", id: app.actorId } as const];
-  openWorkItems(app).create({
+  const { create } = openWorkItems(app);
+  create({
     title: "Renew the lease",
     description: "Before March",
     status: "IN_PROGRESS",
     assignees,
   });
+  for (let index = 1; index <= 50; index += 1) create({ title: `Later ${index}`, assignees });
   await app.open(`/members/${app.actorId}`);
+  await app.page.getByText("Later 1", { exact: true }).scrollIntoViewIfNeeded();
   await app.page.getByRole("button", { name: /Renew the lease.*进行中/ }).click();
   await app.page.getByText("Before March").waitFor();
 });

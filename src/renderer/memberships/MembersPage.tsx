@@ -1,6 +1,7 @@
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
-import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import type { DesktopWorkItem } from "@corvane/client-sdk/workItems/records.ts";
+import { useCursorQuery, useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { MEMBERSHIPS } from "@corvane/product-ui/memberships/context.ts";
 import { ProductMemberDetailPage } from "@corvane/product-ui/memberships/members/ProductMemberDetailPage.tsx";
 import { ProductMembersPage } from "@corvane/product-ui/memberships/members/ProductMembersPage.tsx";
@@ -25,15 +26,15 @@ function MemberDetail({ actorId }: { readonly actorId: string }) {
         .items[0];
     },
   });
-  const work = useQuery({
+  const work = useCursorQuery({
     key: ["workItems", "ofMember", actorId, role],
-    async load() {
-      if (canManageWorkspace(role))
-        return isUuid(actorId) ? (await workItems.search(id, { assigneeIds: [actorId] })).items : [];
+    async load(cursor) {
+      if (!isUuid(actorId)) return { items: [] };
+      if (canManageWorkspace(role)) return workItems.search(id, { assigneeIds: [actorId], cursor });
       const { items } = await workItems.listMine(id, "all");
-      return items.filter(({ assignee, assignees = [] }) =>
-        [assignee, ...assignees].some((each) => each?.id === actorId),
-      );
+      const isTheirs = ({ assignee, assignees = [] }: DesktopWorkItem) =>
+        [assignee, ...assignees].some((each) => each?.id === actorId);
+      return { items: items.filter(isTheirs) };
     },
     invalidateOn: [onWorkspaceEvents(id, ["work_item"])],
   });

@@ -14,8 +14,9 @@ import { DescriptionList, DescriptionItem } from "../../components/layout/Descri
 import { Page, PageHeader, PageBody } from "../../components/layout/Page.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { ListRow } from "../../components/lists/ListRow.tsx";
+import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
-import { type AsyncState } from "../../data/useQuery.ts";
+import type { AsyncState, CursorQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { WorkStatusIcon } from "../../workItems/fields/glyphs.tsx";
 import { workStatusLabel } from "../../workItems/fields/labels.ts";
@@ -26,7 +27,7 @@ import { MemberMenu, useMemberDialogs, type OpenMemberDialog } from "./MemberMen
 interface ProductMemberDetailPageProps {
   /** Without data after loading: nobody has this id. */
   readonly member: AsyncState<DirectoryMember | undefined>;
-  readonly work: AsyncState<readonly DesktopWorkItem[]>;
+  readonly work: CursorQuery<DesktopWorkItem>;
   readonly onBack: (() => void) | undefined;
   readonly onOpenMember: (actorId: string) => void;
   readonly onOpenTask: ((item: DesktopWorkItem) => void) | undefined;
@@ -155,6 +156,7 @@ function MemberDetail({
               ))
             }
           </AsyncView>
+          <LoadMore query={work} />
         </Section>
       </PageBody>
     </>
