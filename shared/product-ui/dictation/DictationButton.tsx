@@ -28,11 +28,12 @@ interface DictationButtonProps {
   readonly controller: DictationController;
   /** May come once the button has gone, for what was said before. */
   readonly onText: (text: string) => void;
-  readonly onConfigureModels?: (() => void) | undefined;
+  /** Undefined for those who may not. */
+  readonly onConfigureSpeech: (() => void) | undefined;
 }
 
 /** Records until it is pressed again, or until its page is left. */
-export function DictationButton({ ref, controller, onText, onConfigureModels }: DictationButtonProps) {
+export function DictationButton({ ref, controller, onText, onConfigureSpeech }: DictationButtonProps) {
   const t = useTranslate();
   const [phase, setPhase] = useState<"idle" | "starting" | "listening" | "transcribing">("idle");
   const [partial, setPartial] = useState("");
@@ -51,9 +52,9 @@ export function DictationButton({ ref, controller, onText, onConfigureModels }: 
     if (attempt.current?.text) onText(attempt.current.text);
     cancel();
     const key = dictationErrorMessageKey(error);
-    const action = onConfigureModels && {
+    const action = onConfigureSpeech && {
       label: t("desktop.workbench.model.configure"),
-      onClick: onConfigureModels,
+      onClick: onConfigureSpeech,
     };
     productToast.error(t(key), { action: /\.(?:unavailable|modelModeMismatch)$/.test(key) && action });
   }

@@ -350,6 +350,7 @@ export interface ProductLocalWorkbenchPageProps {
   /** Opens a to-do of another system, while the conversation stays as it is. */
   readonly onOpenTodo?: (todoId: string) => void;
   readonly onConfigureModels?: (() => void) | undefined;
+  readonly onConfigureSpeech?: (() => void) | undefined;
   /** Leaves the full-window workbench. */
   readonly onExit?: () => void;
 

@@ -48,6 +48,7 @@ export function WorkbenchPage() {
     [modelProviders, workspaceId, slug],
   );
   const onConfigureModels = useConfigureModels();
+  const onConfigureSpeech = useConfigureModels("SPEECH");
   useMemoryConsolidationNotices();
 
   const conversations = useAssistantConversations();
@@ -74,6 +75,7 @@ export function WorkbenchPage() {
     renderBrowserPage: renderDesktopBrowserPage,
     newTaskBrandMark: completeBrandMark,
     onConfigureModels,
+    onConfigureSpeech,
   };
   const sections = useWorkbenchSections();
   const outcomes = useHomeOutcomes();

@@ -117,7 +117,7 @@ interface QuestionPanelProps {
 /** Answers about the meeting. What is typed stays when the panel closes. */
 export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelProps) {
   const t = useTranslate();
-  const { client, dictation } = useMeetings();
+  const { client, dictation, onConfigure } = useMeetings();
   const draftKey = questionDraftKey(client.cacheKey, meeting.id);
   const text = useDraft(draftKey, draftSchema)?.text ?? "";
   const setText = (next: string) => writeDraft(draftKey, next === "" ? undefined : { text: next });
@@ -171,6 +171,7 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
           <DictationButton
             ref={speech}
             controller={dictation}
+            onConfigureSpeech={onConfigure?.speech}
             onText={(heard) => {
               const typed = readDraft(draftKey, draftSchema)?.text;
               setText([typed, heard].filter(Boolean).join(" "));

@@ -225,7 +225,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
               ref={speech}
               controller={dictation}
               onText={insertSpoken}
-              onConfigureModels={props.onConfigureModels}
+              onConfigureSpeech={props.onConfigureSpeech}
             />
           )}
           {(running || runningElsewhere) && actions.stop && (

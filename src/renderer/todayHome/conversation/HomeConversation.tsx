@@ -41,6 +41,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
   const { navigate, openNewTab } = useNavigation();
   const context = useCompanionWorkbench(useShell().applicationInfo?.os, navigate);
   const onConfigureModels = useConfigureModels();
+  const onConfigureSpeech = useConfigureModels("SPEECH");
   const companion = useCompanion();
   const outcomes = useHomeOutcomes();
   const page = useHomeConversation(subject?.id);
@@ -126,6 +127,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
           roster={roster}
           dictation={dictation}
           onConfigureModels={onConfigureModels}
+          onConfigureSpeech={onConfigureSpeech}
           onOpenTodo={(id) => void openNewTab(externalTodoPath(id))}
           onPreviewRequest={preview}
         />
