@@ -264,6 +264,12 @@ export const connectorsMessages = defineMessages({
   "connectors.keys.enter": ["填写我的密钥", "Enter my key", "自分のキーを入力", "내 키 입력"],
   "connectors.keys.replace": ["更换我的密钥", "Replace my key", "自分のキーを変更", "내 키 바꾸기"],
   "connectors.keys.clear": ["删除我的密钥", "Delete my key", "自分のキーを削除", "내 키 삭제"],
+  "connectors.keys.clearTitle": [
+    "删除你在“{name}”的密钥？",
+    "Delete your key for “{name}”?",
+    "「{name}」の自分のキーを削除しますか？",
+    "“{name}”의 내 키를 삭제할까요?",
+  ],
   "connectors.keys.dialogHint": [
     "仅用于你交办的任务，并发送给该连接器的服务器。连接器指向别处后需重新填写。",
     "It serves only your tasks and goes to this connector's server. If the connector is pointed elsewhere, you enter it again.",

@@ -237,6 +237,12 @@ export const groupChatRoomMessages = defineMessages({
     "連携を解除できませんでした",
     "연결을 해제하지 못했습니다",
   ],
+  "groupChat.external.removeTitle": [
+    "取消关联“{name}”？",
+    "Disconnect “{name}”?",
+    "「{name}」との連携を解除しますか？",
+    "“{name}” 연결을 해제할까요?",
+  ],
   "groupChat.external.removed": [
     "已取消关联",
     "Outside chat disconnected",

@@ -8,6 +8,7 @@ import { Field } from "../components/forms/Field.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { SettingsRow, SettingsSection } from "../components/layout/Settings.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
+import { useConfirmDeletion } from "../components/overlays/useConfirm.tsx";
 import { errorMessage } from "../data/errorMessage.ts";
 import type { InvalidationSource } from "../data/invalidation.ts";
 import { useMutation } from "../data/useMutation.ts";
@@ -66,6 +67,7 @@ interface EmployeeConnectorKeysProps {
 /** Whose secrets a digital employee's connectors use. Nothing, while none has any. Key it by the employee. */
 export function EmployeeConnectorKeys({ actions, invalidateOn }: EmployeeConnectorKeysProps) {
   const t = useTranslate();
+  const confirmDeletion = useConfirmDeletion();
   const [entering, setEntering] = useState<EmployeeMcpBinding>();
   const query = useQuery({ key: ["connectors", "keys", useId()], load: actions.list, invalidateOn });
   const change = useMutation((send: () => Promise<Bindings>) => send(), {
@@ -74,6 +76,12 @@ export function EmployeeConnectorKeys({ actions, invalidateOn }: EmployeeConnect
   });
   if (query.error && !query.data)
     return <ErrorState message={errorMessage(query.error, connectorErrors, t)} onRetry={query.refetch} />;
+
+  async function clear(binding: EmployeeMcpBinding) {
+    if (await confirmDeletion(t("connectors.keys.clearTitle", { name: connectorName(binding, t) })))
+      change.mutate(() => actions.clearKeys(binding.serverId));
+  }
+
   const bindings = query.data?.filter(({ keys }) => keys.length > 0) ?? [];
   if (bindings.length === 0) return null;
 
@@ -96,11 +104,7 @@ export function EmployeeConnectorKeys({ actions, invalidateOn }: EmployeeConnect
     return (
       <>
         {hasOwnKeys && (
-          <Button
-            tone="ghost"
-            busy={change.isPending}
-            onClick={() => change.mutate(() => actions.clearKeys(serverId))}
-          >
+          <Button tone="ghost" busy={change.isPending} onClick={() => void clear(binding)}>
             {t("connectors.keys.clear")}
           </Button>
         )}

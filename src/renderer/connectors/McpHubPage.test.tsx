@@ -163,6 +163,7 @@ test("a member enters a key of their own for an employee, and deletes it", async
   await user.type(await screen.findByLabelText("Token"), "mine");
   await press("Save");
   await user.click(await screen.findByRole("button", { name: "Delete my key" }));
+  await press("Delete");
   await screen.findByRole("button", { name: "Enter my key" });
   expect(send.mock.calls.flat().filter(({ action }) => action !== "list")).toEqual([
     { action: "saveKeys", serverId: docs.id, values: { AUTHORIZATION: "mine" } },

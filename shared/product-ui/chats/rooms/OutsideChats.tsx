@@ -11,6 +11,7 @@ import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -92,12 +93,17 @@ export function OutsideChats({
 }: BindingsProps & { readonly bindings: readonly ExternalChatBinding[] }) {
   const t = useTranslate();
   const { api } = useRoomsScreen();
+  const confirm = useConfirm();
   const [isAdding, setAdding] = useState(false);
   const remove = useMutation((bindingId: string) => api.removeExternalBinding(roomId, bindingId), {
     errors: { ...chatErrors, fallback: "groupChat.external.removeFailed" },
     successMessage: t("groupChat.external.removed"),
     onSuccess: onSaved,
   });
+  async function askToRemove({ id, displayName: name }: ExternalChatBinding) {
+    const title = t("groupChat.external.removeTitle", { name });
+    if (await confirm({ title, confirmLabel: t("common.remove"), dangerous: true })) remove.mutate(id);
+  }
   return (
     <DetailsSection
       title={t("groupChat.external.title")}
@@ -112,16 +118,16 @@ export function OutsideChats({
     >
       {bindings.length === 0 && <p className="text-sm text-muted">{t("common.none")}</p>}
       <ul>
-        {bindings.map(({ id, displayName, provider }) => (
-          <li key={id} className="flex items-center gap-2">
-            <span className="truncate">{displayName}</span>
-            <span className="grow text-sm text-muted">{t(`groupChat.external.${provider}`)}</span>
+        {bindings.map((binding) => (
+          <li key={binding.id} className="flex items-center gap-2">
+            <span className="truncate">{binding.displayName}</span>
+            <span className="grow text-sm text-muted">{t(`groupChat.external.${binding.provider}`)}</span>
             <IconButton
               size="compact"
               icon={X}
               label={t("common.remove")}
-              busy={remove.pendingInputs.includes(id)}
-              onClick={() => remove.mutate(id)}
+              busy={remove.pendingInputs.includes(binding.id)}
+              onClick={() => void askToRemove(binding)}
             />
           </li>
         ))}
