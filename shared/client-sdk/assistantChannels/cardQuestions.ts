@@ -46,17 +46,38 @@ export const formatCardQuestion = (card: ActionCard, locale: Locale): string =>
 /** Nothing is left to be done after that. */
 const STOP = ["stop", "cancel", "停", "停止", "取消", "中止", "キャンセル", "그만", "중지", "취소"];
 
-/** Whole messages that agree, as people write them on a phone. */
+/** What agrees, as people write it on a phone. */
 const AGREEMENTS = [
-  ["yes", "yes please", "y", "yeah", "yep", "ok", "okay", "sure", "allow", "go ahead"],
-  ["是", "是的", "好", "好的", "好吧", "可以", "可以的", "行", "同意", "允许", "确认", "没问题"],
-  ["はい", "許可", "許可します", "네", "예", "좋아요", "허용"],
+  ["yes", "y", "yeah", "yep", "ok", "okay", "sure", "fine", "allow", "approve", "go ahead", "do it"],
+  ["是", "是的", "好", "好的", "好吧", "好啊", "可以", "可以的", "行", "嗯", "嗯嗯"],
+  ["同意", "允许", "批准", "确认", "确定", "没问题"],
+  [
+    "はい",
+    "許可",
+    "許可します",
+    "お願いします",
+    "네",
+    "예",
+    "넵",
+    "좋아요",
+    "허용",
+    "부탁합니다",
+    "부탁해요",
+  ],
 ].flat();
 
 const WORDS = new Map<string, "allow" | "refuse">([
   ...AGREEMENTS.map((word) => [word, ALLOW] as const),
   ...["no", "否", "不", "いいえ", "아니요", "아니오", ...STOP].map((word) => [word, REFUSE] as const),
 ]);
+
+/** Messengers send their own signs by name. */
+const OK_SIGNS = /👍|👌|🆗|\[(?:ok|强|thumbsup)\]/gu;
+const SKIN_TONES = /[\u{1f3fb}-\u{1f3ff}\ufe0f]/gu;
+
+/** They stand beside a yes or a no, and change nothing. */
+const COURTESIES =
+  /(?<=^|\s)(?:please|thanks|thank you)(?=\s|$)|谢谢|多谢|麻烦了|ありがとう(?:ございます)?|감사합니다|고마워요/g;
 
 /** What a reply says to such a question, if it says nothing else. */
 export function readCardAnswer(reply: string): "allow" | "refuse" | undefined {
@@ -66,8 +87,15 @@ export function readCardAnswer(reply: string): "allow" | "refuse" | undefined {
     .replace(/[.!。]$/, "")
     .toLowerCase();
   const chosen = weixinAnswerPrompt([questionOf("", "", "")], text);
-  if (chosen === text) return WORDS.get(text);
-  return chosen === ALLOW ? ALLOW : REFUSE;
+  if (chosen !== text) return chosen === ALLOW ? ALLOW : REFUSE;
+  const parts = text
+    .replace(SKIN_TONES, "")
+    .replace(OK_SIGNS, ",ok,")
+    .split(/[,.!~;。、\n]/)
+    .map((part) => part.replace(COURTESIES, "").trim())
+    .filter(Boolean);
+  const [answer, ...others] = new Set(parts.map((part) => WORDS.get(part)));
+  return others.length === 0 ? answer : undefined;
 }
 
 const wordsOf = (text: string) => text.replaceAll(/[^\p{L}\p{N}]+/gu, "");

@@ -47,11 +47,14 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
     false,
   ]);
   const replies = {
-    allow: ["A", "1a", "Yes!", "OK", "是的。", "好的", "はい", "네"],
-    refuse: ["b", "No", "아니요"],
+    allow: [
+      ...["A", "1a", "Yes!", "OK", "是的。", "好的", "はい", "네"],
+      ...["Yes, please", "ok 👍🏻", "[OK]", "好的，谢谢！", "はい、お願いします"],
+    ],
+    refuse: ["b", "No, thanks", "아니요"],
   };
   for (const [answer, texts] of Object.entries(replies))
     expect(texts.map(readCardAnswer)).toEqual(texts.map(() => answer));
-  for (const reply of ["", "A?", "A, B", "ok?", "ok, but not today", "好的，先别运行"])
+  for (const reply of ["", "A?", "A, B", "ok?", "ok, no", "Thanks!", "ok, but not today", "好的，先别运行"])
     expect(readCardAnswer(reply)).toBe(undefined);
 });
