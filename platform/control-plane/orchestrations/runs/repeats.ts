@@ -8,6 +8,7 @@ import { fragment } from "../../storage/fragments.ts";
 import { requirePresent } from "../access.ts";
 import { requireUsable } from "../governance/access.ts";
 import { runComponent } from "./components/components.ts";
+import { typedAtStart } from "./components/typedTexts.ts";
 import { COST_LIMIT_REACHED } from "./costs.ts";
 import { RunPlan } from "./plan.ts";
 import { createRun, requestKeyOf, requireRun, runOfRequest } from "./start.ts";
@@ -169,7 +170,9 @@ export function startRetry(
       definitionVersion: earlier.definitionVersion,
       values,
       policy,
-      ...(earlier.startedBy === caller.actorId && { userText }),
+      ...(earlier.startedBy === caller.actorId && {
+        userText: typedAtStart({ run: earlier, values, userText }),
+      }),
       ...(isUnattended
         ? { source: earlier.source, sourceId: earlier.sourceId, isUnattended }
         : { source: "RETRY", sourceId: earlier.id }),

@@ -41,7 +41,7 @@ import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
 import { mayReadSteps, stepReadersOf } from "./readers.ts";
 import { noteRunFiles, takeOverRunFiles } from "./runFiles.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
-import { addRunEvent, findRun, insertRun, runContent, saveRun, selectRuns, type StoredRun } from "./store.ts";
+import { addRunEvent, findRun, insertRun, saveRun, selectRuns, type StoredRun } from "./store.ts";
 
 const MAX_DEPTH = 10;
 
@@ -439,7 +439,7 @@ export function startCalledRun(
   caller: WorkspaceCaller,
   parent: StoredRun,
   orchestrationId: string,
-  given: ValueRecord,
+  { values: given, userText }: Pick<NewRun, "values" | "userText">,
   filesOf: () => readonly unknown[],
 ): StoredRun | undefined {
   if (parent.depth >= MAX_DEPTH) throw new ApiError(409, "ORCHESTRATION_CALL_TOO_DEEP");
@@ -452,8 +452,6 @@ export function startCalledRun(
   const { acceptFiles } = entryForm(plane, caller, orchestrationId, snapshotId);
   const values = { ...(acceptFiles && { files: filesOf() }), ...given };
   const { runtimeId, id: sourceId } = parent;
-  // What it is given may hold pages that the first run's starter has named.
-  const { userText } = runContent(plane, parent);
   const start = { values, userText, source: "API", sourceId, runtimeId, parent } as const;
   return startPublished(plane, caller, orchestrationId, start, snapshotId);
 }

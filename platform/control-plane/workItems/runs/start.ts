@@ -1,5 +1,6 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { entryInputWithFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
@@ -21,6 +22,7 @@ import { listCurrentFiles, listInputFiles, listWorkerFiles } from "../files/vers
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
 import { findItem, requireItem, urgencyOf } from "../store.ts";
+import { textsOf } from "../userTexts.ts";
 import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
 import { workPrompt } from "./prompt.ts";
@@ -142,12 +144,15 @@ function startFlows(
   const filesNote = missingNote(fileIds.length, listCurrentFiles(plane, caller, item).length, "files");
   // An empty input stays empty, since a form may require one.
   const withNote = (text: string) => (text.trim() === "" ? text : [text, ...filesNote].join("\n\n"));
+  const asked = [instruction, entry?.input, ...Object.values(entry?.fields ?? {})];
+  const said = [...asked.flatMap((text) => (text ? { text } : [])), ...textsOf(plane, caller, item)];
   const started = startMentioned(
     plane,
     caller,
     ids.filter((id) => !isAtIt(id)),
     {
       text: withNote(instruction ?? workItemRequest(item)),
+      userText: joinUserTexts(said, "first"),
       ...(entry && {
         inputs: {
           [entry.orchestrationId]: entryInputWithFiles({ ...entry, input: withNote(entry.input) }, fileIds),

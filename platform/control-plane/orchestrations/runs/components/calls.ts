@@ -11,6 +11,7 @@ import { failedStep, findRun } from "../store.ts";
 import { announceCall, askForTools, mayCallTools } from "../toolCalls.ts";
 import { requireOwnServer } from "./connectors.ts";
 import { incomingFileIds, presentFile, readableFiles } from "./files.ts";
+import { typedTextOf } from "./typedTexts.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
 export const mcpCall: WaitingComponent = {
@@ -59,15 +60,16 @@ export const subflow: WaitingComponent = {
   kind: "wait",
   acts: () => true,
   begin(context) {
-    const { config, run, plane, input } = context;
+    const { config, settings, run, plane, input } = context;
     const fields = isRecord(config["fields"]) ? config["fields"] : {};
     const values = { input: valueText(config["input"]) || dataText(input), ...fields };
+    const userText = typedTextOf(context, [settings["input"], settings["fields"]]);
     const child = startCalledRun(
       plane,
       context.caller(),
       run,
       valueText(config["orchestration_id"]),
-      values,
+      { values, userText },
       () => readableFiles(context, incomingFileIds(context)).map(presentFile),
     );
     // Its owner has been asked, which a failure at this point would undo.

@@ -5,8 +5,6 @@ import {
   type ExecutionRecord,
 } from "@corvane/client-sdk/executions/records.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
@@ -19,7 +17,6 @@ import {
 } from "../../../executions/services.ts";
 import { workSquads } from "../../../workItems/services.ts";
 import {
-  isStartedByPerson,
   NodeFailure,
   RUN_EXECUTION_SOURCE,
   WAITS_FOR_MODEL,
@@ -31,6 +28,7 @@ import {
 import type { NodeState } from "../store.ts";
 import { stepServersOf } from "./connectors.ts";
 import { instructionsOf } from "./instructions.ts";
+import { typedTextOf } from "./typedTexts.ts";
 import { filesLinkedIn, incomingFileIds, presentFile } from "./files.ts";
 import { resultIn, resultInstruction } from "./models.ts";
 
@@ -46,19 +44,6 @@ function taskOf(context: NodeContext, field: string): string {
   return [task, resultInstruction(context.config["result_schema"])].filter(Boolean).join("\n\n");
 }
 
-/** What earlier steps have brought may be an agent's, and so may the input of a run that no person has started. */
-function userTextOf({ settings, values, userText, savedText, run }: NodeContext, field: string): string {
-  const text = valueText(settings[field]);
-  const { input, ...others } = values;
-  const given = userText === undefined ? [input, ...Object.values(others)] : Object.values(others);
-  return joinUserTexts([
-    { text, userText: text },
-    { text: "", userText: userText ?? "" },
-    { text: "", userText: savedText() },
-    ...(isStartedByPerson(run) ? given.map((value) => ({ text: valueText(value) })) : []),
-  ]);
-}
-
 function enqueue(context: NodeContext, field: string, assignments: readonly Assignment[]): ExecutionRecord[] {
   const { plane, run } = context;
   const task = taskOf(context, field);
@@ -70,7 +55,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
     const work: ExecutionTask = {
       worker: { ...profile, stepServers },
       prompt: [task, briefing].filter(Boolean).join("\n\n"),
-      userText: userTextOf(context, field),
+      userText: typedTextOf(context, [context.settings[field]]),
       source: { type: RUN_EXECUTION_SOURCE, id: run.id },
       orchestrationChild: true,
       isUnwatched: true,
