@@ -43,7 +43,13 @@ export function notifySubscribers(
     body: (translate, format) =>
       run.status === "FAILED" && run.failure
         ? automationFailureText({ code: run.failure.code }, translate)
-        : [...omissionTexts(run.omissions ?? [], translate, format), run.result].filter(Boolean).join("\n\n"),
+        : [
+            run.isRejected && translate("orchestration.timeline.rejected"),
+            ...omissionTexts(run.omissions ?? [], translate, format),
+            run.result,
+          ]
+            .filter(Boolean)
+            .join("\n\n"),
     target: { type: "AUTOMATION", id: run.automationId },
     completed: true,
   });

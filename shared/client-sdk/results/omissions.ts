@@ -16,6 +16,7 @@ export const OMISSION_REASONS = [
   "PAGE_CUT",
   "PAGES_LATE",
   "ROWS_CUT",
+  "STEP_FAILED",
   "UNKNOWN",
 ] as const;
 
@@ -39,7 +40,8 @@ export interface Omission {
 
 export const omissionSchema = z.lazy(() =>
   z.object({
-    reason: z.enum(OMISSION_REASONS),
+    // A newer control plane may know others.
+    reason: z.catch(z.enum(OMISSION_REASONS), "UNKNOWN"),
     tool: z.optional(line(200)),
     count: z.optional(count),
     nodeId: z.optional(uuid),

@@ -52,6 +52,12 @@ export const omissionMessages = defineMessages({
     "最初の {count} 行だけを読み取りました。続きがあります。",
     "처음 {count}개 행만 읽었습니다. 행이 더 있습니다.",
   ],
+  "omission.STEP_FAILED": [
+    "有步骤失败，其余步骤在没有其结果的情况下继续运行。",
+    "A step failed, and the others went on without its result.",
+    "失敗したステップがあり、残りのステップはその結果なしで続行しました。",
+    "실패한 단계가 있어 나머지 단계는 그 결과 없이 계속했습니다.",
+  ],
   "omission.UNKNOWN": [
     "部分步骤只给出了一部分结果。",
     "Some steps gave only part of their results.",

@@ -14,6 +14,12 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」は一部完了しました",
     "흐름 “{name}”이(가) 일부 완료되었습니다",
   ],
+  "orchestration.runNotification.rejected": [
+    "流程“{name}”未获批准",
+    "The flow “{name}” wasn't approved",
+    "フロー「{name}」は承認されませんでした",
+    "흐름 “{name}”이(가) 승인되지 않았습니다",
+  ],
   "orchestration.runNotification.failed": [
     "流程“{name}”运行失败",
     "The flow “{name}” failed",

@@ -328,6 +328,22 @@ test("a run whose turn fails in its conversation has failed, and another says wh
   ]);
 });
 
+test("a run that has ended with a question lacks its answer, until somebody gives it", async () => {
+  const { create, execute, service, workspaceId, sessions } = await setUp();
+  const id = await create();
+  await execute({ type: "TRIGGER", automationId: id, payload: "" });
+  const [session] = sessions.values();
+  const end = async (state: string, history: readonly object[]) => {
+    const ended = { ...session, state, updatedAt: history.length, history };
+    sessions.set(session?.id ?? "", ended as unknown as StoredWorkbenchSession);
+    await service.recoverWorkspaceConversations(workspaceId);
+    return (await service.loadDetail(workspaceId, id)).runs[0]?.omissions;
+  };
+  const asked = [...(session?.history ?? []), { kind: "status" }];
+  expect(await end("waiting_input", asked)).toEqual([{ reason: "NO_REPLY" }]);
+  expect(await end("completed", [...asked, { kind: "user-message" }, { kind: "status" }])).toEqual([]);
+});
+
 test("what was cut off by closing the application goes on the same day, and isn't held against it", async () => {
   const { create, execute, service, workspaceId, sessions, start, wait } = await setUp();
   const id = await create();

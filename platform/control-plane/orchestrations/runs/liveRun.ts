@@ -27,6 +27,7 @@ import { noteStep } from "./omissions.ts";
 import { RunPlan } from "./plan.ts";
 import {
   addRunEvent,
+  findRun,
   loadNodes,
   loadTurns,
   runContent,
@@ -455,6 +456,8 @@ export class LiveRun implements RunSituation {
     }
     this.save(frame, { ...failed, outcome: "error" });
     if (!hasWayOn) this.#failAround(frame, code, isLate);
+    else if (!this.plan.handlesFailureOf(node))
+      this.run = noteStep(this.run, node.id, [{ reason: "STEP_FAILED" }]);
   }
 
   #failAround({ turn }: Frame, code: string, isLate: boolean): void {
@@ -497,16 +500,29 @@ export class LiveRun implements RunSituation {
     this.save(frame, { ...this.#ended(state), status: "CANCELLED", endedAt: this.#now() });
   }
 
+  /** Somebody has refused to approve something there, or in the flow that it has called. */
+  #isRefused({ nodeId, outcome, outputs }: NodeState): boolean {
+    const { componentKey } = this.plan.byId.get(nodeId) ?? {};
+    if (componentKey === "native.member") return outcome === "rejected";
+    const { run_id: calledId } = outputs;
+    return (
+      componentKey === "native.orchestration" &&
+      isString(calledId) &&
+      findRun(this.plane, calledId)?.isRejected === true
+    );
+  }
+
   /** Whoever is asked after a refusal may still consent. */
   get #isRejected(): boolean {
     const { downstreamOf } = graphStructure(this.plan.graph);
-    const approvals = [...this.top.states.values()].filter(
-      ({ nodeId }) => this.plan.byId.get(nodeId)?.componentKey === "native.member",
-    );
-    const given = approvals.filter(({ outcome }) => outcome === "approved");
-    return approvals.some(
+    const states = [...this.top.states.values()];
+    const given = states.filter(
       ({ nodeId, outcome }) =>
-        outcome === "rejected" && !given.some((later) => downstreamOf([nodeId]).has(later.nodeId)),
+        outcome === "approved" && this.plan.byId.get(nodeId)?.componentKey === "native.member",
+    );
+    return states.some(
+      (state) =>
+        this.#isRefused(state) && !given.some((later) => downstreamOf([state.nodeId]).has(later.nodeId)),
     );
   }
 

@@ -171,8 +171,9 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   const outcome = status;
   const policy = workspacePolicy(plane, run);
   const stored = findRun(plane, run.id);
-  const { omissions = [] } = run;
+  const { omissions = [], isRejected } = run;
   const isIncomplete = outcome === "COMPLETED" && omissions.length > 0;
+  const end = isRejected ? "rejected" : isIncomplete ? "incomplete" : outcomes[outcome];
   // An automation tells of its runs itself.
   const isRefused =
     isIncomplete &&
@@ -192,10 +193,7 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     recipientIds,
     kind: "EXECUTION",
     source: "AUTOMATION",
-    title: (translate) =>
-      translate(`orchestration.runNotification.${isIncomplete ? "incomplete" : outcomes[outcome]}`, {
-        name: run.orchestrationName,
-      }),
+    title: (translate) => translate(`orchestration.runNotification.${end}`, { name: run.orchestrationName }),
     body: (translate, format) =>
       outcome === "COMPLETED"
         ? stepOmissionTexts(omissions, nodes, translate, format).join("\n")

@@ -134,6 +134,16 @@ export class RunPlan {
     return counted.length > 0 && counted.length === arrivals.length ? "start" : "skip";
   }
 
+  /** Whether a step takes up the node's failure, or a join that goes on without it. */
+  handlesFailureOf(node: GraphNode): boolean {
+    const takesUp = (target: GraphNode | undefined, edge: GraphEdge) =>
+      edgeOutcome(this.portsOf(node), edge) === "error" ||
+      (target?.componentKey === "native.join" && joinPolicy(target) !== "ALL_SUCCESS");
+    return this.graph.edges.some(
+      (edge) => edge.sourceNodeId === node.id && takesUp(this.byId.get(edge.targetNodeId), edge),
+    );
+  }
+
   traversed(edge: GraphEdge, state: NodeState | undefined): boolean {
     const source = this.byId.get(edge.sourceNodeId);
     return (

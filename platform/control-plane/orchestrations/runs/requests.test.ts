@@ -201,7 +201,9 @@ test("an outside system no longer decides for somebody who has handed the approv
       .service(workItemRecords)
       .update(caller, item, { assignees: [{ type: "MEMBER", id: dave.actorId }] });
   const steering = createSteering(plane, plane.service(runEngine));
-  steering.receiveCallback(runId, nodeId("ask"), token, { decision: "APPROVED" });
+  const send = (answer: object) => steering.receiveCallback(runId, nodeId("ask"), token, answer);
+  expect(() => send({ approved: true })).toThrow("ORCHESTRATION_CALLBACK_DECISION_REQUIRED");
+  send({ decision: "approved" });
   await expect.poll(async () => (await step())?.["tasks"]).toMatchObject([{ member_id: dave.actorId }, {}]);
   expect(await by(dave).decide(first, "REJECTED")).toBe("done");
   expect(await by(bob).decide(second, "REJECTED")).toBe("done");

@@ -228,6 +228,14 @@ test("a failure goes its own way, where it reads as a sentence, or ends the run"
     status: "COMPLETED",
     outputs: { text: expect.stringMatching(/^ORCHESTRATION_ADDRESS_DENIED: [^{]+ 127\.0\.0\.1:1$/) },
   });
+  // Nothing takes it up, so the end names it.
+  const ignoring = graphOf({ begin, call: ["http-request", { ...call, errorMode: "branch" }] }, [
+    ["begin", "call"],
+  ]);
+  expect((await run(ignoring)).run).toMatchObject({
+    status: "COMPLETED",
+    omissions: [{ reason: "STEP_FAILED", nodeId: nodeId("call") }],
+  });
   const failing = graphOf({ begin, call: ["http-request", call] }, [["begin", "call"]]);
   expect((await run(failing)).run).toMatchObject({
     status: "FAILED",

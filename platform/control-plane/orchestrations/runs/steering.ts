@@ -14,6 +14,7 @@ import { findActiveServer, isVisibleTo } from "../../mcpServers/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { partInRequest, workItemRecords } from "../../workItems/services.ts";
 import { requireEditor } from "../access.ts";
+import { decisionIn, isApproval } from "./components/members.ts";
 import type { RunEngine } from "./engine.ts";
 import { isUndecided, type LiveRun } from "./liveRun.ts";
 import { actingAgain, requireAgreement, startRetry, type RetryRequest } from "./repeats.ts";
@@ -249,8 +250,13 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
         findRun(plane, runId)?.endedAt === undefined
           ? loadNodes(plane, runId, fragment`node_id = ${nodeId}`)
           : [];
-      if (!states.some(({ status, wait }) => status === "WAITING" && isOwn(wait ?? {})))
-        throw new ApiError(401, "ORCHESTRATION_CALLBACK_INVALID");
+      const asked = states.find(({ status, wait }) => status === "WAITING" && isOwn(wait ?? {}));
+      if (!asked) throw new ApiError(401, "ORCHESTRATION_CALLBACK_INVALID");
+      // Any other word for a yes would be taken for a no.
+      if (isApproval({ config: asked.inputs }) && decisionIn(answer) === undefined)
+        throw new ApiError(422, "ORCHESTRATION_CALLBACK_DECISION_REQUIRED", {
+          decision: ["APPROVED", "REJECTED"],
+        });
       tell(
         runId,
         (wait, id) => id === nodeId && isOwn(wait),

@@ -9,6 +9,7 @@ import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { EmployeeOrchestrationResult } from "@corvane/client-sdk/orchestrations/launches.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { englishOmissions, omissionsForModels } from "@corvane/client-sdk/results/omissions.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { componentNameKey, settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
@@ -32,6 +33,9 @@ import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { requireUuid, type AgentsContext } from "../context.ts";
 
 const FOLLOW_INTERVAL_MS = 1000;
+
+/** Its steps have come to their end all the same. */
+const REJECTED_FLOW = "Somebody who was asked to approve it has refused, so what needed that wasn't done.";
 
 /** An older control plane can't tell what is open to everybody. */
 const NOTHING_RECALLED = "What you remember and know isn't available here.";
@@ -230,9 +234,13 @@ export const employeeCollaboration = (
         if (!isTransientReadFailure(failure)) throw failure;
       });
       if (!run || !isFinishedRunStatus(run.status)) continue;
-      const { status, errorMessage, outputs = {} } = run;
+      const { status, errorMessage, outputs = {}, isRejected, omissions } = run;
       const { text } = outputs;
-      const result = isFilledText(text) ? text : JSON.stringify(outputs);
+      const result = [
+        isRejected ? REJECTED_FLOW : "",
+        isFilledText(text) ? text : JSON.stringify(outputs),
+        omissionsForModels(englishOmissions(omissions)),
+      ];
       const files = (run.files ?? []).map((file) => ({
         id: file.id,
         length: file.length,
@@ -241,7 +249,13 @@ export const employeeCollaboration = (
           return downloadAttachment({ baseUrl, fetchImpl }, { api }, file);
         },
       }));
-      return { runId, status, result: status === "COMPLETED" ? result : (errorMessage ?? ""), files };
+      const isCompleted = status === "COMPLETED";
+      return {
+        runId,
+        status,
+        result: isCompleted ? result.filter(Boolean).join("\n\n") : (errorMessage ?? ""),
+        files,
+      };
     }
   },
 

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { CONTINUED_RUN, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import { CONVERSATION_INTERRUPTED, type AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -14,7 +15,7 @@ import {
   failedTurnCode,
   findSession,
   messageIdOf,
-  refusedSteps,
+  omissionsOf,
   turnsOf,
 } from "./runSessions.ts";
 
@@ -38,9 +39,11 @@ export class EndedTurns {
     this.#orders = orders;
   }
 
+  /** An open question may have been answered since. */
   #isUntold({ omissions, createdAt }: AutomationRun): boolean {
     const now = this.#setup.now?.() ?? Date.now();
-    return omissions === undefined && now - Date.parse(createdAt) < TOLD_WITHIN_MS;
+    const isOpen = omissions === undefined || omissions.some(({ reason }) => reason === "NO_REPLY");
+    return isOpen && now - Date.parse(createdAt) < TOLD_WITHIN_MS;
   }
 
   /**
@@ -73,8 +76,9 @@ export class EndedTurns {
       for (const run of candidates) {
         const code = failedTurnCode(session, run.id);
         if (code === undefined) {
-          const omissions = this.#isUntold(run) ? refusedSteps(session, run.id) : undefined;
-          if (omissions) isReported &&= await report(scope, run, { hasBegun: true, omissions });
+          const omissions = this.#isUntold(run) ? omissionsOf(session, run.id) : undefined;
+          if (omissions && !isDeepStrictEqual(omissions, run.omissions))
+            isReported &&= await report(scope, run, { hasBegun: true, omissions });
           continue;
         }
         const automation = await loadContext(scope, automationId, contexts);

@@ -41,16 +41,25 @@ function endedTurn({ history, state }: StoredWorkbenchSession, start: number) {
   return history.slice(start, next < 0 ? undefined : next);
 }
 
-/** What the agent was refused in all turns of a run, once they have ended. Nobody was there to allow it. */
-export function refusedSteps(session: StoredWorkbenchSession, runId: string): Omission[] | undefined {
-  const turns = turnsOf(session, runId).map((start) => endedTurn(session, start));
+/** Its agent has ended with a question, and waits. */
+const isAsking = ({ history, state }: StoredWorkbenchSession, start: number): boolean =>
+  state === "waiting_input" && history.findLastIndex(({ kind }) => kind === "user-message") === start;
+
+/**
+ * What the agent was refused in all turns of a run, once they have ended, and whether it still asks something. Nobody
+ * was there.
+ */
+export function omissionsOf(session: StoredWorkbenchSession, runId: string): Omission[] | undefined {
+  const starts = turnsOf(session, runId);
+  const turns = starts.map((start) => endedTurn(session, start));
   if (turns.length === 0 || turns.includes(undefined)) return undefined;
-  return turns
+  const refused = turns
     .flatMap((turn = []) => turn)
     .reduce<Omission[]>((noted, entry) => {
       if (entry.kind !== "tool" || !refusalIn(entry.toolCall.output)) return noted;
       return noteOmission(noted, { reason: "UNATTENDED", tool: entry.toolCall.name ?? "", count: 1 });
     }, []);
+  return isAsking(session, starts.at(-1) ?? -1) ? [...refused, { reason: "NO_REPLY" }] : refused;
 }
 
 /** How the last turn of a run failed, if it did. */

@@ -10,9 +10,10 @@ import { findComponent } from "@corvane/client-sdk/orchestrations/components/reg
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
   isFilledText,
-  isRecord,
+  isOneOf,
   isString,
   isTextList,
+  valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
@@ -89,7 +90,13 @@ function titleOf({ node: { componentKey, config }, run: { orchestrationName } }:
   return isNamed ? `${orchestrationName}: ${label}` : orchestrationName;
 }
 
-const isApproval = ({ config }: Pick<NodeContext, "config">) => config["task_kind"] === "APPROVAL";
+export const isApproval = ({ config }: Pick<NodeContext, "config">) => config["task_kind"] === "APPROVAL";
+
+/** What an outside system says to an approval. */
+export function decisionIn(answer: unknown): "APPROVED" | "REJECTED" | undefined {
+  const decision = valueText(valueAt(answer, "decision")).toUpperCase();
+  return isOneOf(decision, ["APPROVED", "REJECTED"] as const) ? decision : undefined;
+}
 
 const needsAll = (config: ValueRecord) => config["approval_rule"] !== "ANY";
 
@@ -396,7 +403,7 @@ export const member: WaitingComponent = {
     const answer = isHandedOn ? undefined : wait["callback"];
     if (answer !== undefined) {
       closeTasks(context, wait);
-      const isApproved = isRecord(answer) && answer["decision"] === "APPROVED";
+      const isApproved = decisionIn(answer) === "APPROVED";
       return {
         outputs: { out: valueText(answer), status: "DONE", files: [] },
         omissions: [],

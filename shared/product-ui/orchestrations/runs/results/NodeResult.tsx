@@ -108,6 +108,9 @@ function HiddenNote() {
   return <p className="text-sm text-muted">{t("orchestration.refusal.ORCHESTRATION_RUN_DETAILS_DENIED")}</p>;
 }
 
+/** "REJECTED" refuses it. */
+const APPROVAL = '{"decision": "APPROVED"}';
+
 /** A member's task, or an outside system that may answer in their place. */
 function MemberTask({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
   const [t, locale] = [useTranslate(), useLocale()];
@@ -146,6 +149,13 @@ function MemberTask({ runId, node }: { readonly runId: string; readonly node: Or
           <dt className="text-muted">Bearer</dt>
           <dd className="truncate font-mono">••••••••</dd>
           <CopyButton text={callback.token} />
+          {node.inputs["task_kind"] === "APPROVAL" && (
+            <>
+              <dt className="text-muted">JSON</dt>
+              <dd className="truncate font-mono">{APPROVAL}</dd>
+              <CopyButton text={APPROVAL} />
+            </>
+          )}
         </dl>
       )}
     </div>
