@@ -73,7 +73,7 @@ const WORDS = new Map<string, "allow" | "refuse">([
 
 /** Messengers send their own signs by name. */
 const OK_SIGNS = /👍|👌|🆗|\[(?:ok|强|thumbsup)\]/gu;
-const SKIN_TONES = /[\u{1f3fb}-\u{1f3ff}\ufe0f]/gu;
+const SKIN_TONES = /\p{Emoji_Modifier}|\ufe0f/gu;
 
 /** They stand beside a yes or a no, and change nothing. */
 const COURTESIES =

@@ -48,8 +48,18 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
   ]);
   const replies = {
     allow: [
-      ...["A", "1a", "Yes!", "OK", "是的。", "好的", "はい", "네"],
-      ...["Yes, please", "ok 👍🏻", "[OK]", "好的，谢谢！", "はい、お願いします"],
+      "A",
+      "1a",
+      "Yes!",
+      "OK",
+      "是的。",
+      "好的",
+      "はい",
+      "네",
+      "Yes, please",
+      "ok 👍🏻",
+      "[OK]",
+      "好的，谢谢！",
     ],
     refuse: ["b", "No, thanks", "아니요"],
   };

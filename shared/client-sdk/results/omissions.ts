@@ -40,8 +40,7 @@ export interface Omission {
 
 export const omissionSchema = z.lazy(() =>
   z.object({
-    // A newer control plane may know others.
-    reason: z.catch(z.enum(OMISSION_REASONS), "UNKNOWN"),
+    reason: z.enum(OMISSION_REASONS),
     tool: z.optional(line(200)),
     count: z.optional(count),
     nodeId: z.optional(uuid),
