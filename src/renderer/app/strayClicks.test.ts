@@ -21,7 +21,8 @@ test("a double click presses a button that stays twice, but never one that has j
   const next = button("next", () => next.replaceWith(join));
   const month = button("month", () => month.append("1"));
   const run = button("run", () => run.append("Stop"));
-  document.body.append(next, month, run);
+  const [first, second] = [button("close 1", () => first.remove()), button("close 2")];
+  document.body.append(next, month, run, first, second);
   for (const [element, detail] of [
     [month, 1],
     [month, 2],
@@ -30,8 +31,11 @@ test("a double click presses a button that stays twice, but never one that has j
     [join, 1],
     [run, 1],
     [run, 2],
+    [first, 1],
+    [second, 2],
+    [second, 3],
   ] as const) {
     click(element, detail);
   }
-  expect(pressed).toEqual(["month", "month", "next", "join", "run"]);
+  expect(pressed).toEqual(["month", "month", "next", "join", "run", "close 1", "close 2"]);
 });

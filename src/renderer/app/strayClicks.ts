@@ -16,7 +16,8 @@ export function ignoreStrayClicks(): void {
     const pressed = target.closest("button, a") ?? target;
     const isAnother =
       pressed === clicked && pressed.localName === "button" && nameOf(pressed) !== clickedName;
-    if (event.detail > 1 && (clicked?.isConnected === false || isAnother)) {
+    // Whoever goes on clicking means it, as when closing one tab after the other.
+    if (event.detail === 2 && (clicked?.isConnected === false || isAnother)) {
       event.preventDefault();
       event.stopPropagation();
       return;
