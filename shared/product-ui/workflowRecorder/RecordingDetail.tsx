@@ -6,6 +6,7 @@ import type {
   WorkflowRecorderSession,
   WorkflowRecorderState,
 } from "@corvane/client-sdk/workflowRecorder/recording.ts";
+import { isWorkflowRecorderReplay } from "@corvane/client-sdk/workflowRecorder/semanticReplay.ts";
 import Pause from "lucide-react/icons/pause";
 import Play from "lucide-react/icons/play";
 import Sparkles from "lucide-react/icons/sparkles";
@@ -131,7 +132,9 @@ export function RecordingDetail({
       ...options,
       onSuccess(analyzed) {
         if (!analyzed) return;
-        productToast.success(t("workflowRecorder.notice.analyzed"));
+        if (analyzed.analysis && isWorkflowRecorderReplay(analyzed.analysis))
+          productToast.warning(t("workflowRecorder.review.replay"));
+        else productToast.success(t("workflowRecorder.notice.analyzed"));
         writeDraft(drafts.review, undefined);
       },
     },
