@@ -9,6 +9,8 @@ interface AttachFilesButtonProps extends Omit<IconButtonProps, "icon" | "onClick
 export const AttachFilesButton = ({ onFiles, ...button }: AttachFilesButtonProps) => (
   <IconButton
     icon={Paperclip}
+    // What is too long for a field can go as a file.
+    sends={false}
     onClick={() => void pickFiles().then((files) => files && onFiles(files))}
     {...button}
   />
