@@ -13,7 +13,7 @@ import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { clockTime } from "../../components/media/clockTime.ts";
 import { Markdown } from "../../components/text/Markdown.tsx";
-import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
+import { readDraft, useDraft, writeDraft, writtenSince } from "../../data/drafts.ts";
 import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { DictationButton, type DictationHandle } from "../../dictation/DictationButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -126,7 +126,9 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
     errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "questions", meeting.id]],
     onSuccess(_asked, question) {
-      if (trimText(readDraft(draftKey, draftSchema)?.text ?? "") === question) setText("");
+      const now = readDraft(draftKey, draftSchema)?.text ?? "";
+      // The next one may have been begun.
+      setText(trimText(now) === question ? "" : writtenSince(question, now));
     },
   });
   const speech = useRef<DictationHandle>(null);

@@ -12,7 +12,7 @@ import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
-import { useDraft, writeDraft } from "../../data/drafts.ts";
+import { readDraft, useDraft, writeDraft, writtenSince } from "../../data/drafts.ts";
 import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -84,19 +84,23 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
   const comments = (pageSize > 0 && all.data) || post.comments;
   const add = useDraftMutation(
     draftKey,
-    (_input: void, clientRequestId) =>
+    ({ text: body, replyTo: answered }: z.infer<typeof draftSchema>, clientRequestId) =>
       source.addComment(id, {
         clientRequestId,
-        body: trimText(text),
-        ...(replyTo !== undefined && { replyToCommentId: replyTo }),
+        body: trimText(body),
+        ...(answered !== undefined && { replyToCommentId: answered }),
       }),
     {
       invalidates: [MOMENT_POSTS_KEY, momentDetailKey(id, "comments")],
       inlineError: true,
-      onSuccess: () => writeDraft(draftKey, undefined),
+      onSuccess(_added, { text: sent }) {
+        // The next one may have been begun.
+        const rest = writtenSince(sent, readDraft(draftKey, draftSchema)?.text ?? "");
+        writeDraft(draftKey, rest.trim() === "" ? undefined : { text: rest });
+      },
     },
   );
-  const send = () => text.trim() !== "" && add.mutate();
+  const send = () => text.trim() !== "" && add.mutate({ text, replyTo });
   const isOpen = isWriting || text !== "";
   if (comments.length === 0 && !isOpen) return undefined;
   return (
@@ -126,7 +130,6 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
       {isOpen && (
         <div className="mt-1 flex items-end gap-1.5">
           <Textarea
-            readOnly={add.isPending}
             autoGrow
             autoFocus={isWriting}
             rows={1}
