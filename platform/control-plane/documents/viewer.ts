@@ -2,7 +2,7 @@ import { hash } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import { OFFICE_ANNOTATION_SCRIPT } from "@corvane/client-sdk/documents/annotationScripts.ts";
 import { decodeBase64Text } from "@corvane/client-sdk/documents/officeUrls.ts";
-import { withDrawingsNotice } from "@corvane/client-sdk/documents/spreadsheet/notice.ts";
+import { withWorkbookNotices } from "@corvane/client-sdk/documents/spreadsheet/notice.ts";
 import { PAGE_IMAGE_CLASS } from "@corvane/client-sdk/documents/viewerPages.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
@@ -61,7 +61,9 @@ export function renderViewer(
   });
   if (grid) {
     const translate = createTranslator(requestLocale(response.req.headers));
-    return void response.end(withDrawingsNotice(grid, translate("documentPreview.withoutDrawings")));
+    const drawings = translate("documentPreview.withoutDrawings");
+    const cut = translate("documentPreview.cutSheet");
+    return void response.end(withWorkbookNotices(grid, { drawings, cut }));
   }
   const content = pages.map((page, index) => renderPage(page, index + 1, imageUri(index + 1))).join("");
   response.end(

@@ -13,6 +13,12 @@ export const documentPreviewMessages = defineMessages({
     "このブックのグラフと画像は、ここには表示されません。",
     "이 통합 문서의 차트와 그림은 여기에 표시되지 않습니다.",
   ],
+  "documentPreview.cutSheet": [
+    "此工作表还有更多内容，此处未显示。打开文件可查看全部。",
+    "The sheet goes on, but no more of it is shown here. Open the file to see all of it.",
+    "このシートには続きがありますが、ここには表示されません。すべてを見るにはファイルを開いてください。",
+    "시트에 내용이 더 있지만 여기에는 표시되지 않습니다. 전체를 보려면 파일을 여세요.",
+  ],
   "documentPreview.compareAdd": ["加入对比", "Add to comparison", "比較に追加", "비교에 추가"],
   "documentPreview.compareAlreadyAdded": [
     "已加入对比",

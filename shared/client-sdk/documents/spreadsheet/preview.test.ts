@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { escapeHtml } from "../../text/html.ts";
 import { patchLastEntry, sampleWorkbook, workbookOf } from "../testing/samples.ts";
-import { withDrawingsNotice } from "./notice.ts";
+import { withWorkbookNotices } from "./notice.ts";
 import { convertLocalXlsxDocumentToHtml } from "./preview.ts";
+import { withLazyRowGroups } from "./rowGroups.ts";
 
 const preview = async (bytes: Uint8Array | Promise<Uint8Array>) => {
   const page = await convertLocalXlsxDocumentToHtml({ bytes: await bytes, name: "a.xlsx" });
@@ -43,9 +44,17 @@ test("a workbook whose charts or pictures are missing says so", async () => {
     ),
   );
   const says = pages.map((page = "") =>
-    withDrawingsNotice(page, "Not <shown>").includes(">Not &lt;shown&gt;<"),
+    withWorkbookNotices(page, { drawings: "Not <shown>", cut: "" }).includes(">Not &lt;shown&gt;<"),
   );
   expect(says).toEqual([false, true, true]);
+});
+
+test("a sheet that has more than is shown says so at its end", async () => {
+  const cell = (name: string) => `<row><c r="${name}"><v>1</v></c></row>`;
+  const page = await preview(workbookOf(["A5000", "A5001", "IW1"].map(cell)));
+  const shown = withWorkbookNotices(withLazyRowGroups(page ?? ""), { drawings: "", cut: "More" });
+  const sheets = Array.from(shown.matchAll(/<section.*?<\/section>/gs), ([sheet]) => sheet);
+  expect(sheets.map((sheet) => sheet.endsWith(">More</p></section>"))).toEqual([false, true, true]);
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../text/html.ts";
 import { Utf8Writer } from "../../text/utf8Writer.ts";
 import type { InflateRaw } from "../../zip/reader.ts";
-import { DRAWINGS_MARK } from "./notice.ts";
+import { CUT_MARK, DRAWINGS_MARK } from "./notice.ts";
 import { cellReference, columnName } from "./references.ts";
 import type { Sheet } from "./sheet.ts";
 import { openWorkbook, type Workbook } from "./workbook.ts";
@@ -28,7 +28,8 @@ html,body{height:100%;margin:0;background:var(--bar);font-family:system-ui,"Ping
 .workbook{display:flex;flex-direction:column;height:100%}
 .workbook>input{position:absolute;opacity:0;pointer-events:none}
 .drawings-notice{flex:none;margin:0;padding:8px 16px;border-bottom:1px solid var(--edge);color:var(--label);font-size:13px}
-.drawings-notice[hidden]{display:none}
+.cut-notice{position:sticky;left:0;width:fit-content;max-width:100vw;margin:0;padding:12px 16px;color:var(--label);font-size:13px}
+.drawings-notice[hidden],.cut-notice[hidden]{display:none}
 .sheets{flex:1;min-height:0}
 .sheet{display:none;height:100%;overflow:auto}
 table{table-layout:fixed;border-collapse:separate;border-spacing:0;background:#fff;color:#1f2328;font-size:14px}
@@ -88,14 +89,14 @@ function cellStyles(styles: readonly string[]): StyleOf {
   };
 }
 
-/** As many whole rows as fit before the page is `limit` bytes long. */
+/** As many whole rows as fit before the page is `limit` bytes long. Returns whether these are all. */
 function writeRows(
   page: Utf8Writer,
   sheet: Sheet,
   letters: readonly string[],
   styleOf: StyleOf,
   limit: number,
-): void {
+): boolean {
   const { covered, anchors } = spreadsheetMergeMarks(sheet);
   const lastFilled = sheet.cells.keys().reduce((last, row) => Math.max(last, row), 0);
   const rowCount = Math.min(sheet.rowCount, lastFilled + Math.floor(MAX_PADDING_CELLS / sheet.columnCount));
@@ -110,11 +111,12 @@ function writeRows(
       const { attribute } = styleOf(cell?.style ?? 0);
       const text = cell ? escapeHtml(cell.value) : "";
       html += `<td data-cvn-cell="${letters[column - 1]}${row}"${anchors.get(index) ?? ""}${attribute}>${text}</td>`;
-      if (page.length + html.length > limit) return;
+      if (page.length + html.length > limit) return false;
     }
-    if (!page.write(html, limit)) return;
+    if (!page.write(html, limit)) return false;
     page.write("</tr>");
   }
+  return lastFilled <= rowCount && !sheet.isTruncated;
 }
 
 /**
@@ -159,8 +161,8 @@ function renderSpreadsheetSheet(
     "<tbody>",
   ];
   page.write(opening.join(""));
-  writeRows(page, sheet, letters, styleOf, limit);
-  page.write("</tbody></table></section>");
+  const isWhole = writeRows(page, sheet, letters, styleOf, limit);
+  page.write(`</tbody></table>${isWhole ? "" : CUT_MARK}</section>`);
 }
 
 /** What stands before the sheets, and after them. */

@@ -1,4 +1,4 @@
-import { withDrawingsNotice } from "@corvane/client-sdk/documents/spreadsheet/notice.ts";
+import { withWorkbookNotices } from "@corvane/client-sdk/documents/spreadsheet/notice.ts";
 import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
 import { use, useEffect, useMemo, useRef, useState } from "react";
 import { cn } from "../../components/cn.ts";
@@ -46,8 +46,12 @@ export function DocumentFrame({ title, html, followsTheme }: DocumentFrameProps)
   const isReachable = use(MarkingContext) !== undefined || html.length <= MAX_SHARED_LENGTH;
   const [body, setBody] = useState<HTMLElement>();
   const t = useTranslate();
-  const notice = t("documentPreview.withoutDrawings");
-  const markup = useMemo(() => withDrawingsNotice(withLazyRowGroups(html), notice), [html, notice]);
+  const drawings = t("documentPreview.withoutDrawings");
+  const cut = t("documentPreview.cutSheet");
+  const markup = useMemo(
+    () => withWorkbookNotices(withLazyRowGroups(html), { drawings, cut }),
+    [html, drawings, cut],
+  );
   useMarkable(body);
   useScrollPlace(body);
   return (
