@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTranslator } from "@corvane/localization/translator.ts";
+import type { WorkspaceApi } from "../controlPlane/workspaceApi.ts";
 import { createAutomationConversationRecovery } from "./conversationRecovery.ts";
 import { automationFailureText } from "./failures.ts";
 import { desktopAutopilotCommand } from "./formCommand.ts";
+import { executeWorkbenchAutomation } from "./management.ts";
 import {
   composeAutomationDescription,
   extractAutomationProfile,
@@ -10,6 +12,7 @@ import {
   type AutomationProfile,
 } from "./profile.ts";
 import { defaultAutomationProfile } from "./profileDefaults.ts";
+import type { AutomationPageQuery } from "./records.ts";
 import { restoreAutomationListQuery } from "./savedListQuery.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -176,4 +179,29 @@ test("a slot that frees up during an attempt isn't lost", async () => {
   slot.free = recovery.retryBusy;
   await recovery.queueRun("run");
   expect(attempts()).toBe(2);
+});
+
+test("an agent finds its user's automations behind those of colleagues", async () => {
+  const recordOf = (createdBy: string) => ({
+    title: createdBy,
+    createdBy,
+    description: "",
+    triggers: [],
+    recentRuns: [],
+  });
+  const all = [...Array.from({ length: 60 }, () => recordOf("colleague")), recordOf("me")];
+  const api = {
+    pageAutomationsV1: async ({ page, pageSize }: AutomationPageQuery) => ({
+      items: all.slice((page - 1) * pageSize, page * pageSize),
+      total: all.length,
+      page,
+      pageSize,
+    }),
+  } as unknown as WorkspaceApi;
+  const hooks = { beforeEnable: async () => undefined, afterDelete: async () => undefined };
+  const list = { operation: "list", query: "", page: 1 } as const;
+  expect(await executeWorkbenchAutomation(list, { api, actorId: "me" }, hooks)).toMatchObject({
+    automations: [{ title: "me" }],
+    totalPages: 1,
+  });
 });

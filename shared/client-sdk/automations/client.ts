@@ -3,6 +3,7 @@ import { failureCode } from "../errors/failures.ts";
 import { inlineContentUrl } from "../files/fileAddresses.ts";
 import { availableWorkbenchModelOptions } from "../modelProviders/options.ts";
 import { isUuid } from "../validation/values.ts";
+import { collectWorkItemPages } from "../workItems/relations.ts";
 import type { QuickExecutorInput } from "./commands.ts";
 import type { AutomationExecutorKind } from "./definition.ts";
 import { extractAutomationProfile, stripAutomationProfile } from "./profile.ts";
@@ -17,7 +18,7 @@ import type {
   AutomationRecord,
 } from "./records.ts";
 
-const MAX_PROJECTS = 100;
+const PROJECTS_PER_PAGE = 100;
 
 /** Title and runbook stay with the automation, where they can change. */
 export interface QuickAutomationExecutor extends Omit<QuickExecutorInput, "title" | "runbook"> {
@@ -95,7 +96,7 @@ export async function loadAutomationCreationOptionsWithClient(
   const [providers, members, projects, devices, executors] = await Promise.all([
     api.listAvailableModelsV1(),
     api.listWorkspaceMembersV1(),
-    api.listProjectsV1("", "", MAX_PROJECTS),
+    collectWorkItemPages((cursor = "") => api.listProjectsV1("", cursor, PROJECTS_PER_PAGE)),
     api.listRunnerDevicesV1(),
     includeExecutors ? loadExecutors(api) : [],
   ]);
@@ -110,7 +111,7 @@ export async function loadAutomationCreationOptionsWithClient(
         name,
         ...(avatarObjectId && { avatarUrl: inlineContentUrl(workspaceId, avatarObjectId) }),
       })),
-    projects: projects.items.map(({ id, name }) => ({ id, name })),
+    projects: projects.map(({ id, name }) => ({ id, name })),
     runtimes: devices
       .filter(({ ownerActorId }) => ownerActorId === actorId)
       .map(({ id, deviceName, remark, status }) => ({

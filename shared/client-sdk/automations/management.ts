@@ -7,7 +7,7 @@ import { loadAutomationPageWithClient } from "./client.ts";
 import { AUTOMATION_LIMITS } from "./definition.ts";
 import { composeAutomationDescription, extractAutomationProfile, stripAutomationProfile } from "./profile.ts";
 import { defaultAutomationProfile } from "./profileDefaults.ts";
-import type { AutomationRecord } from "./records.ts";
+import type { Automation, AutomationRecord } from "./records.ts";
 
 const PAGE_SIZE = 50;
 
@@ -81,9 +81,19 @@ export async function executeWorkbenchAutomation(
 ): Promise<object> {
   if (command.operation === "list") {
     const { query: q, page } = command;
-    const found = await loadAutomationPageWithClient(api, { q, status: "ALL", page, pageSize: PAGE_SIZE });
-    const own = found.items.filter(({ createdBy }) => createdBy === actorId);
-    return { automations: own.map(describe), page, totalPages: found.totalPages };
+    const own: Automation[] = [];
+    // The workspace's pages may hold nothing but those of colleagues.
+    for (let at = 1, last = 1; at <= last; at += 1) {
+      const query = { q, status: "ALL", page: at, pageSize: PAGE_SIZE } as const;
+      const { items, totalPages } = await loadAutomationPageWithClient(api, query);
+      own.push(...items.filter(({ createdBy }) => createdBy === actorId));
+      last = totalPages;
+    }
+    return {
+      automations: own.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE).map(describe),
+      page,
+      totalPages: Math.max(1, Math.ceil(own.length / PAGE_SIZE)),
+    };
   }
   const { automationId } = command;
   const automation = await api.getAutomationV1(automationId);

@@ -92,6 +92,7 @@ export const commonMessages = defineMessages({
   "common.actions": ["操作", "Actions", "操作", "작업"],
   "common.moreActions": ["更多操作", "More actions", "その他の操作", "추가 작업"],
   "common.loadMore": ["加载更多", "Load more", "さらに読み込む", "더 보기"],
+  "common.moreItems": ["另有 {count} 项", "{count} more", "ほか {count} 件", "외 {count}개"],
   "common.moreRows": [
     "显示更多行（还有 {count} 行）",
     "Show more rows ({count} left)",

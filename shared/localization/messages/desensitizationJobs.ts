@@ -168,7 +168,6 @@ export const desensitizationJobMessages = defineMessages({
     "さらに {count} 件を表示",
     "{count}개 더 보기",
   ],
-  "desensitization.file.moreHidden": ["另有 {count} 项", "{count} more", "ほか {count} 件", "외 {count}개"],
   "desensitization.file.detailsIncomplete": [
     "这里没有列出全部替换，请以副本为准。",
     "Not every replacement is listed here. The copy shows them all.",

@@ -34,7 +34,9 @@ function Listing<Item extends { readonly id: string }>(props: {
   readonly items: readonly Item[];
   readonly children: (item: Item) => ReactNode;
 }) {
+  const t = useTranslate();
   if (props.items.length === 0) return null;
+  const hidden = props.items.length - MAX_LISTED;
   return (
     <Group title={props.title}>
       <ul className="text-sm">
@@ -43,6 +45,7 @@ function Listing<Item extends { readonly id: string }>(props: {
             {props.children(item)}
           </li>
         ))}
+        {hidden > 0 && <li className="text-muted">{t("common.moreItems", { count: hidden })}</li>}
       </ul>
     </Group>
   );

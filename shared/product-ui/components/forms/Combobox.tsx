@@ -59,6 +59,7 @@ export function ChoiceList<Value extends string>({
     nameMatchesQuery(`${label} ${description} ${group} ${keywords}`.toLowerCase(), query),
   );
   const groups = Map.groupBy(matches.slice(0, MAX_SHOWN_CHOICES), (choice) => choice.group);
+  const hidden = matches.length - MAX_SHOWN_CHOICES;
   return (
     <Command loop shouldFilter={false} label={t("common.search")} className="flex min-h-0 flex-col">
       <div className="flex shrink-0 items-center gap-2 border-b border-line px-3 text-muted">
@@ -112,6 +113,9 @@ export function ChoiceList<Value extends string>({
             ))}
           </Command.Group>
         ))}
+        {hidden > 0 && (
+          <p className="px-2.5 py-2 text-sm text-muted">{t("common.moreItems", { count: hidden })}</p>
+        )}
       </Command.List>
       {footer && <div className="shrink-0 border-t border-line p-1">{footer}</div>}
     </Command>

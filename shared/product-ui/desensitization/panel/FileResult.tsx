@@ -24,6 +24,12 @@ interface ResultProps extends FinishedFile {
   readonly api: DesensitizationPort["api"];
 }
 
+/** Ends a list that isn't all. */
+function Hidden({ total, shown }: { readonly total: number; readonly shown: number }) {
+  const t = useTranslate();
+  return total > shown && <li className="text-muted">{t("common.moreItems", { count: total - shown })}</li>;
+}
+
 function Places({ api, job, file, replacementId }: ResultProps & { readonly replacementId: string }) {
   const t = useTranslate();
   const { data, ...status } = useDesensitizationResults(
@@ -36,6 +42,7 @@ function Places({ api, job, file, replacementId }: ResultProps & { readonly repl
       {data.locations.map((location, index) => (
         <li key={index}>{locationText(location, t)}</li>
       ))}
+      <Hidden total={data.total} shown={data.locations.length} />
     </ul>
   );
 }
@@ -102,6 +109,7 @@ function Checks({ api, job, file }: ResultProps) {
                 <span className="shrink-0 text-muted">{locationText(location, t)}</span>
               </li>
             ))}
+            <Hidden total={data.total} shown={data.checks.length} />
           </ul>
         ) : (
           <DesensitizationResultStatus {...status} />
@@ -143,9 +151,7 @@ function Details({ onPreview, ...result }: ResultProps & { readonly onPreview: (
             {t("desensitization.file.showMore", { count: hidden })}
           </TextButton>
         ) : (
-          <span className="text-muted">
-            {hidden > 0 && t("desensitization.file.moreHidden", { count: hidden })}
-          </span>
+          <span className="text-muted">{hidden > 0 && t("common.moreItems", { count: hidden })}</span>
         )}
         <TextButton onClick={onPreview}>{t("desensitization.file.preview")}</TextButton>
       </div>
