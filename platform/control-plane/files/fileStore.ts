@@ -283,11 +283,15 @@ export function deleteFile(plane: ControlPlane, file: FileRecord): void {
   });
 }
 
-/** For chats that have dropped their references: deletes what people uploaded and nothing else refers to. */
-export function deleteUnusedUploads(plane: ControlPlane, fileIds: readonly string[]): void {
+/** For chats and comments that have dropped their references: deletes what people uploaded and nothing else refers to. */
+export function deleteUnusedUploads(
+  plane: ControlPlane,
+  fileIds: readonly string[],
+  ownerType = "ACTOR",
+): void {
   for (const id of new Set(fileIds)) {
     const file = findFile(plane, id);
-    if (file?.ownerType === "ACTOR" && !isFileInUse(plane, file)) deleteFile(plane, file);
+    if (file?.ownerType === ownerType && !isFileInUse(plane, file)) deleteFile(plane, file);
   }
 }
 

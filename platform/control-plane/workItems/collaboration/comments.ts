@@ -13,7 +13,7 @@ import {
 } from "@corvane/client-sdk/workItems/comments.ts";
 import { commentIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { agentDirectory } from "../../agents/services.ts";
-import { requireReadableFile } from "../../files/fileStore.ts";
+import { deleteUnusedUploads, requireReadableFile } from "../../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { startMentioned } from "../../orchestrations/services.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
@@ -21,6 +21,7 @@ import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { idempotent } from "../../storage/idempotency.ts";
 import { findAppearance, hasRole } from "../../workspaces/membership.ts";
 import { callerActor, notify, subscribeAutomatically, subscriberIds } from "../activity.ts";
+import { COMMENT_FILE_OWNER } from "../fileOwners.ts";
 import { presenter } from "../presenter.ts";
 import { requireChangeable } from "../requests.ts";
 import { sandboxRuntimeFor } from "../runs/start.ts";
@@ -29,6 +30,7 @@ import type { WorkItem } from "../services.ts";
 import { currentTime, findItem, isVisibleTo, requireWritable } from "../store.ts";
 import {
   addComment,
+  commentFiles,
   commentNotFound,
   loadComment,
   saveContent,
@@ -228,6 +230,7 @@ export const changeComment = (
       ? readContent(plane, caller, item, body, previous.mentions)
       : { blocks: [], mentions: [], userText: undefined, deleted: true };
     const comment = { ...previous, ...content, version: previous.version + 1, updatedAt: currentTime(plane) };
+    const earlierFiles = commentFiles(plane, id).map(({ fileId }) => fileId);
     saveContent(
       plane,
       item,
@@ -235,6 +238,9 @@ export const changeComment = (
       body?.attachmentIds ?? [],
       body ? "COMMENT_UPDATED" : "COMMENT_DELETED",
     );
+    // A flow that it has started may still read them.
+    if (!previous.mentions.some(({ type }) => type === "ORCHESTRATION"))
+      deleteUnusedUploads(plane, earlierFiles, COMMENT_FILE_OWNER);
     recordMentions(plane, caller, item, comment);
     if (!body) {
       plane.sql.run`DELETE FROM work_reactions WHERE comment_id = ${id}`;

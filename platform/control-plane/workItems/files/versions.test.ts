@@ -2,12 +2,13 @@ import { expect, test } from "vitest";
 import { actAs } from "../../executions/queue.ts";
 import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
 import { testTask } from "../../executions/testing/tasks.ts";
-import { storeFile } from "../../files/fileStore.ts";
+import { findFile, storeFile } from "../../files/fileStore.ts";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { newId } from "../../ids.ts";
 import { createFlows, graphOf, nodeId, settled } from "../../orchestrations/runs/testing/flows.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { changeComment } from "../collaboration/comments.ts";
 import { addComment } from "../collaboration/commentStore.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../services.ts";
 import { listCurrentFiles, listInputFiles, listVersions, listWorkerFiles } from "./versions.ts";
@@ -45,6 +46,22 @@ test("what agents deliver again is one file with versions, and people's namesake
     second,
     corrected,
   ]);
+});
+
+test("a file goes with the last comment that holds it", async () => {
+  const { plane, scope } = await startTestWorkspace();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const item = plane.service(workItemRecords).create(caller, { title: "Report" });
+  const owner = { type: COMMENT_FILE_OWNER, id: item.id };
+  const names = { fileName: "salaries.csv", mediaType: "text/csv" };
+  const { id } = await storeFile(plane, caller, owner, { ...names, content: Buffer.from("Ann,1") });
+  const author = { type: "MEMBER", id: caller.actorId } as const;
+  const add = () => addComment(plane, item, { author, blocks: [], mentions: [] }, [id]).id;
+  const [first, second] = [add(), add()];
+  changeComment(plane, caller, first, "0");
+  expect(findFile(plane, id)).toBeDefined();
+  changeComment(plane, caller, second, "0");
+  expect(findFile(plane, id)).toBeUndefined();
 });
 
 test("of agents who work at the same time, none replaces what the others or people deliver meanwhile", async () => {
