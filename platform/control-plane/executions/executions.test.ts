@@ -36,6 +36,18 @@ test("a waiting claim gets new work, and claims go by priority until the slots a
   expect(leases.map((each) => each?.attemptId)).toEqual([first, ids[1], ids[0], ids[2], undefined]);
 });
 
+test("a claim that arrives late takes no work from the worker that has begun it since", async () => {
+  const { enqueue, run, claim, queue } = await startTestRunner();
+  const id = enqueue();
+  const workerId = randomUUID();
+  await run([], { workerId, number: 2 });
+  expect(await claim([], 0, { workerId, number: 1 })).toBeUndefined();
+  expect(queue.find(id)?.state).toBe("RUNNING");
+  // Both of these know that the worker no longer has it.
+  expect(await claim([], 0, { workerId, number: 3 })).toMatchObject({ attemptId: id });
+  expect(await claim([], 0, { workerId: randomUUID(), number: 1 })).toMatchObject({ attemptId: id });
+});
+
 test("a computer without a free slot is busy only while it runs something", async () => {
   const { plane, scope, client, enqueue, claim } = await startTestRunner();
   const queued = async () => {

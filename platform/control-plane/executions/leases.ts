@@ -4,6 +4,7 @@ import { DISCARDED_TEXT, type ExecutionRecord } from "@corvane/client-sdk/execut
 import {
   LEASE_DURATION_MS,
   LEASE_LOST,
+  type ClaimRequest,
   type ExecutionAssignment,
   type ExecutionInput,
   type LeaseOutcome,
@@ -93,12 +94,15 @@ export function tellOfStepRules(plane: ControlPlane, execution: Execution & { re
   write(plane, execution);
 }
 
+/** A connection that comes back may deliver claims that the worker has long given up, after one that has got work. */
 export function recoverUnheldLeases(
   plane: ControlPlane,
   { registrationId }: ExecutionHolder,
-  heldLeaseIds: readonly string[],
+  { heldLeaseIds, order }: Pick<ClaimRequest, "heldLeaseIds" | "order">,
 ): void {
-  const unheld = fragment`registration_id = ${registrationId}
+  const isLater = fragment`ifnull(control ->> '$.lease.order.workerId' = ${order?.workerId ?? ""}
+    AND control ->> '$.lease.order.number' > ${order?.number ?? 0}, 0)`;
+  const unheld = fragment`registration_id = ${registrationId} AND NOT ${isLater}
     AND lease_id NOT IN (SELECT value FROM json_each(${JSON.stringify(heldLeaseIds)})) LIMIT 1`;
   for (let lost; (lost = selectExecutions(plane, unheld)[0]);) recoverLostLease(plane, lost);
 }
@@ -209,7 +213,7 @@ const WORKER_HAS_CAPACITY = fragment`NOT EXISTS (SELECT 1 FROM execution_tasks W
 export function claimNext(
   plane: ControlPlane,
   { registrationId, logicalRuntimeId, readiness, totalSlots }: ExecutionHolder,
-  asksForLogins = false,
+  { asksForLogins = false, order }: Pick<ClaimRequest, "asksForLogins" | "order"> = {},
 ): ExecutionAssignment | undefined {
   if (readiness !== "READY" || countLeases(plane, registrationId) >= totalSlots) return undefined;
   const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED' AND control ->> 'waitsFor' IS NULL
@@ -234,6 +238,7 @@ export function claimNext(
       id: leaseId,
       registrationId,
       tokenHash: hashOf(taskToken),
+      order,
       expiresAt: plane.now() + LEASE_DURATION_MS,
       sequence: 0,
       directives: { revision: 0, pause: false, hasStepRules: work.hasStepRules },

@@ -79,12 +79,12 @@ export const runners = controlPlaneModule({
         waitingClaims.get(id)?.abort();
         waitingClaims.set(id, waiting);
         try {
-          plane.transaction(() => recoverUnheldLeases(plane, registration, request.heldLeaseIds));
+          plane.transaction(() => recoverUnheldLeases(plane, registration, request));
           const assignment = await longPoll(
             plane,
             { waitMs: request.waitMs, signal: AbortSignal.any([caller.signal, waiting.signal]) },
             ({ payload }) => payload?.["runtimeId"] === runnerId && payload["state"] !== "RUNNING",
-            () => plane.transaction(() => claimNext(plane, authenticate(credentials), request.asksForLogins)),
+            () => plane.transaction(() => claimNext(plane, authenticate(credentials), request)),
           );
           return assignment ? { assignment } : {};
         } finally {

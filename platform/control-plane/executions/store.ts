@@ -3,7 +3,7 @@ import {
   type ExecutionRecord,
   type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
-import type { LeaseDirectives } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import type { ClaimOrder, LeaseDirectives } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
@@ -21,6 +21,7 @@ export interface Lease {
   readonly id: string;
   readonly registrationId: string;
   readonly tokenHash: string;
+  readonly order?: ClaimOrder | undefined;
   expiresAt: number;
   /** Of the last report that was applied. */
   sequence: number;

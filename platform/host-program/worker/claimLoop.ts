@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
   MAX_CLAIM_WAIT_MS,
@@ -26,6 +27,8 @@ export async function claimExecutions(
   signal: AbortSignal,
 ): Promise<void> {
   const running = new Map<string, Promise<unknown>>();
+  const workerId = randomUUID();
+  let number = 0;
   let wasReady = false;
   let failures = 0;
   let health: WorkerHealth["state"] = "UNAVAILABLE";
@@ -45,6 +48,7 @@ export async function claimExecutions(
         protocolVersion: RUNNER_PROTOCOL_VERSION,
         waitMs,
         heldLeaseIds: [...running.keys()],
+        order: { workerId, number: (number += 1) },
         asksForLogins: true,
       };
       const { assignment } = await client.claimExecutionLeaseV2(...identity, request, { signal });

@@ -121,16 +121,22 @@ export interface LeaseDirectives {
   readonly approval?: Pick<ApprovalRecord, "approvalId" | "status" | "reviewer" | "reason"> | undefined;
 }
 
+/** Of one worker. A claim that was sent before another one can't know of the lease that the other has got. */
+const claimOrder = z.lazy(() => z.object({ workerId: uuid, number: count }));
+export type ClaimOrder = z.infer<typeof claimOrder>;
+
 export const claimRequestSchema = z.lazy(() =>
   z.object({
     protocolVersion: count,
     waitMs: integer(0, MAX_CLAIM_WAIT_MS),
     /** Any other lease of the registration was lost with a worker or a response, and ends at once. */
     heldLeaseIds: list(uuid, 1024),
+    order: z.optional(claimOrder),
     /** Older workers don't ask, and get nothing that only their user's own keys open. */
     asksForLogins: z.optional(z.boolean()),
   }),
 );
+export type ClaimRequest = z.infer<typeof claimRequestSchema>;
 
 export const startRequestSchema = z.lazy(() =>
   z.object({ fencingToken: count, model: z.object({ provider: line(80), model: line(128) }) }),

@@ -51,13 +51,17 @@ export const sandboxExecutions = controlPlaneModule({
       scheduled = undefined;
       cleanUp();
       try {
-        for (let next; (next = plane.transaction(() => claimNext(plane, SANDBOX_RUNTIME, true)));) run(next);
+        for (
+          let next;
+          (next = plane.transaction(() => claimNext(plane, SANDBOX_RUNTIME, { asksForLogins: true })));
+        )
+          run(next);
       } catch (failure) {
         report(failure);
       }
     }
 
-    plane.transaction(() => recoverUnheldLeases(plane, SANDBOX_RUNTIME, []));
+    plane.transaction(() => recoverUnheldLeases(plane, SANDBOX_RUNTIME, { heldLeaseIds: [] }));
     claim();
     // An execution that ends anywhere may leave room under its agent's concurrency limit.
     const unsubscribe = subscribeToEvents(plane, ({ envelope: { aggregateType, payload } }) => {

@@ -1,6 +1,10 @@
 import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { runnerOperations } from "@corvane/client-sdk/controlPlane/operations/runner.ts";
-import type { ExecutionAssignment, StatusReport } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import type {
+  ClaimOrder,
+  ExecutionAssignment,
+  StatusReport,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { hashOf } from "../../login/secrets.ts";
 import { runtimeRegistry } from "../../runtimeIdentity/services.ts";
@@ -26,8 +30,9 @@ export async function startTestRunner() {
   const runner = createOperationClient(runnerOperations, { baseUrl: plane.baseUrl(), surface: "test" });
   const as = [scope.tenantId, logicalRuntimeId, registrationId, "credential"] as const;
   const queue = plane.service(executionQueue);
-  const claim = async (heldLeaseIds: string[] = [], waitMs = 0) =>
-    (await runner.claimExecutionLeaseV2(...as, { protocolVersion: 1, waitMs, heldLeaseIds })).assignment;
+  const claim = async (heldLeaseIds: string[] = [], waitMs = 0, order?: ClaimOrder) =>
+    (await runner.claimExecutionLeaseV2(...as, { protocolVersion: 1, waitMs, heldLeaseIds, order }))
+      .assignment;
   return {
     ...started,
     identity,
@@ -36,8 +41,8 @@ export async function startTestRunner() {
     claim,
     enqueue: (change?: Partial<ExecutionTask>) =>
       queue.enqueue({ ...scope, locale: "en-US" }, testTask("Count", change)).id,
-    run: async (heldLeaseIds?: string[]) => {
-      const lease = (await claim(heldLeaseIds)) as ExecutionAssignment;
+    run: async (heldLeaseIds?: string[], order?: ClaimOrder) => {
+      const lease = (await claim(heldLeaseIds, 0, order)) as ExecutionAssignment;
       const model = { provider: "CUSTOM", model: "test" };
       await runner.startExecutionLeaseV2(...as, lease.leaseId, { fencingToken: lease.fencingToken, model });
       return lease;
