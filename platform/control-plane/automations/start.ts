@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { extractAutomationProfile, stripAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
 import { automationPrompt } from "@corvane/client-sdk/automations/prompt.ts";
 import {
@@ -29,7 +30,7 @@ import {
 } from "./store.ts";
 
 /** The instructions are its creator's. What came with the start is anybody's. */
-const userTextOf = ({ description }: Definition): string => stripAutomationProfile(description).trim();
+const userTextOf = ({ description }: Definition): string => trimText(stripAutomationProfile(description));
 
 /** The schedule's, also when it is started by hand. */
 const timeZoneOf = ({ automation, input }: Pick<Start, "automation" | "input">): string | undefined =>
@@ -224,7 +225,7 @@ function begin(plane: ControlPlane, start: Start): Outcome {
   // Its steps may take apart what came with the start, so that stands alone where nothing else was given.
   const isForFlow = definition.executor.source === "ORCHESTRATION" && userTextOf(definition) === "";
   const prompt = isForFlow
-    ? (input.payload ?? "").trim()
+    ? trimText(input.payload ?? "")
     : automationPrompt(stripAutomationProfile(definition.description), input);
   if (definition.mode === "CREATE_WORK_ITEM") return startInWorkItem(plane, caller, start, prompt);
   if (!opensConversation(definition)) return startAlone(plane, caller, start, prompt);

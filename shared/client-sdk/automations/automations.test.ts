@@ -85,10 +85,11 @@ const form = (fields: Readonly<Record<string, string>>) => {
 };
 
 test("a form becomes a command", () => {
-  expect(desktopAutopilotCommand(form({}), "team")).toMatchObject({
+  const table = "\tMon\tTue\nAnn\t1\t2";
+  expect(desktopAutopilotCommand(form({ description: table }), "team")).toMatchObject({
     type: "CREATE",
     workspaceSlug: "team",
-    definition: { title: "Daily", subscriberIds: [], triggers: [] },
+    definition: { title: "Daily", description: table, subscriberIds: [], triggers: [] },
     quickExecutor: { title: "Daily", runbook: "Sum up" },
   });
   const update = { command: "update", automationId: "a", executorKind: "AGENT" };

@@ -1,3 +1,4 @@
+import { trimText } from "../text/trimText.ts";
 import { isOneOf, isString, isTextList, ownValue } from "../validation/values.ts";
 import type { AutopilotCommand, LocalDirectorySelection } from "./commands.ts";
 import {
@@ -32,7 +33,7 @@ class Fields {
 
   text(name: string): string {
     const value = this.#form.get(name);
-    return isString(value) ? value.trim() : "";
+    return isString(value) ? trimText(value) : "";
   }
 
   required(name: string): string {

@@ -1,3 +1,4 @@
+import { trimText } from "../text/trimText.ts";
 import { hasExactKeys, isFilledText, isRecord, isUuid, parseJson, textOf } from "../validation/values.ts";
 
 /** Messages whose whole text is a structured payload. Whatever a reader refuses is shown as ordinary text. */
@@ -26,7 +27,9 @@ export function parseSharedTaskMessage(text: string): { workspaceSlug: string; t
 function decodeBase64Url(payload: string): string | undefined {
   try {
     const binary = atob(payload.replaceAll("-", "+").replaceAll("_", "/"));
-    return new TextDecoder().decode(Uint8Array.from(binary, (character) => character.charCodeAt(0))).trim();
+    return trimText(
+      new TextDecoder().decode(Uint8Array.from(binary, (character) => character.charCodeAt(0))),
+    );
   } catch {
     return undefined;
   }

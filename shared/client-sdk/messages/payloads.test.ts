@@ -31,10 +31,10 @@ test("reads marker messages and refuses near misses", () => {
   const announcement = (scope: string, text: string) =>
     parseGroupChatAnnouncement(`cvn-group-chat-event:v1:announcement:${scope}:${encode(text)}`);
   expect([
-    announcement("GROUP_AND_MENTION_ALL", "开会"),
+    announcement("GROUP_AND_MENTION_ALL", "\t周一\n开会\t9"),
     announcement("GROUP", " "),
     announcement("group", "x"),
-  ]).toEqual([{ content: "开会", mentionAll: true }, undefined, undefined]);
+  ]).toEqual([{ content: "\t周一\n开会\t9", mentionAll: true }, undefined, undefined]);
   expect(parseExecutionResultMarker(`cvn-execution-result:v1:done:${ID}:${encode("好")}`)).toEqual({
     runId: ID,
     state: "DONE",

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import {
   isWorkbenchAttachmentRelativePath,
   MAX_WORKBENCH_ATTACHMENT_TOTAL_BYTES,
@@ -104,7 +105,7 @@ export function readWorkbenchGoalControl(payload: unknown): WorkbenchGoalControl
     return { action };
   }
   const { objective: text, userText } = readTextRecord(payload, "action", "objective", "userText");
-  const objective = text.trim();
+  const objective = trimText(text);
   return action === "edit" && objective !== "" ? { action, objective, userText } : refusePayload();
 }
 

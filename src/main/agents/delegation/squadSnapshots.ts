@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { parseAgent, type Agent } from "@corvane/client-sdk/agents/workers.ts";
 import {
   isActiveWorkbenchSquadMembership,
@@ -23,7 +24,11 @@ import {
 } from "./snapshots.ts";
 
 function squadInstructions(squad: Squad, { leaderName, strategy }: SquadRouting, leaderInstructions: string) {
-  const [name, own, leaders] = [squad.name.trim(), squad.instructions.trim(), leaderInstructions.trim()];
+  const [name, own, leaders] = [
+    squad.name.trim(),
+    trimText(squad.instructions),
+    trimText(leaderInstructions),
+  ];
   return [
     `已冻结的小队配置事实：小队「${name}」的负责人是「${leaderName}」。这是当前会话的权威身份信息；当用户询问负责人是谁、成员构成或小队身份时，必须直接依据此事实回答，不得声称资料未说明或没有负责人。`,
     `你代表小队「${name}」承接当前会话。你是小队负责人「${leaderName}」，需要协作时按小队当前的 ${strategy} 路由策略组织成员执行。先判断任务能否由负责人直接完成：简单问答、身份说明或用户明确要求不调度成员时，由负责人在自身权限内直接回答，不需要成员回执，不得声称成员已经执行。需要成员协作时，按冻结策略分配任务；能力匹配只选择最匹配的一名成员，顺序或并行策略按冻结目录执行，最后由负责人核验并汇总。`,

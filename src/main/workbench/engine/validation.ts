@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import {
@@ -106,7 +107,7 @@ export function personalWikiSearchRoot(value: string | undefined): string | unde
 }
 
 export function requesterContextText(value: unknown, max: number, isMultiline: boolean): string {
-  const text = typeof value === "string" ? value.trim() : undefined;
+  const text = typeof value === "string" ? trimText(value) : undefined;
   if (
     text === undefined ||
     text.length > max ||

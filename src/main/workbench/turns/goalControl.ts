@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
 import type { WorkbenchGoalControl } from "../../../shared/workbench/inputs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -30,7 +31,7 @@ export async function controlGoal(
   };
 
   if (control.action === "edit") {
-    const objective = control.objective.trim();
+    const objective = trimText(control.objective);
     if (objective === "" || objective.includes("\0")) throw new Error("WORKBENCH_GOAL_OBJECTIVE_INVALID");
     await send({ ...control, objective });
     const edited = await engine.records.mutate(head, () => ({
