@@ -1,4 +1,5 @@
 import { withoutGaps } from "../text/ownText.ts";
+import { trimText } from "../text/trimText.ts";
 import { isString, isTextList, valueAt } from "../validation/values.ts";
 import type { HumanQuestion, HumanRequestRecord } from "./records.ts";
 
@@ -37,7 +38,7 @@ export function answerTo({ id }: HumanQuestion, answers: HumanAnswers): HumanAns
 
 export function answerText(question: HumanQuestion, answers: HumanAnswers): string {
   const { chosen, custom } = answerTo(question, answers);
-  return [...chosen, custom.trim()].filter(Boolean).join(", ");
+  return [...chosen, trimText(custom)].filter(Boolean).join(", ");
 }
 
 export const composeHumanResponse = (questions: readonly HumanQuestion[], answers: HumanAnswers): string =>

@@ -1,7 +1,7 @@
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { expect, test, vi } from "vitest";
 import { screen, show, user, waitFor } from "../../../../src/renderer/testing/page.tsx";
-import { QuestionCard } from "./QuestionCard.tsx";
+import { QuestionCard, type QuestionAnswer } from "./QuestionCard.tsx";
 
 const questions = [{ id: "region", question: "Which region?", options: [], allowCustom: true }];
 const entry = {
@@ -11,7 +11,7 @@ const entry = {
 } as unknown as ToolEntry;
 
 test("an answer that is being written stays until it is sent", async () => {
-  const onAnswer = vi.fn(async () => false);
+  const onAnswer = vi.fn<(answer: QuestionAnswer) => Promise<boolean>>(async () => false);
   const card = <QuestionCard entry={entry} draftKey="answer:ann:design:a:2" onAnswer={onAnswer} />;
   const field = () => screen.getByRole<HTMLInputElement>("textbox");
   await show(card);
@@ -25,6 +25,10 @@ test("an answer that is being written stays until it is sent", async () => {
   await waitFor(() => expect(screen.getByRole("button").getAttribute("aria-busy")).toBeNull());
   expect(field().value).toBe("The islands");
   onAnswer.mockResolvedValue(true);
+  const table = "\tMon\tTue\nAnn\t1\t2";
+  await user.clear(field());
+  await user.paste(table);
   await user.type(field(), "{Enter}");
   await waitFor(() => expect(field().value).toBe(""));
+  expect(onAnswer).toHaveBeenLastCalledWith(expect.objectContaining({ text: table }));
 });

@@ -1,4 +1,5 @@
 import { withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { visibleText } from "@corvane/client-sdk/text/visibleText.ts";
 import {
   serializeWorkbenchClarificationAnswersForHistory,
@@ -11,7 +12,7 @@ import { useEffect, useId, useState } from "react";
 import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { announce } from "../../components/feedback/announce.ts";
-import { Input } from "../../components/forms/Input.tsx";
+import { Textarea } from "../../components/forms/Input.tsx";
 import { OptionList } from "../../components/forms/OptionList.tsx";
 import { writtenField } from "../../components/forms/whoWrote.ts";
 import { sendDraft, useDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
@@ -33,7 +34,7 @@ const answersSchema = z.record(
 const NO_ANSWER: Answer = { chosen: [], custom: "", userText: "" };
 const customText = ({ custom: text, userText }: Answer = NO_ANSWER) => ({ text, userText });
 const answerText = ({ chosen, custom }: Answer = NO_ANSWER) =>
-  [...chosen, custom.trim()].filter(Boolean).join(", ");
+  [...chosen, trimText(custom)].filter(Boolean).join(", ");
 
 export interface QuestionAnswer {
   /** With the questions, where there are several. */
@@ -104,9 +105,12 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
         onChange={(next) => change({ ...(round.multiple ? { custom, userText } : NO_ANSWER), chosen: next })}
         onEnter={proceed}
       />
-      <div className="flex justify-end gap-2">
+      <div className="flex items-end justify-end gap-2">
         {round.allowCustom && (
-          <Input
+          // What is pasted may be a list or a table.
+          <Textarea
+            autoGrow
+            rows={1}
             aria-label={t("desktop.workbench.question.other")}
             placeholder={t("desktop.workbench.question.other")}
             {...writtenField(customText(answers[step]), ({ text, ...typed }) =>
