@@ -4,6 +4,9 @@ import { resolveMessageAttachment, normalizeLocalFileReference } from "./linkTar
 test.each([
   ["file:///C:/Plans/q3.md", "C:/Plans/q3.md"],
   ["file://localhost/tmp/q3%20plan.md#top", "/tmp/q3 plan.md"],
+  ["out/C#-Tips.md", "out/C#-Tips.md"],
+  ["LICENSE#L3", "LICENSE"],
+  ["report.md#v1.2", "report.md"],
   ["file://files.example/share/run.exe", undefined],
   ["file://ann@localhost/tmp/q3.md", undefined],
   ["//files.example/share/run.exe", undefined],

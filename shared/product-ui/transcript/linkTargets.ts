@@ -3,10 +3,16 @@ import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 
 const MAX_LENGTH = 4096;
 
+/** Without a place in the file. A name such as "C#-Tips.md" has the sign, too, and ends behind it. */
+function withoutPlace(link: string): string {
+  const path = link.replace(/[?#].*$/s, "");
+  return !/\.\w{1,8}$/.test(path) && /#[^/\\]*\.\w{1,8}$/.test(link) ? link : path;
+}
+
 /** The file that a Markdown link names, if it is no URL of another kind. A relative one starts at `basePath`'s folder. */
 export function normalizeLocalFileReference(href: string, basePath = ""): string | undefined {
   if (href.length > MAX_LENGTH) return undefined;
-  const local = href.replace(/^(?:file:\/\/(?:localhost)?(?=\/)|sandbox:)/i, "").replace(/[?#].*$/s, "");
+  const local = withoutPlace(href.replace(/^(?:file:\/\/(?:localhost)?(?=\/)|sandbox:)/i, ""));
   let path: string;
   try {
     path = decodeURIComponent(local)

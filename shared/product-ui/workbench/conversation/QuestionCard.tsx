@@ -111,6 +111,7 @@ export function QuestionCard({ entry, draftKey, onAnswer }: QuestionCardProps) {
           <Textarea
             autoGrow
             rows={1}
+            className="py-1"
             aria-label={t("desktop.workbench.question.other")}
             placeholder={t("desktop.workbench.question.other")}
             {...writtenField(customText(answers[step]), ({ text, ...typed }) =>
