@@ -17,6 +17,7 @@ import {
 } from "../components/overlays/Dialog.tsx";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { useShownOnce } from "../shell/tabs/useShownOnce.ts";
 import { useAutomationCommand, useAutomations, useWebhookCommand } from "./context.ts";
 
 /** The secrets stay in variables, so that the rest can be kept in a script. */
@@ -41,6 +42,7 @@ function CredentialDialog({
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
+  useShownOnce();
   const { endpoint, token, signingSecret } = credential;
   return (
     <Dialog open onOpenChange={onClose}>

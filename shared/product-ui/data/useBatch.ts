@@ -2,6 +2,7 @@ import type { MessageKey } from "@corvane/localization";
 import { useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { followChanges } from "../shell/tabs/OngoingWork.ts";
 import { useMutation, type MutationOptions } from "./useMutation.ts";
 
 interface Batch<Item> {
@@ -27,12 +28,15 @@ export function useBatch<Item extends { readonly id: string }>({
   const batch = useMutation(async ({ items, apply, successMessage }: Batch<Item>) => {
     const failures: unknown[] = [];
     const completed = new Set<string>();
-    for (const item of items) {
-      await apply(item).then(
-        () => completed.add(item.id),
-        (error: unknown) => failures.push(error),
-      );
+    async function applyAll(): Promise<void> {
+      for (const item of items) {
+        await apply(item).then(
+          () => completed.add(item.id),
+          (error: unknown) => failures.push(error),
+        );
+      }
     }
+    await followChanges(applyAll());
     setKeys((selected) => new Set([...selected].filter((id) => !completed.has(id))));
     if (completed.size === 0) throw failures[0];
     if (failures.length > 0)

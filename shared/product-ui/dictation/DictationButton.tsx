@@ -6,6 +6,8 @@ import { IconButton } from "../components/buttons/IconButton.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "../components/overlays/Popover.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { registerCloseGuard } from "../shell/tabs/documentTab.ts";
+import { useConfirmDiscard } from "../shell/tabs/useLeaveGuard.ts";
 import type { DictationController, DictationRecording } from "./controller.ts";
 import { dictationErrorMessageKey } from "./errors.ts";
 
@@ -107,12 +109,22 @@ export function DictationButton({ ref, controller, onText, onConfigureSpeech }: 
   }
 
   const isRecording = phase === "listening" || phase === "transcribing";
-  const leave = useEffectEvent(() => void finish());
-  useEffect(() => () => leave(), []);
+  const leave = useEffectEvent(finish);
+  useEffect(() => () => void leave(), []);
+  const confirmDiscard = useConfirmDiscard();
+  const askToDiscard = useEffectEvent(confirmDiscard);
+  // It ends well without its tab, but not without the window's page.
+  useEffect(
+    () =>
+      isRecording
+        ? registerCloseGuard(undefined, () => askToDiscard(), { save: async () => leave() })
+        : undefined,
+    [isRecording],
+  );
   // A page that is left may only be hidden, and its microphone would go on listening.
   useEffect(() => {
     if (phase !== "listening" || !anchor.current) return;
-    const observer = new ResizeObserver(([entry]) => entry?.contentRect.width === 0 && leave());
+    const observer = new ResizeObserver(([entry]) => entry?.contentRect.width === 0 && void leave());
     observer.observe(anchor.current);
     return () => observer.disconnect();
   }, [phase]);

@@ -15,7 +15,7 @@ import { useState } from "react";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
 import type { Wording } from "../i18n/useShownText.ts";
-import { followUpload } from "../shell/tabs/OngoingUploads.ts";
+import { followUpload } from "../shell/tabs/OngoingWork.ts";
 import { ATTACHMENT_ERRORS } from "../workAttachments/errors.ts";
 import type { WorkAttachmentPort } from "../workAttachments/types.ts";
 import type { QuickCreatePlan } from "./draft.ts";

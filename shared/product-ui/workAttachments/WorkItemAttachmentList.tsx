@@ -29,7 +29,7 @@ import { useSharedEdit } from "../data/useSharedEdit.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { addableStoredFile, requestKnowledgeAddition } from "../knowledge/adding/requests.ts";
-import { followUpload } from "../shell/tabs/OngoingUploads.ts";
+import { followUpload } from "../shell/tabs/OngoingWork.ts";
 import { ATTACHMENT_GRID } from "./AttachmentPreviewCard.tsx";
 import { ATTACHMENT_ERRORS, uploadErrorText } from "./errors.ts";
 import { StoredAttachmentCard } from "./StoredAttachmentCard.tsx";

@@ -2,7 +2,7 @@ import type { Locale } from "@corvane/localization";
 import { ConfirmProvider } from "@corvane/product-ui/components/overlays/useConfirm.tsx";
 import { QueryScope } from "@corvane/product-ui/data/QueryScope.tsx";
 import { LocaleProvider } from "@corvane/product-ui/i18n/LocaleProvider.tsx";
-import { OngoingUploads } from "@corvane/product-ui/shell/tabs/OngoingUploads.ts";
+import { OngoingWork } from "@corvane/product-ui/shell/tabs/OngoingWork.ts";
 import { UnkeptDrafts } from "@corvane/product-ui/shell/tabs/UnkeptDrafts.ts";
 import type { ReactNode } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
@@ -27,7 +27,7 @@ export function PageProviders({ bridge, account, locale, scope, children }: Page
           <QueryScope scope={scope ?? `${account?.actorId}:${account?.currentWorkspaceId}`}>
             <ConfirmProvider>
               <UnkeptDrafts />
-              <OngoingUploads />
+              <OngoingWork />
               {children}
             </ConfirmProvider>
           </QueryScope>

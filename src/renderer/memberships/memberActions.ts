@@ -16,6 +16,7 @@ import type {
 } from "@corvane/product-ui/memberships/commands.ts";
 import { memberErrors, organizationErrors } from "@corvane/product-ui/memberships/errors.ts";
 import { PRODUCT_PROFILE_UPDATED_EVENT } from "@corvane/product-ui/profileEvents.ts";
+import { followChanges } from "@corvane/product-ui/shell/tabs/OngoingWork.ts";
 import type { ActionScope } from "./actionScope.ts";
 
 const INVITATION_DAYS = 30;
@@ -160,7 +161,8 @@ async function runMemberCommand(
 
 export async function memberAction(scope: ActionScope, form: MemberCommand): Promise<FormActionResult> {
   const links: IssuedInvitationLink[] = [];
-  const result = await runMemberCommand(scope, form, links).catch((failure: unknown): FormActionResult => ({
+  const running = followChanges(runMemberCommand(scope, form, links));
+  const result = await running.catch((failure: unknown): FormActionResult => ({
     kind: "error",
     message: errorMessage(failure, memberErrors, scope.t),
   }));

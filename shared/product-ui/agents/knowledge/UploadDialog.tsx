@@ -24,7 +24,7 @@ import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { FileDropZone } from "../../composer/FileDropZone.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { followUpload } from "../../shell/tabs/OngoingUploads.ts";
+import { followUpload } from "../../shell/tabs/OngoingWork.ts";
 import { uploadPathOf } from "../../skills/upload/serialize.ts";
 import { AGENTS, useAgentsScreen } from "../context.ts";
 import { KNOWLEDGE_ERRORS } from "../errors.ts";

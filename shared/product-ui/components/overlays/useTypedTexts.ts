@@ -23,6 +23,9 @@ const isHeld = ([field, before]: readonly [Element, string]) => {
   return field.isConnected && content !== before && !(isText(field) && content.trim() === "");
 };
 
+/** As in the form of a database or an account. */
+const MUCH_TYPED = 3;
+
 interface TypedTexts {
   /** Whether what is typed and chosen there is to be saved. */
   readonly isForm: boolean;
@@ -76,10 +79,12 @@ export function useTypedTexts({ isForm, isSaving, onClose }: TypedTexts) {
     },
     [fields, update],
   );
-  /** A name is soon typed again, and a choice made; a longer text isn't. */
+  /** A name is soon typed again, and a choice made; a longer text isn't, nor are several. */
   async function close(): Promise<void> {
-    const isLong = [...fields].some((each) => each[0] instanceof HTMLTextAreaElement && isHeld(each));
-    if (!isForm || isSaving || !isLong || (await confirmDiscard())) onClose();
+    const texts = [...fields].filter((each) => isText(each[0]) && isHeld(each));
+    const isMuch =
+      texts.length >= MUCH_TYPED || texts.some(([field]) => field instanceof HTMLTextAreaElement);
+    if (!isForm || isSaving || !isMuch || (await confirmDiscard())) onClose();
   }
   /**
    * For the element around the fields. A listener of its own for `input` would draw the form before React has read what

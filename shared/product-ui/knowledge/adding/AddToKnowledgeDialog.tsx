@@ -29,7 +29,7 @@ import { useDraftMutation } from "../../data/useDraftMutation.ts";
 import { DesensitizationToggle } from "../../desensitization/DesensitizationToggle.tsx";
 import { DesensitizationPortContext, useFileJobs } from "../../desensitization/port.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { followUpload } from "../../shell/tabs/OngoingUploads.ts";
+import { followUpload } from "../../shell/tabs/OngoingWork.ts";
 import { KNOWLEDGE, useKnowledge, useKnowledgeBootstrap } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
 import { AddingRows, jobOf } from "./AddingRows.tsx";

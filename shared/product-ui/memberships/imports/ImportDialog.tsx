@@ -26,6 +26,7 @@ import {
 } from "../../components/overlays/Dialog.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { followChanges } from "../../shell/tabs/OngoingWork.ts";
 import { useAction } from "../context.ts";
 import type { FormActionResult } from "../commands.ts";
 import { InvitationLinks } from "../invitations/InvitationLinks.tsx";
@@ -57,7 +58,9 @@ export function ImportDialog<Mode extends string, Row, Result extends ImportRowR
   const template = useMutation(async () =>
     (await import("../workbooks.ts")).downloadWorkbook(`${kind.title}.xlsx`, await kind.template()),
   );
-  const commit = useAction((workbook: ImportWorkbook<Row>) => kind.action("commit", { mode, ...workbook }), {
+  const importAll = (workbook: ImportWorkbook<Row>) =>
+    followChanges(kind.action("commit", { mode, ...workbook }));
+  const commit = useAction(importAll, {
     inline: true,
     onResult(result) {
       // The workspace may have changed since the preview.

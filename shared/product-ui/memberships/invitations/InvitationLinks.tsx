@@ -4,11 +4,13 @@ import { Badge } from "../../components/feedback/Badge.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { VirtualList } from "../../components/lists/VirtualList.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useShownOnce } from "../../shell/tabs/useShownOnce.ts";
 import type { IssuedInvitationLink } from "../commands.ts";
 import { useOrganizationMembers } from "../context.ts";
 
 export function InvitationLinks({ links }: { readonly links: readonly IssuedInvitationLink[] }) {
   const t = useTranslate();
+  useShownOnce();
   const { localPlatform } = useOrganizationMembers();
   const asTable = () => links.map(({ email, path }) => `${email}\t${path}`).join("\n");
   return (

@@ -9,6 +9,7 @@ import {
 import { CodeBlock } from "../../components/text/code/CodeBlock.tsx";
 import { CopyableValue } from "../../components/text/CopyableValue.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useShownOnce } from "../../shell/tabs/useShownOnce.ts";
 
 export interface IssuedWebhook {
   readonly secret: string;
@@ -30,6 +31,7 @@ export function WebhookSecret({
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
+  useShownOnce();
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent

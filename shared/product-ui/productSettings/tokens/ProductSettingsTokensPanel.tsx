@@ -10,6 +10,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useShownOnce } from "../../shell/tabs/useShownOnce.ts";
 import { settingsErrors } from "../errors.ts";
 import { ProductSettingsPanel, SettingsList, SettingsLoadState } from "../ProductSettingsPanel.tsx";
 import { CreateTokenDialog, SCOPE_LABELS, type TokenInput } from "./CreateTokenDialog.tsx";
@@ -84,6 +85,7 @@ const showOnce = (box: HTMLElement | null) => box?.scrollIntoView({ block: "near
 
 function IssuedToken({ secret, onDismiss }: { readonly secret: string; readonly onDismiss: () => void }) {
   const t = useTranslate();
+  useShownOnce();
   return (
     <div
       ref={showOnce}

@@ -6,9 +6,11 @@ import { Switch } from "../../components/forms/Switch.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { writeDraft } from "../../data/drafts.ts";
+import { useBatch } from "../../data/useBatch.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
-import { followUpload } from "./OngoingUploads.ts";
+import { DictationButton } from "../../dictation/DictationButton.tsx";
+import { followUpload } from "./OngoingWork.ts";
 import { confirmDocumentTabsClose, confirmWindowLeave, hasUnsaved } from "./documentTab.ts";
 
 /** A form that stays open, as it stands in many pages. */
@@ -121,6 +123,40 @@ test("whoever closes the window during an upload is asked, though its dialog and
   await act(async () => upload.resolve());
   expect(await leavesLater).toBe(true);
   expect(hasUnsaved()).toBe(false);
+});
+
+test("whoever closes the window while many records are being changed is asked", async () => {
+  const second = Promise.withResolvers<void>();
+  const changed: string[] = [];
+  function Tasks() {
+    const { mutate } = useBatch({});
+    const apply = async ({ id }: { readonly id: string }) => {
+      if (id === "b") await second.promise;
+      changed.push(id);
+    };
+    return <button onClick={() => mutate({ items: [{ id: "a" }, { id: "b" }], apply })}>Done</button>;
+  }
+  await show(<Tasks />);
+  await user.click(button("Done")!);
+  const mayLeave = confirmWindowLeave();
+  await user.click(await screen.findByRole("button", { name: "Keep going" }, { timeout: 5000 }));
+  expect(await mayLeave).toBe(false);
+  await act(async () => second.resolve());
+  expect(changed).toEqual(["a", "b"]);
+  await waitFor(() => expect(hasUnsaved()).toBe(false));
+});
+
+test("what is being dictated is there before the window closes", async () => {
+  const onText = vi.fn<(text: string) => void>();
+  const controller = {
+    availability: async () => ({ available: true, mode: "BATCH" as const }),
+    start: async () => ({ stop: async () => "Bring the rope", cancel: () => undefined }),
+  };
+  await show(<DictationButton controller={controller} onText={onText} onConfigureSpeech={undefined} />);
+  await user.click(screen.getByRole("button", { name: "Dictate" }));
+  await waitFor(() => expect(hasUnsaved()).toBe(true));
+  expect(await act(async () => confirmWindowLeave())).toBe(true);
+  expect(onText).toHaveBeenCalledWith("Bring the rope");
 });
 
 test("a write that fails after its form was closed says so elsewhere", async () => {
