@@ -70,12 +70,22 @@ const iconOf = ({ kind, name }: PersonalWikiEntry) =>
 
 function useSearch({ repositoryId, revision, query }: OpenWiki, search: string) {
   const text = search.trim();
-  return useQuery({
-    key: ["personalWiki", repositoryId, "search", text, revision],
+  const [wanted, setWanted] = useState({ text, pages: 1 });
+  const pages = wanted.text === text ? wanted.pages : 1;
+  const found = useQuery({
+    key: ["personalWiki", repositoryId, "search", text, revision, pages],
     enabled: text !== "",
     keepPrevious: true,
-    load: () => query({ kind: "entries", search: text, pageSize: 100 }),
+    async load() {
+      const read = await Promise.all(
+        Array.from({ length: pages }, (_, index) =>
+          query({ kind: "entries", search: text, page: index + 1, pageSize: 100 }),
+        ),
+      );
+      return { entries: read.flatMap(({ entries }) => entries), total: read[0]?.total ?? 0 };
+    },
   });
+  return { ...found, showMore: () => setWanted({ text, pages: pages + 1 }) };
 }
 
 function EntryMenu({
@@ -191,6 +201,9 @@ export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & {
     if (isSearching && selectedPath !== undefined && !isFound) setSearch("");
   }
 
+  const moreName = (count: number) => (
+    <span className="text-accent-ink">{t("common.moreRows", { count: format.number(count) })}</span>
+  );
   const entries = new Map<string, PersonalWikiEntry>();
   const rows: FileTreeRow[] = [];
   if (isSearching) {
@@ -205,16 +218,13 @@ export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & {
         title: entry.path,
       });
     }
+    const hidden = (found.data?.total ?? 0) - rows.length;
+    if (hidden > 0) rows.push({ id: "\0", name: moreName(hidden), depth: 0 });
   } else {
     const expanded = new Set(expandedPaths);
     for (const item of tree.items ?? []) {
       if ("hiddenIn" in item) {
-        const name = (
-          <span className="text-accent-ink">
-            {t("common.moreRows", { count: format.number(item.count) })}
-          </span>
-        );
-        rows.push({ id: `${item.hiddenIn}\0`, name, depth: item.depth });
+        rows.push({ id: `${item.hiddenIn}\0`, name: moreName(item.count), depth: item.depth });
         continue;
       }
       const { entry, depth } = item;
@@ -236,7 +246,7 @@ export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & {
   }
 
   function open(id: string, inNewTab: boolean): void {
-    if (id.endsWith("\0")) return tree.showMore(id.slice(0, -1));
+    if (id.endsWith("\0")) return isSearching ? found.showMore() : tree.showMore(id.slice(0, -1));
     const entry = entries.get(id);
     if (!entry) return;
     if (chosen) {

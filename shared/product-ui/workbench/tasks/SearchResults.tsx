@@ -1,3 +1,4 @@
+import { WORKBENCH_SEARCH_RESULT_LIMIT } from "@corvane/client-sdk/workbench/search.ts";
 import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
 import { highlightSearchMatches } from "../../components/text/highlightSearchMatches.tsx";
@@ -59,6 +60,9 @@ export function SearchResults({ query }: { readonly query: string }) {
           </button>
         </li>
       ))}
+      {data.length >= WORKBENCH_SEARCH_RESULT_LIMIT && (
+        <li className="px-2.5 py-2 text-sm text-muted">{t("desktop.workbench.search.more")}</li>
+      )}
     </ul>
   );
 }

@@ -1,5 +1,6 @@
 import type { ExternalTodo } from "../../../externalTodos/records.ts";
 import type { ExternalTodoWorkflowDetail } from "../../../externalTodos/workflow.ts";
+import { partNote } from "../../../text/shorten.ts";
 import { present } from "../../../validation/values.ts";
 import type { TodayBriefTodoSource } from "../materials.ts";
 
@@ -15,14 +16,17 @@ export function todayBriefTodoFormSummary({ form }: Pick<ExternalTodoWorkflowDet
   const fields = form.fields
     .filter(({ type, value }) => type !== "IMAGES" && type !== "FILES" && value.trim() !== "")
     .map(({ label, value }) => `${oneLine(label)}: ${oneLine(value)}`);
-  const tables = form.tables.flatMap(({ label, columns, rows }) =>
-    rows.slice(0, MAX_ROWS).map((row) => {
+  const tables = form.tables.flatMap(({ label, columns, rows }) => [
+    ...rows.slice(0, MAX_ROWS).map((row) => {
       const cells = columns.flatMap((column, index) =>
         row[index]?.trim() ? `${oneLine(column.label)} ${oneLine(row[index])}` : [],
       );
       return `${oneLine(label)}: ${cells.join(", ")}`;
     }),
-  );
+    ...(rows.length > MAX_ROWS
+      ? [`${oneLine(label)}: ${partNote(MAX_ROWS, rows.length, "rows", { locale: "en-US" })}`]
+      : []),
+  ]);
   return [...fields, ...tables].join("\n").slice(0, MAX_SUMMARY).toWellFormed();
 }
 
