@@ -417,3 +417,35 @@ test("a file that is chosen while another is being added isn't dropped with the 
   await click("Add 1 item");
   await waitFor(() => expect(uploaded).toEqual(["Film.md", "Notes.md"]));
 });
+
+test("of two people who are taken off a document one after the other, neither keeps it", async () => {
+  const share = (id: string) => ({
+    id,
+    documentId: "d1",
+    title: "Terms",
+    extension: "md",
+    sharedBy: { id: "ann", displayName: "Ann" },
+    sharedWith: { id, displayName: id },
+    canEdit: false,
+    createdAt: "2026-12-01T08:00:00.000Z",
+  });
+  const answer = Promise.withResolvers<void>();
+  const ended: string[] = [];
+  const end = (id: string) => () => answer.promise.then(() => void ended.push(id));
+  const { bridge } = knowledge({
+    bootstrap: () => ({ enabled: true, capabilities: {} }),
+    collaborations: () => ({ items: [share("bob"), share("cem")], total: 2, page: 1, pageSize: 50 }),
+    "collaborations/bob/end": end("bob"),
+    "collaborations/cem/end": end("cem"),
+  });
+  await show(fakeShell().at("/knowledge/collaborations", <DesktopKnowledgeCenterPage />), { bridge });
+  await user.click(await screen.findByText("By me"));
+  for (const at of [0, 1]) {
+    await user.click((await screen.findAllByRole("button", { name: "Stop sharing" }))[at]!);
+    await user.click(
+      within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Stop sharing" }),
+    );
+  }
+  answer.resolve();
+  await waitFor(() => expect(ended).toEqual(["bob", "cem"]));
+});

@@ -26,6 +26,8 @@ export function useLifecycle(onRemoved?: () => void) {
   // Each command resolves to its success message.
   const command = useWrite((run: () => Promise<string>) => run(), {
     ...(isEmployee && { errors: ARCHIVE_ERRORS }),
+    // The next worker's may be ordered before the list has reloaded.
+    concurrent: true,
     onSuccess: (message) => void productToast.success(message),
   });
   const namesOf = (workers: readonly Agent[]) =>

@@ -78,6 +78,7 @@ export function RoomMembers(props: RoomMembersProps) {
   const remove = useMutation(({ id }: ShownParticipant) => api.removeParticipant(roomId, id), {
     errors: { ...chatErrors, fallback: "groupChat.action.participantRemoveFailed" },
     successMessage: t("groupChat.action.participantRemoved"),
+    concurrent: true,
     onSuccess: (_result, { targetId }) => (targetId === viewer.id ? openRoom(undefined) : onSaved()),
   });
   const changeRole = useMutation(

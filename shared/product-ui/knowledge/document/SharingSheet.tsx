@@ -40,7 +40,10 @@ export function SharingSheet({ document, onClose }: SharingSheetProps) {
       client.api.shareKnowledgeDocument(document.id, { ...given, actorIds: [...given.actorIds] }),
     writes,
   );
-  const end = useMutation((id: string) => client.api.endKnowledgeCollaboration(id), writes);
+  const end = useMutation((id: string) => client.api.endKnowledgeCollaboration(id), {
+    ...writes,
+    concurrent: true,
+  });
   const rights = (["view", "edit"] as const).map((value) => ({
     value,
     label: t(`knowledgeCenter.right.${value}`),
@@ -69,6 +72,7 @@ export function SharingSheet({ document, onClose }: SharingSheetProps) {
         icon={X}
         size="compact"
         label={t("knowledgeCenter.endSharing", { name: sharedWith.displayName })}
+        disabled={end.pendingInputs.includes(id)}
         onClick={() => end.mutate(id)}
       />
     </li>

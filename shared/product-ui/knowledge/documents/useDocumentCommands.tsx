@@ -142,7 +142,7 @@ export function useDocumentCommands() {
   }
   const change = useMutation(
     ({ documents, ...next }: Change & { readonly documents: Documents }) => apply(documents, next),
-    write,
+    { ...write, concurrent: true },
   );
 
   async function remove(documents: Documents) {

@@ -72,6 +72,7 @@ function SharedDocuments() {
   const end = useMutation((id: string) => client.api.endKnowledgeCollaboration(id), {
     invalidates: [[KNOWLEDGE]],
     errors: knowledgeErrors,
+    concurrent: true,
   });
   async function endSharing({ id, title, sharedWith: { displayName: name } }: KnowledgeCollaboration) {
     const confirmed = await confirm(
