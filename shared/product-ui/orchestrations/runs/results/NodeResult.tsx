@@ -48,6 +48,8 @@ import { ToolConsent } from "./ToolConsent.tsx";
 
 const VIEWS = ["output", "input", "log", "mock"] as const;
 const TURNS = 20;
+/** Their results are what people have typed. */
+const FORMS = ["native.member", "native.user-input"];
 const WORKERS = ["native.ai-worker", "native.digital-employee", "native.squad"];
 
 const isNothing = (value: unknown) =>
@@ -258,7 +260,7 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
         </Badge>
       )}
       {(!isNothing(primary) || (!hasFailed && !isApproval && node.status === "COMPLETED")) && (
-        <AnswerView value={primary} isTyped={node.componentKey === "native.member"} />
+        <AnswerView value={primary} isTyped={FORMS.includes(node.componentKey)} />
       )}
       <StepFiles files={node.outputs["files"]} text={readableResult(valueText(primary), t)} />
       {WORKERS.includes(node.componentKey) && isUuid(taskId) && node.status !== "WAITING" && (
