@@ -1,8 +1,8 @@
 import { defaultLocale, isSupportedLocale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { answerAsFile, literalAsFile } from "../text/fileMarkdown.ts";
+import { withMentionNames } from "../text/literalText.ts";
 import { visibleExecutionReply } from "../workItems/executionReply.ts";
-import { visibleWorkbenchTitlePrompt } from "./titles.ts";
 
 interface HistoryRow {
   readonly sequence: number;
@@ -58,7 +58,7 @@ export async function renderWorkbenchConversationArchive(
     });
     sections.push(
       `## ${inline(author)} · ${new Date(at).toISOString()}`,
-      isUser ? literalAsFile(visibleWorkbenchTitlePrompt(text)) : answerAsFile(visibleExecutionReply(text)),
+      isUser ? literalAsFile(withMentionNames(text)) : answerAsFile(visibleExecutionReply(text)),
       files.join("\n"),
     );
   }

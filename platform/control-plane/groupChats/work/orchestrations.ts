@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import type {
   GroupChatSendBody,
   GroupChatSendReceipt,
@@ -24,7 +25,9 @@ import { isParticipant } from "../access.ts";
 import { postAsWorker, updateProgress } from "../messages.ts";
 import { findRoom, type Room } from "../store.ts";
 
-const plainText = (content: string) => content.replaceAll(MENTION_TOKEN, "").trim();
+/** A table that is pasted below the mention keeps its first cell, also if that is empty. */
+const plainText = (content: string) =>
+  trimText(content.replaceAll(MENTION_TOKEN, "")).replace(/^ (?=\S)/, "");
 
 /** Starts the orchestrations that a member's message mentions. */
 export function startOrchestrations(

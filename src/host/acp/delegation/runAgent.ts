@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { once } from "node:events";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
@@ -136,7 +137,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
   if (!delegate || !hasAgentRunBinding(delegate)) return refuse(BINDING_MISMATCH);
   if (!sameAgentRunBinding(readEchoedBinding(params, delegate), delegate)) refuse(BINDING_MISMATCH);
   const message =
-    readProtocolString(params["prompt"], MAX_AGENT_PROMPT_LENGTH, INVALID).trim() || refuse(INVALID);
+    trimText(readProtocolString(params["prompt"], MAX_AGENT_PROMPT_LENGTH, INVALID)) || refuse(INVALID);
 
   const { userText } = turn.context;
   const continuations = session.agentRunContinuations;

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isDeepStrictEqual } from "node:util";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
@@ -12,7 +13,7 @@ const isNothing = (value: unknown) =>
 export function startTexts({ values, textFor }: NodeContext) {
   const { files: _files, fields, ...given } = values;
   return Object.entries({ ...given, ...(isRecord(fields) && fields) }).flatMap(([name, value]) => {
-    const text = fileIdsIn(value).length > 0 ? "" : textFor("asked", value).trim();
+    const text = fileIdsIn(value).length > 0 ? "" : trimText(textFor("asked", value));
     if (!isFilledText(text) || text === "null") return [];
     return { text, line: name === "input" || name === "payload" ? text : `${name}: ${text}` };
   });

@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isDeepStrictEqual } from "node:util";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
@@ -377,7 +378,7 @@ export const member: WaitingComponent = {
   acts: () => true,
   begin(context) {
     const { config, plane } = context;
-    const asked = instructionsOf(context, "instructions", "asked").trim();
+    const asked = trimText(instructionsOf(context, "instructions", "asked"));
     const instructions = isApproval(context)
       ? [asked, startedWith(context, asked)].filter(Boolean).join("\n\n")
       : asked;
