@@ -6,7 +6,7 @@ import {
   localAutomationConversationRunKey,
   localAutomationConversationSessionId,
 } from "../../../shared/automations/localConversations.ts";
-import { automationRecoverySchedule } from "../recovery.ts";
+import { automationRecoveryRunning, automationRecoverySchedule } from "../recovery.ts";
 import type { AutomationScope, AutomationsSetup, ConversationWorkbench } from "../scope.ts";
 import { loadContext, type AutomationContext, type Contexts, type RunOrders } from "./orders.ts";
 import { report } from "./reports.ts";
@@ -77,8 +77,10 @@ export class EndedTurns {
         const code = failedTurnCode(session, run.id);
         if (code === undefined) {
           const omissions = this.#isUntold(run) ? omissionsOf(session, run.id) : undefined;
+          // Its end may change no more than the state.
+          if (!omissions && automationRecoveryRunning(session.state)) isReported = false;
           if (omissions && !isDeepStrictEqual(omissions, run.omissions))
-            isReported &&= await report(scope, run, { hasBegun: true, omissions });
+            isReported = (await report(scope, run, { hasBegun: true, omissions })) && isReported;
           continue;
         }
         const automation = await loadContext(scope, automationId, contexts);
@@ -86,7 +88,7 @@ export class EndedTurns {
           continue;
         const { executor } = automation;
         const failure = { code, ...(executor.name && { subject: executor.name }) };
-        isReported &&= await report(scope, run, { failure, hasBegun: true });
+        isReported = (await report(scope, run, { failure, hasBegun: true })) && isReported;
       }
       if (isReported) this.#searched.set(id, updatedAt);
     }
