@@ -25,6 +25,12 @@ function canTakeSuggestion(
   );
 }
 
+/** What was asked for last. Several windows may show a conversation, and a page may be loaded anew. */
+const latest = new WeakMap<
+  WorkbenchEngine,
+  { readonly key: string; readonly suggestion: Promise<string | null> }
+>();
+
 /** Fails only for a bad request; whatever goes wrong with the model gives `null`. */
 export async function suggestPrompt(engine: WorkbenchEngine, input: unknown): Promise<string | null> {
   const request = validateWorkbenchPromptSuggestionRequest(input);
@@ -58,15 +64,16 @@ export async function suggestPrompt(engine: WorkbenchEngine, input: unknown): Pr
     (await readHistoryPage(engine, id, { limit: 100 })).entries,
   );
   if (messages.length === 0 || messages.some(({ text }) => containsCredentialLikeText(text))) return null;
-  const suggestion = await port
-    .suggest(
-      workspaceId,
-      messages,
-      request.locale,
-      request.model ?? session.model,
-      isEligible,
-      request.purpose,
-    )
-    .catch(() => null);
+  const model = request.model ?? session.model;
+  const key = JSON.stringify([id, messages, request.locale, request.purpose, model]);
+  const known = latest.get(engine);
+  const answer =
+    known?.key === key
+      ? known.suggestion
+      : port
+          .suggest(workspaceId, messages, request.locale, model, isEligible, request.purpose)
+          .catch(() => null);
+  latest.set(engine, { key, suggestion: answer });
+  const suggestion = await answer;
   return suggestion !== null && (await isEligible()) ? suggestion : null;
 }

@@ -113,7 +113,7 @@ test("what runs on for a conversation ends with it, or with its project", async 
   expect(busy.endedWork).toEqual([]);
 });
 
-test("a suggestion is dropped when the conversation has moved on meanwhile", async () => {
+test("a suggestion is written once for all windows, and dropped when the conversation has moved on", async () => {
   const w = withStored({ history: messages(1, 2) });
   const suggest = vi.fn(async () => "next?");
   w.workbench.setPromptSuggestionPort({
@@ -121,16 +121,17 @@ test("a suggestion is dropped when the conversation has moved on meanwhile", asy
     isContextUnprotected: async () => true,
     matchesCloudVersion: async () => true,
   });
-  const sendRequest = (authorizationId = "grant") =>
+  const sendRequest = (authorizationId = "grant", locale: "en-US" | "ja-JP" = "en-US") =>
     w.workbench.suggestPrompt({
       sessionId: "s1",
       directory: { path: "/work", authorizationId },
-      locale: "en-US",
+      locale,
     });
   await expect(sendRequest("other")).rejects.toThrow("DIRECTORY_SCOPE_DENIED");
-  expect(await sendRequest()).toBe("next?");
+  expect(await Promise.all([sendRequest(), sendRequest()])).toEqual(["next?", "next?"]);
+  expect(suggest).toHaveBeenCalledTimes(1);
   suggest.mockImplementation(() => w.send("more").then(() => "stale"));
-  expect(await sendRequest()).toBeNull();
+  expect(await sendRequest("grant", "ja-JP")).toBeNull();
 });
 
 test("a cloud session reaches only the files that its local copy records", async () => {
