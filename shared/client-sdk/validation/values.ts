@@ -27,6 +27,10 @@ export const isPlainText = (text: string): boolean => text.search(NO_PLAIN_TEXT)
 /** Replaces each control character that plain text can't contain with `mark`. */
 export const toPlainText = (text: string, mark = ""): string => text.replace(NO_PLAIN_TEXT, mark);
 
+/** What was copied from a presentation, a PDF file or a chat, whose lines may end with other characters. */
+export const pastedPlainText = (text: string, lineBreak = "\n"): string =>
+  toPlainText(text.replace(/[\v\f]/g, lineBreak));
+
 /** Returns undefined for invalid JSON. */
 export function parseJson(text: string): unknown {
   // So common that the error would cost something.

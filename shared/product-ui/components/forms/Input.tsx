@@ -1,4 +1,4 @@
-import { isPlainText, toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { pastedPlainText, isPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   createContext,
   use,
@@ -54,8 +54,7 @@ interface TextProps<Element> {
  */
 function cleanField(field: HTMLInputElement | HTMLTextAreaElement): void {
   const { value, selectionEnd } = field;
-  const clean = (text: string) =>
-    toPlainText(text.replace(/[\v\f]/g, field.type === "textarea" ? "\n" : " "));
+  const clean = (text: string) => pastedPlainText(text, field.type === "textarea" ? "\n" : " ");
   if (isPlainText(value)) return;
   field.value = clean(value);
   if (selectionEnd === null) return;

@@ -26,3 +26,13 @@ test.each(["\n", "\r\n"])(
     expect(changes).toBe(2);
   },
 );
+
+test("lines copied from a slide stay lines, without what can't be saved", () => {
+  const editor = new EditorDocument("", [], () => undefined);
+  editor.attach(document.body);
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "Agenda\vCosts\0\b of 2,400");
+  const view = EditorView.findFromDOM(document.body) as EditorView;
+  view.contentDOM.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  expect(editor.text).toBe("Agenda\nCosts of 2,400");
+});

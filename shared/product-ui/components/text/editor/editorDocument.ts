@@ -10,6 +10,7 @@ import {
 } from "@codemirror/state";
 import { EditorView, type ViewUpdate } from "@codemirror/view";
 import { isUntitled } from "@corvane/client-sdk/personalWiki/paths.ts";
+import { pastedPlainText } from "@corvane/client-sdk/validation/values.ts";
 
 /** More than a page. To split a long text into its lines takes longer than to draw this much of it. */
 const BEGINNING_LENGTH = 20_000;
@@ -66,6 +67,8 @@ export class EditorDocument {
       selection,
       extensions: [
         extensions,
+        // A file that holds a null can't be saved, and a slide's lines would run together.
+        EditorView.clipboardInputFilter.of((text) => pastedPlainText(text)),
         EditorView.updateListener.of((update) => {
           if (this.#take(update)) onChange();
         }),
