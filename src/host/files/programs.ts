@@ -1,10 +1,11 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
+import type { ShellOpener } from "../../../platform/desktop-shell/index.ts";
 
 /** Kinds of files that the system starts, installs or follows to somewhere else, rather than shows. */
 const PROGRAMS = new Set(
   [
-    "appref-ms application chm com cpl diagcab exe gadget hta inf jar jnlp jse lnk msc msi msix msp pif reg scf scr",
+    "appref-ms application bat chm cmd com cpl diagcab exe gadget hta inf jar jnlp jse lnk msc msi msix msp pif reg scf scr",
     "settingcontent-ms url vbe vbs wsf wsh xbap xll",
     "action command fileloc inetloc mpkg pkg scpt scptd terminal tool webloc workflow",
     "appimage bin deb desktop flatpakref rpm run",
@@ -12,7 +13,13 @@ const PROGRAMS = new Set(
 );
 
 /** Whether opening the file may do something instead of showing it. */
-export async function startsProgram(file: string): Promise<boolean> {
+async function startsProgram(file: string): Promise<boolean> {
   const extension = path.extname(file).slice(1).toLowerCase();
   return extension === "" ? ((await stat(file)).mode & 0o111) !== 0 : PROGRAMS.has(extension);
 }
+
+/** For a file that anybody may have written, and a link of theirs may have led to: a program is shown where it lies. */
+export const openOrReveal = async (
+  opener: Pick<ShellOpener, "openPath" | "revealPath">,
+  file: string,
+): Promise<void> => ((await startsProgram(file)) ? opener.revealPath(file) : opener.openPath(file));

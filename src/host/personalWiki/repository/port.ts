@@ -24,7 +24,7 @@ import {
 import type { PersonalWikiDocument, PersonalWikiFilePreview } from "../../../shared/personalWiki/records.ts";
 import { personalWikiMediaType } from "../../../shared/personalWiki/mediaTypes.ts";
 import { hasCode } from "../../files/durable.ts";
-import { startsProgram } from "../../files/programs.ts";
+import { openOrReveal } from "../../files/programs.ts";
 import type { OfficeDocumentPreviewer, RemoteOfficePreviewPort } from "../../workbench/files/resourcePort.ts";
 import { withWorkbenchDirectoryAccess } from "../../workbench/files/directoryAccess.ts";
 import type { PersonalWikiIndexes } from "../index/indexes.ts";
@@ -200,11 +200,7 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
     openEntry: (repository, relative) =>
       inRepository(repository, async (root) => {
         const { path: file } = await existingEntry(root, relative, "FILE");
-        // A link in a note leads here, too, whoever wrote it and whatever its text says.
-        const opening = (await startsProgram(file))
-          ? shell.opener.revealPath(file)
-          : shell.opener.openPath(file);
-        await opening.catch((cause: unknown) => {
+        await openOrReveal(shell.opener, file).catch((cause: unknown) => {
           throw new Error("DESKTOP_PERSONAL_WIKI_ENTRY_OPEN_FAILED", { cause });
         });
       }),

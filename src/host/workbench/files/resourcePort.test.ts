@@ -103,6 +103,10 @@ test("a file opens, copies and saves", async () => {
   await expect(resources.open(cwd, BOOKMARK, "https://user@example.com")).rejects.toThrow(
     "RESOURCE_UNAVAILABLE",
   );
+  // Agents write those unasked, and a link of theirs may call them a report.
+  const program = await write("task/report.VBS", "");
+  await resources.open(cwd, BOOKMARK, "report.VBS");
+  expect([opener.openPath.mock.calls, opener.revealPath.mock.calls]).toEqual([[], [[program]]]);
   opener.openPath.mockRejectedValue(new Error(file));
   await expect(resources.open(cwd, BOOKMARK, "a b.md")).rejects.toThrow("WORKBENCH_RESOURCE_OPEN_FAILED");
 

@@ -17,6 +17,7 @@ import type {
 } from "../../../shared/workbench/files.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { saveThroughTemporaryFile } from "../../files/attachmentSaving.ts";
+import { openOrReveal } from "../../files/programs.ts";
 import type { ShellWorkbenchAttachmentPort } from "./attachments/attachmentPort.ts";
 import { withWorkbenchDirectoryAccess } from "./directoryAccess.ts";
 import { copyWorkbenchResourceToClipboard } from "./fileClipboard.ts";
@@ -85,6 +86,10 @@ function binaryPreviewKind(mediaType: string) {
   return mediaType.startsWith("audio/") ? "AUDIO" : undefined;
 }
 
+function failedToOpen(cause: unknown): never {
+  throw new Error("WORKBENCH_RESOURCE_OPEN_FAILED", { cause });
+}
+
 async function readBytes(file: string): Promise<Uint8Array> {
   const { buffer, byteOffset, byteLength } = await readFile(file);
   return new Uint8Array(buffer, byteOffset, byteLength);
@@ -105,7 +110,8 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
   }
 
   openDirectory(cwd: string, bookmark: string): Promise<void> {
-    return withWorkbenchDirectoryAccess(bookmark, () => this.#openPath(cwd));
+    const { opener } = this.#collaborators.shell;
+    return withWorkbenchDirectoryAccess(bookmark, () => opener.openPath(cwd).catch(failedToOpen));
   }
 
   exists(cwd: string, bookmark: string, input: string): Promise<boolean> {
@@ -189,9 +195,12 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
   }
 
   open(cwd: string, bookmark: string, input: string): Promise<void> {
+    const { opener } = this.#collaborators.shell;
     const url = workbenchBrowserExternalUrl(input);
-    if (url) return this.#collaborators.shell.opener.openUrl(url);
-    return this.#withResource(cwd, bookmark, input, (resource) => this.#openPath(resource.path));
+    if (url) return opener.openUrl(url);
+    return this.#withResource(cwd, bookmark, input, (resource) =>
+      openOrReveal(opener, resource.path).catch(failedToOpen),
+    );
   }
 
   copy(cwd: string, bookmark: string, input: string): Promise<void> {
@@ -255,12 +264,6 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
   async #deliverySource(cwd: string, copy: ResolvedWorkbenchResource) {
     const source = await this.#collaborators.attachments?.resolveRevealPath(copy.path);
     return source === undefined ? undefined : resolveWorkbenchResource(cwd, source).catch(() => undefined);
-  }
-
-  async #openPath(target: string): Promise<void> {
-    await this.#collaborators.shell.opener.openPath(target).catch((cause: unknown) => {
-      throw new Error("WORKBENCH_RESOURCE_OPEN_FAILED", { cause });
-    });
   }
 
   async #preview(
