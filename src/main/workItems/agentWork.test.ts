@@ -291,6 +291,30 @@ test("a squad gets a plan with one delegation for each member", async () => {
   expect(runs(item.id).map(({ state }) => state)).toEqual(["CANCELLED", "QUEUED"]);
 });
 
+test("a squad's work is done once each has done their part, whoever ends last", async () => {
+  const { plane, owner, items, workspaceId, agent, start, runs } = await setUp();
+  const writer = await createWorkAgent(owner.client, owner, owner.accessToken, "Writer");
+  const leader = await createWorkAgent(owner.client, owner, owner.accessToken, "Lead");
+  const parts = { [agent.id]: "Figures", [writer.id]: "Text" };
+  const squad = await createTestSquad(owner.client, owner, { name: "Crew", leaderId: leader.id }, parts);
+  const item = owner.create("Annual report", { assignees: [{ type: "SQUAD", id: squad.id }] });
+  const end = async (attemptId = "", step: (execution: Execution) => void) => {
+    plane.transaction(() => {
+      const execution = requireExecution(plane, attemptId);
+      enterState(plane, execution, "RUNNING");
+      step(execution);
+    });
+    return (await items.get(workspaceId, item.id)).status;
+  };
+  const succeed = (execution: Execution) => finish(plane, execution, "SUCCEEDED");
+  start(item);
+  const [text, figures] = runs(item.id);
+  await end(figures?.id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
+  expect(await end(text?.id, succeed)).toBe("BLOCKED");
+  const again = plane.service(executionQueue).retry(owner.caller(), figures?.id ?? "");
+  expect(await end(again.id, succeed)).toBe("IN_REVIEW");
+});
+
 test("members who take turns do so, too, while one of them is still busy, who comes last", async () => {
   const { plane, owner, agent, comment, runs } = await setUp();
   const create = (name: string) => createWorkAgent(owner.client, owner, owner.accessToken, name);

@@ -23,6 +23,7 @@ import { isVisibleTo, itemNotFound, loadItem, projectOf } from "../store.ts";
 import { followExecution, unfinishedExecutions } from "../writes.ts";
 import { addCompletion, clearCompletions } from "./completions.ts";
 import { followDelegation } from "./delegations.ts";
+import { delegationTable } from "./delegationStore.ts";
 import { releaseTriggers } from "./triggers.ts";
 
 /** Pages refuse more. Runs deliver fewer, and name what is left. */
@@ -47,6 +48,28 @@ function admit(
   clearCompletions(plane, item);
 }
 
+/** Another part of the same work, as in a squad, has failed meanwhile, and nobody has had it done again or given up. */
+function hasFailedBeside(
+  plane: ControlPlane,
+  item: WorkItem,
+  { workerId, createdAt }: ExecutionRecord,
+): boolean {
+  const { id: workItemId, workspaceId, assignees } = item;
+  const executions = plane.service(executionQueue).list({ workspaceId, workItemId });
+  const latest = new Map(executions.toReversed().map((each) => [each.workerId, each]));
+  const isWanted = ({ source, workerId: otherId }: ExecutionRecord) =>
+    source.type === "WORK_DELEGATION"
+      ? delegationTable.find(plane, item, source.id ?? "")?.status === "FAILED"
+      : assignees.some(({ id }) => id === otherId);
+  return [...latest.values()].some(
+    (other) =>
+      other.workerId !== workerId &&
+      isOneOf(other.state, ["FAILED", "EXPIRED"]) &&
+      (other.finishedAt ?? "") >= createdAt &&
+      isWanted(other),
+  );
+}
+
 /** An agent that was only asked something in a comment leaves the status alone. */
 function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
   const { state, source, workerId } = execution;
@@ -60,11 +83,12 @@ function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionR
     item.status === "IN_PROGRESS" &&
     !unfinishedExecutions(plane, item).some(isAssigned)
   ) {
+    const isWhole = state === "SUCCEEDED" && !hasFailedBeside(plane, item, execution);
     followExecution(
       plane,
       item,
       workerOf(execution),
-      state === "SUCCEEDED" ? "IN_REVIEW" : state === "CANCELLED" ? "TODO" : "BLOCKED",
+      isWhole ? "IN_REVIEW" : state === "CANCELLED" ? "TODO" : "BLOCKED",
     );
   }
 }
