@@ -67,6 +67,8 @@ const AGREEMENTS = [
 ].flat();
 
 const WORDS = new Map<string, "allow" | "refuse">([
+  ["a", ALLOW],
+  ["b", REFUSE],
   ...AGREEMENTS.map((word) => [word, ALLOW] as const),
   ...["no", "否", "不", "いいえ", "아니요", "아니오", ...STOP].map((word) => [word, REFUSE] as const),
 ]);
@@ -95,7 +97,9 @@ export function readCardAnswer(reply: string): "allow" | "refuse" | undefined {
     .map((part) => part.replace(COURTESIES, "").trim())
     .filter(Boolean);
   const [answer, ...others] = new Set(parts.map((part) => WORDS.get(part)));
-  return others.length === 0 ? answer : undefined;
+  // “嗯……” or “ok...” hesitates.
+  if (others.length > 0 || (answer === ALLOW && /[.。]{2}/.test(text))) return undefined;
+  return answer;
 }
 
 const wordsOf = (text: string) => text.replaceAll(/[^\p{L}\p{N}]+/gu, "");

@@ -57,6 +57,7 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
       "はい",
       "네",
       "Yes, please",
+      "A, thanks",
       "ok 👍🏻",
       "[OK]",
       "好的，谢谢！",
@@ -65,6 +66,16 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
   };
   for (const [answer, texts] of Object.entries(replies))
     expect(texts.map(readCardAnswer)).toEqual(texts.map(() => answer));
-  for (const reply of ["", "A?", "A, B", "ok?", "ok, no", "Thanks!", "ok, but not today", "好的，先别运行"])
-    expect(readCardAnswer(reply)).toBe(undefined);
+  const doubtful = [
+    "",
+    "A?",
+    "A, B",
+    "ok?",
+    "嗯……",
+    "ok, no",
+    "Thanks!",
+    "ok, but not today",
+    "好的，先别运行",
+  ];
+  for (const reply of doubtful) expect(readCardAnswer(reply)).toBe(undefined);
 });

@@ -31,7 +31,8 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
   const t = useTranslate();
   const [last] = runs;
   if (!last) return <span className="text-muted">{t("automation.noRuns")}</span>;
-  const { status, isIncomplete, createdAt } = last;
+  const { status, createdAt } = last;
+  const isLacking = (run: AutomationRunTick) => run.isIncomplete || run.isRejected;
   const isActive = status === "RUNNING" || status === "QUEUED";
   return (
     <span className="flex items-center gap-2.5">
@@ -41,16 +42,14 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
           total: runs.length,
         })}
         ticks={runs
-          .map(
-            (run) => ({ id: run.id, tone: run.isIncomplete ? "warning" : TICK_TONES[run.status] }) as const,
-          )
+          .map((run) => ({ id: run.id, tone: isLacking(run) ? "warning" : TICK_TONES[run.status] }) as const)
           .toReversed()}
       />
       <span
         className={cn(
           "truncate text-muted",
           isActive && "text-accent-ink",
-          isIncomplete && "text-warning-ink",
+          isLacking(last) && "text-warning-ink",
           status === "FAILED" && "text-danger-ink",
         )}
       >
