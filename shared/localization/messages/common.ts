@@ -29,13 +29,13 @@ export const commonMessages = defineMessages({
   "common.changing.stay": ["继续修改", "Keep going", "変更を続ける", "계속 변경"],
   "common.shownOnce.title": [
     "离开后无法再次查看",
-    "This can't be shown again",
+    "A new key or link can't be shown again",
     "離れると再表示できません",
     "나가면 다시 볼 수 없습니다",
   ],
   "common.shownOnce.description": [
-    "如果还没有保存页面上显示的密钥或链接，请先复制。",
-    "Copy the key or links on this page first, if you haven't kept them.",
+    "如果还没有保存仍在显示的新密钥或链接，请先复制。",
+    "Copy what is still open in your tabs first, if you haven't kept it.",
     "表示中のキーやリンクをまだ保存していない場合は、先にコピーしてください。",
     "표시된 키나 링크를 아직 저장하지 않았다면 먼저 복사하세요.",
   ],

@@ -28,7 +28,7 @@ export function useSaveOnLeaving(unsaved: string | undefined, save: (text: strin
     return (await Promise.all(all.values())).every(Boolean);
   }
   const ask = async () => (isGivenUp.current = await confirmDiscard());
-  useTabCloseGuard(unsaved !== undefined || isSending, ask, saveNow);
+  useTabCloseGuard(unsaved !== undefined || isSending, ask, { save: saveNow });
   const saveRest = useEffectEvent(() => isGivenUp.current || void saveNow());
   useEffect(() => () => void saveRest(), []);
   return { isSending, saveNow: () => void saveNow() };

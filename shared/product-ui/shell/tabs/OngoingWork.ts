@@ -32,7 +32,7 @@ export function OngoingWork() {
   const t = useTranslate();
   const confirm = useConfirm();
   const isOngoing = useSyncExternalStore(subscribe, () => ongoing.size > 0);
-  useTabCloseGuard(isOngoing, async () => {
+  async function ask(): Promise<boolean | undefined> {
     const soon = new Promise((resolve) => void setTimeout(resolve, ENDS_SOON_MS));
     await Promise.race([Promise.allSettled(ongoing.keys()), soon]);
     if (ongoing.size === 0) return undefined;
@@ -44,6 +44,7 @@ export function OngoingWork() {
       confirmLabel: t("work.attachments.leave.confirm"),
       dangerous: true,
     });
-  });
+  }
+  useTabCloseGuard(isOngoing, ask, { question: "changes" });
   return undefined;
 }

@@ -10,6 +10,11 @@ export type CloseGuard = (isSlow: boolean) => boolean | undefined | Promise<bool
 interface GuardOptions {
   /** Saves what it guards, before anybody is asked about the rest, and resolves to whether that succeeded. */
   readonly save?: () => Promise<boolean>;
+  /**
+   * What it asks about, unless that is texts. Whoever gives up one thing is still asked about the others, and once about
+   * each.
+   */
+  readonly question?: "changes" | "shownOnce";
   /** What it stands in and may go without its tab, such as the content of a page's tabs. */
   readonly parts?: readonly symbol[];
   /**
@@ -44,7 +49,11 @@ export const useDocumentTabVisible = (): boolean => use(DocumentTabVisibleContex
  * While `dirty`, `guard` is asked before the tab is closed or navigated elsewhere, and before the window, the workspace
  * or the sign-in ends. What is typed outside of tabs is asked about only then.
  */
-export function useTabCloseGuard(dirty: boolean, guard: CloseGuard, save?: () => Promise<boolean>): void {
+export function useTabCloseGuard(
+  dirty: boolean,
+  guard: CloseGuard,
+  { save, question }: Pick<GuardOptions, "save" | "question"> = {},
+): void {
   const { addCloseGuard } = useSurroundingTab();
   const ask = useEffectEvent(guard);
   const saveNow = useEffectEvent(async () => (await save?.()) !== false);
@@ -52,9 +61,12 @@ export function useTabCloseGuard(dirty: boolean, guard: CloseGuard, save?: () =>
   useEffect(
     () =>
       dirty
-        ? addCloseGuard((isSlow) => ask(isSlow), savesItself ? { save: () => saveNow() } : {})
+        ? addCloseGuard((isSlow) => ask(isSlow), {
+            ...(savesItself && { save: () => saveNow() }),
+            ...(question && { question }),
+          })
         : undefined,
-    [dirty, addCloseGuard, savesItself],
+    [dirty, addCloseGuard, savesItself, question],
   );
 }
 
@@ -151,9 +163,9 @@ function followSave(save: () => Promise<boolean>): Write {
 }
 
 /**
- * Asks once about all texts, and then about what runs; undefined when there is nothing, so that nobody has to wait. What
- * saves itself does so first, and what is being saved isn't asked about, unless that takes long. If it fails, its form
- * stays and says so.
+ * Asks once about all texts, once about each other thing, and then about what runs; undefined when there is nothing, so
+ * that nobody has to wait. What saves itself does so first, and what is being saved isn't asked about, unless that takes
+ * long. If it fails, its form stays and says so.
  */
 function confirmDiscard(isLeft: (entry: Entry) => boolean): Promise<boolean> | undefined {
   const guards = () =>
@@ -175,10 +187,13 @@ function confirmDiscard(isLeft: (entry: Entry) => boolean): Promise<boolean> | u
     const others = guards().flatMap(([guard, { outlivesWorkspace }]) =>
       saves.has(guard) || outlivesWorkspace ? [] : [guard],
     );
+    const givenUp = new Set<GuardOptions["question"]>();
     for (const guard of [...unsaved, ...others]) {
+      const question = closeGuards.get(guard)?.question;
+      if (givenUp.has(question)) continue;
       const mayDiscard = await guard(answer === undefined);
       if (mayDiscard === false) return false;
-      if (mayDiscard) break;
+      if (mayDiscard) givenUp.add(question);
     }
     for (const [guard, { outlivesWorkspace }] of guards())
       if (outlivesWorkspace && (await guard(answer === undefined)) === false) return false;

@@ -11,6 +11,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { DictationButton } from "../../dictation/DictationButton.tsx";
 import { followUpload } from "./OngoingWork.ts";
+import { useShownOnce } from "./useShownOnce.ts";
 import { confirmDocumentTabsClose, confirmWindowLeave, hasUnsaved } from "./documentTab.ts";
 
 /** A form that stays open, as it stands in many pages. */
@@ -144,6 +145,25 @@ test("whoever closes the window while many records are being changed is asked", 
   await act(async () => second.resolve());
   expect(changed).toEqual(["a", "b"]);
   await waitFor(() => expect(hasUnsaved()).toBe(false));
+});
+
+test("whoever gives up a text is still asked about a key that can't be shown again, and the other way round", async () => {
+  function Key() {
+    useShownOnce();
+    return undefined;
+  }
+  await show(
+    <>
+      <Key />
+      <Key />
+      <Limits save={async () => undefined} />
+    </>,
+  );
+  await user.click(screen.getByRole("checkbox"));
+  const mayLeave = confirmWindowLeave();
+  await user.click(await screen.findByRole("button", { name: "Leave anyway" }));
+  await answer("Discard");
+  expect(await mayLeave).toBe(true);
 });
 
 test("what is being dictated is there before the window closes", async () => {

@@ -6,12 +6,12 @@ import { useTabCloseGuard } from "./documentTab.ts";
 export function useShownOnce(isShown = true): void {
   const t = useTranslate();
   const confirm = useConfirm();
-  useTabCloseGuard(isShown, () =>
+  const ask = () =>
     confirm({
       title: t("common.shownOnce.title"),
       description: t("common.shownOnce.description"),
       confirmLabel: t("work.attachments.leave.confirm"),
       dangerous: true,
-    }),
-  );
+    });
+  useTabCloseGuard(isShown, ask, { question: "shownOnce" });
 }
