@@ -11,6 +11,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { conversationShareMessages } from "@corvane/localization/messages/conversationShare.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
+import { literalHtml } from "@corvane/client-sdk/text/literalHtml.ts";
 
 export const SHARE_FILE_PATH = "/share/file";
 
@@ -45,6 +46,7 @@ const STYLE = `
   pre { max-height: 30rem; overflow: auto; padding: 0.75rem 1rem; }
   table { border-collapse: collapse; display: block; overflow-x: auto; overflow-wrap: normal; }
   th, td { border: 1px solid var(--line); padding: 0.375rem 0.75rem; }
+  .user p, .user table { margin: 0; }
   blockquote { border-left: 2px solid var(--line); color: var(--muted); margin-left: 0; padding-left: 1rem; }`;
 
 const text = (key: keyof typeof conversationShareMessages, locale: Locale) =>
@@ -78,8 +80,7 @@ function renderMessage(
   index: number,
 ): string {
   const { role, attachments, process = [] } = message;
-  const isPlain =
-    role === "user" || message.text.length > MAX_MARKDOWN_LENGTH || isTooCostlyToParse(message.text);
+  const isPlain = message.text.length > MAX_MARKDOWN_LENGTH || isTooCostlyToParse(message.text);
   const steps = `<details class="conversation-share-process"><summary>${text("conversationShare.processTitle", locale)}</summary>${process.map(renderStep).join("")}</details>`;
   const files = attachments.map(({ name, size }, position) => {
     const place = `${index}.${position}`;
@@ -89,9 +90,8 @@ function renderMessage(
         : escapeHtml(name);
     return `<div class="note">${label} · ${createFormatter(locale).bytes(size)}</div>`;
   });
-  const body = isPlain
-    ? `<div class="plain">${escapeHtml(message.text)}</div>`
-    : markdownToHtml(message.text);
+  const draw = role === "user" ? literalHtml : markdownToHtml;
+  const body = isPlain ? `<div class="plain">${escapeHtml(message.text)}</div>` : draw(message.text);
   return `<article class="${role}">${process.length > 0 ? steps : ""}${body}${files.join("")}</article>`;
 }
 

@@ -55,6 +55,12 @@ test("numbers, boxes and indents of lists stay, and so do the columns of a sprea
   expect(
     literalBlocks("\tMon\nAnn\t1\n\n## Plan\na|b\n-|-\n1|2\\|3\n```js\nx\n```").map(({ kind }) => kind),
   ).toEqual(["columns", "lines", "heading", "table", "code"]);
+  const rows = [
+    ["", "Mon", "Tue", "Wed"],
+    ["Ann", "", "5", ""],
+  ];
+  // The last row's end is trimmed.
+  expect(literalBlocks("\tMon\tTue\tWed\nAnn\t\t5")).toEqual([{ kind: "columns", rows }]);
 });
 
 test("other programs get the blanks, lines and cells of a literal text", () => {

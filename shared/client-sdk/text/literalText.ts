@@ -91,15 +91,28 @@ function itemOf(line: string): LiteralItem | undefined {
 
 const isListed = (line: string) => /^[ \t]*(?:-|\d{1,4}[.)])[ \t]+\S|^[ \t]*\d{1,4}[、．）]/.test(line);
 
-function columnsAt(lines: readonly string[], start: number): [LiteralBlock, number] | undefined {
-  const rows: string[][] = [];
-  for (let cells = lines[start]?.split("\t"); cells && cells.length === (rows[0] ?? cells).length;) {
-    rows.push(cells);
-    cells = lines[start + rows.length]?.split("\t");
-  }
-  // Tabs at the start alone are an indent.
-  const isTable = rows.length > 1 && rows.some((cells) => cells.slice(0, -1).some((cell) => /\S/.test(cell)));
-  return isTable ? [{ kind: "columns", rows }, start + rows.length] : undefined;
+/** Gives the rows that begin with a line. Reads each line once, also where thousands are only indented by a tab. */
+function columnReader(lines: readonly string[]): (start: number) => string[][] | undefined {
+  let plainUntil = 0;
+  return (start) => {
+    if (start < plainUntil || !lines[start]?.includes("\t")) return undefined;
+    const rows: string[][] = [];
+    for (let at = start; at < lines.length; at += 1) {
+      const cells = lines[at]?.split("\t") ?? [];
+      const missing = (rows[0]?.length ?? 0) - cells.length;
+      // Without the blanks at its end, a text's last row lacks the empty cells that stood there.
+      const isCut = missing > 0 && cells.length > 1 && at === lines.length - 1;
+      if (isCut) cells.push(...Array<string>(missing).fill(""));
+      else if (missing !== 0 && at > start) break;
+      rows.push(cells);
+    }
+    // Tabs at the start alone are an indent.
+    const isTable =
+      rows.length > 1 && rows.some((cells) => cells.slice(0, -1).some((cell) => /\S/.test(cell)));
+    if (isTable) return rows;
+    plainUntil = start + rows.length;
+    return undefined;
+  };
 }
 
 const CLOSING_FENCE = /^ {0,3}(`{3,})\s*$/;
@@ -118,9 +131,13 @@ function blockAt(
   start: number,
   hasHeadings: boolean,
   fences: Uint32Array | undefined,
+  columnsAt: ReturnType<typeof columnReader>,
 ): [LiteralBlock, number] | undefined {
   const line = lines[start] ?? "";
-  if (line.includes("\t")) return columnsAt(lines, start);
+  if (line.includes("\t")) {
+    const rows = columnsAt(start);
+    return rows && [{ kind: "columns", rows }, start + rows.length];
+  }
   const [, fence, language = ""] = FENCE.exec(line) ?? [];
   if (fence) {
     if (fence.length > (fences?.[start + 1] ?? 0)) return undefined;
@@ -157,11 +174,12 @@ export function literalBlocks(text: string): LiteralBlock[] {
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
   const hasHeadings = PLAIN_HEADING.test(text);
   const fences = text.includes("```") ? longestFences(lines) : undefined;
+  const columnsAt = columnReader(lines);
   const blocks: LiteralBlock[] = [];
   for (let at = 0; at < lines.length;) {
     const line = lines[at] ?? "";
     const [block, next] =
-      blockAt(lines, at, hasHeadings, fences) ??
+      blockAt(lines, at, hasHeadings, fences, columnsAt) ??
       (isListed(line) ? listAt(lines, at) : [{ kind: "lines", text: line } as const, at + 1]);
     const last = blocks.at(-1);
     if (block.kind === "lines" && last?.kind === "lines")

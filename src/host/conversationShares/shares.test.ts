@@ -27,6 +27,7 @@ const snapshot = (
       attachments,
       attachmentIds,
     },
+    { role: "user", text: "<i>Ann</i>\t1\nBob\t2", attachments: [], attachmentIds: [] },
   ],
 });
 
@@ -70,6 +71,7 @@ test("a share and its file are public until their author revokes it", async () =
   const url = shares.url(share.id);
   const page = await (await fetch(url)).text();
   expect(page).toContain("<strong>Done</strong>");
+  expect(page).toContain("<td>&lt;i&gt;Ann&lt;/i&gt;</td><td>1</td>");
   expect(page).not.toMatch(/<script|<b>|javascript:|local-id/);
   const fileUrl = new URL(/href="(\/share\/file[^"]+)/.exec(page)?.[1]?.replace("&amp;", "&") ?? "", url);
   expect(await (await fetch(fileUrl)).text()).toBe("hello");
