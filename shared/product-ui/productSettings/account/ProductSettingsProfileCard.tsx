@@ -12,7 +12,7 @@ import { ProductProfileAvatarPicker, type AvatarChoice } from "./ProductProfileA
 const MAX_ABOUT_ME = 2000;
 
 /** Empty, or 5 to 20 digits with the usual separators. */
-const isPhoneNumber = (text: string) => /^(?:\+?[ ()-]*(?:\d[ ()-]*){5,20})?$/.test(text.trim());
+const isPhoneNumber = (text: string) => /^(?:\+?[ ()./-]*(?:\d[ ()./-]*){5,20})?$/.test(text.trim());
 
 export interface ProfileValues extends AvatarChoice {
   readonly displayName: string;
