@@ -42,6 +42,7 @@ function AddParticipant({ view, roomId, onSaved }: RoomMembersProps) {
     },
     {
       errors: { ...chatErrors, fallback: "groupChat.action.participantAddFailed" },
+      concurrent: true,
       onSuccess(type) {
         if (type)
           productToast.success(
@@ -61,7 +62,7 @@ function AddParticipant({ view, roomId, onSaved }: RoomMembersProps) {
           choices={useDirectoryChoices(entries)}
           selected={[]}
           loading={directory.isPending || add.isPending}
-          onPick={add.mutate}
+          onPick={(key) => add.pendingInputs.includes(key) || add.mutate(key)}
         />
       </PopoverContent>
     </Popover>
@@ -86,6 +87,7 @@ export function RoomMembers(props: RoomMembersProps) {
       api.updateParticipantRole(roomId, targetId, role === "ADMIN" ? "ADMIN" : "MEMBER"),
     {
       errors: { ...chatErrors, fallback: "groupChat.admin.updateFailed" },
+      concurrent: true,
       onSuccess(_result, { role }) {
         productToast.success(t(`groupChat.admin.${role === "ADMIN" ? "promoted" : "demoted"}`));
         onSaved();
