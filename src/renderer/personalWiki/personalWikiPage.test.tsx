@@ -100,8 +100,9 @@ function start() {
         return snapshot(repositoryId);
       },
       createRepositoryEntry(_workspaceId, repositoryId, { name }) {
-        write(`${name}.md`, "");
-        return { path: `${name}.md`, snapshot: snapshot(repositoryId) };
+        const path = [`${name}.md`, `${name} 1.md`].find((each) => !files.has(each)) ?? "";
+        write(path, "");
+        return { path, snapshot: snapshot(repositoryId) };
       },
       deleteRepositoryEntry(_workspaceId, repositoryId, path) {
         trash.push(read(path).bodyMarkdown);
@@ -221,6 +222,27 @@ test("a new note is called what its first title says, and whoever writes it goes
   expect(editor.isConnected).toBe(true);
   await typeInto("Untitled.md", " to Rome");
   await waitFor(() => expect(files.get("Trip.md")?.text).toBe("# Trip to Rome"));
+});
+
+test("of notes that are written one after the other, each keeps its text", async () => {
+  const { open, files } = start();
+  await open("fast", "/wiki?repository=one&path=Plan.md");
+  await screen.findByRole("textbox", { name: "Plan.md" });
+  for (const [name, title] of [
+    ["Untitled", "Trip"],
+    ["Untitled 1", "Costs"],
+    ["Untitled", "Team"],
+  ] as const) {
+    await press("New note");
+    await screen.findByRole("textbox", { name: `${name}.md` });
+    await typeInto(`${name}.md`, `# ${name}`);
+    await waitFor(() => expect(files.get(`${name}.md`)?.text).toBe(`# ${name}`));
+    await typeInto(`${name}.md`, title, name);
+    await waitFor(() => expect(files.get(`${name}.md`)?.text).toBe(`# ${title}`));
+  }
+  await press("New note");
+  await waitFor(() => expect(files.get("Team.md")?.text).toBe("# Team"));
+  expect([files.get("Trip.md")?.text, files.get("Costs.md")?.text]).toEqual(["# Trip", "# Costs"]);
 });
 
 test("a note that another desktop renames stays open under its new name", async () => {

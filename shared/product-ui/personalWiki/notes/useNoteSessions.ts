@@ -24,6 +24,8 @@ export const noteDraftsKey = (draftScope: string, repositoryId: string): string 
 interface NotePage extends Pick<NotePort, "save" | "readChanged"> {
   /** Resolves to the note's path from then on. */
   readonly nameByTitle: (document: WikiDocument) => Promise<string>;
+  /** Also of a note that is no longer in view. */
+  readonly onNamed: (repositoryId: string, from: string, to: string) => void;
   readonly findNames: (query: string, document: WikiDocument) => Promise<readonly WikiName[]>;
   readonly onFollow: (target: string, document: WikiDocument) => void;
 }
@@ -68,6 +70,8 @@ export interface NoteSessions {
   readonly move: (repositoryId: string, from: string, to: string) => void;
   /** Notes that have got another name are found only there from now on. */
   readonly followMoves: () => void;
+  /** Makes a note while no other one is getting its title as a name: the new one could get the name that is given up. */
+  readonly inTurn: <Result>(task: () => Promise<Result>) => Promise<Result>;
   /** Something else may be there from now on. */
   readonly forget: (repositoryId: string, path: string) => void;
 }
@@ -82,6 +86,20 @@ export function useNoteSessions({
   const [notes] = useState(() => new Map<string, OpenNote>());
 
   const [api] = useState((): NoteSessions => {
+    let last: Promise<unknown> = Promise.resolve();
+    function inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
+      const result = last.then(task);
+      last = result.catch(() => undefined);
+      return result;
+    }
+
+    async function nameByTitle(note: OpenNote, document: WikiDocument): Promise<void> {
+      const { repositoryId, path } = document;
+      const named = await note.page.nameByTitle(document);
+      moveNote(note.session, named);
+      if (named !== path) note.page.onNamed(repositoryId, path, named);
+    }
+
     /** Those of other pages too. */
     const at = (repositoryId: string, path: string) => {
       const shared = [...openNotes.values()].flatMap((note) => note.deref() ?? []);
@@ -100,7 +118,7 @@ export function useNoteSessions({
         readChanged: (...values) => note.page.readChanged(...values),
         keepDraft: (current, draft) => writeDraft(draftsKey + current.path, draft),
         savesByItself: !isExternal,
-        nameByTitle: async (current) => moveNote(note.session, await note.page.nameByTitle(current)),
+        nameByTitle: (current) => inTurn(() => nameByTitle(note, current)),
       };
       const links = {
         findNames: (query: string) => note.page.findNames(query, note.session.document),
@@ -177,6 +195,7 @@ export function useNoteSessions({
           notes.set(keyOf(note.session), note);
         }
       },
+      inTurn,
       forget(repositoryId, path) {
         const place = noteKey(repositoryId, path);
         for (const known of [notes, openNotes])

@@ -66,6 +66,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     draftScope: props.draftScope,
     save: props.onSaveDocument,
     nameByTitle: props.onNameDocument,
+    onNamed: (from, path, named) => from === repositoryId && follow(path, named),
     async readChanged(document) {
       if (isExternalDocument(document) || !wiki || document.repositoryId !== wiki.repositoryId) {
         try {
