@@ -26,13 +26,16 @@ export function memberRights(viewer: Person, member: Person) {
 export const grantableRoles = (viewer: Person) =>
   EDITABLE_ROLES.filter((role) => role !== "OWNER" || viewer.role === "OWNER");
 
-/** The distinct addresses of a pasted list, in lower case, also from entries like "Ann Lee <ann@example.com>". */
+/** A name before its address, as mail programs copy it: "Ann Lee <ann@example.com>" or "Lee, Ann <ann@example.com>". */
+const NAMED_ADDRESS = /(^|[,;，；、\n])[^@<>;；\n]{0,200}<([^<>\s]+)>/g;
+
+/** The distinct addresses of a pasted list, in lower case. */
 export const invitationEmails = (text: string): string[] => [
   ...new Set(
     text
       .toLowerCase()
-      .split(/[,;，；、\n]+/)
-      .flatMap((entry) => /^[^@<>]*<([^<>\s]+)>\s*$/.exec(entry)?.[1] ?? entry.split(/\s+/))
+      .replace(NAMED_ADDRESS, "$1$2")
+      .split(/[,;，；、<>\s]+/)
       .filter(Boolean),
   ),
 ];

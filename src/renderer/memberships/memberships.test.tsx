@@ -119,7 +119,7 @@ test("the invitation form blocks 21 addresses, and keeps the links issued before
   await type("Email addresses", Array.from({ length: 21 }, (_, at) => `${at}@x.cn`).join());
   expect(button("Create invitations")?.disabled).toBe(true);
 
-  await type("Email addresses", "A@x.cn；a@x.cn b@x.cn、c@x.cn");
+  await type("Email addresses", "Lee, Ann <A@x.cn>；a@x.cn b@x.cn、c@x.cn");
   await press("Create invitations");
   await screen.findByText("b@x.cn: This address already belongs to a member.");
   expect(pageText()).toContain("corvane://invite/secret-a");

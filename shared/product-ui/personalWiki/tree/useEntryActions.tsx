@@ -55,9 +55,7 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
       const name = t("personalWiki.untitledNote");
       documents.requestFocus();
       // The page selects the new note, which then takes the active tab's place.
-      await documents.sessions.inTurn(() =>
-        props.onCreateEntry(repositoryId, { kind, name, parentPath }),
-      );
+      await documents.sessions.inTurn(() => props.onCreateEntry(repositoryId, { kind, name, parentPath }));
       expand(parentPath);
       documents.setView("file");
     }, t("personalWiki.entryCreated"));
