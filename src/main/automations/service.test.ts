@@ -339,9 +339,13 @@ test("a run that has ended with a question lacks its answer, until somebody give
     await service.recoverWorkspaceConversations(workspaceId);
     return (await service.loadDetail(workspaceId, id)).runs[0]?.omissions;
   };
-  const asked = [...(session?.history ?? []), { kind: "status" }];
+  const question = { kind: "tool", toolCall: { id: "1", awaitingUserInput: true } };
+  const asked = [...(session?.history ?? []), question, { kind: "status" }];
   expect(await end("waiting_input", asked)).toEqual([{ reason: "NO_REPLY" }]);
-  expect(await end("completed", [...asked, { kind: "user-message" }, { kind: "status" }])).toEqual([]);
+  const nextRun = { kind: "user-message", messageId: "automation-run:2" };
+  expect(await end("completed", [...asked, nextRun, { kind: "status" }])).toEqual([{ reason: "NO_REPLY" }]);
+  const answer = [{ kind: "user-message" }, { kind: "agent-message" }, { kind: "status" }];
+  expect(await end("completed", [...asked, ...answer])).toEqual([]);
 });
 
 test("what was cut off by closing the application goes on the same day, and isn't held against it", async () => {

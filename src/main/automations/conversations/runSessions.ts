@@ -1,5 +1,6 @@
 import { CONVERSATION_INTERRUPTED } from "@corvane/client-sdk/automations/runs.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { isWorkbenchClarification } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { noteOmission, refusalIn, type Omission } from "@corvane/client-sdk/results/omissions.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { INTERRUPTED } from "../../workbench/records/history.ts";
@@ -41,9 +42,14 @@ function endedTurn({ history, state }: StoredWorkbenchSession, start: number) {
   return history.slice(start, next < 0 ? undefined : next);
 }
 
-/** Its agent has ended with a question, and waits. */
-const isAsking = ({ history, state }: StoredWorkbenchSession, start: number): boolean =>
-  state === "waiting_input" && history.findLastIndex(({ kind }) => kind === "user-message") === start;
+/** Its agent has ended with a question that nobody has answered. The next run, which may follow there, is no answer. */
+function isAsking(session: StoredWorkbenchSession, start: number): boolean {
+  const next = session.history.slice(start + 1).find(({ kind }) => kind === "user-message");
+  if (next?.kind !== "user-message") return session.state === "waiting_input";
+  const last = endedTurn(session, start)?.findLast(({ kind }) => kind !== "status");
+  const hasAsked = last?.kind === "tool" && isWorkbenchClarification(last.toolCall);
+  return hasAsked && next.messageId?.startsWith(messageIdOf("")) === true;
+}
 
 /**
  * What the agent was refused in all turns of a run, once they have ended, and whether it still asks something. Nobody
