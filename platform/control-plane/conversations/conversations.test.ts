@@ -1,5 +1,6 @@
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
+import { listAllConversations } from "@corvane/client-sdk/conversations/loader.ts";
 import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { expect, test } from "vitest";
 import { testAgent } from "../agents/testing/workers.ts";
@@ -40,6 +41,16 @@ async function start() {
     others: workspaceApi(client, { ...other, bearer: other.accessToken }),
   };
 }
+
+test("a list of all conversations goes on behind its first page", async () => {
+  const { api, id, read } = await start();
+  const { workerId } = (await read()).session.target;
+  for (let index = 0; index < 100; index += 1)
+    await api.createConversationV1({ workerId, title: `Topic ${index}` });
+  const listed = await listAllConversations((...page) => api.listConversationsV1(...page));
+  expect(new Set(listed.map((each) => each.id)).size).toBe(101);
+  expect(listed.at(-1)?.id).toBe(id);
+});
 
 test("a worker answers each message once, with those that came while it was busy", async () => {
   const { api, others, id, send, read, texts, run, report, claim, plane, scope } = await start();

@@ -1,5 +1,6 @@
 import type { WorkerSummary } from "../agents/workers.ts";
 import type { ControlPlaneClient } from "../controlPlane/client.ts";
+import type { ConversationPage } from "../controlPlane/operations/conversations.ts";
 import { NEWEST_SEQUENCE, ROOM_MESSAGE_PAGE_SIZE } from "../groupChats/records.ts";
 import { present } from "../validation/values.ts";
 import type { Conversation, ConversationWorker, DirectChatPageData } from "./records.ts";
@@ -10,8 +11,25 @@ export const NEWEST_CONVERSATION = {
   cursorId: "ffffffff-ffff-7fff-bfff-ffffffffffff",
 } as const;
 
-const MAX_LISTED_CONVERSATIONS = 100;
+const CONVERSATIONS_PER_PAGE = 100;
+const MAX_CONVERSATION_PAGES = 50;
 const MAX_CONTEXTS_OF_A_KIND = 50;
+
+/** The newest first. */
+export async function listAllConversations(
+  readPage: (updatedBefore: string, cursorId: string, limit: number) => Promise<ConversationPage>,
+): Promise<readonly Conversation[]> {
+  const found = new Map<string, Conversation>();
+  let cursor: Readonly<Record<keyof typeof NEWEST_CONVERSATION, string>> = NEWEST_CONVERSATION;
+  for (let page = 0; page < MAX_CONVERSATION_PAGES; page += 1) {
+    const { items } = await readPage(cursor.updatedBefore, cursor.cursorId, CONVERSATIONS_PER_PAGE);
+    for (const each of items) found.set(each.id, each);
+    const last = items.at(-1);
+    if (!last || items.length < CONVERSATIONS_PER_PAGE) break;
+    cursor = { updatedBefore: last.updatedAt, cursorId: last.id };
+  }
+  return [...found.values()];
+}
 
 const conversationWorker = ({
   id,
@@ -40,10 +58,14 @@ export async function loadDirectChatWorkspaceData(
   beforeSequence = NEWEST_SEQUENCE,
 ): Promise<DirectChatPageData> {
   const { updatedBefore, cursorId } = NEWEST_CONVERSATION;
-  const [workers, page, detail, items, projects] = await Promise.all([
+  const readPage = (before: string, beforeId: string, limit: number) =>
+    client.listConversationsV1(workspaceId, before, beforeId, limit, bearer);
+  const [workers, listed, detail, items, projects] = await Promise.all([
     // Without their instructions, which are long.
     client.listWorkerSummariesV1(tenantId, workspaceId, bearer),
-    client.listConversationsV1(workspaceId, updatedBefore, cursorId, MAX_LISTED_CONVERSATIONS, bearer),
+    conversationId === undefined
+      ? listAllConversations(readPage)
+      : readPage(updatedBefore, cursorId, CONVERSATIONS_PER_PAGE).then(({ items }) => items),
     conversationId === undefined
       ? undefined
       : client.getConversationV1(
@@ -64,7 +86,7 @@ export async function loadDirectChatWorkspaceData(
       ...items.items.map(({ id, title }) => ({ kind: "WORK_ITEM" as const, id, title })),
       ...projects.items.map(({ id, name }) => ({ kind: "PROJECT" as const, id, title: name })),
     ],
-    sessions: withOpened(page.items, detail?.session),
+    sessions: withOpened(listed, detail?.session),
     activeSession: detail?.session,
     messages: detail?.messages ?? [],
     latestSequence: detail?.messages.at(-1)?.sequence ?? 0,

@@ -6,7 +6,7 @@ import {
   type AssistantRecentData,
 } from "@corvane/client-sdk/conversations/assistant.ts";
 import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
-import { NEWEST_CONVERSATION } from "@corvane/client-sdk/conversations/loader.ts";
+import { listAllConversations, NEWEST_CONVERSATION } from "@corvane/client-sdk/conversations/loader.ts";
 import {
   MAX_CONVERSATION_MESSAGE_LENGTH,
   type Conversation,
@@ -34,9 +34,6 @@ const code = (reason: string) => `DESKTOP_ASSISTANT_${reason}`;
 const CACHED_MS = 30_000;
 const MAX_CACHED_OWNERS = 32;
 const RECENT_PAGE_SIZE = 20;
-const SEARCH_PAGE_SIZE = 100;
-/** A search reads no further back. */
-const MAX_SEARCH_PAGES = 50;
 
 export interface AssistantServiceOptions extends Pick<
   GroupChatContext,
@@ -214,17 +211,7 @@ export class DesktopAssistantService {
 
   async searchConversations(workspaceId: string): Promise<readonly Conversation[]> {
     const { api } = await this.#scope(workspaceId);
-    const found = new Map<string, Conversation>();
-    let { updatedBefore, cursorId }: Readonly<Record<"updatedBefore" | "cursorId", string>> =
-      NEWEST_CONVERSATION;
-    for (let page = 0; page < MAX_SEARCH_PAGES; page += 1) {
-      const { items } = await api.listConversationsV1(updatedBefore, cursorId, SEARCH_PAGE_SIZE);
-      for (const each of items) found.set(each.id, each);
-      const last = items.at(-1);
-      if (!last || items.length < SEARCH_PAGE_SIZE) break;
-      ({ updatedAt: updatedBefore, id: cursorId } = last);
-    }
-    return [...found.values()];
+    return listAllConversations((...page) => api.listConversationsV1(...page));
   }
 
   async send(workspaceId: string, input: AssistantSendInput): Promise<AssistantData> {
