@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
 import { createCloudWorkbenchSessionClient } from "@corvane/client-sdk/cloud/sessionClient.ts";
 import { CLOUD_ASSISTANT_ORIGIN } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -126,9 +127,11 @@ test("a second desktop lists, searches, pages and renames a long conversation; a
 
   const { store, list } = startDesktop();
   expect(await list()).toMatchObject([{ id, remoteRecord: true, title: "Plan the offsite", mode: "PLAN" }]);
-  expect(await store.search(scope.workspaceId, "lighthouse")).toMatchObject([
-    { match: "content", sequence: 1201 },
-  ]);
+  const found = [{ match: "content", sequence: 1201 }];
+  expect(await store.search(scope.workspaceId, "lighthouse")).toMatchObject(found);
+  const far = startDesktop();
+  far.network = (_, send) => delay(1600).then(send);
+  expect(await far.store.search(scope.workspaceId, "lighthouse")).toMatchObject(found);
   expect(await store.historyPage(id, { limit: 2, beforeSequence: 11 })).toMatchObject({
     entries: history.slice(8, 10),
     total: 2500,

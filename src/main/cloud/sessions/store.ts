@@ -49,6 +49,8 @@ interface CloudPage extends Pick<CloudSessionPage, "items" | "deletedIds"> {
 
 /** Local conversations don't wait longer than this for those in the cloud. */
 const CLOUD_WAIT_MS = 1500;
+/** A search that has found nothing here does. */
+const CLOUD_SEARCH_MS = 10_000;
 const EMPTY_PAGE: WorkbenchHistoryPage = { entries: [], hasMoreBefore: false, hasMoreAfter: false, total: 0 };
 
 type Session = StoredWorkbenchSession;
@@ -245,7 +247,8 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     // To the cloud, no query means every session.
     if (query.trim() === "") return results;
     const found = new Set(results.map(({ sessionId }) => sessionId));
-    const others = (await this.#cloudPage(owner, query)).items.filter(({ id }) => !found.has(id));
+    const patience = results.length === 0 ? CLOUD_SEARCH_MS : CLOUD_WAIT_MS;
+    const others = (await this.#cloudPage(owner, query, patience)).items.filter(({ id }) => !found.has(id));
     return results.concat(
       others.map(({ id, title, updatedAt, searchMatch }) =>
         present({
@@ -332,7 +335,11 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   }
 
   /** As last read when the cloud is out of reach or slow; the local results stand without it. */
-  async #cloudPage(owner: WorkbenchOwnerScope, query: string): Promise<CloudPage> {
+  async #cloudPage(
+    owner: WorkbenchOwnerScope,
+    query: string,
+    patience = CLOUD_WAIT_MS,
+  ): Promise<CloudPage> {
     const key = workbenchOwnerKey(owner);
     const { client, onError } = this.#context;
     const read = async (): Promise<CloudPage> => {
@@ -356,8 +363,8 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
       return { items, deletedIds, older };
     };
     try {
-      const patience = this.#isSilent() ? 0 : CLOUD_WAIT_MS;
-      return await withTimeout(read(), patience, "WORKBENCH_CLOUD_SESSIONS_TIMEOUT");
+      const wait = this.#isSilent() ? 0 : patience;
+      return await withTimeout(read(), wait, "WORKBENCH_CLOUD_SESSIONS_TIMEOUT");
     } catch (failure) {
       onError(failure);
       return (query === "" && this.#cloudPages.get(key)) || { items: [] };
