@@ -51,10 +51,11 @@ test("a workbook whose charts or pictures are missing says so", async () => {
 
 test("a sheet that has more than is shown says so at its end", async () => {
   const cell = (name: string) => `<row><c r="${name}"><v>1</v></c></row>`;
-  const page = await preview(workbookOf(["A5000", "A5001", "IW1"].map(cell)));
+  const blanks = `<row><c r="A5001" s="1"/><c r="IW5001" s="1"></c></row>`;
+  const page = await preview(workbookOf([...["A5000", "A5001", "IW1"].map(cell), blanks]));
   const shown = withWorkbookNotices(withLazyRowGroups(page ?? ""), { drawings: "", cut: "More" });
   const sheets = Array.from(shown.matchAll(/<section.*?<\/section>/gs), ([sheet]) => sheet);
-  expect(sheets.map((sheet) => sheet.endsWith(">More</p></section>"))).toEqual([false, true, true]);
+  expect(sheets.map((sheet) => sheet.endsWith(">More</p></section>"))).toEqual([false, true, true, false]);
 });
 
 test.each([

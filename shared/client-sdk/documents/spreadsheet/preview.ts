@@ -3,7 +3,7 @@ import { Utf8Writer } from "../../text/utf8Writer.ts";
 import type { InflateRaw } from "../../zip/reader.ts";
 import { CUT_MARK, DRAWINGS_MARK } from "./notice.ts";
 import { cellReference, columnName } from "./references.ts";
-import type { Sheet } from "./sheet.ts";
+import type { Cell, Sheet } from "./sheet.ts";
 import { openWorkbook, type Workbook } from "./workbook.ts";
 
 /** For all sheets together: a tiny file can claim millions of cells, or repeat one huge string. */
@@ -116,7 +116,9 @@ function writeRows(
     if (!page.write(html, limit)) return false;
     page.write("</tr>");
   }
-  return lastFilled <= rowCount && !sheet.isTruncated;
+  const isLeftOut = ([row, cells]: [number, ReadonlyMap<number, Cell>]) =>
+    row > rowCount && cells.values().some(({ value }) => value !== "");
+  return !sheet.isTruncated && !sheet.cells.entries().some(isLeftOut);
 }
 
 /**

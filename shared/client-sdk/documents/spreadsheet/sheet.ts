@@ -93,15 +93,18 @@ export function readSheet(name: string, xml: string, readCell: ReadCell): Sheet 
     if (height !== undefined && number <= MAX_XLSX_ROWS)
       rowHeights.set(number, clamp(Math.round((height * 4) / 3), 18, 240));
     for (const cell of scan.cells.all(element.content)) {
+      // Prepared rows and columns, which have a format only, are no loss.
+      const isFilled = cell.content !== "";
       if (count >= MAX_XLSX_CELLS) {
-        isTruncated = true;
-        break;
+        isTruncated ||= isFilled;
+        if (isTruncated) break;
+        continue;
       }
       const attributes = attributesOf(cell);
       const position = parseCellReference(attributes.get("r"));
       if (!position || position.row > MAX_ROW_NUMBER) continue;
       if (position.column > MAX_XLSX_COLUMNS) {
-        isTruncated = true;
+        isTruncated ||= isFilled;
         continue;
       }
       count += 1;
