@@ -180,17 +180,21 @@ test("a proposal holds no secret, and nothing that the member couldn't choose", 
 test("in a large company, the model is told whom the user names, and the user can choose anybody", async () => {
   const asks = { key: "s1", component: "native.member", settings: { label: "Approval" } };
   const { api, model, request, create, plane, scope } = await setUp([{ summary: "Asks.", add: [asks] }]);
-  const people = Array.from({ length: 80 }, (_, index) => `Colleague ${index}`).concat("Zoe Zimmer");
-  for (const name of people) {
-    const { id } = createAccount(plane, `${name.replace(" ", ".")}@example.com`);
+  const people = Array.from({ length: 80 }, (_, index) => `Al Colleague ${index}`).concat(
+    "Zoe Zimmer",
+    "张建国",
+  );
+  for (const [index, name] of people.entries()) {
+    const { id } = createAccount(plane, `${index}@example.com`);
     plane.sql.run`UPDATE profiles SET display_name = ${name} WHERE actor_id = ${id}`;
     joinWorkspace(plane, scope.workspaceId, id, "MEMBER");
   }
   const id = await create();
-  const built = await api.buildOrchestrationAssistant(id, request("Zoe approves it"));
+  const built = await api.buildOrchestrationAssistant(id, request("Zoe approves it, then 请建国确认"));
   const asked = model.requests[0]?.messages[0]?.content;
   expect(asked).toContain('"name":"Zoe Zimmer"');
-  expect(asked).toContain('"missing":{"member":22}');
+  expect(asked).toContain('"name":"张建国"');
+  expect(asked).toContain('"missing":{"member":23}');
 
   const { planId, proposalRevision, requiredBindings } = built;
   const slotId = requiredBindings.find(({ resource }) => resource === "member")?.slotId ?? "";

@@ -54,11 +54,17 @@ export type AssistantResources = ReturnType<typeof assistantResources>;
 /** What a model is told of them: above all those that a text names, and how many more there are. */
 export function toldResources({ resources }: AssistantResources, text: string) {
   const read = text.toLowerCase();
-  /** People are often called by a part of their name. */
+  const words = new Set(read.split(/[^\p{L}\p{N}]+/u));
+  /** A given name follows the family name where no space stands between them. */
+  const isNamed = (word: string) =>
+    words.has(word) || (/^[\p{sc=Han}\p{sc=Hangul}]{3,}$/u.test(word) && read.includes(word.slice(-2)));
+  /** People are often called by a part of their name. Short ones are also parts of other words. */
   const nameRank = ({ ref, name }: AssistantResource) => {
     const called = name.toLowerCase();
     if (read.includes(called) || read.includes(`"${ref}"`)) return 0;
-    return called.split(/\s+/).some((word) => word.length > 1 && read.includes(word)) ? 1 : 2;
+    const parts = called.split(/\s+/).filter((word) => word.length > 1);
+    if (parts.some(isNamed)) return 1;
+    return parts.some((word) => read.includes(word)) ? 2 : 3;
   };
   const types = [...Map.groupBy(resources, ({ type }) => type)].map(([type, all]) => ({
     type,

@@ -335,11 +335,7 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   }
 
   /** As last read when the cloud is out of reach or slow; the local results stand without it. */
-  async #cloudPage(
-    owner: WorkbenchOwnerScope,
-    query: string,
-    patience = CLOUD_WAIT_MS,
-  ): Promise<CloudPage> {
+  async #cloudPage(owner: WorkbenchOwnerScope, query: string, patience = CLOUD_WAIT_MS): Promise<CloudPage> {
     const key = workbenchOwnerKey(owner);
     const { client, onError } = this.#context;
     const read = async (): Promise<CloudPage> => {
