@@ -126,6 +126,10 @@ export async function deleteProject(screen: Screen, path: string): Promise<void>
     if (tasks.length > 0 || !screen.hasWholeList)
       await screen.actions.deleteProject?.(projectDirectory(path));
     for (const { id } of tasks) screen.memory.forgetTask(id);
+    const { preferences } = screen.memory;
+    preferences.set({
+      archivedTasks: without(preferences.get().archivedTasks, ...tasks.map(({ id }) => id)),
+    });
     forgetProject(screen, path);
   });
 }

@@ -37,12 +37,16 @@ async function startAccount() {
       delete: async (sessionId) => void disk.delete(sessionId),
       list: async (_workspaceId, _owner, { changedSince = 0, ids } = {}) =>
         [...disk.values()].filter((each) => (ids ? ids.includes(each.id) : each.updatedAt >= changedSince)),
-      listWorkbenchPage: async (_workspaceId, page, pageSize) => ({
-        items: [...disk.values()],
-        total: disk.size,
-        page,
-        pageSize,
-      }),
+      listWorkbenchPage: async (_workspaceId, page, pageSize, _owner, ids) => {
+        const all = [...disk.values()].filter(({ id: each }) => ids?.includes(each) ?? true);
+        const shown = Math.min(page, Math.max(1, Math.ceil(all.length / pageSize)));
+        return {
+          items: all.slice((shown - 1) * pageSize, shown * pageSize),
+          total: all.length,
+          page,
+          pageSize,
+        };
+      },
     };
     const desktop = {
       disk,
@@ -190,6 +194,24 @@ test("a takeover refuses the first desktop's stale upload, and the first takes t
   await first.store.releaseCloudSessionReservation(back);
   expect((await inCloud()).state).toBe("failed");
   expect(await first.list()).toEqual([first.disk.get(id)]);
+});
+
+test("the archive lists this computer's conversations beside those of others, and whatever is gone", async () => {
+  const { id, scope, first, startDesktop, session, uploaded } = await startAccount();
+  await first.store.save(session());
+  await uploaded({ updatedAt: 2000 });
+  const second = startDesktop();
+  const own = [randomUUID(), randomUUID()];
+  for (const each of own) second.disk.set(each, session({ id: each, executionLocation: "local" }));
+  const archive = async (ids: string[], page: number) => {
+    const { items, total } = await second.store.listWorkbenchPage(scope.workspaceId, page, 2, undefined, ids);
+    return [items.map((each) => each.id), total];
+  };
+  expect(await archive([id, randomUUID(), ...own], 1)).toEqual([own, 3]);
+  expect(await archive([id, randomUUID(), ...own], 2)).toEqual([[id], 3]);
+  expect(await archive([randomUUID(), ...own], 2)).toEqual([own, 2]);
+  second.network = () => Promise.reject(new Error("offline"));
+  expect(await archive([id, ...own], 1)).toEqual([own, 2]);
 });
 
 test("what was saved during an upload is in the cloud before this desktop is left", async () => {

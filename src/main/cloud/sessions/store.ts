@@ -49,7 +49,7 @@ interface CloudPage extends Pick<CloudSessionPage, "items" | "deletedIds"> {
 
 /** Local conversations don't wait longer than this for those in the cloud. */
 const CLOUD_WAIT_MS = 1500;
-/** A search that has found nothing here does. */
+/** Whoever looks for what only the cloud may have does. */
 const CLOUD_SEARCH_MS = 10_000;
 const EMPTY_PAGE: WorkbenchHistoryPage = { entries: [], hasMoreBefore: false, hasMoreAfter: false, total: 0 };
 
@@ -193,22 +193,54 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     if (!local.listWorkbenchPage) throw new Error("WORKBENCH_PAGE_UNAVAILABLE");
     const localPage = await local.listWorkbenchPage(workspaceId, page, size, given, ids, query);
     if (!ids) return { ...localPage, items: localPage.items.map((item) => this.#asLastSeen(item)) };
-    const wanted = new Set(ids).size;
-    if (!ids.every(isUuid) || localPage.total === wanted) return localPage;
-    if (query && (await local.listWorkbenchPage(workspaceId, 1, 1, given, ids)).total === wanted)
-      return localPage;
+    const held = new Set((await local.list(workspaceId, given, { ids })).map(({ id }) => id));
+    const others = [...new Set(ids)].filter((id) => isUuid(id) && !held.has(id));
+    if (others.length === 0) return localPage;
+    // Some may be in the cloud, behind whose silence those of this computer must not disappear.
     const owner = requireBoundOwner(workspaceId);
-    const { tenantId, accessToken } = await credentials(this.#context, owner);
-    const found = await this.#context.client.archivedPage(
-      tenantId,
-      workspaceId,
-      accessToken,
-      ids,
-      page,
-      size,
-      query,
-    );
-    return { ...found, items: found.items.map((record) => this.#project(record, owner)) };
+    const reading = this.#archivedElsewhere(owner, others, query);
+    const patience = this.#isSilent() ? 0 : CLOUD_SEARCH_MS;
+    const records = await (held.size === 0
+      ? reading
+      : withTimeout(reading, patience, "WORKBENCH_CLOUD_SESSIONS_TIMEOUT").catch((failure: unknown) => {
+          this.#context.onError(failure);
+          return [];
+        }));
+    const total = localPage.total + records.length;
+    const last = Math.max(1, Math.ceil(total / size));
+    const shown = Math.min(page, last);
+    const start = (shown - 1) * size - localPage.total;
+    const own = start < 0 ? localPage.items : [];
+    const elsewhere = records.slice(Math.max(0, start), Math.max(0, start + size));
+    return {
+      items: [...own, ...elsewhere.map((record) => this.#project(record, owner))],
+      total,
+      page: shown,
+      pageSize: size,
+    };
+  }
+
+  async #archivedElsewhere(
+    owner: WorkbenchOwnerScope,
+    ids: readonly string[],
+    query: string,
+  ): Promise<readonly CloudSessionRecord[]> {
+    const { tenantId, workspaceId, accessToken } = await credentials(this.#context, owner);
+    const found: CloudSessionRecord[] = [];
+    for (let page = 1, total = 1; found.length < total; page += 1) {
+      const read = await this.#context.client.archivedPage(
+        tenantId,
+        workspaceId,
+        accessToken,
+        ids,
+        page,
+        CLOUD_PAGE_SIZE,
+        query,
+      );
+      found.push(...read.items);
+      total = read.items.length === 0 ? 0 : read.total;
+    }
+    return found;
   }
 
   async historyPage(sessionId: string, request: WorkbenchHistoryPageRequest = {}) {
