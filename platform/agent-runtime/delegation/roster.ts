@@ -1,4 +1,5 @@
-import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { MENTION_TOKEN, withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
@@ -13,11 +14,12 @@ export const FORMAL_COMMAND = /(?:^|\s)\/formal(?=\s|$)/;
 
 /** The user's message as a task: without the mention that addresses it, and with names in place of links. */
 export function taskFrom({ text, displayText = text }: Prompt, { id }: AcpAgentDelegate): string {
-  const message = takeEarlierMessages(displayText).text.replace(FORMAL_COMMAND, "").trim();
-  const task = message.replace(MENTION_TOKEN, (_link, name: string, _kind, target: string, offset: number) =>
-    offset === 0 && isSameId(target, id) ? "" : `@${name}`,
+  const message = trimText(takeEarlierMessages(displayText).text.replace(FORMAL_COMMAND, ""));
+  const isFirst = (offset: number) => message.slice(0, offset).trim() === "";
+  const task = withoutMentionTokens(message, (name, _type, target, offset) =>
+    isFirst(offset) && isSameId(target, id) ? "" : `@${name}`,
   );
-  return task.trim() || message.replace(MENTION_TOKEN, "@$1") || message;
+  return task || message.replace(MENTION_TOKEN, "@$1") || message;
 }
 
 /** A sub-agent's instructions about its own role. */

@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { findMentionTokens, mentionToken, upgradePlainMentions } from "./mentionTokens.ts";
+import {
+  findMentionTokens,
+  mentionToken,
+  upgradePlainMentions,
+  withoutMentionTokens,
+} from "./mentionTokens.ts";
 
 const values = [
   { id: "1", name: "Ann", type: "AGENT" },
@@ -24,4 +29,13 @@ test("a name cannot redirect its token", () => {
 
 test("a text full of half mentions is searched in time", () => {
   expect(findMentionTokens(`${ann}${"[@".repeat(200_000)}`)).toHaveLength(1);
+});
+
+test.each([
+  ["@A\n\tMon\tTue\nAnn\t1\t2", "\tMon\tTue\nAnn\t1\t2"],
+  [" @A  sum up ", "sum up"],
+  ["@A sum up\n  and send", "sum up\n  and send"],
+  [" @A ", ""],
+])("the text that %j addresses to somebody is %j", (message, text) => {
+  expect(withoutMentionTokens(message.replace("@A", "[@A](mention://agent/1)"))).toBe(text);
 });

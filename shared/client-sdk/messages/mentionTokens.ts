@@ -1,4 +1,5 @@
 import { escapePattern } from "../text/patterns.ts";
+import { trimText } from "../text/trimText.ts";
 
 export const MENTION_TYPES = ["AGENT", "SQUAD", "ORCHESTRATION", "MEMBER"] as const;
 export type MentionType = (typeof MENTION_TYPES)[number];
@@ -25,6 +26,19 @@ type MentionTarget = Pick<WorkbenchMentionCandidate, "id" | "name" | "type">;
 
 /** Captures the name, the type and the id. Without limits, a flood of beginnings would hold up every reader. */
 export const MENTION_TOKEN = /\[@([^\]\r\n]{0,300})\]\(mention:\/\/([a-z_]{1,40})\/([^)\s]{1,300})\)/gi;
+
+type NameMention = (name: string, type: string, id: string, offset: number) => string;
+
+/**
+ * What a message says without the mentions that only address it. A table that is pasted below them keeps its first
+ * cell, also if that is empty.
+ */
+export const withoutMentionTokens = (text: string, nameOf: NameMention = () => ""): string =>
+  trimText(
+    text.replace(MENTION_TOKEN, (_token, name: string, type: string, id: string, offset: number) =>
+      nameOf(name, type, id, offset),
+    ),
+  ).replace(/^ (?=\S)/, "");
 
 export const isMentionType = (type: unknown): type is MentionType =>
   MENTION_TYPES.some((known) => known === type);

@@ -1,4 +1,4 @@
-import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { MENTION_TOKEN, withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type {
   WorkbenchLaunchHistory,
   WorkbenchLaunchHistoryRequest,
@@ -53,6 +53,4 @@ export function addressedOrchestrations(prompt: string): readonly string[] {
 
 /** For an orchestration, which is only to know whom the message is about. */
 export const withoutMentions = (prompt: string): string =>
-  prompt
-    .replaceAll(MENTION_TOKEN, (_token, name: string, type: string) => (isMember(type) ? `@${name}` : ""))
-    .trim();
+  withoutMentionTokens(prompt, (name, type) => (isMember(type) ? `@${name}` : ""));

@@ -1,4 +1,3 @@
-import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import type {
   GroupChatSendBody,
   GroupChatSendReceipt,
@@ -6,7 +5,7 @@ import type {
   RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { isFinishedRunStatus, runExecutionState } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { parseGivenJson, present } from "@corvane/client-sdk/validation/values.ts";
@@ -25,10 +24,6 @@ import { isParticipant } from "../access.ts";
 import { postAsWorker, updateProgress } from "../messages.ts";
 import { findRoom, type Room } from "../store.ts";
 
-/** A table that is pasted below the mention keeps its first cell, also if that is empty. */
-const plainText = (content: string) =>
-  trimText(content.replaceAll(MENTION_TOKEN, "")).replace(/^ (?=\S)/, "");
-
 /** Starts the orchestrations that a member's message mentions. */
 export function startOrchestrations(
   plane: ControlPlane,
@@ -42,8 +37,8 @@ export function startOrchestrations(
     caller,
     mentions.flatMap((mention) => (mention.type === "ORCHESTRATION" ? mention.id : [])),
     {
-      text: plainText(content),
-      userText: userText && plainText(userText),
+      text: withoutMentionTokens(content),
+      userText: userText && withoutMentionTokens(userText),
       inputs: orchestrationInputs,
       fileIds,
       source: { type: "GROUP_CHAT", id },

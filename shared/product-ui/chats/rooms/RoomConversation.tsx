@@ -1,7 +1,7 @@
 import { isOwnChat } from "@corvane/client-sdk/groupChats/ownChats.ts";
 import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
-import { findMentionTokens, MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { findMentionTokens, withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { messageOrchestrationInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import Forward from "lucide-react/icons/forward";
 import ListTodo from "lucide-react/icons/list-todo";
@@ -190,7 +190,7 @@ export function RoomConversation({
       mention.type === "ORCHESTRATION" ? mention.id : [],
     );
     if (flows.length === 0) return outbox.add(message, files);
-    const text = content.replaceAll(MENTION_TOKEN, "").trim();
+    const text = withoutMentionTokens(content);
     return askEntryAnswer([...new Set(flows)], text).then((answer) => {
       const asked = answer && messageOrchestrationInputs(files, answer.inputs, answer.fieldFiles);
       if (!asked || takeFiles(asked.files, { count: MAX_CHAT_FILES }, t).length < asked.files.length)
