@@ -58,6 +58,8 @@ export interface SquadAccess {
   list(member: Member): (DirectorySquad & { readonly workerIds: readonly string[] })[];
   /** Throws unless the member may use the squad at this version and the worker is active in it. */
   requireWorker(member: Member, squadId: string, squadVersion: number, workerId: string): void;
+  /** Whether the worker is active in any squad that the member may use. */
+  reaches(member: Member, workerId: string): boolean;
 }
 
 export const squadAccess = serviceKey<SquadAccess>("squadAccess");

@@ -14,13 +14,16 @@ import { controlPlaneModule, StreamedResponse, type ControlPlane } from "../modu
 import { provide } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { workSquads } from "../workItems/services.ts";
-import { activeMembers, mayEnlist, requireSquad } from "./access.ts";
+import { activeMembers, allowedActions, mayEnlist, requireSquad } from "./access.ts";
 import { isActive, listVisible, queryDirectory } from "./directory.ts";
 import { archiveSquad, createSquad, restoreSquad, setHumanMember, setMember, updateSquad } from "./edits.ts";
 import { generateLeader } from "./leaderGeneration.ts";
-import { recordUse, squadMigrations, squadTable } from "./store.ts";
+import { recordUse, squadMigrations, squadTable, type StoredSquad } from "./store.ts";
 import { memberDetail, viewOf } from "./views.ts";
 import { routeWork } from "./workRouting.ts";
+
+const hasWorker = (plane: ControlPlane, squad: StoredSquad, workerId: string): boolean =>
+  activeMembers(plane, squad).some((each) => each.workerId === workerId);
 
 const createSquadAccess = (plane: ControlPlane): SquadAccess => ({
   find: (scope, id) => squadTable.find(plane, scope, id),
@@ -35,8 +38,12 @@ const createSquadAccess = (plane: ControlPlane): SquadAccess => ({
       })),
   requireWorker(member, squadId, version, workerId) {
     const squad = requireSquad(plane, member, squadId, "USE", `"${version}"`);
-    if (!activeMembers(plane, squad).some((each) => each.workerId === workerId)) throw workerNotFound();
+    if (!hasWorker(plane, squad, workerId)) throw workerNotFound();
   },
+  reaches: (member, workerId) =>
+    listVisible(plane, member).some(
+      (squad) => allowedActions(plane, member, squad).includes("USE") && hasWorker(plane, squad, workerId),
+    ),
 });
 
 const auditSquad = (change: string) => ({ action: `squad.${change}`, targetType: "squad" });

@@ -4,6 +4,7 @@ import { parseWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuer
 import { expect, test } from "vitest";
 import { requestApproval } from "../../../platform/control-plane/executions/approvals.ts";
 import { claimNext } from "../../../platform/control-plane/executions/leases.ts";
+import { testAgent } from "../../../platform/control-plane/agents/testing/workers.ts";
 import { appendMessages } from "../../../platform/control-plane/executions/messages.ts";
 import { executionQueue } from "../../../platform/control-plane/executions/services.ts";
 import {
@@ -313,6 +314,33 @@ test("a squad's work is done once each has done their part, whoever ends last", 
   expect(await end(text?.id, succeed)).toBe("BLOCKED");
   const again = plane.service(executionQueue).retry(owner.caller(), figures?.id ?? "");
   expect(await end(again.id, succeed)).toBe("IN_REVIEW");
+});
+
+test("a colleague tries the work of a squad's private agent again only with a right to the squad", async () => {
+  const { plane, owner, join, start, drive, runs } = await setUp();
+  const { tenantId, workspaceId, accessToken, client } = owner;
+  const body = testAgent("Auditor", { visibility: "PRIVATE" });
+  const { id: leaderId } = await client.createAgentV1(tenantId, workspaceId, body, accessToken);
+  const settings = {
+    name: "Crew",
+    description: "",
+    instructions: "",
+    routingStrategy: "PARALLEL",
+    leaderId,
+  } as const;
+  const squad = await createTestSquad(client, owner, { ...settings, visibility: "PRIVATE" });
+  const item = owner.create("Check the books", { assignees: [{ type: "SQUAD", id: squad.id }] });
+  start(item);
+  const attemptId = runs(item.id)[0]?.id ?? "";
+  drive(item.id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
+  const colleague = join("MEMBER");
+  await colleague.runtime();
+  const retry = ({ caller }: typeof owner) =>
+    plane.service(executionQueue).retry(caller(), attemptId).workerName;
+  expect(() => retry(colleague)).toThrow("WORKER_NOT_FOUND");
+  const shared = { ...settings, visibility: "WORKSPACE" } as const;
+  await client.updateSquadV1(tenantId, workspaceId, squad.id, `"${squad.version}"`, shared, accessToken);
+  expect(retry(colleague)).toBe("Auditor");
 });
 
 test("members who take turns do so, too, while one of them is still busy, who comes last", async () => {

@@ -6,7 +6,7 @@ import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { agentDirectory } from "../../agents/services.ts";
+import { agentDirectory, squadAccess } from "../../agents/services.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import {
   executionQueue,
@@ -111,14 +111,19 @@ export function enqueueWork(
 export function renewTask(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { workItemId, workerId, source }: ExecutionRecord,
+  { workItemId, workerId, requesterId, source }: ExecutionRecord,
   { request, isUnwatched }: ExecutionTask,
 ): Partial<ExecutionTask> {
   if (!request || workItemId === null) return {};
   const comment = source.type === "WORK_ITEM_COMMENT" ? loadComment(plane, source.id) : undefined;
   const instruction = comment && !comment.deleted ? commentPlainText(comment.blocks) : request.instruction;
   const item = requireItem(plane, caller, workItemId);
-  const task = describeTask(plane, caller, item, workerId, { ...request, instruction });
+  // Colleagues need a right of their own, to the agent or to a squad of it.
+  const viaSquad =
+    request.viaSquad &&
+    (requesterId === caller.actorId ||
+      plane.services(squadAccess).some((squads) => squads.reaches(caller, workerId)));
+  const task = describeTask(plane, caller, item, workerId, { ...request, instruction, viaSquad });
   const { prompt, inputFileIds, worker } = task;
   // What starts by itself keeps to what its automation allows.
   return {
