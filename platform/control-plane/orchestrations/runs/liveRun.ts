@@ -23,7 +23,7 @@ import { COST_LIMIT_REACHED, isMonthSpent, isRunSpent } from "./costs.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
 import { LOOP_RAW_FIELDS, LoopTurns } from "./loops.ts";
 import { askForApproval, endApproval } from "./notifications.ts";
-import { noteStep } from "./omissions.ts";
+import { forgetFailure, noteStep } from "./omissions.ts";
 import { RunPlan } from "./plan.ts";
 import {
   addRunEvent,
@@ -434,6 +434,9 @@ export class LiveRun implements RunSituation {
     const outputs = omissions.length > 0 ? { ...given, is_partial: true } : given;
     if (JSON.stringify(outputs).length > MAX_OUTPUT_LENGTH)
       throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
+    const { turn } = frame;
+    if (turn && !turn.parent.turn && this.plan.settingsOf(turn.loop)["loop_mode"] === "CONDITION")
+      this.run = forgetFailure(this.run, state.nodeId);
     if (omissions.length > 0) this.run = noteStep(this.run, state.nodeId, omissions);
     this.save(frame, { ...state, status: "COMPLETED", outcome, outputs, endedAt: this.#now() });
   }

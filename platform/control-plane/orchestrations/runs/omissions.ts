@@ -13,6 +13,12 @@ export const noteStep = (run: StoredRun, nodeId: string, omissions: readonly Omi
   omissions: joinOmissions([run.omissions ?? [], omissions.map((each) => ({ ...each, nodeId }))]),
 });
 
+/** A loop that goes on until something holds has tried the step again, with success. */
+export const forgetFailure = (run: StoredRun, nodeId: string): StoredRun => ({
+  ...run,
+  omissions: run.omissions?.filter((each) => each.reason !== "STEP_FAILED" || each.nodeId !== nodeId),
+});
+
 /** What the results lack that the step may be given, for whoever is asked to go on with them. */
 export function missingBefore(
   { run, plan }: { readonly run: StoredRun; readonly plan: RunPlan },

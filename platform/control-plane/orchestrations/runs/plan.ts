@@ -134,8 +134,10 @@ export class RunPlan {
     return counted.length > 0 && counted.length === arrivals.length ? "start" : "skip";
   }
 
-  /** Whether a step takes up the node's failure, or a join that goes on without it. */
+  /** Whether a step takes up the node's failure or names it, or a join goes on without it. */
   handlesFailureOf(node: GraphNode): boolean {
+    const namesIt = new RegExp(`\\{\\{[^{}]*${node.id}[^{}]*\\berror\\b`);
+    if (this.graph.nodes.some(({ config }) => namesIt.test(JSON.stringify(config)))) return true;
     const takesUp = (target: GraphNode | undefined, edge: GraphEdge) =>
       edgeOutcome(this.portsOf(node), edge) === "error" ||
       (target?.componentKey === "native.join" && joinPolicy(target) !== "ALL_SUCCESS");

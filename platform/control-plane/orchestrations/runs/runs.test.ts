@@ -236,11 +236,32 @@ test("a failure goes its own way, where it reads as a sentence, or ends the run"
     status: "COMPLETED",
     omissions: [{ reason: "STEP_FAILED", nodeId: nodeId("call") }],
   });
+  // A list of what is out of reach is whole.
+  const each = ["loop", { collection: [1], result_mapping: { why: ref("call", "error.code") } }] as const;
+  const naming = { begin, each, call: ["http-request", { ...call, errorMode: "branch" }, "each"] } as const;
+  expect((await run(graphOf(naming, [["begin", "each"]]))).run.omissions ?? []).toEqual([]);
   const failing = graphOf({ begin, call: ["http-request", call] }, [["begin", "call"]]);
   expect((await run(failing)).run).toMatchObject({
     status: "FAILED",
     errorMessage: "ORCHESTRATION_ADDRESS_DENIED",
   });
+});
+
+test("a step that a loop has tried until it went well leaves nothing out", async () => {
+  const { run } = await setUp();
+  let calls = 0;
+  const site = await serve((_request, response) =>
+    response.writeHead((calls += 1) < 3 ? 503 : 200).end("up"),
+  );
+  vi.stubEnv(LOCAL_HOSTS_VARIABLE, new URL(site).host);
+  const until = { loop_mode: "CONDITION", exit_expression: ref("look", "status"), max_iterations: 5 };
+  const steps = {
+    begin: ["start"],
+    wait: ["loop", until],
+    look: ["http-request", { url: site, errorMode: "branch" }, "wait"],
+  } as const;
+  const view = await run(graphOf(steps, [["begin", "wait"]]));
+  expect([view.run.status, view.run.omissions ?? [], calls]).toEqual(["COMPLETED", [], 3]);
 });
 
 test("a debug run stops, steps, skips, retries and takes mock data", async () => {
