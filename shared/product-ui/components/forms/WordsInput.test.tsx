@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { expect, test } from "vitest";
 import { screen, show, user } from "../../../../src/renderer/testing/page.tsx";
+import { installPointerTracking } from "../overlays/pointerEvents.ts";
 import { WordsInput } from "./WordsInput.tsx";
 
 function Example() {
@@ -30,4 +31,15 @@ test("a pasted list becomes one word each, and stays as it is until all of them 
 
   await user.keyboard("{Backspace>6/}{Enter}");
   expect(added.textContent).toBe("draft|invoices|tax|legal");
+});
+
+test("a word is added on leaving the field, but moves nothing while the pointer presses", async () => {
+  installPointerTracking();
+  await show(<Example />);
+  const added = screen.getByTestId("words");
+  await user.type(screen.getByPlaceholderText("Add"), "tax");
+  await user.pointer({ keys: "[MouseLeft>]", target: added });
+  expect(added.textContent).toBe("draft");
+  await user.pointer("[/MouseLeft]");
+  expect(added.textContent).toBe("draft|tax");
 });

@@ -1,5 +1,6 @@
 import { use, useState } from "react";
 import { RemovableChip } from "../feedback/RemovableChip.tsx";
+import { isPointerPressed } from "../overlays/pointerEvents.ts";
 import { Input, SavingContext } from "./Input.tsx";
 import { excessError } from "./limits.ts";
 import { useSaveOnLeaving } from "./savedOnLeaving.tsx";
@@ -22,6 +23,12 @@ const wordsOf = (text: string): string[] =>
     .split(/[,，、;；\p{Cc}]/u)
     .map((word) => word.toWellFormed().trim())
     .filter(Boolean);
+
+/** A new row of words would move the button away from under the pointer that has just left the field to press it. */
+function onceReleased(add: () => void): void {
+  if (isPointerPressed()) addEventListener("pointerup", add, { once: true });
+  else add();
+}
 
 /** Words that are added one by one, or pasted together, with Enter or on leaving the field. */
 export function WordsInput({
@@ -75,7 +82,7 @@ export function WordsInput({
         problem={problemOf(text)}
         onValueChange={setText}
         onEnter={addNow}
-        onBlur={addNow}
+        onBlur={() => onceReleased(addNow)}
       />
     </div>
   );

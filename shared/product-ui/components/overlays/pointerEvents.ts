@@ -6,9 +6,11 @@ const trackedDocuments = new WeakSet<Document>();
 const pressedPointers = new Set<number>();
 let lastEvent: Event | undefined;
 
+export const isPointerPressed = (): boolean => pressedPointers.size > 0;
+
 /** A pointer is pressed, or one of its events is being dispatched right now. */
 export const isPointerInteractionActive = (): boolean =>
-  pressedPointers.size > 0 || (lastEvent !== undefined && lastEvent.eventPhase !== Event.NONE);
+  isPointerPressed() || (lastEvent !== undefined && lastEvent.eventPhase !== Event.NONE);
 
 export function installPointerTracking(): void {
   if (typeof document === "undefined" || trackedDocuments.has(document)) return;
