@@ -1,3 +1,4 @@
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { AgentRunResult, DelegateModel } from "@corvane/client-sdk/workbench/delegates.ts";
@@ -50,7 +51,7 @@ export function boundedAgentRunContinuationPrompt(
     "继续完成上一轮被澄清问题暂停的同一项任务。",
     `上一轮澄清问题：${shortenText(result.output.trim(), MAX_QUESTION_LENGTH, { locale: "zh-CN" })}`,
     `用户本轮补充：${shortenText(answer, MAX_ANSWER_LENGTH, { locale: "zh-CN" })}`,
-    `上一轮原任务：\n${prompt.trim()}`,
+    `上一轮原任务：\n${trimText(prompt)}`,
   ]
     .join("\n")
     .slice(0, MAX_AGENT_PROMPT_LENGTH);
