@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import type { ShellOpener } from "../../../platform/desktop-shell/index.ts";
+import type { DesktopShell } from "../../../platform/desktop-shell/index.ts";
 
 /** Kinds of files that the system starts, installs or follows to somewhere else, rather than shows. */
 const PROGRAMS = new Set(
@@ -12,14 +12,19 @@ const PROGRAMS = new Set(
   ].flatMap((line) => line.split(" ")),
 );
 
+/** Scripts that other systems show in an editor. */
+const WINDOWS_PROGRAMS = new Set(["js", "pl", "py", "pyw", "pyz", "pyzw", "rb"]);
+
 /** Whether opening the file may do something instead of showing it. */
-async function startsProgram(file: string): Promise<boolean> {
+async function startsProgram(file: string, platform: NodeJS.Platform): Promise<boolean> {
   const extension = path.extname(file).slice(1).toLowerCase();
-  return extension === "" ? ((await stat(file)).mode & 0o111) !== 0 : PROGRAMS.has(extension);
+  if (extension === "") return ((await stat(file)).mode & 0o111) !== 0;
+  return PROGRAMS.has(extension) || (platform === "win32" && WINDOWS_PROGRAMS.has(extension));
 }
 
 /** For a file that anybody may have written, and a link of theirs may have led to: a program is shown where it lies. */
 export const openOrReveal = async (
-  opener: Pick<ShellOpener, "openPath" | "revealPath">,
+  { application, opener }: Pick<DesktopShell, "application" | "opener">,
   file: string,
-): Promise<void> => ((await startsProgram(file)) ? opener.revealPath(file) : opener.openPath(file));
+): Promise<void> =>
+  (await startsProgram(file, application.platform)) ? opener.revealPath(file) : opener.openPath(file);

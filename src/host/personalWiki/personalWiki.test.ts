@@ -54,6 +54,7 @@ async function openWiki() {
     store: new JsonDesktopPersonalWikiRepositoryStore(path.join(folder, "registry")),
     port: createRepositoryPort({
       shell: {
+        application: { platform: "linux" },
         dialogs: { open: async () => [chosen.path] },
         opener: {
           trashPath: (file: string) => rm(file, { recursive: true }),

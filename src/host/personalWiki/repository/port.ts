@@ -45,7 +45,7 @@ import {
 const MAX_PREVIEW_BYTES = 256 * 1024 * 1024;
 
 export interface RepositoryPortOptions {
-  readonly shell: Pick<DesktopShell, "dialogs" | "opener">;
+  readonly shell: Pick<DesktopShell, "application" | "dialogs" | "opener">;
   readonly rules: LocationRules;
   readonly convertOffice: OfficeConverter;
   readonly previewDocument: OfficeDocumentPreviewer;
@@ -200,7 +200,7 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
     openEntry: (repository, relative) =>
       inRepository(repository, async (root) => {
         const { path: file } = await existingEntry(root, relative, "FILE");
-        await openOrReveal(shell.opener, file).catch((cause: unknown) => {
+        await openOrReveal(shell, file).catch((cause: unknown) => {
           throw new Error("DESKTOP_PERSONAL_WIKI_ENTRY_OPEN_FAILED", { cause });
         });
       }),

@@ -122,6 +122,15 @@ test("a file opens, copies and saves", async () => {
   expect(await readFile(at("saved.md"), "utf8")).toBe("new");
 });
 
+test("a script opens in its editor, but on Windows, which would run it, is shown where it lies", async () => {
+  const { resources, cwd, write, application, opener } = await setUp();
+  const script = await write("task/report.js", "");
+  await resources.open(cwd, BOOKMARK, "report.js");
+  application.platform = "win32";
+  await resources.open(cwd, BOOKMARK, "report.js");
+  expect([opener.openPath.mock.calls, opener.revealPath.mock.calls]).toEqual([[[script]], [[script]]]);
+});
+
 test("a share reads a file lazily, and never an empty one", async () => {
   const { resources, cwd, write } = await setUp();
   const share = await resources.readForShare(cwd, BOOKMARK, await write("task/a.md", "shared"));

@@ -195,11 +195,11 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
   }
 
   open(cwd: string, bookmark: string, input: string): Promise<void> {
-    const { opener } = this.#collaborators.shell;
+    const { shell } = this.#collaborators;
     const url = workbenchBrowserExternalUrl(input);
-    if (url) return opener.openUrl(url);
+    if (url) return shell.opener.openUrl(url);
     return this.#withResource(cwd, bookmark, input, (resource) =>
-      openOrReveal(opener, resource.path).catch(failedToOpen),
+      openOrReveal(shell, resource.path).catch(failedToOpen),
     );
   }
 
