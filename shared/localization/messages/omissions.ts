@@ -29,10 +29,10 @@ export const omissionMessages = defineMessages({
     "긴 문서는 앞부분만 읽었습니다. 내용이 더 있습니다.",
   ],
   "omission.NO_REPLY": [
-    "被询问的人没有及时答复。",
-    "Whoever was asked didn't answer in time.",
-    "依頼された人から期限までに回答がありませんでした。",
-    "요청받은 사람이 제때 답변하지 않았습니다.",
+    "被询问的人没有答复。",
+    "Whoever was asked didn't answer.",
+    "依頼された人から回答がありませんでした。",
+    "요청받은 사람이 답변하지 않았습니다.",
   ],
   "omission.PAGE_CUT": [
     "只读取了较长网页的开头，后面还有内容。",
