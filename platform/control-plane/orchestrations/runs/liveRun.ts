@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
@@ -20,6 +21,7 @@ import { runComponent } from "./components/components.ts";
 import { nodeContext, type Frame, type RunSituation } from "./context.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import { COST_LIMIT_REACHED, isMonthSpent, isRunSpent } from "./costs.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
 import { LOOP_RAW_FIELDS, LoopTurns } from "./loops.ts";
 import { askForApproval, endApproval } from "./notifications.ts";
@@ -434,11 +436,21 @@ export class LiveRun implements RunSituation {
     const outputs = omissions.length > 0 ? { ...given, is_partial: true } : given;
     if (JSON.stringify(outputs).length > MAX_OUTPUT_LENGTH)
       throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
-    const { turn } = frame;
-    if (turn && !turn.parent.turn && this.plan.settingsOf(turn.loop)["loop_mode"] === "CONDITION")
-      this.run = forgetFailure(this.run, state.nodeId);
+    if (this.#hasTriedAgain(frame, state)) this.run = forgetFailure(this.run, state.nodeId);
     if (omissions.length > 0) this.run = noteStep(this.run, state.nodeId, omissions);
     this.save(frame, { ...state, status: "COMPLETED", outcome, outputs, endedAt: this.#now() });
+  }
+
+  /** In a loop that goes on until something holds. One that reads page after page tries none again. */
+  #hasTriedAgain({ turn }: Frame, { nodeId, inputs }: NodeState): boolean {
+    if (!turn || turn.parent.turn || this.plan.settingsOf(turn.loop)["loop_mode"] !== "CONDITION")
+      return false;
+    if (!this.run.omissions?.some((each) => each.reason === "STEP_FAILED" && each.nodeId === nodeId))
+      return false;
+    const hasFailed = fragment`node_id = ${nodeId} AND record ->> 'status' IN ('FAILED', 'TIMED_OUT')`;
+    return loadNodes(this.plane, this.run.id, hasFailed).every((each) =>
+      isDeepStrictEqual(each.inputs, inputs),
+    );
   }
 
   /** By its own way on for errors, or else with its loop, or else with the run. */

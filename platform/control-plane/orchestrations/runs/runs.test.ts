@@ -262,6 +262,13 @@ test("a step that a loop has tried until it went well leaves nothing out", async
   } as const;
   const view = await run(graphOf(steps, [["begin", "wait"]]));
   expect([view.run.status, view.run.omissions ?? [], calls]).toEqual(["COMPLETED", [], 3]);
+
+  // The next page doesn't replace the one that is missing.
+  calls = 0;
+  const pages = { ...until, exit_expression: "{{loop.index >= 3}}" };
+  const look = ["http-request", { url: `${site}/{{loop.index}}`, errorMode: "branch" }, "wait"] as const;
+  const paged = await run(graphOf({ ...steps, wait: ["loop", pages], look }, [["begin", "wait"]]));
+  expect(paged.run.omissions).toMatchObject([{ reason: "STEP_FAILED" }]);
 });
 
 test("a debug run stops, steps, skips, retries and takes mock data", async () => {
