@@ -863,7 +863,7 @@ test("a token with its scope starts an automation that allows it", async () => {
 
 test("a webhook starts a run for the calls that it waits for", async () => {
   const { create, client, own, scope, runs, plane } = await setUp();
-  const id = await create({ triggers: [{ kind: "WEBHOOK", enabled: true, eventFilters: ["paid"] }] });
+  const id = await create({ triggers: [{ kind: "WEBHOOK", enabled: true, eventFilters: ["已付款"] }] });
   const { token, signingSecret } = await client.issueAutomationWebhookCredentialV1(
     ...own,
     id,
@@ -883,11 +883,11 @@ test("a webhook starts a run for the calls that it waits for", async () => {
   };
   expect([
     await call("1", "order opened"),
-    await call("2", "order paid"),
-    await call("2", "order paid"),
+    await call("2", String.raw`{"order": "\u5df2\u4ed8\u6b3e"}`),
+    await call("2", "order 已付款"),
   ]).toEqual([202, 202, 202]);
   expect(await runs(id)).toMatchObject([
-    { triggerKind: "WEBHOOK", inputSnapshot: { payload: "order paid" } },
+    { triggerKind: "WEBHOOK", inputSnapshot: { payload: String.raw`{"order": "\u5df2\u4ed8\u6b3e"}` } },
   ]);
 });
 

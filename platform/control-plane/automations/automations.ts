@@ -3,6 +3,7 @@ import { setImmediate } from "node:timers/promises";
 import { automationOperations } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
+import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
 import { sourceOfFlow, toldByAutomation } from "../audiences/services.ts";
@@ -111,9 +112,12 @@ function fire(plane: ControlPlane, trigger: Trigger, occasion: Occasion): void {
   const open = automation.triggers.filter(({ kind, enabled }) => kind === "WEBHOOK" && enabled);
   if (open.length === 0) throw new ApiError(409, "AUTOMATION_WEBHOOK_DISABLED");
   const { body: payload } = occasion;
+  // Many programs write all but English letters as escapes.
+  const spellings = [payload, JSON.stringify(parseGivenJson(payload)) ?? ""];
   const isWanted = open.some(
     ({ eventFilters = [] }) =>
-      eventFilters.length === 0 || eventFilters.some((text) => payload.includes(text)),
+      eventFilters.length === 0 ||
+      eventFilters.some((text) => spellings.some((spelling) => spelling.includes(text))),
   );
   if (isWanted) startRun(plane, automation, { triggerKind: "WEBHOOK", input: { payload } });
 }
