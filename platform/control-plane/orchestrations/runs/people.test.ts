@@ -121,6 +121,29 @@ test("a member decides and answers in their inbox, or an outside system by its c
   expect((await call(callback.token)).status).toBe(401);
 });
 
+test("later steps read what an outside system has decided, and its comment", async () => {
+  const { plane, client, own, scope, draw, start, view } = await setUp();
+  const steps = {
+    begin: ["start"],
+    approve: ["member", { member_id: scope.actorId, instructions: "Pay?", task_kind: "APPROVAL" }],
+    result: ["output", { template: `${ref("approve", "decision")}: ${ref("approve", "comment")}` }],
+  } as const;
+  const links = [
+    ["begin", "approve"],
+    ["approve.approved", "result"],
+  ] as const;
+  const { id } = await start(await draw(graphOf(steps, links)));
+  await reached(plane, id, "approve", "WAITING");
+  const time = { expiresInSeconds: 300 };
+  const issued = client.issueOrchestrationCallback(...own, id, nodeId("approve"), time, scope.accessToken);
+  const { url, token } = await issued;
+  const headers = { Authorization: `Bearer ${token}`, "Content-Type": "application/json" };
+  const body = JSON.stringify({ decision: "approved", comment: "Within the budget" });
+  await fetch(url, { method: "POST", headers, body });
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  expect((await view(id)).run.outputs?.["text"]).toBe("APPROVED: Within the budget");
+});
+
 test("what a flow asks is for its starter, those asked and administrators, also from before this was noted", async () => {
   const { plane, scope, addMember, draw, start } = await setUp();
   const [bob, eve] = [addMember("MEMBER", "bob@example.com"), addMember("MEMBER", "eve@example.com")];

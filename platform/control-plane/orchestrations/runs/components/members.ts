@@ -404,11 +404,14 @@ export const member: WaitingComponent = {
     const answer = isHandedOn ? undefined : wait["callback"];
     if (answer !== undefined) {
       closeTasks(context, wait);
+      const outputs = { out: valueText(answer), status: "DONE", files: [] };
+      if (!isApproval(context)) return { outputs, omissions: [] };
       const isApproved = decisionIn(answer) === "APPROVED";
+      const comment = valueText(valueAt(answer, "comment"));
       return {
-        outputs: { out: valueText(answer), status: "DONE", files: [] },
+        outputs: { ...outputs, decision: isApproved ? "APPROVED" : "REJECTED", comment },
         omissions: [],
-        ...(isApproval(context) && { outcome: isApproved ? "approved" : "rejected" }),
+        outcome: isApproved ? "approved" : "rejected",
       };
     }
     const result = resultOf(context, wait, answers);
