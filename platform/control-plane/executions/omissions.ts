@@ -1,4 +1,8 @@
-import { OWN_LOGINS_ACTION, type ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
+import {
+  FILE_DELIVERY,
+  OWN_LOGINS_ACTION,
+  type ApprovalRecord,
+} from "@corvane/client-sdk/executions/records.ts";
 import {
   noteOmission,
   omissionTexts,
@@ -13,8 +17,20 @@ import { defaultLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane } from "../module.ts";
 import { recordOf, taskOf, type Execution } from "./store.ts";
 
+/** Some of its files were too many or too large, or the workspace's rules kept them back. */
+const lacksFiles = ({ sql }: ControlPlane, { record: { id } }: Execution): boolean =>
+  sql.get`SELECT 1 FROM execution_messages
+    WHERE attempt_id = ${id} AND kind = 'TOOL_RESULT' AND tool = ${FILE_DELIVERY}
+      AND CASE WHEN json_valid(content) THEN content ->> 'status' END = 'failed'` !== undefined;
+
+/** What an execution was refused or could not deliver. */
+export const omissionsOf = (plane: ControlPlane, execution: Execution): Omission[] => [
+  ...withheldSteps(plane, execution),
+  ...(lacksFiles(plane, execution) ? [{ reason: "UNKNOWN" } as const] : []),
+];
+
 /** The steps that its agent was not allowed to take, or about which nobody answered. */
-export function withheldSteps(plane: ControlPlane, { record: { id } }: Execution): Omission[] {
+function withheldSteps(plane: ControlPlane, { record: { id } }: Execution): Omission[] {
   const approvals = plane.sql.all`SELECT record FROM execution_approvals WHERE attempt_id = ${id}
     AND record ->> 'status' IN ('DENIED', 'EXPIRED') ORDER BY rowid`.map((row) =>
     recordOf<ApprovalRecord>(row),

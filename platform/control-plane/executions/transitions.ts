@@ -14,7 +14,7 @@ import { fragment } from "../storage/fragments.ts";
 import { closeApproval, pendingApproval, type Decision } from "./approvals.ts";
 import { closeHumanRequest } from "./humanRequests.ts";
 import { appendMessages } from "./messages.ts";
-import { withheldSteps } from "./omissions.ts";
+import { omissionsOf } from "./omissions.ts";
 import { OUTPUT_OWNER, type HumanAnswer } from "./services.ts";
 import {
   direct,
@@ -150,7 +150,7 @@ export function finish(
   control.deadline = control.resume = undefined;
   record.pauseRequested = false;
   record.finishedAt = isoTime(plane.now());
-  record.omissions = withheldSteps(plane, execution);
+  record.omissions = omissionsOf(plane, execution);
   enterState(plane, execution, state);
 }
 

@@ -18,7 +18,7 @@ import { noteFolderUse } from "./retention.ts";
 import { writeChanges } from "./repositoryChanges.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
-const MAX_OUTPUT_FILES = 50;
+export const MAX_OUTPUT_FILES = 50;
 const MAX_NAMED_LEFTOVERS = 10;
 
 /** The desktop recognises a delivery by its tool and this confirmation. */
@@ -67,6 +67,13 @@ export function deliveredName(
   return names.find((name) => isFree(name) && !isOther(name)) ?? names.find(isFree) ?? names[0] ?? "";
 }
 
+const noteDelivery = (lease: Lease, delivery: FileDelivery): void =>
+  lease.append({ kind: "TOOL_CALL", tool: FILE_DELIVERY, content: JSON.stringify(delivery) });
+
+/** Whoever reads how the work has ended learns of it, too. */
+const noteFailure = (lease: Lease): void =>
+  lease.append({ kind: "TOOL_RESULT", tool: FILE_DELIVERY, content: JSON.stringify({ status: "failed" }) });
+
 /** Returns a link to the delivered file, or nothing if it may not be delivered. */
 async function upload(
   lease: Lease,
@@ -78,11 +85,7 @@ async function upload(
   const { client, identity } = runner;
   const { fileName, mediaType } = delivery;
   const [body, sha256] = await Promise.all([openAsBlob(file), digestOf(file)]);
-  lease.append({
-    kind: "TOOL_CALL",
-    tool: FILE_DELIVERY,
-    content: JSON.stringify(delivery),
-  });
+  noteDelivery(lease, delivery);
   const send = async () => {
     const uploadId = await persist(async () => {
       const request = { ...reference, fileName, mediaType, length: body.size, sha256 };
@@ -104,7 +107,7 @@ async function upload(
   };
   const sent = await send().catch((failure: unknown) => {
     if (!isForbidden(failure)) throw failure;
-    lease.append({ kind: "TOOL_RESULT", tool: FILE_DELIVERY, content: JSON.stringify({ status: "failed" }) });
+    noteFailure(lease);
     return undefined;
   });
   if (!sent) return undefined;
@@ -144,17 +147,21 @@ export async function deliverOutputs(
   for await (const file of outputsOf(folder)) {
     const relative = path.relative(workspace, file).replaceAll(path.sep, "/");
     const fits = links.length < MAX_OUTPUT_FILES && (await stat(file)).size <= MAX_OUTPUT_FILE_BYTES;
+    const given = folder.inputs.find((input) => input.path === file);
+    const isInput = relative.startsWith(`${INPUTS_FOLDER}/`);
+    const fileName = deliveredName(relative, taken, isInput ? [] : folder.inputs);
+    taken.add(fileName.toLowerCase());
+    const mediaType = workbenchAttachmentMediaType(fileName);
+    const delivery = { path: relative, fileName, mediaType, place: given?.place };
     if (fits) {
-      const given = folder.inputs.find((input) => input.path === file);
-      const isInput = relative.startsWith(`${INPUTS_FOLDER}/`);
-      const fileName = deliveredName(relative, taken, isInput ? [] : folder.inputs);
-      taken.add(fileName.toLowerCase());
-      const mediaType = workbenchAttachmentMediaType(fileName);
-      const delivery = { path: relative, fileName, mediaType, place: given?.place };
       const link = await upload(lease, file, delivery, signal);
       if (link === undefined) forbidden.push(relative);
       else links.push(`- ${link}`);
-    } else if (leftovers.push(relative) > MAX_NAMED_LEFTOVERS) break;
+    } else {
+      noteDelivery(lease, delivery);
+      noteFailure(lease);
+      if (leftovers.push(relative) > MAX_NAMED_LEFTOVERS) break;
+    }
   }
   if (leftovers.length + forbidden.length > 0) await noteFolderUse(path.dirname(workspace), "undelivered");
   const notice = (reason: "forbidden" | "undelivered", names: readonly string[]) => {

@@ -6,6 +6,7 @@ import {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { EarlierChanges } from "./earlierChanges.ts";
 import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
+import { MAX_OUTPUT_FILES } from "./outputs.ts";
 import { REPOSITORY_FOLDER, type Repository } from "./repository.ts";
 
 const CONTINUE = "You were interrupted. Go on with the task where you stopped.";
@@ -21,8 +22,9 @@ const earlierPatches = ({ unfitting = [] }: EarlierChanges): string =>
   ].join(" ");
 
 const TASK_RULES = `You work on this task in the background, in a folder of its own. When you finish, every file that you \
-made or changed there is delivered to the user; keep scratch files in .tmp/. If you can't do the task, say why and \
-end your answer with the line "CORVANE_RESULT: BLOCKED".`;
+made or changed there is delivered to the user, but no more than ${MAX_OUTPUT_FILES}: where it takes more, put several \
+into one. Keep scratch files in .tmp/. If you can't do the task, say why and end your answer with the line \
+"CORVANE_RESULT: BLOCKED".`;
 
 function instructionsOf(
   { instructions, skills }: ExecutionAssignment,

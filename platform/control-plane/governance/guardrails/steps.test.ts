@@ -136,7 +136,8 @@ test("a file that may not be uploaded is named with the reason, and the others a
     make("write_file", "d.zip", "By its name"),
   ]);
   await agent.until(attemptId, "SUCCEEDED");
-  const { files, response } = agent.queue.result(attemptId);
+  const { files, response, omissions } = agent.queue.result(attemptId);
+  expect(omissions).toEqual([{ reason: "UNKNOWN" }]);
   expect(files.map(({ fileName }) => fileName).toSorted()).toEqual(["a.txt", "c.docx"]);
   expect(response).toMatch(/guardrails don't allow these files to be uploaded.*: b\.txt, d\.zip$/);
 });
