@@ -1,6 +1,7 @@
 import {
   attributesOf,
   decodeXmlEntities,
+  withRaisedDigits,
   XmlScanner,
   type XmlTag,
 } from "@corvane/client-sdk/documents/xml.ts";
@@ -72,7 +73,8 @@ function tableBlocks(rows: readonly (readonly TableCell[])[], isNested: boolean)
   return texts.length > 0 ? [markdownTable(texts)] : [];
 }
 
-export function readBlocks(xml: string, write: WriteParagraph = ({ text }) => text): string[] {
+export function readBlocks(source: string, write: WriteParagraph = ({ text }) => text): string[] {
+  const xml = withRaisedDigits(source);
   const flows: string[][] = [[]];
   const paragraphs: Paragraph[] = [];
   const tables: TableCell[][][] = [];

@@ -1,6 +1,7 @@
 import { presentationOf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
+import { readBlocks } from "./blocks.ts";
 import { documentText } from "./documentText.ts";
 import { pageText } from "./pageLines.ts";
 
@@ -25,6 +26,18 @@ test("a Word table keeps its columns, whatever is empty or merged", async () => 
   expect(await word(`<w:tbl><w:tr>${cell(paragraph("Dear Ann,") + paragraph("yes."))}</w:tr></w:tbl>`)).toBe(
     "Dear Ann,\n\nyes.",
   );
+});
+
+test("raised digits don't become part of the number before them", async () => {
+  const raised = '<w:rPr><w:vertAlign w:val="superscript"/><w:sz w:val="19"/></w:rPr>';
+  const run = (text: string, look = "") => `<w:r>${look}<w:t>${text}</w:t></w:r>`;
+  const note = `<w:p><w:pPr>${raised}</w:pPr>${run("45")}${run("1", raised)}${run(" million, 3")}${run("rd", raised)}</w:p>`;
+  expect(await word(note)).toBe("45¹ million, 3rd");
+  const slide = '<a:p><a:r><a:t>10</a:t></a:r><a:r><a:rPr baseline="30000"/><a:t>6</a:t></a:r></a:p>';
+  expect(readBlocks(slide)).toEqual(["10⁶"]);
+  const placed = (text: string, x: number, y: number, size: number) => ({ text, x, y, size, width: 10 });
+  const page = [placed("45", 0, 85, 12), placed("1", 10, 80, 7), placed(" million", 20, 85, 12)];
+  expect(pageText(page)).toBe("45¹ million");
 });
 
 test("clauses have their numbers, and what readers see beside the text is there", async () => {

@@ -1,3 +1,4 @@
+import { raisedDigits } from "@corvane/client-sdk/text/raisedDigits.ts";
 import { compile, type FormatCallback } from "html-to-text";
 import { splitDeepMarkup } from "./deepMarkup.ts";
 
@@ -35,6 +36,12 @@ const code: FormatCallback = ({ children }, walk, builder) => {
     trailingLineBreaks: 2,
     blockTransform: (text) => text.trim() && `\`\`\`\n${text.replace(/^\n/, "").trimEnd()}\n\`\`\``,
   });
+};
+
+const raised: FormatCallback = ({ children }, walk, builder) => {
+  builder.pushWordTransform(raisedDigits);
+  walk(children, builder);
+  builder.popWordTransform();
 };
 
 /** The cells of data stand in a line, those of a page's layout below each other. */
@@ -97,7 +104,7 @@ export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOpti
     // What stands beside the body is shown as well.
     baseElements: { selectors: [] },
     limits: { maxInputLength: 0 },
-    formatters: { heading, code, row, ...listFormats() },
+    formatters: { heading, code, raised, row, ...listFormats() },
     selectors: [
       ...each(PARAGRAPHS, "block", { leadingLineBreaks: 2, trailingLineBreaks: 2 }),
       ...each(LINES, "block", { leadingLineBreaks: 1, trailingLineBreaks: 1 }),
@@ -105,6 +112,7 @@ export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOpti
       ...each(["ul", "ol"], "list"),
       ...each(["li"], "item"),
       ...each(["pre"], "code"),
+      ...each(["sup"], "raised"),
       ...each(["tr"], "row"),
       ...each(
         ["a"],

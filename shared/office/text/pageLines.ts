@@ -1,3 +1,5 @@
+import { raisedDigits } from "@corvane/client-sdk/text/raisedDigits.ts";
+
 /** In points, from the page's top left corner; `y` is the baseline. */
 export type PlacedText = Readonly<Record<"x" | "y" | "size" | "width", number> & { text: string }>;
 
@@ -17,10 +19,23 @@ const cellsOf = (text: string) => text.length + (text.match(WIDE)?.length ?? 0);
 
 const endOf = ({ x, width }: PlacedText) => x + width;
 
+/** Powers, indices and the marks of notes are small, and stand a little above or below the line that they follow. */
+const isBeside = (piece: PlacedText, text: PlacedText, end: number): boolean =>
+  piece.size < text.size * 0.8 &&
+  Math.abs(piece.x - end) < text.size * 0.2 &&
+  Math.abs(piece.y - text.y) < text.size * 0.6;
+
 /** In the order of the file, which follows a text from column to column, with the rows of tables put together. */
 function linesOf(pieces: readonly PlacedText[]): Line[] {
   const lines: Line[] = [];
+  let last: { readonly line: Line; readonly text: PlacedText; end: number } | undefined;
   for (const piece of pieces) {
+    if (last && isBeside(piece, last.text, last.end)) {
+      const isRaised = piece.y < last.text.y - last.text.size * 0.15;
+      last.line.pieces.push(isRaised ? { ...piece, text: raisedDigits(piece.text) } : piece);
+      last.end = endOf(piece);
+      continue;
+    }
     const line = lines
       .slice(-LINES_OF_A_CELL)
       .findLast(
@@ -30,6 +45,7 @@ function linesOf(pieces: readonly PlacedText[]): Line[] {
       );
     if (line) line.pieces.push(piece);
     else lines.push({ y: piece.y, pieces: [piece] });
+    last = { line: line ?? (lines.at(-1) as Line), text: piece, end: endOf(piece) };
   }
   return lines;
 }

@@ -1,4 +1,4 @@
-import { attributesOf, type XmlElement } from "../xml.ts";
+import { attributesOf, withRaisedDigits, type XmlElement } from "../xml.ts";
 import { shownFormula } from "./formulas/names.ts";
 import { CellError, type Cell as Result } from "./formulas/values.ts";
 import { attribute, decodeText, indexNumber, prefixed } from "./markup.ts";
@@ -87,8 +87,9 @@ export class CellReader {
     this.countsFrom1904 = isOn(attribute(scan.properties.first(workbook), "date1904"));
     this.#isRecalculated = isOn(attribute(scan.calculation.first(workbook), "fullCalcOnLoad"));
     this.formats = new NumberFormats(styles, this.countsFrom1904, areDatesFixed);
-    this.#strings = Array.from(scan.string.all(sharedStrings).take(maxStrings), ({ content }) =>
-      stringItemText(content),
+    this.#strings = Array.from(
+      scan.string.all(withRaisedDigits(sharedStrings)).take(maxStrings),
+      ({ content }) => stringItemText(content),
     );
   }
 

@@ -1,3 +1,4 @@
+import { raisedDigits } from "@corvane/client-sdk/text/raisedDigits.ts";
 import type { ContentBlock, ImageAsset, InlineRun, TableRow } from "./document.ts";
 import {
   attribute,
@@ -30,9 +31,13 @@ export function safeUrl(value: string | undefined, base: string): string | undef
 
 export function inline(element: HtmlElement, base: string): InlineRun[] {
   const runs: InlineRun[] = [];
-  const visit = (node: HtmlNode, marks: Partial<InlineRun>) => {
-    if (isText(node)) runs.push({ text: node.value.replace(/\s+/g, " "), ...marks });
+  const visit = (node: HtmlNode, marks: Partial<InlineRun>, isOuterRaised = false) => {
+    if (isText(node)) {
+      const text = node.value.replace(/\s+/g, " ");
+      runs.push({ text: isOuterRaised ? raisedDigits(text) : text, ...marks });
+    }
     if (!isElement(node) || SEPARATE.has(node.tagName)) return;
+    const isRaised = isOuterRaised || node.tagName === "sup";
     if (node.tagName === "br") {
       runs.push({ text: "\n" });
       return;
@@ -43,7 +48,7 @@ export function inline(element: HtmlElement, base: string): InlineRun[] {
       const href = safeUrl(attribute(node, "href"), base);
       inner = href === undefined ? unlinked : { ...unlinked, href };
     }
-    for (const child of node.childNodes) visit(child, inner);
+    for (const child of node.childNodes) visit(child, inner, isRaised);
   };
   for (const child of element.childNodes) visit(child, {});
   return runs;
