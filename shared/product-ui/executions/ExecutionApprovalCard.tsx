@@ -195,7 +195,7 @@ export function ExecutionApprovalCard({
       card={card}
       coming={versions && files}
       origin={[
-        expiresAt && !decided ? t("work.approval.expires", { time: format.time(expiresAt) }) : undefined,
+        expiresAt && !decided ? t("work.approval.expires", { time: format.dayTime(expiresAt) }) : undefined,
       ]}
       lasting={approve && !locked && wholeRun ? [approval("TASK", wholeRun)] : []}
       refusals={deny ? [refusal("revise"), refusal("deny")] : []}

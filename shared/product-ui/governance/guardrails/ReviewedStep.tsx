@@ -29,7 +29,7 @@ export function ReviewedStep({ api, approval, isChosen, onToggle }: ReviewedStep
       coming={hasFiles ? step : undefined}
       origin={[]}
       readers={undefined}
-      aside={t("guardrails.approvalUntil", { time: format.time(approval.expiresAt) })}
+      aside={t("guardrails.approvalUntil", { time: format.dayTime(approval.expiresAt) })}
       act={{ label: t("guardrails.selectApproval"), grants: true, pressed: isChosen, onChoose: onToggle }}
     />
   );
