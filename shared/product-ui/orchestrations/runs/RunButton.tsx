@@ -4,6 +4,7 @@ import Bug from "lucide-react/icons/bug";
 import ChevronDown from "lucide-react/icons/chevron-down";
 import Play from "lucide-react/icons/play";
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -50,8 +51,10 @@ function StartForm({
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        setChecked(true);
-        if (isEntryInputComplete(entry, value.input, value.fields, value.files)) onStart(value, debug);
+        if (isEntryInputComplete(entry, value.input, value.fields, value.files)) return onStart(value, debug);
+        flushSync(() => setChecked(true));
+        // In a long form it may be out of view.
+        event.currentTarget.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
       }}
     >
       <EntryInputFields
