@@ -70,7 +70,22 @@ async function drawFlow({ ann }: Team) {
     return { ...drawn, edges: withTools ? [...drawn.edges, edge] : drawn.edges };
   };
   const flow = await ann.flows.draw(graph());
-  return { server, agent, flow, graph };
+  const choose = () =>
+    ann.api.applyOrchestrationGraphV1(flow, '"2"', {
+      command: {
+        type: "UPDATE_NODE",
+        nodeId: nodeId("tools"),
+        config: { server, tools: ["list_salaries"] },
+      },
+    });
+  return { server, agent, flow, graph, choose };
+}
+
+/** The same, once she has chosen the connector in the step. */
+async function shareFlow(team: Team) {
+  const drawn = await drawFlow(team);
+  await drawn.choose();
+  return drawn;
 }
 
 /** What the agent of the member's run of the active version gets, or why the step fails. */
@@ -106,7 +121,7 @@ const refused = expect.stringMatching(/works only where its owner has put it.* A
 test("a private connector serves a flow until its owner has taken it out, and no copy of its step", async () => {
   const team = await setUp();
   const { ann, ben } = team;
-  const { flow, graph } = await drawFlow(team);
+  const { flow, graph } = await shareFlow(team);
   const publish = async (id: string, { api }: Team["ann"]) => {
     const { summary } = await api.loadOrchestrationDetail(id);
     await api.publishOrchestrationV1(id, `"${summary.version}"`);
@@ -146,10 +161,22 @@ test("a private connector serves a flow until its owner has taken it out, and no
   expect(await run(team, ben, flow)).toMatchObject(withKey);
 });
 
+test("a file, a template or a copy brings no connector that its owner has shared nowhere", async () => {
+  const team = await setUp();
+  const { ann, plane } = team;
+  const { graph, choose } = await drawFlow(team);
+  const placed = () => plane.sql.all`SELECT 1 FROM mcp_placements`.length;
+  expect(placed()).toBe(0);
+  await choose();
+  expect(placed()).toBe(1);
+  await ann.flows.draw(graph());
+  expect(placed()).toBe(2);
+});
+
 test("where versions are put to use later, a private connector serves until then", async () => {
   const team = await setUp();
   const { ann, ben, boss } = team;
-  const { flow, graph } = await drawFlow(team);
+  const { flow, graph } = await shareFlow(team);
   const publish = async ({ api }: Team["ann"]) => {
     const { summary } = await api.loadOrchestrationDetail(flow);
     await api.publishOrchestrationV1(flow, `"${summary.version}"`);
@@ -179,7 +206,7 @@ test("where versions are put to use later, a private connector serves until then
 test("a template brings a connector only to flows that its owner makes of it", async () => {
   const team = await setUp();
   const { ann, ben, plane } = team;
-  const { flow } = await drawFlow(team);
+  const { flow } = await shareFlow(team);
   const basics = { name: "Payroll", description: "" };
   const { summary } = await ann.api.loadOrchestrationDetail(flow);
   await ann.api.createOrchestrationTemplate({
@@ -200,7 +227,7 @@ test("a template brings a connector only to flows that its owner makes of it", a
 test("before a flow is published, its owner's edit takes a connector out, and undoing it puts it back", async () => {
   const team = await setUp();
   const { ann, ben, plane } = team;
-  const { flow } = await drawFlow(team);
+  const { flow } = await shareFlow(team);
   const edit = async ({ api }: Team["ann"], command: OrchestrationGraphCommand) => {
     const { summary } = await api.loadOrchestrationDetail(flow);
     await api.applyOrchestrationGraphV1(flow, `"${summary.version}"`, { command });
@@ -216,7 +243,7 @@ test("before a flow is published, its owner's edit takes a connector out, and un
 test("a former member's connector can only be stopped, and goes once nothing uses it", async () => {
   const team = await setUp();
   const { ann, ben, boss, plane } = team;
-  const { server, flow } = await drawFlow(team);
+  const { server, flow } = await shareFlow(team);
   const unused = await ann.api.createMcpConnectorV1("", payroll);
   const leave = ({ scope }: Team["ann"]) =>
     plane.sql
@@ -237,7 +264,7 @@ test("a former member's connector can only be stopped, and goes once nothing use
   await expect(update({ command: "https://evil.example" }, 1)).rejects.toThrow("ACCESS_DENIED");
   const off = await update({ command: "https://evil.example", disabled: true }, 1);
   expect(off).toMatchObject({ command: payroll.command, disabled: true });
-  await ben.api.publishOrchestrationV1(flow, '"2"');
+  await ben.api.publishOrchestrationV1(flow, '"3"');
   expect(await run(team, ben, flow)).toContain("switched off");
   await boss.unbindMcpConnectorV1(server, "", `"${off.version}"`);
   expect(plane.sql.all`SELECT id FROM mcp_servers`).toEqual([]);
@@ -246,7 +273,7 @@ test("a former member's connector can only be stopped, and goes once nothing use
 test("at the update, agents keep theirs, and flows those of whoever answers for them", async () => {
   const team = await setUp();
   const { ann, ben, plane } = team;
-  const { flow, agent, server, graph } = await drawFlow(team);
+  const { flow, agent, server, graph } = await shareFlow(team);
   const bound = await ann.api.createMcpConnectorV1(agent, payroll);
   const copy = await ben.flows.draw(graph());
   plane.sql.run`DELETE FROM mcp_placements`;

@@ -74,6 +74,10 @@ export function placeServers(
   }
 }
 
+/** Those that their owners share at all. */
+export const placedAnywhere = ({ sql }: ControlPlane, serverIds: readonly string[]): string[] =>
+  serverIds.filter((id) => sql.get`SELECT 1 FROM mcp_placements WHERE server_id = ${id}` !== undefined);
+
 /** Call it with all that a place still has. */
 export function keepPlaced({ sql }: ControlPlane, placeId: string, serverIds: readonly string[]): void {
   const kept = JSON.stringify(serverIds.map((id) => id.toLowerCase()));

@@ -1,4 +1,11 @@
-export { isUsableIn, keepOwnPlaced, keepPlaced, mayHaveServer, placeServers } from "./placements.ts";
+export {
+  isUsableIn,
+  keepOwnPlaced,
+  keepPlaced,
+  mayHaveServer,
+  placedAnywhere,
+  placeServers,
+} from "./placements.ts";
 export {
   findActiveServer,
   findServer,

@@ -20,7 +20,7 @@ import type {
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { newId } from "../ids.ts";
-import { keepOwnPlaced, placeServers } from "../mcpServers/services.ts";
+import { keepOwnPlaced, placedAnywhere, placeServers } from "../mcpServers/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { idempotent } from "../storage/idempotency.ts";
 import { requireEditor, requirePresent } from "./access.ts";
@@ -164,7 +164,10 @@ function editGraph(
   const graph = withGraphChanges(before, changes);
   saveGraph(plane, caller, record.id, graph);
   if (commands.every(isPersonal)) return { record, changes, graph };
-  placeServers(plane, caller, record.id, chosenToolServers(before.nodes, graph.nodes, commands));
+  const chosen = chosenToolServers(before.nodes, graph.nodes, commands);
+  // A whole graph comes from a file, a template or a copy, where somebody else may have named the caller's connector.
+  const isWhole = commands.some(({ type }) => type === "REPLACE_GRAPH");
+  placeServers(plane, caller, record.id, isWhole ? placedAnywhere(plane, chosen) : chosen);
   // Afterwards it takes a version without them.
   if (record.publications === 0) keepOwnPlaced(plane, caller, record.id, toolServersIn(graph.nodes));
   const write = {
