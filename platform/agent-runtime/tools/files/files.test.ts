@@ -61,6 +61,17 @@ test("files are written, read in parts, changed and found", async () => {
   );
 });
 
+test("a long listing has no holes, and says how many come after it", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([{ tool: "list_files", input: {} }, "Done."]);
+  const names = Array.from({ length: 1300 }, (_, index) => `${index + 1000}.txt`);
+  await Promise.all(names.map((name) => writeFile(path.join(cwd, name), "")));
+  await prompt("What is here?");
+  expect(toolResults()[0]?.split("\n")).toEqual([
+    ...names.slice(0, 1000).map((name) => `${name}  0 bytes`),
+    "(300 more come after these: search by name.)",
+  ]);
+});
+
 test("a search gives all that it finds, or says how much is missing and where it is", async () => {
   const search = (query: string, more?: object) => ({ tool: "search_files", input: { query, ...more } });
   const names = ["src/a.ts", "./src/*.ts", "./src/a"].map((name) => search(name, { in: "names" }));

@@ -36,15 +36,16 @@ export const listFiles = defineTool({
     for await (const { name } of folder) {
       context.signal.throwIfAborted();
       names.push(name);
-      if (names.length > MAX_ENTRIES) break;
     }
     // The transcript recognises this marker and localises it.
     if (!names.length) return { text: "(The folder is empty.)", shown: "empty directory" };
-    const shown = names.slice(0, MAX_ENTRIES).toSorted();
+    // Sorted first: a part with holes would read as if files were missing.
+    const shown = names.toSorted().slice(0, MAX_ENTRIES);
     const lines = await Promise.all(shown.map((name) => describe(place.path, name)));
     // The transcript takes each line for a path.
     const paths = shown.map((name) => visibleName(path.posix.join(place.name, name)));
-    if (names.length > MAX_ENTRIES) lines.push("(There is more: search by name.)");
+    const rest = names.length - shown.length;
+    if (rest > 0) lines.push(`(${rest} more come after these: search by name.)`);
     return { text: lines.join("\n"), shown: paths.join("\n") };
   },
 });
