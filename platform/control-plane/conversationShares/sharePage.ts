@@ -12,6 +12,7 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { conversationShareMessages } from "@corvane/localization/messages/conversationShare.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { literalHtml } from "@corvane/client-sdk/text/literalHtml.ts";
+import { literalBlocks } from "@corvane/client-sdk/text/literalText.ts";
 
 export const SHARE_FILE_PATH = "/share/file";
 
@@ -80,7 +81,11 @@ function renderMessage(
   index: number,
 ): string {
   const { role, attachments, process = [] } = message;
-  const isPlain = message.text.length > MAX_MARKDOWN_LENGTH || isTooCostlyToParse(message.text);
+  // Code is copied from here, so what people typed stays as it is, unless a table lacks its columns then.
+  const isPlain =
+    message.text.length > MAX_MARKDOWN_LENGTH ||
+    isTooCostlyToParse(message.text) ||
+    (role === "user" && literalBlocks(message.text).every(({ kind }) => kind !== "columns"));
   const steps = `<details class="conversation-share-process"><summary>${text("conversationShare.processTitle", locale)}</summary>${process.map(renderStep).join("")}</details>`;
   const files = attachments.map(({ name, size }, position) => {
     const place = `${index}.${position}`;
