@@ -288,4 +288,5 @@ export const knowledgeCenterMigrations = {
   "create-rereading": rereading.createQueue,
   "read-all-again": rereading.readAllAgain,
   "read-workbooks-again": rereading.readWorkbooksAgain,
+  "read-headings-again": rereading.readAllAgain,
 };

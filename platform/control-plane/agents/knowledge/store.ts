@@ -77,6 +77,7 @@ export const knowledgeMigrations = {
   "create-rereading": rereading.createQueue,
   "read-all-again": rereading.readAllAgain,
   "read-workbooks-again": rereading.readWorkbooksAgain,
+  "read-headings-again": rereading.readAllAgain,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

@@ -66,9 +66,13 @@ export function splitIntoChunks(markdown: string): KnowledgePassage[] {
   let headings: { readonly level: number; readonly title: string }[] = [];
   let lines: string[] = [];
   let isFenced = false;
-  const flush = () => {
+  const flush = (nextLevel = 0) => {
     const headingPath = headings.map(({ title }) => title);
-    for (const content of pieces(trimText(lines.join("\n").replace(/\n{3,}/g, "\n\n")))) {
+    const text = trimText(lines.join("\n").replace(/\n{3,}/g, "\n\n"));
+    const last = headings.at(-1);
+    // Contracts have clauses that are headings, and agendas nothing else.
+    const isAlone = text === "" && last !== undefined && nextLevel <= last.level;
+    for (const content of pieces(isAlone ? last.title : text)) {
       if (content !== "") chunks.push({ headingPath, content });
     }
     lines = [];
@@ -80,8 +84,8 @@ export function splitIntoChunks(markdown: string): KnowledgePassage[] {
       lines.push(line.trimEnd());
       continue;
     }
-    flush();
     const [, { length: level } = "", title = ""] = heading;
+    flush(level);
     headings = [...headings.filter((above) => above.level < level), { level, title: title.trim() }];
   }
   flush();

@@ -149,6 +149,17 @@ test("a table of a text file keeps its first cell, though it is empty", () => {
   expect(splitIntoChunks(`\n${text}\n`)).toEqual([{ headingPath: [], content: text }]);
 });
 
+test("a heading without a text of its own is found, too", () => {
+  const clauses =
+    "# Lease\n## Rent\n### It is 900 EUR.\n### It is due on Monday.\n## Notice\nThree months.\n## Pets";
+  expect(splitIntoChunks(clauses).map(({ headingPath, content }) => [...headingPath, content])).toEqual([
+    ["Lease", "Rent", "It is 900 EUR.", "It is 900 EUR."],
+    ["Lease", "Rent", "It is due on Monday.", "It is due on Monday."],
+    ["Lease", "Notice", "Three months."],
+    ["Lease", "Pets", "Pets"],
+  ]);
+});
+
 test("a long section is cut at sentences and loses nothing", () => {
   const text = "这是一句用来测试切分的话。".repeat(400);
   const contents = splitIntoChunks(text).map(({ content }) => content);

@@ -104,7 +104,7 @@ function PassageBody({ headings, text, mediaType }: PassageBodyProps) {
       {mediaType === "application/pdf" ? (
         <PageText text={text} />
       ) : (
-        <LiteralText text={mediaType === "text/plain" ? text : joinItems(text)} />
+        text !== "" && <LiteralText text={mediaType === "text/plain" ? text : joinItems(text)} />
       )}
     </>
   );
@@ -182,6 +182,8 @@ export function PassageText({
     const { ordinal, headingPath, content, startMs, endMs } = shown;
     const isFound = ordinal === passage;
     const headings = newHeadings(headingPath, before?.headingPath);
+    // Of a heading alone, the passage says it once more.
+    const text = headings.at(-1)?.heading === content ? "" : content;
     return (
       <section
         key={ordinal}
@@ -189,7 +191,7 @@ export function PassageText({
         className={cn("scroll-mt-4 border-l-2 border-transparent pl-4", isFound && "border-accent-ink")}
       >
         {playback && startMs !== undefined && <PlayFromHere {...{ startMs, endMs, playback }} />}
-        <PassageBody headings={headings} text={content} mediaType={document.mediaType} />
+        <PassageBody headings={headings} text={text} mediaType={document.mediaType} />
       </section>
     );
   };
