@@ -1,4 +1,5 @@
 import type { AssistantChannelCommand } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { unfitFile } from "@corvane/assistant-runtime/channels/bot.ts";
 import { expect, test, vi } from "vitest";
 import { endLoginSession } from "../login/sessions.ts";
 import { auditTable } from "../governance/store.ts";
@@ -192,4 +193,36 @@ test("while an administrator is to decide, the phone is told, and may go on with
   await write("好的");
   await write("What is 4 + 5?");
   await vi.waitFor(() => expect(said.slice(1)).toEqual([expect.stringContaining("Left out."), "Nine."]));
+});
+
+test("an answer reaches the phone, whatever becomes of its files", async () => {
+  const { scope, plane } = await startTestWorkspace();
+  const make = (path: string) => ({ tool: "write_file", input: { path, content: path } });
+  const replies: Reply[] = [
+    [make("film.mp4"), make("notes.txt")],
+    "Here they are.",
+    make("lost.txt"),
+    "Again.",
+  ];
+  using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const said: (readonly [string, readonly string[]])[] = [];
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
+  channel.connect({
+    download: () => Promise.reject(new Error("none")),
+    async upload(_owner, _target, { fileName }) {
+      if (fileName === "film.mp4") throw unfitFile();
+      if (fileName === "lost.txt") throw Object.assign(new Error("Refused"), { status: 400 });
+      return fileName;
+    },
+    update: async (_owner, _target, sent) =>
+      void said.push(...sent.map(({ content, fileIds }) => [content, fileIds] as const)),
+  });
+  const write = (text: string) =>
+    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
+  await write("Make a film and notes");
+  const missing = expect.stringMatching(/^Here they are\.\n\n.*film\.mp4$/);
+  await vi.waitFor(() => expect(said).toEqual([[missing, ["notes.txt"]]]));
+  await write("And another one");
+  await vi.waitFor(() => expect(said.at(-1)).toEqual(["Again.", []]));
 });

@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import type {
   ChannelMessage,
   ChannelMessageWorkbench,
+  ChannelProgress,
   ChannelReply,
   ChannelTransport,
 } from "@corvane/assistant-runtime/channels/contract.ts";
@@ -22,6 +23,7 @@ import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionSc
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
+import { missingFilesNote } from "@corvane/client-sdk/text/shorten.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import { createTranslator, type Locale, type Translate } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
@@ -662,26 +664,37 @@ export class CloudMessageWorkbench {
     const { sql } = this.#plane;
     const { id, message } = stored;
     const uploads: Record<string, string> = { ...stored.uploads };
-    for (const fileId of fileIds) {
-      const file = findFile(this.#plane, fileId);
-      if (uploads[fileId] !== undefined || !file) continue;
-      const bytes = await readFile(contentPath(this.#plane, fileId));
-      const { fileName, mediaType } = file;
-      uploads[fileId] = await transport.upload(owner, message, { fileName, mediaType, bytes });
-      sql.run`UPDATE assistant_channel_messages SET uploads = ${JSON.stringify(uploads)} WHERE id = ${id}`;
-    }
     const parts = new Set(stored.parts);
-    const reply: ChannelReply = {
-      id: `${stored.attemptId}:${asks}`,
-      content: text,
-      fileIds: fileIds.flatMap((fileId) => uploads[fileId] ?? []),
-    };
-    await transport.update(owner, message, [reply], {
+    const progress: ChannelProgress = {
       has: (part) => parts.has(part),
       add: async (part) => {
         parts.add(part);
         sql.run`UPDATE assistant_channel_messages SET parts = ${JSON.stringify([...parts])} WHERE id = ${id}`;
       },
-    });
+    };
+    const reply: ChannelReply = { id: `${stored.attemptId}:${asks}`, content: text, fileIds: [] };
+    const unfit: string[] = [];
+    for (const fileId of fileIds) {
+      const file = findFile(this.#plane, fileId);
+      if (uploads[fileId] !== undefined || !file) continue;
+      const bytes = await readFile(contentPath(this.#plane, fileId));
+      const { fileName, mediaType } = file;
+      try {
+        uploads[fileId] = await transport.upload(owner, message, { fileName, mediaType, bytes });
+      } catch (failure) {
+        if (failureField(failure, "status") === 413) {
+          unfit.push(fileName);
+          continue;
+        }
+        // Whatever becomes of its files, the answer itself needn't wait.
+        await transport.update(owner, message, [reply], progress);
+        throw failure;
+      }
+      sql.run`UPDATE assistant_channel_messages SET uploads = ${JSON.stringify(uploads)} WHERE id = ${id}`;
+    }
+    const sent = fileIds.flatMap((fileId) => uploads[fileId] ?? []);
+    const missing = missingFilesNote(sent.length, unfit, this.#localeOf(owner, stored.provider));
+    const content = [text, missing].filter(Boolean).join("\n\n");
+    await transport.update(owner, message, [{ ...reply, content, fileIds: sent }], progress);
   }
 }

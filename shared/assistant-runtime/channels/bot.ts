@@ -54,6 +54,7 @@ export interface BotConnection {
   /** In characters. */
   readonly maxTextLength: number;
   download(file: string): Promise<ChannelFile>;
+  /** Fails with `unfitFile`. */
   upload(senderId: string, file: ChannelFile): Promise<string>;
   sendText(target: SendTarget, text: string): Promise<void>;
   sendFile(target: SendTarget, fileId: string): Promise<void>;
@@ -78,6 +79,10 @@ export interface BotProtocol<Credential> {
   boundSender(credential: Credential): string | undefined;
   bind(credential: Credential, senderId: string): Credential;
 }
+
+/** What the service never takes, whoever tries again. The answer and its other files arrive all the same. */
+export const unfitFile = (): Error =>
+  Object.assign(new Error("ASSISTANT_MESSENGER_FILE_UNFIT"), { status: 413 });
 
 export function readable<Message>(
   read: () => Message,

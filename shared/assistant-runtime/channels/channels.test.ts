@@ -159,6 +159,10 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     expect([file.fileName, Buffer.from(file.bytes).toString()]).toEqual(["notes.txt", "Ürümqi 早上好"]);
 
     const fileId = await channel.transport.upload(owner, message, { ...file, fileName: "summary.md" });
+    if (provider === "FEISHU") {
+      const empty = channel.transport.upload(owner, message, { ...file, bytes: new Uint8Array() });
+      await expect(empty).rejects.toMatchObject({ status: 413 });
+    }
     const replies = [{ id: "answer", content: "**Done**", fileIds: [fileId] }];
     const progress = noProgress();
     await channel.transport.update(owner, message, replies, progress);

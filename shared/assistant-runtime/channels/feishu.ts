@@ -5,9 +5,10 @@ import {
   ASSISTANT_CONNECTION_REFUSED,
   ASSISTANT_SIGN_IN_EXPIRED,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import type { MessengerAddresses } from "./addresses.ts";
-import { readable, type BotProtocol, type ReceivedMessage, type SendTarget } from "./bot.ts";
+import { readable, unfitFile, type BotProtocol, type ReceivedMessage, type SendTarget } from "./bot.ts";
 import type { FeishuCredential } from "./credentials.ts";
 import { readContent } from "./feishuContent.ts";
 import { callJson, recordIn, requireText, textIn, timeIn } from "./http.ts";
@@ -16,6 +17,8 @@ const REGISTRATION = "/oauth/v1/app/registration";
 const MAX_TEXT_LENGTH = 10_000;
 /** An event has to be acknowledged within three seconds. */
 const QUOTATION_MS = 1500;
+const MAX_FILE_BYTES = 30 * 1024 * 1024;
+const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
 const IMAGE = /\.(?:png|jpe?g|gif|webp|bmp)$/i;
 /** How the client reports the service's "forbidden" and "auth failed". */
 const SIGN_IN_REFUSED = /\bcode=(?:403|514)\b/;
@@ -230,10 +233,17 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
         return { fileName, mediaType: workbenchAttachmentMediaType(fileName), bytes };
       },
       async upload(_senderId, { fileName, bytes }) {
+        if (bytes.length === 0 || bytes.length > MAX_FILE_BYTES) throw unfitFile();
         const content = Buffer.from(bytes);
-        if (IMAGE.test(fileName)) {
-          const image = await client.im.image.create({ data: { image_type: "message", image: content } });
-          return JSON.stringify(["image", { image_key: requireText(image, "image_key") }]);
+        if (IMAGE.test(fileName) && bytes.length <= MAX_IMAGE_BYTES) {
+          const image = await client.im.image
+            .create({ data: { image_type: "message", image: content } })
+            .catch((failure: unknown) => {
+              // One with too many pixels is taken as a file.
+              if (failureField(failure, "status") !== 400) throw failure;
+              return undefined;
+            });
+          if (image) return JSON.stringify(["image", { image_key: requireText(image, "image_key") }]);
         }
         const file = await client.im.file.create({
           data: { file_type: "stream", file_name: fileName, file: content },

@@ -7,7 +7,7 @@ import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTyp
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { WSClient, WsFrame } from "@wecom/aibot-node-sdk";
 import type { MessengerAddresses } from "./addresses.ts";
-import { readable, type BotProtocol, type ReceivedMessage } from "./bot.ts";
+import { readable, unfitFile, type BotProtocol, type ReceivedMessage } from "./bot.ts";
 import type { WeComCredential } from "./credentials.ts";
 import { callJson, recordIn, requireText, textIn, timeIn, type JsonRecord } from "./http.ts";
 
@@ -19,6 +19,8 @@ const TELL_MS = 15_000;
 const STREAM_MS = 5 * 60_000;
 /** 20,480 bytes; a character takes up to three. */
 const MAX_TEXT_LENGTH = 6500;
+/** The client sends up to a hundred parts of 512 KB. */
+const MAX_FILE_BYTES = 100 * 512 * 1024;
 const PLATFORMS: Readonly<Record<string, number>> = { darwin: 1, win32: 2 };
 
 /** The client's own log holds what people write. */
@@ -186,8 +188,14 @@ export const wecomProtocol: BotProtocol<WeComCredential> = {
         return { fileName, mediaType: workbenchAttachmentMediaType(fileName), bytes: new Uint8Array(buffer) };
       },
       async upload(_senderId, { fileName, bytes }) {
+        if (bytes.length > MAX_FILE_BYTES) throw unfitFile();
         const type = /\.(?:png|jpe?g)$/i.test(fileName) ? "image" : "file";
-        const { media_id: id } = await client.uploadMedia(Buffer.from(bytes), { type, filename: fileName });
+        const { media_id: id } = await client
+          .uploadMedia(Buffer.from(bytes), { type, filename: fileName })
+          .catch((failure: unknown) => {
+            // The service's own answer, see `refusalOf`.
+            throw failure instanceof Error ? failure : unfitFile();
+          });
         return JSON.stringify([type, id]);
       },
       async sendText({ senderId, replyContext, key }, text) {

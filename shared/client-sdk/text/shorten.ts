@@ -87,6 +87,16 @@ export function partNote(shown: number, all: number, unit: PartUnit, { locale, p
     : formatMessage(ALL_IN, locale, { part, place });
 }
 
+/** Of more that are missing, a note tells only their number. */
+const MAX_NAMED_FILES = 10;
+
+/** For an answer without some of its files; empty where none is missing. */
+export function missingFilesNote(given: number, missing: readonly string[], locale: Locale): string {
+  if (missing.length === 0) return "";
+  const note = partNote(given, given + missing.length, "files", { locale });
+  return missing.length > MAX_NAMED_FILES ? note : `${note}: ${missing.join(", ")}`;
+}
+
 const FULL_TEXT: Message = ["全文 {id}.md", "Full text {id}.md", "全文 {id}.md", "전문 {id}.md"];
 
 /** The name of the file with a text that had no room as a whole. Others beside it have other names. */

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { MAX_MESSAGE_FILES } from "@corvane/client-sdk/groupChats/records.ts";
-import { fullTextName, partNote, shortenText } from "@corvane/client-sdk/text/shorten.ts";
+import { fullTextName, missingFilesNote, shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import type { AgentMessageEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -11,8 +11,6 @@ import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 
 /** Of a message. One place is kept for an answer that is too long for it. */
 const MAX_FILES = MAX_MESSAGE_FILES - 1;
-/** Of more that are missing, the answer tells only their number. */
-const MAX_NAMED_FILES = 10;
 
 const isAnswer = (entry: StructuredHistoryEntry): entry is AgentMessageEntry =>
   entry.kind === "agent-message" &&
@@ -136,7 +134,7 @@ async function uploadOnce(
   return uploaded[key];
 }
 
-/** Its own size is why the control plane won't have it; the answer and the other files arrive all the same. */
+/** Its own size is why the control plane or a phone's service won't have it; the answer and the other files arrive all the same. */
 const isTooLarge = (failure: unknown): boolean => failureField(failure, "status") === 413;
 
 /**
@@ -166,8 +164,7 @@ export async function uploadReply(
       left.push(fileName);
     }
   }
-  const note = partNote(ids.size, ids.size + left.length, "files", { locale });
-  const missing = left.length > MAX_NAMED_FILES ? note : left.length > 0 ? `${note}: ${left.join(", ")}` : "";
+  const missing = missingFilesNote(ids.size, left, locale);
   const join = (text: string) => [text, missing].filter(Boolean).join("\n\n");
   if (join(content).length <= maximum) return { content: join(content), fileIds: [...ids] };
   const place = fullTextName(locale, content);
