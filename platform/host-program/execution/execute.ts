@@ -33,6 +33,8 @@ export interface WorkerContext {
   readonly workspacesRoot: string;
   readonly log: Log;
   readonly shutdown: AbortSignal;
+  /** Nothing stays in the folder of an execution that has ended. */
+  readonly removesFolders?: boolean;
 }
 
 type Failure = Extract<LeaseOutcome, { type: "FAILED" }>;
@@ -96,7 +98,8 @@ async function work(
 
     failureCode = "EXECUTION_OUTPUT_DELIVERY_FAILED";
     // Finished work is delivered even if a pause or a shutdown has come meanwhile.
-    const delivered = await deliverOutputs(lease, folder, assignment.locale, lease.ended);
+    const ending = { locale: assignment.locale, isRemoved: context.removesFolders };
+    const delivered = await deliverOutputs(lease, folder, ending, lease.ended);
     return { ...outcome, response: [outcome.response, ...delivered].filter(Boolean).join("\n\n") };
   } catch (failure) {
     if (signal.aborted) return { type: "SUSPENDED", sessionId: turn.sessionId };

@@ -12,12 +12,14 @@ import { executionStatusMessages } from "@corvane/localization/messages/executio
 import type { Locale } from "@corvane/localization/locales.ts";
 import { isScratch } from "@corvane/node/scratchFiles.ts";
 import { persist } from "../worker/runner.ts";
+import { FurtherFiles, writeArchive, type FurtherFile } from "./archives.ts";
 import { INPUTS_FOLDER, safeName, type ExecutionFolder } from "./folder.ts";
 import type { Lease } from "./lease.ts";
 import { noteFolderUse } from "./retention.ts";
 import { writeChanges } from "./repositoryChanges.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
+/** They are delivered one by one, the others in archives. */
 export const MAX_OUTPUT_FILES = 50;
 const MAX_NAMED_LEFTOVERS = 10;
 
@@ -74,6 +76,15 @@ const noteDelivery = (lease: Lease, delivery: FileDelivery): void =>
 const noteFailure = (lease: Lease): void =>
   lease.append({ kind: "TOOL_RESULT", tool: FILE_DELIVERY, content: JSON.stringify({ status: "failed" }) });
 
+const authorize = (
+  { runner: { client, identity }, attemptId, reference }: Lease,
+  request: Pick<FileDelivery, "fileName" | "mediaType"> & {
+    readonly length: number;
+    readonly sha256: string;
+  },
+  signal: AbortSignal,
+) => client.authorizeExecutionOutputV2(...identity, attemptId, { ...reference, ...request }, { signal });
+
 /** Returns a link to the delivered file, or nothing if it may not be delivered. */
 async function upload(
   lease: Lease,
@@ -88,8 +99,7 @@ async function upload(
   noteDelivery(lease, delivery);
   const send = async () => {
     const uploadId = await persist(async () => {
-      const request = { ...reference, fileName, mediaType, length: body.size, sha256 };
-      const grant = await client.authorizeExecutionOutputV2(...identity, attemptId, request, { signal });
+      const grant = await authorize(lease, { fileName, mediaType, length: body.size, sha256 }, signal);
       await transfer(runner, grant.uploadUri, {
         method: "PUT",
         headers: { "Content-Type": mediaType },
@@ -116,59 +126,128 @@ async function upload(
   return link;
 }
 
-const listOf = (names: readonly string[]): string =>
-  [...names.slice(0, MAX_NAMED_LEFTOVERS), ...(names.length > MAX_NAMED_LEFTOVERS ? ["…"] : [])].join(", ");
-
-/** The patch comes first, so that the limit on the number of files never drops it. */
-async function* outputsOf({ workspace, inputs, repository }: ExecutionFolder): AsyncGenerator<string> {
-  if (repository) {
-    const patch = path.join(path.dirname(workspace), DEVELOPMENT_PATCH_NAME);
-    const hasChanges = await writeChanges(repository, patch);
-    if (hasChanges && (await digestOf(patch)) !== repository.earlierChanges?.sha256) yield patch;
-  }
-  for await (const file of filesIn(workspace)) {
-    const given = inputs.find((each) => each.path === file)?.sha256 ?? repository?.digests.get(file);
-    if (given === undefined || given !== (await digestOf(file))) yield file;
+/** An archive takes nothing along that the workspace's rules would keep back if it came by itself. */
+async function mayUpload(
+  lease: Lease,
+  { file, relative, size: length }: FurtherFile,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const fileName = safeName(path.posix.basename(relative));
+  const mediaType = workbenchAttachmentMediaType(fileName);
+  const sha256 = await digestOf(file);
+  try {
+    await persist(() => authorize(lease, { fileName, mediaType, length, sha256 }, signal), signal);
+    return true;
+  } catch (failure) {
+    if (!isForbidden(failure)) throw failure;
+    noteDelivery(lease, { path: relative, fileName, mediaType });
+    noteFailure(lease);
+    return false;
   }
 }
 
-/** Uploads what the agent has made or changed. Returns the paragraphs that the final response ends with. */
+const listOf = (names: readonly string[]): string =>
+  [...names.slice(0, MAX_NAMED_LEFTOVERS), ...(names.length > MAX_NAMED_LEFTOVERS ? ["…"] : [])].join(", ");
+
+interface Output {
+  readonly file: string;
+  readonly isInPatch?: boolean;
+}
+
+/** The patch comes first, so that the limit on the number of files never drops it. */
+async function* outputsOf({ workspace, inputs, repository }: ExecutionFolder): AsyncGenerator<Output> {
+  let patched: ReadonlySet<string> | undefined;
+  if (repository) {
+    const patch = path.join(path.dirname(workspace), DEVELOPMENT_PATCH_NAME);
+    patched = await writeChanges(repository, patch);
+    if (patched.size > 0 && (await digestOf(patch)) !== repository.earlierChanges?.sha256)
+      yield { file: patch };
+  }
+  for await (const file of filesIn(workspace)) {
+    const given = inputs.find((each) => each.path === file)?.sha256 ?? repository?.digests.get(file);
+    if (given === undefined || given !== (await digestOf(file)))
+      yield { file, isInPatch: patched?.has(file) === true };
+  }
+}
+
+/**
+ * Uploads what the agent has made or changed. Returns the paragraphs that the final response ends with. These name the
+ * folder of what stays behind, unless it is removed.
+ */
 export async function deliverOutputs(
   lease: Lease,
   folder: ExecutionFolder,
-  locale: Locale,
+  { locale, isRemoved = false }: { readonly locale: Locale; readonly isRemoved?: boolean | undefined },
   signal: AbortSignal,
 ): Promise<string[]> {
   const { workspace } = folder;
   const links: string[] = [];
+  const archives: string[] = [];
   const forbidden: string[] = [];
   const leftovers: string[] = [];
+  const further = new FurtherFiles();
   const taken = new Set<string>();
-  for await (const file of outputsOf(folder)) {
-    const relative = path.relative(workspace, file).replaceAll(path.sep, "/");
-    const fits = links.length < MAX_OUTPUT_FILES && (await stat(file)).size <= MAX_OUTPUT_FILE_BYTES;
+
+  const relativeOf = (file: string) => path.relative(workspace, file).replaceAll(path.sep, "/");
+  function deliveryOf(file: string, relative: string): FileDelivery {
     const given = folder.inputs.find((input) => input.path === file);
     const isInput = relative.startsWith(`${INPUTS_FOLDER}/`);
     const fileName = deliveredName(relative, taken, isInput ? [] : folder.inputs);
     taken.add(fileName.toLowerCase());
     const mediaType = workbenchAttachmentMediaType(fileName);
-    const delivery = { path: relative, fileName, mediaType, place: given?.place };
-    if (fits) {
-      const link = await upload(lease, file, delivery, signal);
-      if (link === undefined) forbidden.push(relative);
-      else links.push(`- ${link}`);
-    } else {
-      noteDelivery(lease, delivery);
-      noteFailure(lease);
-      if (leftovers.push(relative) > MAX_NAMED_LEFTOVERS) break;
+    return { path: relative, fileName, mediaType, place: given?.place };
+  }
+  async function deliver(file: string): Promise<void> {
+    const relative = relativeOf(file);
+    const link = await upload(lease, file, deliveryOf(file, relative), signal);
+    if (link === undefined) forbidden.push(relative);
+    else links.push(`- ${link}`);
+  }
+
+  for await (const { file, isInPatch } of outputsOf(folder)) {
+    const relative = relativeOf(file);
+    const { size } = await stat(file);
+    const isFull = links.length >= MAX_OUTPUT_FILES;
+    if (isFull && isInPatch) continue;
+    if (!isFull && size <= MAX_OUTPUT_FILE_BYTES) await deliver(file);
+    else if (size > MAX_OUTPUT_FILE_BYTES || !(await further.add({ file, relative, size }))) {
+      const isNamed = leftovers.push(relative) <= MAX_NAMED_LEFTOVERS;
+      if (isNamed) {
+        noteDelivery(lease, deliveryOf(file, relative));
+        noteFailure(lease);
+      } else if (further.isFull) break;
     }
   }
-  if (leftovers.length + forbidden.length > 0) await noteFolderUse(path.dirname(workspace), "undelivered");
-  const notice = (reason: "forbidden" | "undelivered", names: readonly string[]) => {
-    const values = { folder: workspace, names: listOf(names) };
-    return names.length > 0
-      ? formatMessage(executionStatusMessages[`executionStatus.${reason}`], locale, values)
-      : "";
-  };
-  return [links.join("\n"), notice("forbidden", forbidden), notice("undelivered", leftovers)];
+  for (const pack of further.packs()) {
+    const [first, ...others] = pack;
+    if (first && others.length === 0) {
+      await deliver(first.file);
+      continue;
+    }
+    const allowed: FurtherFile[] = [];
+    for (const each of pack) {
+      if (await mayUpload(lease, each, signal)) allowed.push(each);
+      else forbidden.push(each.relative);
+    }
+    if (allowed.length === 0) continue;
+    // Of one name, a later execution's would take the place of this one.
+    const name = `more-files-${archives.length + 1}-${lease.attemptId.slice(-6)}.zip`;
+    const archive = path.join(path.dirname(workspace), name);
+    await writeArchive(archive, allowed);
+    const link = await upload(lease, archive, deliveryOf(archive, relativeOf(archive)), signal);
+    if (link === undefined) forbidden.push(...allowed.map(({ relative }) => relative));
+    else archives.push(link);
+  }
+
+  const text = (name: "archived" | "forbidden" | "remaining" | "undelivered", names: string) =>
+    names && formatMessage(executionStatusMessages[`executionStatus.${name}`], locale, { names });
+  const remains = leftovers.length + forbidden.length > 0;
+  if (remains) await noteFolderUse(path.dirname(workspace), "undelivered");
+  return [
+    text("archived", archives.join(", ")),
+    links.join("\n"),
+    text("forbidden", listOf(forbidden)),
+    text("undelivered", listOf(leftovers)),
+    text("remaining", remains && !isRemoved ? workspace : ""),
+  ];
 }

@@ -44,12 +44,12 @@ async function* listFiles(
 
 /**
  * Writes what the agent changed as a patch, which alone carries folders, deletions and hidden files.
- * Returns whether it holds anything. A file that is too large for it is only delivered by itself.
+ * Returns the paths of the files that it holds. One that is too large for it is only delivered by itself.
  */
 export async function writeChanges(
   { folder, source, baseCommit }: Repository,
   target: string,
-): Promise<boolean> {
+): Promise<ReadonlySet<string>> {
   const { workspace, contents } = source;
   const given = new Map(workspace.map((entry) => [entry.path, entry]));
   const known = new Set(given.keys());
@@ -60,7 +60,7 @@ export async function writeChanges(
     for await (const name of listFiles(folder, (each) => known.has(each))) present.add(name);
 
   await using output = await open(target, "w");
-  let hasChanges = false;
+  const changed = new Set<string>();
   for (const name of [...new Set([...present, ...given.keys()])].toSorted()) {
     const [entry, file] = [given.get(name), path.join(folder, name)];
     const before = entry && { ...entry, bytes: Buffer.from(contents[entry.sha256] ?? "", "base64") };
@@ -72,8 +72,8 @@ export async function writeChanges(
     };
     const patch = filePatch(name, before, after, baseCommit);
     if (patch === "") continue;
-    hasChanges = true;
+    changed.add(file);
     await output.appendFile(patch);
   }
-  return hasChanges;
+  return changed;
 }

@@ -152,7 +152,7 @@ test("the agent's changes apply to the user's repository as a patch", async () =
   mkdirSync(workspace);
   const repository = (await unpackRepository([input], workspace)) ?? expect.unreachable();
   const patch = path.join(outside, "changes.patch");
-  expect(await writeChanges(repository, patch)).toBe(false);
+  expect((await writeChanges(repository, patch)).size).toBe(0);
 
   const delivered = {
     "src/main.py": "print(1)\nprint(2)",

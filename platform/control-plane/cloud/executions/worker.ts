@@ -35,6 +35,7 @@ export async function executeInSandbox(
   );
   // Nobody else's execution may get its process.
   const agents = new AgentProcesses(agentRuntime, workspacesRoot);
-  await execute({ runner, agents, workspacesRoot, log: () => undefined, shutdown }, assignment);
+  const context = { runner, agents, workspacesRoot, log: () => undefined, shutdown, removesFolders: true };
+  await execute(context, assignment);
   await agents.close();
 }

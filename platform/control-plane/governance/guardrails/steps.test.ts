@@ -1,11 +1,14 @@
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { GUARDED_TOOLS, type GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startScriptedProvider, type Reply } from "../../../agent-runtime/testing/scriptedProvider.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { testTask } from "../../executions/testing/tasks.ts";
+import { contentPath } from "../../files/contentStore.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 
@@ -140,4 +143,30 @@ test("a file that may not be uploaded is named with the reason, and the others a
   expect(omissions).toEqual([{ reason: "UNKNOWN" }]);
   expect(files.map(({ fileName }) => fileName).toSorted()).toEqual(["a.txt", "c.docx"]);
   expect(response).toMatch(/guardrails don't allow these files to be uploaded.*: b\.txt, d\.zip$/);
+});
+
+test("however many files an agent makes, all that may be uploaded are delivered", async () => {
+  const agent = await startAgent();
+  await agent.configure({
+    capability: "file.upload",
+    resourceType: "file",
+    resourceId: "*",
+    effect: "DENY",
+    settings: { fileScopes: ["spreadsheet"] },
+  });
+  const names = [
+    ...Array.from({ length: 52 }, (_, index) => `${index}.txt`),
+    "more/52.txt",
+    "more/secret.csv",
+  ];
+  const make = names.map((name) => ({ tool: "write_file", input: { path: name, content: name } }));
+  const attemptId = agent.start(make, "Done.");
+  await agent.until(attemptId, "SUCCEEDED");
+  const { files, response } = agent.queue.result(attemptId);
+  const archive = files.find(({ fileName }) => fileName.endsWith(".zip"));
+  const entries = [...openZip(readFileSync(contentPath(agent.plane, archive?.id ?? "")))];
+  expect([files.length, entries.length]).toEqual([51, 3]);
+  expect(entries.map(({ name }) => name)).toContain("more/52.txt");
+  expect(response).toMatch(/^Done\.\n\nThere are many files.*more-files-1-.*\.zip\]\(attachment:/);
+  expect(response).toMatch(/uploaded: more\/secret\.csv$/);
 });
