@@ -9,6 +9,7 @@ import { modelReferences } from "../models/references.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { provide } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
+import { memberRights } from "../workspaces/membership.ts";
 import { leadsReports, mayManage, requireActiveWorker, requireInvokable, requireWorker } from "./access.ts";
 import { listVisible, queryDirectory } from "./directory.ts";
 import { copyAgent, createWorker, updateWorker } from "./edits.ts";
@@ -19,7 +20,7 @@ import {
   deleteEmployees,
   restoreWorker,
 } from "./lifecycle.ts";
-import { accessRank, permissionMigration } from "./permissions.ts";
+import { accessRank, permissionMigration, withdrawGrants } from "./permissions.ts";
 import { listReleases } from "./releases.ts";
 import { listEvaluations } from "./runs/evaluations.ts";
 import { runPage, statisticsOf } from "./runs/history.ts";
@@ -94,6 +95,12 @@ export const agents = controlPlaneModule({
   provides: [
     provide(agentDirectory, createAgentDirectory),
     provide(modelReferences, workerModelReferences),
+    provide(
+      memberRights,
+      (plane) =>
+        (...member) =>
+          withdrawGrants(plane, ...member),
+    ),
     provide(
       organizationUsers,
       ({ sql }) =>

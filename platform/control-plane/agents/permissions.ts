@@ -153,6 +153,19 @@ export function setShared(plane: ControlPlane, scope: WorkspaceScope, id: string
   writeGrants(plane, scope, id, policyVersion(plane, id) + 1, shared ? [WORKSPACE_GRANT, ...others] : others);
 }
 
+export function withdrawGrants(
+  { sql }: ControlPlane,
+  { workspaceId }: WorkspaceScope,
+  actorId: string,
+): void {
+  const resources = sql.all`SELECT resource_id FROM resource_grants JOIN resource_policies USING (resource_id)
+    WHERE subject_id = ${actorId} AND workspace_id = ${workspaceId}`;
+  for (const { resource_id: id = "" } of resources) {
+    sql.run`DELETE FROM resource_grants WHERE resource_id = ${id} AND subject_id = ${actorId}`;
+    sql.run`UPDATE resource_policies SET version = version + 1 WHERE resource_id = ${id}`;
+  }
+}
+
 /** Who may do what, by their names. */
 export const describeGrants = (plane: ControlPlane, scope: WorkspaceScope, id: string): object =>
   Object.fromEntries(

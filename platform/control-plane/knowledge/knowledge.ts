@@ -26,7 +26,7 @@ import { DatabaseReader, databaseReader } from "../storage/databaseReader.ts";
 import { fragment } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
-import { hasRole } from "../workspaces/membership.ts";
+import { hasRole, memberRights } from "../workspaces/membership.ts";
 import { documentRights, libraryRights, requireDocument, requireLibrary } from "./access.ts";
 import { changeFolders, foldersOf, listFolders, withSubfolders } from "./folders.ts";
 import {
@@ -41,7 +41,14 @@ import {
   rateWithPictures,
   setFavorite,
 } from "./home.ts";
-import { createLibrary, deleteLibrary, listLibraries, listMembers, updateLibrary } from "./libraries.ts";
+import {
+  createLibrary,
+  deleteLibrary,
+  listLibraries,
+  listMembers,
+  updateLibrary,
+  withdrawFromLibraries,
+} from "./libraries.ts";
 import { filtersOf, listDocuments } from "./documentList.ts";
 import { changeDocument, createDocumentReviews } from "./lifecycle.ts";
 import { pageOfPassages } from "./passages.ts";
@@ -117,6 +124,12 @@ export const knowledgeCenter = controlPlaneModule({
     provide(knowledgeTickets, () => new Map()),
     provide(documentReviews, createDocumentReviews),
     provide(strandedWork, (plane) => () => strandedReviews(plane)),
+    provide(
+      memberRights,
+      (plane) =>
+        (...member) =>
+          withdrawFromLibraries(plane, ...member),
+    ),
     provide(documentProcessor, (plane) => new DocumentProcessor(plane)),
     provide(databaseReader, (plane) => new DatabaseReader(plane)),
     provide(fileOwnerKinds, () => ({

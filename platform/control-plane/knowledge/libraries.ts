@@ -3,6 +3,7 @@ import type { KnowledgeLibrary, KnowledgePage } from "@corvane/client-sdk/knowle
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
 import { findAppearance, hasRole, listMemberNames } from "../workspaces/membership.ts";
 import { libraryRights, requireLibrary, type Reader } from "./access.ts";
 import { accessDenied, documents, folders, invalidInput, libraries, type Library } from "./store.ts";
@@ -99,6 +100,28 @@ export const updateLibrary = (
     audit(plane, caller, "changed", library);
     return libraryView(plane, caller, library);
   });
+
+/**
+ * Who reviews stays listed, so that administrators hear of what waits for them, and so does the only editor of
+ * an open library, which everybody could write to otherwise.
+ */
+export function withdrawFromLibraries(plane: ControlPlane, scope: WorkspaceScope, actorId: string): void {
+  const without = (ids: readonly string[]) => ids.filter((id) => id !== actorId);
+  for (const { id, visibility, ...library } of libraries.list(plane, scope)) {
+    const [readerIds, editorIds] = [without(library.readerIds), without(library.editorIds)];
+    const isListed =
+      readerIds.length < library.readerIds.length || editorIds.length < library.editorIds.length;
+    const isNeeded =
+      library.reviewerIds.includes(actorId) || (visibility === "workspace" && editorIds.length === 0);
+    if (isListed && !isNeeded)
+      libraries.update(
+        plane,
+        scope,
+        { id, tag: null, eventType: "KnowledgeLibraryChanged" },
+        { readerIds, editorIds },
+      );
+  }
+}
 
 /** Only an empty library goes, so that no document does without having been looked at. */
 export const deleteLibrary = (plane: ControlPlane, caller: WorkspaceCaller, id: string, version: number) =>

@@ -1,7 +1,6 @@
 import { memberAdministrationOperations } from "@corvane/client-sdk/controlPlane/operations/members.ts";
 import type { MemberRemovalImpact, MemberRemovalPlan } from "@corvane/client-sdk/memberships/removal.ts";
 import { WORKSPACE_MEMBER_ROLE_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
-import { appendEvent } from "../events/eventLog.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import type { AuditFieldName } from "../governance/services.ts";
 import {
@@ -13,7 +12,7 @@ import {
 } from "../module.ts";
 import { findOrganization, getOrganization } from "../organizations/services.ts";
 import { personnelTables } from "../productSettings/personnel.ts";
-import { findAppearance, hasOtherOwner, memberEvent } from "../workspaces/membership.ts";
+import { endMembership, findAppearance, hasOtherOwner } from "../workspaces/membership.ts";
 import { importMembers } from "./memberImport.ts";
 import { findMember, getMember, guardOwner, guardSelf, wouldCloseCycle, writeMember } from "./memberStore.ts";
 import { memberProjects } from "./services.ts";
@@ -78,12 +77,7 @@ function removeMember(
     if (plan) handOverProjects(plane, caller, actorId, impact, plan);
     else if (impact.directReportIds.length > 0) throw new ApiError(409, "MEMBERSHIP_HAS_DIRECT_REPORTS");
     else if (impact.projects.length > 0) throw new ApiError(409, "MEMBERSHIP_PROJECT_DISPOSITION_REQUIRED");
-    plane.sql
-      .run`DELETE FROM memberships WHERE workspace_id = ${caller.workspaceId} AND actor_id = ${actorId}`;
-    appendEvent(plane, caller, {
-      ...memberEvent("WorkspaceMemberLeft", actorId),
-      aggregateVersion: version + 1,
-    });
+    endMembership(plane, caller, actorId, version);
   });
 }
 

@@ -11,7 +11,7 @@ import { searchSources } from "../navigation/sources.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
-import { findAppearance, hasRole } from "../workspaces/membership.ts";
+import { findAppearance, hasRole, memberRights } from "../workspaces/membership.ts";
 import {
   findProject,
   isVisibleProject,
@@ -142,6 +142,16 @@ export const projects = controlPlaneModule({
           { assigneeId },
         ),
     })),
+    provide(memberRights, (plane) => (scope, actorId) => {
+      const filter = fragment`instr(${field("sharingTargets")}, ${actorId}) > 0`;
+      for (const { id, sharingTargets } of projectTable.list(plane, scope, { filter }))
+        projectTable.update(
+          plane,
+          scope,
+          { id, tag: null, eventType: "PROJECT_UPDATED" },
+          { sharingTargets: sharingTargets.filter((target) => target.id !== actorId) },
+        );
+    }),
     provide(organizationUsers, (plane) => (scope, organizationId) => {
       const filter = fragment`instr(${field("sharingTargets")}, ${organizationId}) > 0`;
       return projectTable.count(plane, scope, { filter }) > 0;

@@ -3,7 +3,9 @@ import { DELETED } from "@corvane/client-sdk/identity/deletion.ts";
 import { toNameSearchKey } from "@corvane/localization/nameSearch.ts";
 import { ApiError, type Principal, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
+import { serviceKey } from "../services.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
 
 export const membershipMigration = `
   CREATE TABLE memberships (
@@ -149,6 +151,24 @@ export function joinWorkspace(
       ...memberEvent("WorkspaceMemberJoined", actorId),
       aggregateVersion: 1,
     });
+  });
+}
+
+/** Provided by domains that list people who may see or use something. It takes a former member off their lists. */
+export const memberRights = serviceKey<(scope: WorkspaceScope, actorId: string) => void>("rights of members");
+
+/** Whoever comes back later, perhaps as a viewer, is let into private things anew. */
+export function endMembership(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  actorId: string,
+  version: number,
+): void {
+  for (const withdraw of plane.services(memberRights)) withdraw(scope, actorId);
+  plane.sql.run`DELETE FROM memberships WHERE workspace_id = ${scope.workspaceId} AND actor_id = ${actorId}`;
+  appendEvent(plane, scope, {
+    ...memberEvent("WorkspaceMemberLeft", actorId),
+    aggregateVersion: version + 1,
   });
 }
 

@@ -16,9 +16,9 @@ import { dropWorkspaceFiles, requireOwnPicture, withAvatar } from "../files/pict
 import { hasOpenInvitation } from "../invitations/invitations.ts";
 import {
   deletedWorkspacesMigration,
+  endMembership,
   hasOtherOwner,
   joinWorkspace,
-  memberEvent,
   workspaceScopeOf,
   membershipMigration,
   ownersMigration,
@@ -219,12 +219,7 @@ export const workspaces = controlPlaneModule({
           if (role === "OWNER" && !hasOtherOwner(plane, workspaceId, caller.actorId)) {
             throw new ApiError(409, "LAST_OWNER_REQUIRED");
           }
-          sql.run`DELETE FROM memberships
-            WHERE workspace_id = ${workspaceId} AND actor_id = ${caller.actorId}`;
-          appendEvent(plane, caller, {
-            ...memberEvent("WorkspaceMemberLeft", caller.actorId),
-            aggregateVersion: version + 1,
-          });
+          endMembership(plane, caller, caller.actorId, version);
         }),
     };
   },

@@ -2,6 +2,8 @@ import type { OrchestrationUsageAccess } from "@corvane/client-sdk/orchestration
 import { changedValues } from "@corvane/client-sdk/governance/auditChanges.ts";
 import { recordAudit } from "../../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { field, type WorkspaceScope } from "../../storage/records.ts";
 import { findAppearance, namesOf } from "../../workspaces/membership.ts";
 import { requirePresent } from "../access.ts";
 import { VERSION_CONFLICT, type StoredOrchestration } from "../store.ts";
@@ -82,4 +84,15 @@ export function updateUsageAccess(
     });
     return usageAccess(plane, caller, id);
   });
+}
+
+export function withdrawUsageAccess(plane: ControlPlane, scope: WorkspaceScope, actorId: string): void {
+  const filter = fragment`instr(${field("memberIds")}, ${actorId}) > 0`;
+  for (const { id, memberIds } of usageAccessTable.list(plane, scope, { filter }))
+    usageAccessTable.update(
+      plane,
+      scope,
+      { id, tag: null, eventType: "OrchestrationUsageAccessChanged" },
+      { memberIds: memberIds.filter((member) => member !== actorId) },
+    );
 }

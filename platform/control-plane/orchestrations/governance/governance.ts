@@ -5,15 +5,16 @@ import { strandedWork } from "../../memberships/services.ts";
 import { runPeriodically } from "../../periodic.ts";
 import { provide } from "../../services.ts";
 import { triggerOwners } from "../../triggers/services.ts";
-import { workspaceScopeOf } from "../../workspaces/membership.ts";
+import { memberRights, workspaceScopeOf } from "../../workspaces/membership.ts";
 import { loadDatabaseSchema, withDatabase } from "../databases/services.ts";
 import { orchestrationVariables, unattendedStarts } from "../services.ts";
-import { updateUsageAccess, usageAccess } from "./access.ts";
+import { updateUsageAccess, usageAccess, withdrawUsageAccess } from "./access.ts";
 import {
   cleanUpExpiredData,
   expiredDataCleanup,
   pagePolicyChanges,
   updatePolicy,
+  withdrawPolicyRights,
   workspacePolicy,
 } from "./policy.ts";
 import { governanceMigrations, triggerTable } from "./store.ts";
@@ -56,6 +57,10 @@ export const orchestrationGovernance = controlPlaneModule({
   provides: [
     provide(triggerOwners, orchestrationTriggerOwner),
     provide(strandedWork, (plane) => () => strandedTriggers(plane)),
+    provide(memberRights, (plane) => (scope, actorId) => {
+      withdrawUsageAccess(plane, scope, actorId);
+      withdrawPolicyRights(plane, scope, actorId);
+    }),
     provide(
       unattendedStarts,
       (plane) =>

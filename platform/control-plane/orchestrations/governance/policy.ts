@@ -211,6 +211,18 @@ export function updatePolicy(
   });
 }
 
+export function withdrawPolicyRights(plane: ControlPlane, scope: WorkspaceScope, actorId: string): void {
+  const { accessMemberIds, webhookMemberIds } = workspacePolicy(plane, scope);
+  if (![...accessMemberIds, ...webhookMemberIds].includes(actorId)) return;
+  const without = (ids: readonly string[]) => ids.filter((id) => id !== actorId);
+  policyTable.update(
+    plane,
+    scope,
+    { id: scope.workspaceId, tag: null, eventType: "OrchestrationPolicyChanged" },
+    { accessMemberIds: without(accessMemberIds), webhookMemberIds: without(webhookMemberIds) },
+  );
+}
+
 interface AuditRequest extends NumberedPageRequest {
   readonly actorId?: string;
   readonly from?: string;
