@@ -70,15 +70,13 @@ async function drawFlow({ ann }: Team) {
     return { ...drawn, edges: withTools ? [...drawn.edges, edge] : drawn.edges };
   };
   const flow = await ann.flows.draw(graph());
-  const choose = () =>
-    ann.api.applyOrchestrationGraphV1(flow, '"2"', {
-      command: {
-        type: "UPDATE_NODE",
-        nodeId: nodeId("tools"),
-        config: { server, tools: ["list_salaries"] },
-      },
-    });
-  return { server, agent, flow, graph, choose };
+  const choice = {
+    type: "UPDATE_NODE",
+    nodeId: nodeId("tools"),
+    config: { server, tools: ["list_salaries"] },
+  } as const;
+  const choose = () => ann.api.applyOrchestrationGraphV1(flow, '"2"', { command: choice });
+  return { server, agent, flow, graph, choice, choose };
 }
 
 /** The same, once she has chosen the connector in the step. */
@@ -164,10 +162,13 @@ test("a private connector serves a flow until its owner has taken it out, and no
 test("a file, a template or a copy brings no connector that its owner has shared nowhere", async () => {
   const team = await setUp();
   const { ann, plane } = team;
-  const { graph, choose } = await drawFlow(team);
+  const { flow, graph, choice } = await drawFlow(team);
   const placed = () => plane.sql.all`SELECT 1 FROM mcp_placements`.length;
   expect(placed()).toBe(0);
-  await choose();
+  // Offline edits travel together, and those that meet a colleague's become a whole graph.
+  const commands = [choice, { type: "REPLACE_GRAPH", ...graph() } as const];
+  const batch = { expectedVersion: 2, commandId: crypto.randomUUID(), atomicHistory: false, commands };
+  await ann.api.applyOrchestrationGraphMutationBatch(flow, batch);
   expect(placed()).toBe(1);
   await ann.flows.draw(graph());
   expect(placed()).toBe(2);

@@ -167,7 +167,10 @@ function editGraph(
   const chosen = chosenToolServers(before.nodes, graph.nodes, commands);
   // A whole graph comes from a file, a template or a copy, where somebody else may have named the caller's connector.
   const isWhole = commands.some(({ type }) => type === "REPLACE_GRAPH");
-  placeServers(plane, caller, record.id, isWhole ? placedAnywhere(plane, chosen) : chosen);
+  // What the caller has edited beside it is their own choice.
+  const edited = isWhole ? chosenToolServers(graph.nodes, graph.nodes, commands) : [];
+  const shared = isWhole ? placedAnywhere(plane, chosen) : chosen;
+  placeServers(plane, caller, record.id, [...edited, ...shared]);
   // Afterwards it takes a version without them.
   if (record.publications === 0) keepOwnPlaced(plane, caller, record.id, toolServersIn(graph.nodes));
   const write = {
