@@ -52,13 +52,16 @@ test("what is filled in as a parameter of an address is sent as it is, and adds 
     response.setHeader("Content-Type", "application/json");
     response.end(JSON.stringify([...new URL(url, "http://host").searchParams]));
   });
-  const flow = await draw("http-request", { url: `${site}/?q={{input.text}}&done={{input.done}}` });
+  const query = "q={{input.text}}&done={{input.done}}&filter=name eq '{{input.text}}'{{input.more}}";
+  const flow = await draw("http-request", { url: `${site}/?${query}` });
   const text = "R&admin=1 #5 +08:00 50% é";
-  const { id } = await start(flow, { text, done: "a%20b" });
+  const { id } = await start(flow, { text, done: "a%20b", more: "&page=2" });
   await settled(plane, id);
   expect(outputsOf(await view(id), "ask")?.["out"]).toEqual([
     ["q", text],
     ["done", "a b"],
+    ["filter", `name eq '${text}'`],
+    ["page", "2"],
   ]);
 });
 

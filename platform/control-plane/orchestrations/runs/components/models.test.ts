@@ -6,6 +6,7 @@ import { startModel, streamHeaders, type Reply } from "../../../../agent-runtime
 import { connectTestModel } from "../../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../../testing/controlPlane.ts";
 import { createFlows, graphOf, outputsOf, settled } from "../testing/flows.ts";
+import { resultIn } from "./models.ts";
 
 const usage = { prompt_tokens: 10, completion_tokens: 6000 };
 
@@ -70,4 +71,13 @@ test.each<[ModelProviderId, number, limits: number[]]>([
   };
   const { outcome, requests } = await write([limited, limited, limited], provider);
   expect([outcome, requests.map((request) => valueAt(request, "max_tokens"))]).toEqual(["Dear", limits]);
+});
+
+const code = { answer: "Run this:\n```js\nf()\n```", id: 1 };
+test.each([
+  JSON.stringify(code),
+  `Done.\n\n\`\`\`json\n${JSON.stringify(code)}\n\`\`\``,
+  `\`\`\`json\n{"id":0}\n\`\`\`\nNo: \`\`\`json ${JSON.stringify(code, null, 2).replace("```js", "js").replace("```", "")}\`\`\``,
+])("an answer's JSON may hold code: %s", (text) => {
+  expect(resultIn(text)).toMatchObject({ id: 1 });
 });

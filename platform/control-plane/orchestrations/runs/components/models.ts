@@ -79,8 +79,7 @@ export const llm: CallComponent = {
     );
     const outputs = { text, out: text, reasoning_content: "", usage: isRecord(usage) ? usage : {} };
     if (!schema) return { outputs, omissions: [] };
-    const fence = /```(?:json)?\s*(.*?)```/s.exec(text)?.[1];
-    const value = parseGivenJson(fence ?? text);
+    const value = resultIn(text);
     if (value === undefined) throw new NodeFailure("MODEL_ANSWER_INVALID");
     return { outputs: { ...outputs, structured_output: value }, omissions: [] };
   },
@@ -91,8 +90,15 @@ export const resultInstruction = (schema: unknown): string =>
     ? `End your final answer with a JSON object in a code block that fits this JSON schema:\n${JSON.stringify(schema)}`
     : "";
 
-/** The last JSON that an agent's answer holds. */
+/** Texts in JSON may hold code, too, but none that ends at the beginning of a line. */
+const CODE = [/```(?:json)?\s*(.*?)```/gs, /^[^\S\n]*```(?:json)?\s*(.*?)^[^\S\n]*```/gms];
+
+/** The last JSON that an answer holds. */
 export function resultIn(text: string): unknown {
-  const blocks = [...text.matchAll(/```(?:json)?\s*(.*?)```/gs)].map(([, block = ""]) => block);
-  return [...blocks, text].map(parseGivenJson).findLast((value) => value !== undefined) ?? null;
+  const blocks = CODE.flatMap((code) =>
+    Array.from(text.matchAll(code), ({ index, 0: all, 1: block = "" }) => ({ end: index + all.length, block })),
+  ).toSorted((one, other) => one.end - other.end);
+  return [...blocks.map(({ block }) => block), text]
+    .map(parseGivenJson)
+    .findLast((value) => value !== undefined);
 }

@@ -61,13 +61,21 @@ function addressOf({ settings, config, resolve, textFor }: NodeContext): URL {
   const template = settings["url"];
   if (!isString(template) || !template.includes("?")) return addressIn(textFor("models", config["url"]));
   let address = "";
+  let written = "";
   splitTemplate(
     template,
-    (text) => (address += text),
+    (text) => {
+      address += text;
+      written += text;
+    },
     (expression) => {
       const value = valueText(resolve(`{{${expression}}}`));
-      const isParameter = /[?&][^?=&#]+=$/.test(address);
-      return (address += isParameter ? value.replace(/[&#+]|%(?![\da-f]{2})/gi, encodeURIComponent) : value);
+      const isParameter = /[?&][^?=&#]+=[^&#]*$/.test(written);
+      // What is only added at times, as in "?q={{…}}{{…}}".
+      const isNext = value.startsWith("&") && !written.endsWith("=");
+      address +=
+        isParameter && !isNext ? value.replace(/[&#+]|%(?![\da-f]{2})/gi, encodeURIComponent) : value;
+      written += "…";
     },
   );
   return addressIn(address);
