@@ -3,7 +3,8 @@ import { createHash } from "node:crypto";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { connectionWord, connectionWordOf } from "@corvane/client-sdk/toolCalls/names.ts";
 import { OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
-import { isRecord, isString, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
+import { isRecord, isString, parseJson, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { McpFailure, problemOf, type McpProblem } from "@corvane/mcp/channel.ts";
 import type { ToolCallResult } from "@corvane/mcp/tools.ts";
 import * as z from "zod/mini";
@@ -82,11 +83,30 @@ function pictureOf(item: unknown) {
   return [{ data: item.data, type: String(item.mimeType) }];
 }
 
+const MAX_COMPARED = 100;
+
+const readJson = (text: string): unknown => (looksLikeJson(text) ? parseJson(text) : undefined);
+
+const leavesOf = (value: unknown): unknown[] =>
+  typeof value === "object" && value !== null ? Object.values(value).flatMap(leavesOf) : [value];
+
+/** Servers should repeat their data as a text, but some only sum it up there. */
+function isTold(data: unknown, texts: readonly string[]): boolean {
+  if (!isRecord(data) || texts.some((text) => readJson(text) !== undefined)) return true;
+  if (texts.every((text) => text === "")) return false;
+  const values = leavesOf(data).filter((value) => typeof value === "number" || isString(value));
+  return values
+    .slice(0, MAX_COMPARED)
+    .every((value) => texts.some((text) => text.includes(String(value))));
+}
+
 async function toResult(
   { content, structuredContent, isError }: ToolCallResult,
   context: ToolContext,
 ): Promise<ToolResult> {
-  const whole = content.map(textOf).join("\n") || JSON.stringify(structuredContent) || "(no output)";
+  const texts = content.map(textOf);
+  const data = isTold(structuredContent, texts) ? "" : JSON.stringify(structuredContent);
+  const whole = [texts.join("\n"), data].filter(Boolean).join("\n") || "(no output)";
   const text = await shortenResult(context.turn.session, whole, MAX_RESULT_LENGTH);
   if (isError === true) throw new ToolFailure("TOOL_CONNECTOR_FAILED", text);
   const pictures = content.flatMap(pictureOf);

@@ -341,7 +341,8 @@ test("a remote server that restarts gets a new session, and the call again", asy
       return void reply({ tools: [{ name: "count", inputSchema: { type: "object" } }] });
     calls += 1;
     if (request.headers["mcp-session-id"] === "s1") return void response.writeHead(404).end();
-    reply({ content: [{ type: "text", text: `Call ${calls}` }] });
+    const structuredContent = calls === 2 ? { left: 9 } : { calls };
+    reply({ content: [{ type: "text", text: `Call ${calls}` }], structuredContent });
   };
   const http = createServer((request, response) => void serve(request, response)).listen(0, "127.0.0.1");
   onTestFinished(() => void http.close());
@@ -351,7 +352,8 @@ test("a remote server that restarts gets a new session, and the call again", asy
   const count = { tool: "mcp__remote__count", input: {} };
   const chat = await startConversation([count, count, "Done.", count, "Done."], { answer, mcpServers });
   await chat.prompt("Count");
-  expect(chat.toolResults()).toEqual(["Call 2", "Call 3"]);
+  // The data goes along where the text doesn't tell it.
+  expect(chat.toolResults()).toEqual(['Call 2\n{"left":9}', "Call 3"]);
   expect(sessions).toEqual(["s1", "s2"]);
   http.close().closeAllConnections();
   await chat.prompt("Again");
