@@ -60,19 +60,26 @@ function* placesOf(type: string, text: string): Generator<readonly [start: numbe
 export const holdsSensitiveData = (type: string, text: string): boolean =>
   type === "secret" ? containsCredentialLikeText(text, carefulRedaction) : !placesOf(type, text).next().done;
 
-/** The text with `mask` in place of all sensitive data, and otherwise the same. */
-export function withoutSensitiveData(text: string, mask: string): string {
-  const plain = text.normalize("NFKC");
-  let rest = redactSecrets(plain, carefulRedaction);
+function masked(text: string, mask: string): string {
+  let rest = redactSecrets(text, carefulRedaction);
   for (const type of FORMS.keys()) {
-    let masked = "";
+    let found = "";
     let last = 0;
     for (const [start, end] of placesOf(type, rest)) {
       if (start < last) continue;
-      masked += rest.slice(last, start) + mask;
+      found += rest.slice(last, start) + mask;
       last = end;
     }
-    rest = masked + rest.slice(last);
+    rest = found + rest.slice(last);
   }
-  return rest === plain ? text : rest;
+  return rest;
+}
+
+/** The text with `mask` in place of all sensitive data, and otherwise the same. */
+export function withoutSensitiveData(text: string, mask: string): string {
+  const isClean = (plain: string) => masked(plain, mask) === plain;
+  if (isClean(text.normalize("NFKC"))) return text;
+  // In their ordinary form, raised digits and fractions would be other numbers.
+  const rest = masked(text, mask);
+  return isClean(rest.normalize("NFKC")) ? rest : masked(text.normalize("NFKC"), mask);
 }

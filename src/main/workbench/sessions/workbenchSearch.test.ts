@@ -82,6 +82,9 @@ test("a snippet shows what was found", () => {
   expect(workbenchSearchSnippet(text, "key")).toBe(`…${text.slice(121, 279)}…`);
   expect(workbenchSearchSnippet(text, "zz")).toBe(`${text.slice(0, 158)}…`);
   expect(workbenchSearchSnippet(text.slice(100, 250), "key")).toBe(text.slice(100, 250));
+  const figures = `${"½ ".repeat(100)}5×10⁶ cells，${"b".repeat(200)}`;
+  for (const query of ["10⁶", "106 cells"])
+    expect(workbenchSearchSnippet(figures, query)).toMatch(/^… ?(?:½ )+5×10⁶ cells，b+…$/);
 });
 
 test.each([
