@@ -66,7 +66,23 @@ function blockMarkdown({ kind, text }: CommentBlock): string {
   return kind === "LIST_ITEM" && !/^(?:[-*]|\d+\.) /.test(text) ? `- ${text}` : text;
 }
 
+/** Long code or a long line goes on in the next block of its kind, which has no marks of its own. */
+const goesOn = ({ kind, text }: CommentBlock): boolean =>
+  kind === "CODE"
+    ? !/\n```\s*$/.test(text)
+    : kind === "QUOTE" && text.length >= MAX_COMMENT_BLOCK_LENGTH - 1 && !text.endsWith("\n");
+
+function blockTexts(blocks: readonly CommentBlock[]): string[] {
+  let open: CommentBlock["kind"] | undefined;
+  return blocks.map((block) => {
+    const { kind, text } = block;
+    const isRest = kind === open;
+    open = (isRest || /^(?:```|>)/.test(text)) && goesOn(block) ? kind : undefined;
+    return isRest ? text : blockMarkdown(block);
+  });
+}
+
 export const isKnowledgeReference = ({ kind }: CommentBlock): boolean => kind === "KNOWLEDGE_REFERENCE";
 
 export const commentMarkdown = (blocks: readonly CommentBlock[]): string =>
-  joinCommentBlocks(blocks.filter((block) => !isKnowledgeReference(block)).map(blockMarkdown));
+  joinCommentBlocks(blockTexts(blocks.filter((block) => !isKnowledgeReference(block))));

@@ -23,6 +23,7 @@ test.each([
   "\tMon\tTue\nAnn\t1\t2",
   "a\n```js\nx\n```\n```\ny\n```\n\n\n> b\n\n  c",
   `${"x".repeat(19_999)}😀${"\ny".repeat(15_000)}`,
+  `Log:\n\`\`\`\n${"line\n".repeat(9000)}\`\`\`\n\n> ${"q".repeat(25_000)}\n> r`,
 ])("a comment is put together again as it was typed (%#)", (text) => {
   const blocks = toCommentBlocks(`\n \n${text}\n `);
   expect([commentMarkdown(blocks), commentPlainText(blocks)]).toEqual([text, text]);

@@ -41,6 +41,10 @@ export function workItemRequest({
   readonly description?: string | undefined;
 }): string {
   if (description === "") return title;
-  const isRepeated = description.startsWith(title) || fallbackQuickWorkItemTitle(description) === title;
+  // "Invoice 1" isn't said by "Invoice 12 shows the form". A long title may only be cut off.
+  const isOther =
+    title.length < MAX_TITLE_LENGTH - 1 && /^[\p{Script=Latin}\p{N}]/u.test(description.slice(title.length));
+  const isRepeated =
+    (description.startsWith(title) && !isOther) || fallbackQuickWorkItemTitle(description) === title;
   return isRepeated ? description : `${title}\n\n${description}`;
 }

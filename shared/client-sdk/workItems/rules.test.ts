@@ -123,6 +123,7 @@ test.each([
   ["Buy", "", "Buy"],
   ["Build the report", "Build the report from the contract", "Build the report from the contract"],
   ["Buy", "Ten of them", "Buy\n\nTen of them"],
+  ["Pay invoice 1", "Pay invoice 12 later.", "Pay invoice 1\n\nPay invoice 12 later."],
 ])("an item called %j with the description %j asks for %j", (title, description, request) => {
   expect(workItemRequest({ title, description })).toBe(request);
 });
