@@ -4,7 +4,13 @@ import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runt
 import { connectionWord, connectionWordOf } from "@corvane/client-sdk/toolCalls/names.ts";
 import { OWN_LOGINS_METHOD } from "@corvane/client-sdk/toolCalls/ownLogins.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
-import { isRecord, isString, parseJson, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isString,
+  parseJson,
+  toPlainText,
+  valueAt,
+} from "@corvane/client-sdk/validation/values.ts";
 import { McpFailure, problemOf, type McpProblem } from "@corvane/mcp/channel.ts";
 import type { ToolCallResult } from "@corvane/mcp/tools.ts";
 import * as z from "zod/mini";
@@ -95,9 +101,7 @@ function isTold(data: unknown, texts: readonly string[]): boolean {
   if (!isRecord(data) || texts.some((text) => readJson(text) !== undefined)) return true;
   if (texts.every((text) => text === "")) return false;
   const values = leavesOf(data).filter((value) => typeof value === "number" || isString(value));
-  return values
-    .slice(0, MAX_COMPARED)
-    .every((value) => texts.some((text) => text.includes(String(value))));
+  return values.slice(0, MAX_COMPARED).every((value) => texts.some((text) => text.includes(String(value))));
 }
 
 async function toResult(

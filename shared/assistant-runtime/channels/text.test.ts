@@ -18,6 +18,11 @@ test("a long script keeps its indents and its code block in every message", () =
   expect(sent).toEqual(lines);
 });
 
+test("a message ends within no number", () => {
+  const text = "营业收入".repeat(11);
+  expect(splitText(`${text}12345678元`, 50, 2)).toEqual([text, "12345678元"]);
+});
+
 test("what goes beyond the last message is left out, and says so", () => {
   const parts = splitText("one two three four five six seven eight", 12, 2);
   expect(parts).toEqual(["one two", "three four …"]);

@@ -1,4 +1,5 @@
 import { addedText } from "@corvane/client-sdk/text/addedText.ts";
+import { partEnd } from "@corvane/client-sdk/text/shorten.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 
 /** Characters that each service takes in one message; WeChat takes the fewest. */
@@ -23,11 +24,11 @@ function openFence(text: string): CodeFence | undefined {
 
 const withoutHalfEmoji = (text: string) => text.replace(/[\uD800-\uDBFF]$/, "");
 
-/** Ends where a paragraph, a line or a word does. */
+/** Ends where a paragraph, a line or a word does, and in Chinese not within a number. */
 function firstPart(text: string, maxLength: number): string {
   const start = text.slice(0, maxLength);
   const gap = ["\n\n", "\n", " "].map((each) => start.lastIndexOf(each)).find((at) => at > maxLength / 2);
-  return gap === undefined ? withoutHalfEmoji(start) : start.slice(0, gap);
+  return start.slice(0, gap ?? partEnd(text, 0, maxLength));
 }
 
 /**

@@ -96,7 +96,10 @@ const CODE = [/```(?:json)?\s*(.*?)```/gs, /^[^\S\n]*```(?:json)?\s*(.*?)^[^\S\n
 /** The last JSON that an answer holds. */
 export function resultIn(text: string): unknown {
   const blocks = CODE.flatMap((code) =>
-    Array.from(text.matchAll(code), ({ index, 0: all, 1: block = "" }) => ({ end: index + all.length, block })),
+    Array.from(text.matchAll(code), ({ index, 0: all, 1: block = "" }) => ({
+      end: index + all.length,
+      block,
+    })),
   ).toSorted((one, other) => one.end - other.end);
   return [...blocks.map(({ block }) => block), text]
     .map(parseGivenJson)

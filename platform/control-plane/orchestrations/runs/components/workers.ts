@@ -132,7 +132,9 @@ function check(
     task_id: last?.id ?? "",
   };
   return {
-    outputs: context.config["result_schema"] ? { ...outputs, result: resultIn(outputs.out) ?? null } : outputs,
+    outputs: context.config["result_schema"]
+      ? { ...outputs, result: resultIn(outputs.out) ?? null }
+      : outputs,
     omissions,
   };
 }
