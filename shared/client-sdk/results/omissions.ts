@@ -2,7 +2,7 @@ import { createFormatter, type Formatter } from "@corvane/localization/intl.ts";
 import { createTranslator, type Translate } from "@corvane/localization/translator.ts";
 import * as z from "zod/mini";
 import { executionToolLabel, toToolCall } from "../executions/toolCalls.ts";
-import { count, line, uuid } from "../validation/schemas.ts";
+import { count, line, mapped, uuid } from "../validation/schemas.ts";
 import { isOneOf, valueAt } from "../validation/values.ts";
 import type { ToolFailureCode } from "../workbench/toolFailures.ts";
 
@@ -40,7 +40,8 @@ export interface Omission {
 
 export const omissionSchema = z.lazy(() =>
   z.object({
-    reason: z.enum(OMISSION_REASONS),
+    // A newer control plane may know others, which mustn't hide all that stands around them.
+    reason: mapped(z.string(), (reason) => (isOneOf(reason, OMISSION_REASONS) ? reason : "UNKNOWN")),
     tool: z.optional(line(200)),
     count: z.optional(count),
     nodeId: z.optional(uuid),

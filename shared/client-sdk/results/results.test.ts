@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { parse } from "../validation/parse.ts";
 import { isDuplicateOfOutputs } from "./duplicates.ts";
+import { omissionSchema } from "./omissions.ts";
 import { buildResultPresentation, MAX_RESULT_RECORDS, resolveResultPath } from "./presentation.ts";
 import { parseEmbeddedReviewVerdict } from "./reviewVerdict.ts";
 
@@ -54,4 +56,8 @@ test("an order's number stays as it is", () => {
     "en-US",
   );
   expect(records[0]?.fields.map(({ value }) => value)).toEqual(["4500123", "2026", "1,234.5"]);
+});
+
+test("what a newer control plane says of a result that lacks something is read, too", () => {
+  expect(parse(omissionSchema, { reason: "TOO_BIG", count: 2 }, "")).toEqual({ reason: "UNKNOWN", count: 2 });
 });
