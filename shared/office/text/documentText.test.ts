@@ -38,6 +38,9 @@ test("raised digits don't become part of the number before them", async () => {
   const placed = (text: string, x: number, y: number, size: number) => ({ text, x, y, size, width: 10 });
   const page = [placed("45", 0, 85, 12), placed("1", 10, 80, 7), placed(" million", 20, 85, 12)];
   expect(pageText(page)).toBe("45¹ million");
+  // As browsers print them.
+  expect(pageText([placed("10", 0, 85, 12), placed("6", 10, 81, 10)])).toBe("10⁶");
+  expect(pageText([placed("7", 0, 85, 30), placed("12 of 40", 10, 78, 9)])).toBe("7 12 of 40");
 });
 
 test("clauses have their numbers, and what readers see beside the text is there", async () => {

@@ -21,7 +21,7 @@ const endOf = ({ x, width }: PlacedText) => x + width;
 
 /** Powers, indices and the marks of notes are small, and stand a little above or below the line that they follow. */
 const isBeside = (piece: PlacedText, text: PlacedText, end: number): boolean =>
-  piece.size < text.size * 0.8 &&
+  piece.size < text.size * 0.9 &&
   Math.abs(piece.x - end) < text.size * 0.2 &&
   Math.abs(piece.y - text.y) < text.size * 0.6;
 
@@ -31,8 +31,11 @@ function linesOf(pieces: readonly PlacedText[]): Line[] {
   let last: { readonly line: Line; readonly text: PlacedText; end: number } | undefined;
   for (const piece of pieces) {
     if (last && isBeside(piece, last.text, last.end)) {
-      const isRaised = piece.y < last.text.y - last.text.size * 0.15;
-      last.line.pieces.push(isRaised ? { ...piece, text: raisedDigits(piece.text) } : piece);
+      const isRaised = piece.y < last.text.y - Math.min(last.text.size * 0.15, piece.size * 0.3);
+      const text = isRaised ? raisedDigits(piece.text) : piece.text;
+      // Beside a large figure, "12 of 40" is no part of it.
+      const isOwnNumber = /^\d/.test(text) && /\d$/.test(last.line.pieces.at(-1)?.text ?? "");
+      last.line.pieces.push({ ...piece, text: isOwnNumber ? ` ${text}` : text });
       last.end = endOf(piece);
       continue;
     }
