@@ -30,6 +30,58 @@ const openPdf = (bytes: Uint8Array) =>
     verbosity: 0,
   }).promise;
 
+/** What pdf.js says of a form's field, or of a remark that somebody has typed onto the page. */
+interface Annotation {
+  readonly subtype: string;
+  /** In points from the lower left corner: left, bottom, right and top. */
+  readonly rect: readonly [number, number, number, number];
+  readonly contentsObj?: { readonly str: string };
+  readonly defaultAppearanceData?: { readonly fontSize: number };
+  readonly hidden?: boolean;
+  readonly password?: boolean;
+  readonly fieldValue?: string | readonly string[] | null;
+  readonly options?: readonly Readonly<Record<"exportValue" | "displayValue", string>>[];
+  readonly checkBox?: boolean;
+  readonly radioButton?: boolean;
+  /** What the value is while the box, or this one of several, is ticked. */
+  readonly exportValue?: string;
+  readonly buttonValue?: string;
+}
+
+function enteredText(annotation: Annotation): string {
+  const { subtype, hidden, password, checkBox, radioButton, fieldValue, options = [] } = annotation;
+  if (subtype === "FreeText") return annotation.contentsObj?.str ?? "";
+  if (subtype !== "Widget" || hidden || password) return "";
+  if (checkBox || radioButton)
+    return fieldValue && fieldValue === (annotation.exportValue ?? annotation.buttonValue) ? "☑" : "☐";
+  const shown = (value: string) =>
+    options.find(({ exportValue }) => exportValue === value)?.displayValue ?? value;
+  return [fieldValue ?? []].flat().map(shown).join(", ");
+}
+
+/** Puts what was entered behind what stands before it on its line, since files have it behind all other text. */
+function addEntered(
+  texts: PlacedText[],
+  annotations: readonly Annotation[],
+  toPlace: (x: number, y: number) => number[],
+): void {
+  for (const annotation of annotations) {
+    const [left, bottom, right, top] = annotation.rect;
+    const lines = enteredText(annotation).split(/\r\n?|\n/);
+    const size = annotation.defaultAppearanceData?.fontSize || Math.min(12, (top - bottom) / lines.length);
+    const first = lines.length > 1 ? top - size : (top + bottom) / 2 - size * 0.35;
+    for (const [index, text] of lines.entries()) {
+      if (text.trim() === "") continue;
+      const [x = 0, y = 0] = toPlace(left, first - index * size * 1.2);
+      const isOnLine = (each: PlacedText) => Math.abs(each.y - y) < size * 0.6 && each.x < x;
+      const label = texts.findLastIndex(isOnLine);
+      const before = label < 0 ? texts.findLastIndex((each) => each.y < y) : label;
+      const width = Math.min(right - left, text.length * size * 0.5);
+      texts.splice(before + 1, 0, { text, x, y, width, size });
+    }
+  }
+}
+
 /** A page's size, and its texts where they stand. */
 async function readPage(pdf: PDFDocumentProxy, number: number, hasTexts = true): Promise<PageLayout> {
   const page = await pdf.getPage(number);
@@ -42,6 +94,12 @@ async function readPage(pdf: PDFDocumentProxy, number: number, hasTexts = true):
       const [x = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]) as number[];
       return { text: str, x, y, width, size: height };
     });
+  if (hasTexts)
+    addEntered(
+      texts,
+      await page.getAnnotations(),
+      (x, y) => viewport.convertToViewportPoint(x, y) as number[],
+    );
   return { width: viewport.width, height: viewport.height, texts };
 }
 

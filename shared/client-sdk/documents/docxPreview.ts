@@ -1,6 +1,7 @@
 import { escapeHtml } from "../text/html.ts";
 import { readLocalDocxDocumentXml } from "./officePackage.ts";
-import { officeXmlText, XmlScanner } from "./xml.ts";
+import { officeXmlText } from "./officeText.ts";
+import { XmlScanner } from "./xml.ts";
 
 const MAX_CONTENT_BLOCKS = 20_000;
 const MAX_CONTENT_DEPTH = 64;

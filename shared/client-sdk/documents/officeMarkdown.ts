@@ -1,8 +1,9 @@
 import { plainAsCell, plainAsFile } from "../text/fileMarkdown.ts";
 import { numberedParts, openOfficePackage, readLocalDocxDocumentXml, readPartXml } from "./officePackage.ts";
+import { officeXmlText, withoutRepeatedText } from "./officeText.ts";
 import { CellReader } from "./spreadsheet/cells.ts";
 import { columnNumber } from "./spreadsheet/references.ts";
-import { attributesOf, officeXmlText, XmlScanner } from "./xml.ts";
+import { attributesOf, XmlScanner } from "./xml.ts";
 
 export const MAX_MARKDOWN_BYTES = 10 * 1024 * 1024;
 export const MARKDOWN_TOO_LARGE = "DESKTOP_PERSONAL_WIKI_DOCUMENT_TOO_LARGE";
@@ -16,11 +17,20 @@ const cells = new XmlScanner("c");
 /** Titles of slides and sheets, by their position from 1. */
 export type OfficeHeading = (kind: "slide" | "sheet", number: number) => string;
 
+/** Paragraph by paragraph. A text box stands within the one that it belongs to, and is read before it. */
 export function paragraphTexts(xml: string): string[] {
-  const texts = Array.from(paragraphs.all(xml), ({ content }) => officeXmlText(content).trim()).filter(
-    Boolean,
-  );
-  return texts.length > 0 ? texts : [officeXmlText(xml).trim()].filter(Boolean);
+  const source = withoutRepeatedText(xml);
+  const texts: string[] = [];
+  const open: string[] = [];
+  let from = 0;
+  for (let tag = paragraphs.nextTag(source, 0); tag; tag = paragraphs.nextTag(source, tag.end)) {
+    if (open.length > 0) open.push(open.pop() + source.slice(from, tag.start));
+    from = tag.end;
+    if (tag.kind === "start") open.push("");
+    if (tag.kind === "end") texts.push(officeXmlText(open.pop() ?? "").trim());
+  }
+  const filled = texts.filter(Boolean);
+  return filled.length > 0 ? filled : [officeXmlText(source).trim()].filter(Boolean);
 }
 
 /** Fails as soon as the table exceeds `budget`: padding and shared strings let a tiny sheet grow without end. */

@@ -36,6 +36,11 @@ test("office files become Markdown", async () => {
   expect(await markdown(sampleWorkbook(), ".xlsx")).toContain(
     "## sheet 3\n\n| a\\|b<br>c |  | Draft |\n| --- | --- | --- |",
   );
+  const box = "<w:txbxContent><w:p><w:t>Box: </w:t></w:p></w:txbxContent>";
+  const anchor = `<mc:Choice>${box}</mc:Choice><mc:Fallback>${box}</mc:Fallback>`;
+  const boxed = `<w:body><w:p><w:pPr><w:tabs><w:tab/></w:tabs></w:pPr>${anchor}<w:t>Due in May</w:t></w:p></w:body>`;
+  expect(await markdown(zipOf({ "word/document.xml": boxed }), ".docx")).toBe("Box:\n\nDue in May");
+  expect(await bodyOf(await zipOf({ "word/document.xml": boxed }))).toBe("<p>Box: Due in May</p>");
   const slides = {
     "ppt/slides/slide10.xml": Buffer.from("\uFEFF<a:p><a:t>十</a:t></a:p>", "utf16le"),
     "ppt/slides/slide2.xml": "<a:t>two</a:t>",

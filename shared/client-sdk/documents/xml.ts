@@ -1,5 +1,3 @@
-import { raisedDigits } from "../text/raisedDigits.ts";
-
 /**
  * Scans the XML of office files as text: no tree, no document type, no external entities. Every pattern here
  * takes linear time, also on megabytes of start tags that never end.
@@ -126,25 +124,4 @@ export function attributesOf(
     values.set(match[1] ?? "", decodeXmlEntities(match[2] ?? match[3] ?? "", "\uFFFD"));
   }
   return values;
-}
-
-/** The digits of a run that is set higher. What describes a paragraph's end says nothing about the run behind it. */
-const RAISED_RUN =
-  /((?:\bval=["']superscript|\bbaseline=["'][1-9]\d*)["'][^<>]{0,200}>(?:\s*<(?!\/?(?:\w+:)?(?:p|r|pPr)[\s/>])[^<>]{0,200}>){1,16})([\s\d,+−–-]+)(?=<)/g;
-
-/** Texts are read without their looks, so raised digits become such by themselves. */
-export const withRaisedDigits = (xml: string): string =>
-  /superscript|baseline=/.test(xml)
-    ? xml.replace(RAISED_RUN, (_run, start: string, text: string) => start + raisedDigits(text))
-    : xml;
-
-const textParts = new XmlScanner("t|tab|br|cr");
-
-/** The text, tabs and breaks of an Office Open XML fragment. The caller escapes it for its own format. */
-export function officeXmlText(xml: string): string {
-  let text = "";
-  for (const { name, content } of textParts.all(withRaisedDigits(xml))) {
-    text += name === "t" ? decodeXmlEntities(content) : name === "tab" ? "\t" : "\n";
-  }
-  return text.replace(/(?<![ \t])[ \t]+\n/g, "\n").replace(/\n{3,}/g, "\n\n");
 }

@@ -1,10 +1,11 @@
 import {
   attributesOf,
   decodeXmlEntities,
-  withRaisedDigits,
   XmlScanner,
   type XmlTag,
 } from "@corvane/client-sdk/documents/xml.ts";
+import { withLookAsText } from "@corvane/client-sdk/documents/officeText.ts";
+import type { ReadPart, Relationship } from "./parts.ts";
 
 /** The paragraphs and tables of Word documents and slides, in the order in which they are read. */
 
@@ -26,19 +27,10 @@ interface TableCell {
 
 const TAGS = new XmlScanner(
   [
-    "p|tbl|tr|tc|r|t|tab|br|cr|noBreakHyphen|sym|pPr|tabs|pStyle|numId|ilvl|vanish|gridSpan|gridBefore",
-    "txbxContent|Fallback|moveFrom|footnoteReference|endnoteReference|commentReference",
+    "p|tbl|tr|tc|r|t|tab|br|cr|noBreakHyphen|ptab|pPr|tabs|pStyle|numId|ilvl|vanish|gridSpan|gridBefore",
+    "txbxContent|Fallback|moveFrom|rt|footnoteReference|endnoteReference|commentReference",
   ].join("|"),
 );
-
-/** The ticks and boxes of forms, which come from symbol fonts. */
-const SYMBOLS = new Map([
-  ["F06F", "☐"],
-  ["F0A8", "☐"],
-  ["F0FC", "✓"],
-  ["F0FD", "☒"],
-  ["F0FE", "☑"],
-]);
 
 const NOTES = new Map([
   ["footnoteReference", "footnote"],
@@ -74,11 +66,11 @@ function tableBlocks(rows: readonly (readonly TableCell[])[], isNested: boolean)
 }
 
 export function readBlocks(source: string, write: WriteParagraph = ({ text }) => text): string[] {
-  const xml = withRaisedDigits(source);
+  const xml = withLookAsText(source);
   const flows: string[][] = [[]];
   const paragraphs: Paragraph[] = [];
   const tables: TableCell[][][] = [];
-  /** The element that is being passed over, since it repeats what stands elsewhere. */
+  /** The element that is being passed over, since it repeats what stands elsewhere, as reading aids do. */
   let skipped: string | undefined;
   let [isHidden, isInProperties, isInTabs] = [false, false, false];
 
@@ -112,14 +104,13 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
       case "t":
         return add(decodeXmlEntities(following));
       case "tab":
+      case "ptab":
         return isInTabs || add("\t");
       case "br":
       case "cr":
         return add("\n");
       case "noBreakHyphen":
         return add("-");
-      case "sym":
-        return add(SYMBOLS.get(attributesOf(tag).get("w:char")?.toUpperCase() ?? "") ?? "");
       case "pPr":
         isInProperties = true;
         return;
@@ -140,6 +131,7 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
         return;
       case "Fallback":
       case "moveFrom":
+      case "rt":
         if (tag.kind === "start") skipped = tag.name;
         return;
       default:
@@ -186,4 +178,12 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
     }
   }
   return flows.flat();
+}
+
+/** The words of a part's diagrams, which stand in parts of their own: as they are drawn, or else as they were entered. */
+export function diagramBlocks(read: ReadPart, related: readonly Relationship[]): string[] {
+  const blocksOf = (kind: string) =>
+    related.filter(({ type }) => type === kind).flatMap(({ target }) => readBlocks(read(target)));
+  const drawn = blocksOf("diagramDrawing");
+  return drawn.length > 0 ? drawn : blocksOf("diagramData");
 }

@@ -1,4 +1,4 @@
-import { presentationOf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { presentationOf, samplePdf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { readBlocks } from "./blocks.ts";
@@ -43,6 +43,36 @@ test("raised digits don't become part of the number before them", async () => {
   expect(pageText([placed("7", 0, 85, 30), placed("12 of 40", 10, 78, 9)])).toBe("7 12 of 40");
 });
 
+test("signs from symbol fonts and the words of diagrams are there, and reading aids aren't", async () => {
+  const symbol = (font: string, char: string) => `<w:sym w:font="${font}" w:char="${char}"/>`;
+  const run = (content: string) => `<w:r>${content}</w:r>`;
+  const size = [
+    run(`<w:t>25 </w:t>${symbol("Symbol", "F0B1")}<w:t> 2 </w:t>${symbol("Symbol", "F06D")}<w:t>m</w:t>`),
+    run('<w:rPr><w:rFonts w:ascii="Wingdings" w:hAnsi="Wingdings"/></w:rPr><w:t> \uF0E0 </w:t>'),
+    run(`${symbol("MS Gothic", "2612")}${symbol("Symbol", "F03C")}`),
+  ].join("");
+  const box =
+    '<w:fldChar><w:ffData><w:checkBox><w:default w:val="0"/><w:checked/></w:checkBox></w:ffData></w:fldChar>';
+  const list =
+    '<w:ddList><w:result w:val="1"/><w:listEntry w:val="No"/><w:listEntry w:val="Yes"/></w:ddList>';
+  const name = run(
+    "<w:ruby><w:rt><w:r><w:t>とうきょう</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>東京</w:t></w:r></w:rubyBase></w:ruby>",
+  );
+  const diagram = "<dgm:pt><dgm:t><a:p><a:r><a:t>Order</a:t></a:r></a:p></dgm:t></dgm:pt>";
+  const parts = {
+    "word/_rels/document.xml.rels":
+      '<Relationship Id="r1" Type="x/diagramData" Target="diagrams/data1.xml"/>',
+    "word/diagrams/data1.xml": diagram,
+  };
+  expect(await word(`<w:p>${size}</w:p><w:p>${name}${run(box)}${run(list)}</w:p>`, parts)).toBe(
+    "25 ± 2 μm → ☒<\n\n東京☑Yes\n\nOrder",
+  );
+  const arrow = '<a:r><a:rPr><a:sym typeface="Wingdings" charset="2"/></a:rPr><a:t>à</a:t></a:r>';
+  expect(readBlocks(`<a:p><a:r><a:t>5 </a:t></a:r>${arrow}<a:r><a:t> 7 à 9</a:t></a:r></a:p>`)).toEqual([
+    "5 → 7 à 9",
+  ]);
+});
+
 test("clauses have their numbers, and what readers see beside the text is there", async () => {
   const level = (at: number, format: string, text: string) =>
     `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
@@ -56,6 +86,7 @@ test("clauses have their numbers, and what readers see beside the text is there"
       paragraph("付款", '<w:pStyle w:val="a"/>'),
       clause("Price", 1),
       clause("Fee", 2),
+      clause("Tax", 3),
       paragraph("违约", '<w:pStyle w:val="a"/>'),
       clause("Late", 1),
       "<w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>hidden</w:t></w:r><w:moveFrom><w:r><w:t>moved</w:t></w:r></w:moveFrom>",
@@ -63,7 +94,7 @@ test("clauses have their numbers, and what readers see beside the text is there"
     ].join(""),
     {
       "word/styles.xml": `<w:style w:styleId="a"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="5"/></w:numPr></w:pPr></w:style>`,
-      "word/numbering.xml": `<w:abstractNum w:abstractNumId="1">${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%1.%2").replace("<w:lvlText", "<w:isLgl/>$&")}${level(2, "lowerLetter", "(%3)")}</w:abstractNum><w:num w:numId="5"><w:abstractNumId w:val="1"/></w:num>`,
+      "word/numbering.xml": `<w:abstractNum w:abstractNumId="1">${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%1.%2").replace("<w:lvlText", "<w:isLgl/>$&")}${level(2, "lowerLetter", "(%3)")}${level(3, "decimalEnclosedCircle", "%4")}</w:abstractNum><w:num w:numId="5"><w:abstractNumId w:val="1"/></w:num>`,
       "word/footnotes.xml": `<w:footnote w:id="2">${paragraph("Since May")}</w:footnote>`,
       "word/comments.xml": `<w:comment w:id="0" w:author="Li">${paragraph("Check this")}</w:comment>`,
       "word/_rels/document.xml.rels": '<Relationship Id="r1" Type="x/header" Target="header1.xml"/>',
@@ -75,6 +106,7 @@ test("clauses have their numbers, and what readers see beside the text is there"
     "# 第一条 付款",
     "   1.1 Price",
     "      (a) Fee",
+    "         ① Tax",
     "# 第二条 违约",
     "   2.1 Late",
     "☑ Yes[^footnote-2]",
@@ -136,4 +168,15 @@ test("a page's table keeps its columns, and text in columns its order", () => {
   const column = (x: number) => Array.from({ length: 12 }, (_, at) => piece(`line ${at}`, x, 12 * at));
   const lines = pageText([...column(0), ...column(200)]).split("\n");
   expect(lines).toEqual([...column(0), ...column(0)].map(({ text }) => text));
+});
+
+test("what was entered into a PDF's form stands behind its labels", async () => {
+  const field = (rect: string, entries: string) =>
+    `<</Type/Annot/Subtype/Widget/Rect[${rect}]/DA(/Helv 12 Tf)${entries}>>`;
+  const fields = [
+    field("60 97 160 111", "/FT/Tx/T(name)/V(Ann Lee)"),
+    field("20 77 32 89", "/FT/Btn/T(paid)/V/Yes/AS/Yes/AP<</N<</Yes 4 0 R/Off 4 0 R>>>>"),
+  ];
+  const pdf = samplePdf("Name").replace("/MediaBox", `/Annots[${fields.join("")}]/MediaBox`);
+  expect(await documentText(Buffer.from(pdf), ".pdf")).toMatch(/Name +Ann Lee\n☑/);
 });

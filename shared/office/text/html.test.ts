@@ -6,8 +6,13 @@ test.each([
   ["<head><title>x</title></head><body>a<script>b()</script></body><!-- <p>c --><p>d", "a\n\nd"],
   ["<h2><div>A <b>b</b></div></h2><h3></h3>text", "## A b\n\ntext"],
   ["<ul><li>a<ul><li>b</ul><li>c</ul><ol start=3><li>d<li><p>e</p></ol>", "- a\n  - b\n- c\n\n3. d\n\n4. e"],
+  ["<ol><li>a<li value=7>b<li>c</ol>", "1. a\n7. b\n8. c"],
   ["<ul><li><h3>A</h3>text</ul>", "### A\n\ntext"],
   ["<table><tr><th>Name<th>Age</tr> <tr><td><p>Ann</p><td></table>", "Name | Age\nAnn |"],
+  [
+    '<table><tr><th rowspan=2>Area<th colspan="2">Sales<th rowspan=2>Sum<tr><th>Q1<th>Q2<tr><td>North<td>1<td>2<td>3</table>',
+    "Area | Sales |  | Sum\n | Q1 | Q2\nNorth | 1 | 2 | 3",
+  ],
   ["<table><tr><td><h1>A</h1><p>text</p></td><td>menu</td></tr></table>", "# A\n\ntext\n\nmenu"],
   ["<pre># none\n  x\n</pre>", "```\n# none\n  x\n```"],
   ['<a href="/x">A</a>', "A"],

@@ -15,6 +15,8 @@ const UNSEEN = "head title script style noscript template svg img iframe canvas 
 const PARAGRAPHS = "p blockquote dl figure table fieldset details section article".split(" ");
 const LINES = "dt dd figcaption caption legend summary option address hr".split(" ");
 
+type Node = Parameters<FormatCallback>[0];
+
 const collapse = (text: string) => text.replace(/\s+/g, " ").trim();
 
 /** Headings and code are recognised only at the start of a line. */
@@ -44,28 +46,64 @@ const raised: FormatCallback = ({ children }, walk, builder) => {
   builder.popWordTransform();
 };
 
+/** More would be no table for people. */
+const MAX_SPANNED_COLUMNS = 200;
+
+/** Gives each cell of a row its column: one that reaches over several columns or rows moves those beside it. */
+function columnFinder(): (row: Node) => (cell: Node) => number {
+  /** By a table's part and column: how many more rows a cell from above reaches into. */
+  const reaches = new WeakMap<Node, number[]>();
+  const spanOf = ({ attribs }: Node, name: "colspan" | "rowspan") =>
+    Number.parseInt(attribs?.[name], 10) || 1;
+  return (row) => {
+    const part = row.parent ?? row;
+    const above = reaches.get(part) ?? [];
+    const below = above.map((rows) => Math.max(0, rows - 1));
+    reaches.set(part, below);
+    let next = 0;
+    return (cell) => {
+      while (above[next]) next += 1;
+      const column = next;
+      const end = Math.min(column + spanOf(cell, "colspan"), MAX_SPANNED_COLUMNS);
+      next = Math.max(column + 1, end);
+      const rows = spanOf(cell, "rowspan") - 1;
+      if (rows > 0) for (let at = column; at < end; at += 1) below[at] = rows;
+      return column;
+    };
+  };
+}
+
 /** The cells of data stand in a line, those of a page's layout below each other. */
-const row: FormatCallback = ({ children }, walk, builder) => {
-  const cells: string[] = [];
-  const keepClose = () => builder.addLiteral("|"); // Else the margins within the cells would part the rows.
-  builder.openBlock({ leadingLineBreaks: 1 });
-  keepClose();
-  for (const child of children) {
-    builder.openBlock();
-    walk([child], builder);
+const rowFormat = (): FormatCallback => {
+  const findColumns = columnFinder();
+  return (element, walk, builder) => {
+    const cells: string[] = [];
+    const columnOf = findColumns(element);
+    const keepClose = () => builder.addLiteral("|"); // Else the margins within the cells would part the rows.
+    builder.openBlock({ leadingLineBreaks: 1 });
+    keepClose();
+    for (const child of element.children) {
+      builder.openBlock();
+      walk([child], builder);
+      builder.closeBlock({
+        blockTransform(text) {
+          if (text.trim() || /^t[dh]$/.test(child.name ?? "")) cells[columnOf(child)] = text.trim();
+          return "";
+        },
+      });
+    }
+    keepClose();
+    const isLayout = cells.some((text) => startsLine(text) || text.includes("\n\n")) || !cells.some(Boolean);
     builder.closeBlock({
-      blockTransform(text) {
-        if (text.trim() || /^t[dh]$/.test(child.name ?? "")) cells.push(text.trim());
-        return "";
-      },
+      trailingLineBreaks: 1,
+      blockTransform: () =>
+        isLayout
+          ? cells.filter(Boolean).join("\n\n")
+          : Array.from(cells, (text: string | undefined) => collapse(text ?? ""))
+              .join(" | ")
+              .trimEnd(),
     });
-  }
-  keepClose();
-  const isLayout = cells.some((text) => startsLine(text) || text.includes("\n\n")) || !cells.some(Boolean);
-  builder.closeBlock({
-    trailingLineBreaks: 1,
-    blockTransform: () => (isLayout ? cells.join("\n\n").trim() : cells.map(collapse).join(" | ").trimEnd()),
-  });
+  };
 };
 
 function listFormats(): Readonly<Record<"list" | "item", FormatCallback>> {
@@ -79,8 +117,10 @@ function listFormats(): Readonly<Record<"list" | "item", FormatCallback>> {
       builder.closeBlock({ trailingLineBreaks: lineBreaks });
       lists.pop();
     },
-    item({ children }, walk, builder) {
+    item({ attribs, children }, walk, builder) {
       const list = lists.at(-1);
+      const ownNumber = Number.parseInt(attribs?.value, 10);
+      if (list?.nextNumber !== undefined && Number.isFinite(ownNumber)) list.nextNumber = ownNumber;
       const marker = list?.nextNumber === undefined ? "-" : `${list.nextNumber++}.`;
       const indent = "  ".repeat(Math.max(0, lists.length - 1));
       builder.openBlock({ leadingLineBreaks: 1 });
@@ -104,7 +144,7 @@ export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOpti
     // What stands beside the body is shown as well.
     baseElements: { selectors: [] },
     limits: { maxInputLength: 0 },
-    formatters: { heading, code, raised, row, ...listFormats() },
+    formatters: { heading, code, raised, row: rowFormat(), ...listFormats() },
     selectors: [
       ...each(PARAGRAPHS, "block", { leadingLineBreaks: 2, trailingLineBreaks: 2 }),
       ...each(LINES, "block", { leadingLineBreaks: 1, trailingLineBreaks: 1 }),

@@ -65,8 +65,21 @@ function chinese(number: number): string {
   return `${tens > 1 ? digits[tens] : ""}十${ones > 0 ? digits[ones] : ""}`;
 }
 
+const KANA = "アイウエオカキクケコサシスセソタチツテトナニヌネノハヒフヘホマミムメモヤユヨラリルレロワヲン";
+const CIRCLES = "①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳";
+/** What some lists count with, in place of digits. */
+const SERIES: Readonly<Record<string, string>> = {
+  aiueo: KANA,
+  aiueoFullWidth: KANA,
+  decimalEnclosedCircle: CIRCLES,
+  decimalEnclosedCircleChinese: CIRCLES,
+  ganada: "가나다라마바사아자차카타파하",
+  ideographTraditional: "甲乙丙丁戊己庚辛壬癸",
+};
+
 function formatNumber(number: number, format: string): string {
-  if (number < 1) return String(number);
+  const sign = SERIES[format]?.[number - 1];
+  if (number < 1 || sign) return sign ?? String(number);
   if (/^(?:chinese|taiwanese|japaneseCounting|ideographDigital)/.test(format)) return chinese(number);
   if (format === "decimalZero") return String(number).padStart(2, "0");
   const written = format.endsWith("Letter") ? letter(number) : format.endsWith("Roman") ? roman(number) : "";

@@ -1,5 +1,5 @@
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
-import { readBlocks } from "./blocks.ts";
+import { diagramBlocks, readBlocks } from "./blocks.ts";
 import { openParts, relationshipsOf } from "./parts.ts";
 
 const MAIN = "ppt/presentation.xml";
@@ -23,11 +23,12 @@ export function readSlides(bytes: Uint8Array): Slide[] {
   return Array.from(slideIds.all(read(MAIN)), (element) => {
     const part = parts.get(attributesOf(element).get("r:id") ?? "") ?? "";
     const xml = read(part);
-    const notes = relationshipsOf(read, part).find(({ type }) => type === "notesSlide");
+    const related = relationshipsOf(read, part);
+    const notes = related.find(({ type }) => type === "notesSlide");
     const noteShapes = Array.from(shapes.all(notes ? read(notes.target) : ""), ({ content }) => content);
     const isNote = (shape: string) => attributesOf(placeholder.first(shape)).get("type") === "body";
     return {
-      blocks: readBlocks(xml),
+      blocks: [...readBlocks(xml), ...diagramBlocks(read, related)],
       notes: noteShapes.filter(isNote).flatMap((shape) => readBlocks(shape)),
       isHidden: attributesOf(slideRoot.first(xml)).get("show") === "0",
     };

@@ -1,5 +1,5 @@
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
-import { noteMark, readBlocks, type WriteParagraph } from "./blocks.ts";
+import { diagramBlocks, noteMark, readBlocks, type WriteParagraph } from "./blocks.ts";
 import { listMarkers } from "./numbering.ts";
 import { openParts, relationshipsOf } from "./parts.ts";
 
@@ -79,7 +79,6 @@ export function readWordDocument(bytes: Uint8Array): string {
       return text && `${noteMark(kind, attributes.get("w:id"))}: ${author ? `${author}: ` : ""}${text}`;
     }),
   );
-  return [...margin("header"), ...readBlocks(read(BODY), write), ...notes, ...margin("footer")]
-    .filter(Boolean)
-    .join("\n\n");
+  const body = [...readBlocks(read(BODY), write), ...diagramBlocks(read, related)];
+  return [...margin("header"), ...body, ...notes, ...margin("footer")].filter(Boolean).join("\n\n");
 }

@@ -6,7 +6,8 @@ import {
   columnNumber,
   type CellPosition,
 } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
-import { attributesOf, officeXmlText, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
+import { officeXmlText } from "@corvane/client-sdk/documents/officeText.ts";
+import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
 const MAIN = "xl/workbook.xml";

@@ -1,5 +1,5 @@
 import path from "node:path/posix";
-import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { htmlToText } from "@corvane/office/text/html.ts";
 import { openParts } from "@corvane/office/text/parts.ts";
@@ -53,14 +53,19 @@ export const readPresentation = (bytes: Uint8Array): string =>
     })
     .join("\n\n");
 
+/** Below a topic, beside it, and around several. */
+const TOPIC_GROUPS = ["attached", "callout", "summary", "detached"];
+
 function outline(topic: unknown, depth: number): string[] {
   if (!isRecord(topic)) return [];
   const { title, children } = topic;
-  const attached = isRecord(children) && Array.isArray(children["attached"]) ? children["attached"] : [];
-  const marker = depth < 2 && attached.length > 0 ? "#".repeat(depth + 1) : `${"  ".repeat(depth)}-`;
+  const topics = TOPIC_GROUPS.flatMap((group) => valueAt(children, group) ?? []);
+  const marker = depth < 2 && topics.length > 0 ? "#".repeat(depth + 1) : `${"  ".repeat(depth)}-`;
+  const note = valueAt(topic, "notes", "plain", "content");
   return [
     `${marker} ${isString(title) ? title : ""}`,
-    ...attached.flatMap((child) => outline(child, depth + 1)),
+    ...(isString(note) ? [note.trim()] : []),
+    ...topics.flatMap((child) => outline(child, depth + 1)),
   ];
 }
 

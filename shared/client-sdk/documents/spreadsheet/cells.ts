@@ -1,4 +1,5 @@
-import { attributesOf, withRaisedDigits, type XmlElement } from "../xml.ts";
+import { withLookAsText } from "../officeText.ts";
+import { attributesOf, type XmlElement } from "../xml.ts";
 import { shownFormula } from "./formulas/names.ts";
 import { CellError, type Cell as Result } from "./formulas/values.ts";
 import { attribute, decodeText, indexNumber, prefixed } from "./markup.ts";
@@ -88,7 +89,7 @@ export class CellReader {
     this.#isRecalculated = isOn(attribute(scan.calculation.first(workbook), "fullCalcOnLoad"));
     this.formats = new NumberFormats(styles, this.countsFrom1904, areDatesFixed);
     this.#strings = Array.from(
-      scan.string.all(withRaisedDigits(sharedStrings)).take(maxStrings),
+      scan.string.all(withLookAsText(sharedStrings)).take(maxStrings),
       ({ content }) => stringItemText(content),
     );
   }
