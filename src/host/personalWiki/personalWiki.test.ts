@@ -231,7 +231,7 @@ test("a copy holds the user's text unchanged; an agent's note has its title belo
   expect(await readFile(at("Copy.md"), "utf8")).toBe(bodyMarkdown);
 
   for (const [text, expected] of [
-    [bodyMarkdown, "---\ntags: [a]\n---\n\n# Reply\n\nText\n"],
+    [bodyMarkdown, "---\ntags: [a]\n---\n\n# Reply\n\n# My own words\n\nText\n"],
     ["---\n\nAfter a line\n\n---\n", "# Reply\n\n---\n\nAfter a line\n\n---\n"],
   ] as const) {
     const reply = { title: "Reply", parentPath: "", bodyMarkdown: text };

@@ -83,7 +83,7 @@ test("a list and a note go on from what they began with, and saving is asked for
       { tool: "wiki_list", input: { page: 2 } },
       { tool: "wiki_read", input: { path: "a.md" } },
       { tool: "wiki_read", input: { path: "a.md", offset: 4 } },
-      { tool: "wiki_write", input: { title: "Plan", markdown: "Text" } },
+      { tool: "wiki_write", input: { title: "Plan", markdown: "# Plan for 3 May\n\nText" } },
       "Done.",
     ],
     { answer: (method) => answers[method] },
@@ -109,7 +109,7 @@ test("a list and a note go on from what they began with, and saving is asked for
       ["session/request_permission", expect.anything()],
       [
         CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
-        { title: "Plan", bodyMarkdown: "Text", parentPath: "", shown: {} },
+        { title: "Plan", bodyMarkdown: "# Plan\n\n# Plan for 3 May\n\nText", parentPath: "", shown: {} },
       ],
     ],
   );

@@ -11,6 +11,7 @@ import {
   workbenchWikiWrittenSchema,
 } from "@corvane/client-sdk/personalWiki/agentTools.ts";
 import { notePieces } from "@corvane/client-sdk/personalWiki/namedFiles.ts";
+import { keepOwnHeading } from "@corvane/client-sdk/personalWiki/noteHeading.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
 import { callHost, HostFailure } from "../callHost.ts";
@@ -166,7 +167,7 @@ export const wikiWrite = defineTool({
     const { digests } = await showFilesHere(context, named);
     return save(context, CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, {
       title,
-      bodyMarkdown: markdown,
+      bodyMarkdown: keepOwnHeading(title, markdown),
       parentPath: folder,
       shown: digests,
     });

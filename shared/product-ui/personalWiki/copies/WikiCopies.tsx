@@ -1,3 +1,4 @@
+import { keepOwnHeading } from "@corvane/client-sdk/personalWiki/noteHeading.ts";
 import type { PersonalWikiPage } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
 import Copy from "lucide-react/icons/copy";
 import FileText from "lucide-react/icons/file-text";
@@ -65,7 +66,9 @@ function OpenedCopy({ copy, actions, wikiSave }: OpenedCopyProps) {
         <SaveToWikiButton
           {...wikiSave}
           name={title}
-          save={(destination, name) => wikiSave.saveNote({ title: name, bodyMarkdown }, destination)}
+          save={(destination, name) =>
+            wikiSave.saveNote({ title: name, bodyMarkdown: keepOwnHeading(name, bodyMarkdown) }, destination)
+          }
         />
         <IconButton
           icon={Trash}

@@ -18,6 +18,7 @@ test.each([
   ["| [[Plan\\|the plan]] [[Why?#Then]] |", "| [the plan](wiki-link:Plan) [Why?#Then](wiki-link:Why%3F) |"],
   ["`[[code]]` [[Ünï]]", "`[[code]]` [Ünï](wiki-link:%C3%9Cn%C3%AF)"],
   ["[[1]](a.md)", "[[1]](a.md)"],
+  ["- ```sh\n  [[ -f a ]]\n  ```\n[[b]]", "- ```sh\n  [[ -f a ]]\n  ```\n[b](wiki-link:b)"],
   ["[[Setup|run `npm start`]] `[[code]]`", "[run `npm start`](wiki-link:Setup) `[[code]]`"],
 ])("links: %s", (text, expected) => expect(readableWikiMarkdown(text)).toBe(expected));
 

@@ -2,8 +2,13 @@ import { wikiLinks } from "@corvane/client-sdk/personalWiki/links.ts";
 import { markdownInlineLinkEnds } from "../../components/text/inlineLinks.ts";
 import type { MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 
+/** Also within lists and quotes, and to the end where it is never closed. */
+const FENCED = String.raw`^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(?<fence>\x60{3,}|~{3,})[^\n]*\n(?:(?![ \t>]*\k<fence>)[^\n]*\n)*[^\n]*`;
 /** Code within a wiki link belongs to its label. */
-const CODE = /\[\[[^[\]\n]+\]\]|(``[^\n]*?``|`[^`\n]+`)/g;
+const CODE = new RegExp(
+  String.raw`\[\[[^[\]\n]+\]\]|(${FENCED}|\x60\x60[^\n]*?\x60\x60|\x60[^\x60\n]+\x60)`,
+  "gm",
+);
 const COLOURED =
   /<(span|font)\b[^>\n]*?\bcolor\s*[:=]\s*["']?\s*(#[0-9a-f]{3,8}|[a-z]+)[^>\n]*>([^<\n]*)<\/\1>/gi;
 const TONES = new Map<string, string>([

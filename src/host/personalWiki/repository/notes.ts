@@ -3,6 +3,7 @@ import { copyFile, mkdir, readFile, realpath, rm, rmdir, stat } from "node:fs/pr
 import path from "node:path";
 import { createTranslator } from "@corvane/localization";
 import type { NewWikiArchive, NewWikiFile, NewWikiNote } from "../../../main/personalWiki/ports.ts";
+import { hasOwnHeading } from "@corvane/client-sdk/personalWiki/noteHeading.ts";
 import { isMarkdownPath, stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { decodePersonalWikiMarkdown } from "../markdownFiles.ts";
 import type { convertPersonalWikiOfficeFile, OfficeConversion } from "../officeConversion.ts";
@@ -44,10 +45,10 @@ const PROPERTIES = /^---[ \t]*\n(?=[^\s:][^\n:]*:\s)(?:(?!---)[^\n]*\n)*?---[ \t
 export function noteText({ title, bodyMarkdown }: NoteContent): string {
   const text = bodyMarkdown.replaceAll(/\r\n?/g, "\n");
   const properties = PROPERTIES.exec(text)?.[0] ?? "";
-  const body = text
-    .slice(properties.length)
-    .replace(/^\s*#[ \t]+[^\n]*(?:\n+|$)/, "")
-    .trimEnd();
+  const rest = text.slice(properties.length);
+  // What stands below properties is somebody's own note, and not an answer.
+  const keepsHeading = properties !== "" && hasOwnHeading(title, rest);
+  const body = (keepsHeading ? rest.trimStart() : rest.replace(/^\s*#[ \t]+[^\n]*(?:\n+|$)/, "")).trimEnd();
   const top = properties && `${properties.trimEnd()}\n\n`;
   return body === "" ? `${top}# ${title}\n` : `${top}# ${title}\n\n${body}\n`;
 }
