@@ -9,7 +9,7 @@ import type {
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { MAX_WIKI_BODY_LENGTH } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
-import { extractDocument } from "../documents/text/extraction.ts";
+import { extractDocument, extractNote } from "../documents/text/extraction.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { deleteFile, storeFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -121,9 +121,10 @@ async function plainText(
   document: StoredDocument,
   revision: number,
   signal: AbortSignal,
+  extract = extractDocument,
 ) {
   const { id, mediaType } = revisionFile(plane, document, revision);
-  const result = await extractDocument({ content: contentPath(plane, id), mediaType }, signal);
+  const result = await extract({ content: contentPath(plane, id), mediaType }, signal);
   return "text" in result ? result.text.toWellFormed() : null;
 }
 
@@ -159,7 +160,7 @@ export async function addWikiPage(
   const document = requireDocument(plane, caller, documentId);
   const revision = requireReadableRevision(plane, caller, document, undefined);
   const file = revisionFile(plane, document, revision);
-  const bodyMarkdown = await plainText(plane, document, revision, caller.signal);
+  const bodyMarkdown = await plainText(plane, document, revision, caller.signal, extractNote);
   if (bodyMarkdown === null) throw new ApiError(409, "textUnavailable");
   if (bodyMarkdown.length > MAX_WIKI_BODY_LENGTH) throw new ApiError(413, "uploadSizeError");
   const { title } = document;

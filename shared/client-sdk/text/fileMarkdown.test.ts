@@ -1,7 +1,7 @@
 import { micromark } from "micromark";
 import { gfm, gfmHtml } from "micromark-extension-gfm";
 import { expect, test } from "vitest";
-import { answerAsFile, literalAsFile, plainAsCell, plainAsFile } from "./fileMarkdown.ts";
+import { answerAsFile, documentAsFile, literalAsFile, plainAsCell, plainAsFile } from "./fileMarkdown.ts";
 
 /** As other programs read it. */
 const elsewhere = (markdown: string) =>
@@ -39,4 +39,13 @@ test("what somebody typed is drawn in a note as in a room", () => {
       '<pre><code class="language-py">a*b\n</code></pre>',
     ].join("\n"),
   );
+});
+
+test.each([
+  ["text/plain", "# a\n2*3*4", "<p># a<br />\n2*3*4</p>"],
+  ["text/markdown", "# a\n*b*", "<h1>a</h1>\n<p><em>b</em></p>"],
+  ["application/vnd.ms-word", "# a\n\n<b> *c*", "<h1>a</h1>\n<p>&lt;b&gt; *c*</p>"],
+  ["application/pdf", "Fees\nA    1\nB   20", "<p>Fees</p>\n<pre><code>A    1\nB   20\n</code></pre>"],
+])("a note made of a document of type %s reads as that does", (mediaType, text, html) => {
+  expect(elsewhere(documentAsFile(text, mediaType))).toBe(html);
 });

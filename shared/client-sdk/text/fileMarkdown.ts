@@ -12,6 +12,7 @@ import {
 import { isTooCostlyToParse } from "./markdownCost.ts";
 import { ownNumber } from "./markdownSyntax.ts";
 import { parseMarkdown } from "./markdownText.ts";
+import { pageParts } from "./pageParts.ts";
 
 // What is a web address is a link by now.
 const extensions = (gfmToMarkdown({ tablePipeAlign: false }).extensions ?? []).filter(
@@ -186,9 +187,25 @@ function nodesOf(block: LiteralBlock): RootContent[] {
   }
 }
 
-/** What somebody has typed or pasted. */
-export function literalAsFile(text: string): string {
-  const root: Root = { type: "root", children: literalBlocks(text).flatMap(nodesOf) };
+function blocksAsFile(blocks: readonly LiteralBlock[]): string {
+  const root: Root = { type: "root", children: blocks.flatMap(nodesOf) };
   adapt(root);
   return write(root);
+}
+
+/** What somebody has typed or pasted. */
+export const literalAsFile = (text: string): string => blocksAsFile(literalBlocks(text));
+
+/** The text that was read from a document. Of all files, only Markdown holds Markdown. */
+export function documentAsFile(text: string, mediaType: string): string {
+  if (mediaType === "text/markdown") return text;
+  if (mediaType === "application/pdf")
+    return blocksAsFile(
+      pageParts(text).map((part) =>
+        part.isTable ? { kind: "code", language: "", text: part.text } : { kind: "lines", text: part.text },
+      ),
+    );
+  // Of the other formats, the readers have marked the headings.
+  const isAsWritten = /^(?:text\/(?!html)|application\/json)/.test(mediaType);
+  return blocksAsFile(literalBlocks(text, isAsWritten ? undefined : true));
 }

@@ -170,9 +170,8 @@ function listAt(lines: readonly string[], start: number): [LiteralBlock, number]
 }
 
 /** Reads the text once: it may be a whole document's. */
-export function literalBlocks(text: string): LiteralBlock[] {
+export function literalBlocks(text: string, hasHeadings = PLAIN_HEADING.test(text)): LiteralBlock[] {
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
-  const hasHeadings = PLAIN_HEADING.test(text);
   const fences = text.includes("```") ? longestFences(lines) : undefined;
   const columnsAt = columnReader(lines);
   const blocks: LiteralBlock[] = [];

@@ -28,7 +28,7 @@ export interface WebPage {
 }
 
 export type ThreadJob =
-  | (ExtractionJob & { readonly gives: "chunks" | "text" })
+  | (ExtractionJob & { readonly gives: "chunks" | "text" | "note" })
   | (WebPageJob & { readonly gives: "page" });
 
 export type ExtractionResult<Found = { readonly chunks: readonly KnowledgePassage[] }> =
@@ -63,6 +63,12 @@ export const extractDocument = (
   job: ExtractionJob,
   signal: AbortSignal,
 ): Promise<ExtractionResult<{ readonly text: string }>> => extract({ ...job, gives: "text" }, signal);
+
+/** The same as a note reads it, which is Markdown. */
+export const extractNote = (
+  job: ExtractionJob,
+  signal: AbortSignal,
+): Promise<ExtractionResult<{ readonly text: string }>> => extract({ ...job, gives: "note" }, signal);
 
 export const extractWebPage = (job: WebPageJob, signal: AbortSignal): Promise<ExtractionResult<WebPage>> =>
   extract({ ...job, gives: "page" }, signal);

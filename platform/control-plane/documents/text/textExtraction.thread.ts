@@ -13,6 +13,10 @@ async function run(job: ThreadJob): Promise<ExtractionResult | WebPage | { reado
   const text = await extractText(typeof content === "string" ? await readFile(content) : content, mediaType);
   if (text.length > MAX_TEXT_LENGTH) return { failure: "TEXT_TOO_LARGE" };
   if (gives === "text" && text.trim() !== "") return { text };
+  if (gives === "note" && text.trim() !== "") {
+    const { documentAsFile } = await import("@corvane/client-sdk/text/fileMarkdown.ts");
+    return { text: documentAsFile(text, mediaType) };
+  }
   const chunks = splitIntoChunks(text);
   return chunks.length > 0 ? { chunks } : { failure: "TEXT_EMPTY" };
 }
