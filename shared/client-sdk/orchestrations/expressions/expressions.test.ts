@@ -22,6 +22,20 @@ test.each([
   expect(checkOrchestrationExpressionSyntax(text)).toBe(isValid);
 });
 
+test.each([
+  ["9", "{{a}} >= 8", true],
+  ["10", `{{a}} > "9"`, true],
+  ["8\n", "{{a}} == 8", true],
+  ["true", "{{a}} == true", true],
+  ["up\n", `{{a}} == "up"`, true],
+  [[{ type: "text", text: "done" }], `{{a}} != "done"`, false],
+  ["none", "{{a}} < 8", false],
+  [null, "{{a}} < 8", false],
+  ["007", `{{a}} == "7"`, false],
+])("of what a step gives as %j, %s is %s", (a, text, holds) => {
+  expect(evaluateOrchestrationExpression(text, () => a)).toBe(holds);
+});
+
 test("empty brackets read a field of every row", () => {
   const rows = [
     { name: "a", tags: [{ id: 1 }, { id: 2 }] },

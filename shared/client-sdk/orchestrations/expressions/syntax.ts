@@ -1,4 +1,5 @@
-import { isFilledText, parseGivenJson } from "../../validation/values.ts";
+import { isFilledText, isString, parseGivenJson } from "../../validation/values.ts";
+import { comparedValue, isSameValue, orderOf } from "./comparison.ts";
 
 const COMPARISONS = ["==", "!=", ">=", "<=", ">", "<"] as const;
 type Comparison = (typeof COMPARISONS)[number];
@@ -132,18 +133,26 @@ export function parseExpression(text: string): Expression | undefined {
 export const checkOrchestrationExpressionSyntax = (text: string): boolean =>
   isFilledText(text) && parseExpression(text) !== undefined;
 
-function compare(operator: Comparison, left: unknown, right: unknown): boolean {
-  const isSame =
-    left === right || (typeof left === "object" && JSON.stringify(left) === JSON.stringify(right));
-  if (operator === "==") return isSame;
-  if (operator === "!=") return !isSame;
-  const comparable =
-    (typeof left === "number" && typeof right === "number") ||
-    (typeof left === "string" && typeof right === "string");
-  if (!comparable) return false;
-  if (operator === ">") return left > right;
-  if (operator === ">=") return left >= right;
-  return operator === "<" ? left < right : left <= right;
+const isScalar = (value: unknown): boolean => ["string", "number", "boolean"].includes(typeof value);
+const isOrdered = (value: unknown): boolean => isScalar(value) && typeof value !== "boolean";
+
+function compare(operator: Comparison, first: unknown, second: unknown): boolean {
+  const left = comparedValue(first, second);
+  const right = comparedValue(second, first);
+  if (operator === "==" || operator === "!=") {
+    const areTexts = isString(left) && isString(right);
+    const isSame = areTexts
+      ? left.trim() === right.trim()
+      : isScalar(left) && isScalar(right)
+        ? isSameValue(left, right)
+        : left === right || (typeof left === "object" && JSON.stringify(left) === JSON.stringify(right));
+    return isSame === (operator === "==");
+  }
+  if (!isOrdered(left) || !isOrdered(right)) return false;
+  const order = orderOf(left, right);
+  if (operator === ">") return order > 0;
+  if (operator === ">=") return order >= 0;
+  return operator === "<" ? order < 0 : order <= 0;
 }
 
 function readReference(segments: readonly string[], read: ReadReference): unknown {

@@ -7,6 +7,13 @@ test.each([
   ["eq", 5, "5.0", true],
   ["gt", "10", "9", true],
   ["gt", "b", "a", true],
+  ["gt", "100,000", "20000", true],
+  ["lte", "¥9,500.50", "10000", true],
+  ["lt", "80 %", "9", false],
+  ["eq", "1,200\n", "1200", true],
+  ["eq", "¥100", "$100", false],
+  ["is_empty", [{ type: "text", text: "[]" }], "", true],
+  ["gt", "2026-05-04", "2026-04-30", true],
 ])("%s %s %s: %s", (operator, left, right, holds) => {
   expect(compare(operator, left, right)).toBe(holds);
 });

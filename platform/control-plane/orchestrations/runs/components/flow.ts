@@ -1,7 +1,11 @@
 import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/flow/condition.ts";
+import {
+  comparedValue,
+  isSameValue,
+  orderOf,
+} from "@corvane/client-sdk/orchestrations/expressions/comparison.ts";
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import {
-  answerText,
   dataText,
   parseValueInputText,
   toolText,
@@ -12,7 +16,6 @@ import {
   isFilledText,
   isRecord,
   isString,
-  parseJson,
   recordsIn,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
@@ -65,49 +68,39 @@ export const userInput: ImmediateComponent = {
   },
 };
 
-const numberOf = (value: unknown) =>
-  isFilledText(value) || typeof value === "number" ? Number(value) : Number.NaN;
-
-const WHOLE_NUMBER = /^\s*-?\d{1,1000}\s*$/;
-
 const isEmpty = (value: unknown) =>
   value === null ||
   value === undefined ||
   value === "" ||
   (typeof value === "object" && Object.keys(value).length === 0);
 
-/** What a called flow has said is compared with texts; all else reads its result as data. */
-function comparedValue(given: unknown, right: unknown): unknown {
-  const isPlain = !isEmpty(right) && typeof (isString(right) ? parseJson(right) : right) !== "object";
-  return (isPlain ? answerText(given) : toolText(given)) ?? given;
+/** As a tool says it. */
+const NOTHING = /^\s*(?:\[\s*\]|\{\s*\}|null)?\s*$/;
+
+function saysNothing(given: unknown): boolean {
+  const value = toolText(given) ?? given;
+  return isString(value) ? NOTHING.test(value) : isEmpty(value);
 }
 
 export function compare(operator: unknown, given: unknown, right: unknown): boolean {
   const left = comparedValue(given, right);
-  const numbers = [numberOf(left), numberOf(right)] as const;
-  const areNumbers = numbers.every(Number.isFinite);
   const texts = [valueText(left), valueText(right)] as const;
-  // As numbers, those that differ only at their ends would be the same.
-  const areLong = texts.every((text) => WHOLE_NUMBER.test(text)) && !numbers.every(Number.isSafeInteger);
-  const [one, other] = areLong ? [BigInt(texts[0]), BigInt(texts[1])] : areNumbers ? numbers : texts;
-  const isSame = one === other;
-  const difference = one < other ? -1 : isSame ? 0 : 1;
   const contains = Array.isArray(left)
     ? left.some((item) => valueText(item) === texts[1])
     : texts[0].includes(texts[1]);
   switch (operator) {
     case "eq":
-      return isSame;
+      return isSameValue(left, right);
     case "ne":
-      return !isSame;
+      return !isSameValue(left, right);
     case "gt":
-      return difference > 0;
+      return orderOf(left, right) > 0;
     case "gte":
-      return difference >= 0;
+      return orderOf(left, right) >= 0;
     case "lt":
-      return difference < 0;
+      return orderOf(left, right) < 0;
     case "lte":
-      return difference <= 0;
+      return orderOf(left, right) <= 0;
     case "contains":
       return contains;
     case "not_contains":
@@ -117,9 +110,9 @@ export function compare(operator: unknown, given: unknown, right: unknown): bool
     case "ends_with":
       return texts[0].endsWith(texts[1]);
     case "is_empty":
-      return isEmpty(toolText(given) ?? given);
+      return saysNothing(given);
     case "is_not_empty":
-      return !isEmpty(toolText(given) ?? given);
+      return !saysNothing(given);
     default:
       throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "operator");
   }

@@ -1,0 +1,36 @@
+import { amountIn, numberIn } from "../../text/amounts.ts";
+import { isString, parseJson } from "../../validation/values.ts";
+import { answerText, toolText, valueText } from "../typedValues.ts";
+
+/** What steps give is mostly text, also where it is a number: a model's rating, a form's field, a table's cell. */
+
+const WHOLE_NUMBER = /^-?\d{1,1000}$/;
+
+/** As numbers if both are some, and else as texts. */
+function alike(left: unknown, right: unknown, read: (text: string) => number) {
+  const texts = [valueText(left).trim(), valueText(right).trim()] as const;
+  const numbers = [read(texts[0]), read(texts[1])] as const;
+  // As numbers, those that differ only at their ends would be the same.
+  const areLong = texts.every((text) => WHOLE_NUMBER.test(text)) && !numbers.every(Number.isSafeInteger);
+  if (areLong) return [BigInt(texts[0]), BigInt(texts[1])] as const;
+  return numbers.every(Number.isFinite) ? numbers : texts;
+}
+
+export function isSameValue(left: unknown, right: unknown): boolean {
+  const [one, other] = alike(left, right, numberIn);
+  return one === other;
+}
+
+/** Below 0, 0 or above it; not a number where a number would be compared with words. */
+export function orderOf(left: unknown, right: unknown): number {
+  const [one, other] = alike(left, right, amountIn);
+  if (isString(one) && (typeof left === "number" || typeof right === "number")) return Number.NaN;
+  return one < other ? -1 : Number(one > other);
+}
+
+/** What a tool or a called flow has said is compared with texts; all else reads its result as data. */
+export function comparedValue(given: unknown, other: unknown): unknown {
+  const isPlain =
+    valueText(other) !== "" && typeof (isString(other) ? parseJson(other) : other) !== "object";
+  return (isPlain ? answerText(given) : toolText(given)) ?? given;
+}
