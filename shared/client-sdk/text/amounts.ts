@@ -1,9 +1,6 @@
 const GROUPED = /^[-+]?\d{1,3}(?:,\d{3})+(?:\.\d+)?$/;
 const CURRENCY = "[¥￥$€£₩]|(?:CNY|RMB|USD|EUR|GBP|JPY|KRW|HKD)";
-const UNITS = new RegExp(
-  `^([-+]?)(?:${CURRENCY}) ?(?=[-+\\d])|(?<=\\d) ?(?:%|元|円|원|${CURRENCY})$`,
-  "gi",
-);
+const UNITS = new RegExp(`^([-+]?)(?:${CURRENCY}) ?(?=[-+\\d])|(?<=\\d) ?(?:%|元|円|원|${CURRENCY})$`, "gi");
 
 /** Of a trimmed text that is one, also as "12,800"; not a number otherwise. */
 export const numberIn = (text: string): number =>

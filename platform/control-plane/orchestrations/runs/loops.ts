@@ -1,8 +1,10 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { loopSequentialFeature } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
 import { loopResultMapping } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import { toolText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type NodeContext } from "./component.ts";
+import { resultIn } from "./components/models.ts";
 import { referenceReader, type Frame } from "./context.ts";
 import type { LiveRun } from "./liveRun.ts";
 import { saveTurn, type NodeState, type TurnState } from "./store.ts";
@@ -31,11 +33,14 @@ interface Progress {
 
 const withoutBraces = (text: string) => text.replace(/^\s*\{\{([^{}]*)\}\}\s*$/, "$1");
 
-/** A tool's answer is a text elsewhere, and here the list that it came as. */
+/** What models and most tools answer is a text, also where it says a list. */
 function listOf({ config, settings, read }: NodeContext): unknown {
   const [given, setting] = [config["collection"], settings["collection"]];
   const isReference = isString(given) && isString(setting) && setting.includes("{{");
-  return isReference ? evaluate(withoutBraces(setting), read) : given;
+  const value = isReference ? evaluate(withoutBraces(setting), read) : given;
+  const text = toolText(value) ?? value;
+  const list = isString(text) ? resultIn(text) : undefined;
+  return Array.isArray(list) ? list : value;
 }
 
 const keyOf = ({ nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) => `${nodeId}:${attempt}`;

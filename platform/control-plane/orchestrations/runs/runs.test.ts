@@ -189,6 +189,37 @@ test("a loop gives each turn's result, with its own state", async () => {
   expect(turns.items[1]?.nodes).toMatchObject([{ outputs: { out: "bb" }, loop: { iteration: 1 } }]);
 });
 
+test.each([
+  ["a model's answer", "Here they are:\n```json\n[1, 2]\n```"],
+  ["a tool's", [{ type: "text", text: "[1,2]" }]],
+  ["several texts of a tool", ["1", "2"].map((text) => ({ type: "text", text: `No. ${text}` }))],
+])("a loop has a turn for each element of a list that is %s", async (_whose, data) => {
+  const { run } = await setUp();
+  const steps = {
+    begin: ["start"],
+    list: ["mock-data", { data }],
+    each: ["loop", { collection: ref("list") }],
+    write: ["mock-data", { data: "{{loop.item}}" }, "each"],
+  } as const;
+  const links = [
+    ["begin", "list"],
+    ["list", "each"],
+  ] as const;
+  expect(outputsOf(await run(graphOf(steps, links)), "each")?.["out"]).toHaveLength(2);
+});
+
+test("a loop that goes on until a rating is high enough ends with the model's text", async () => {
+  const { run } = await setUp();
+  const until = { loop_mode: "CONDITION", exit_expression: `${ref("rate")} >= 8`, max_iterations: 3 };
+  const steps = {
+    begin: ["start"],
+    improve: ["loop", until],
+    rate: ["mock-data", { data: "9\n" }, "improve"],
+  } as const;
+  const view = await run(graphOf(steps, [["begin", "improve"]]));
+  expect([view.run.status, outputsOf(view, "improve")?.["items"]]).toEqual(["COMPLETED", ["9\n"]]);
+});
+
 test("of a step in a loop, the run says how each turn has ended", async () => {
   const { run } = await setUp();
   const isOwing = { conditionMode: "expression", expression: "{{loop.item}} > 0" };

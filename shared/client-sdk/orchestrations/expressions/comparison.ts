@@ -30,7 +30,6 @@ export function orderOf(left: unknown, right: unknown): number {
 
 /** What a tool or a called flow has said is compared with texts; all else reads its result as data. */
 export function comparedValue(given: unknown, other: unknown): unknown {
-  const isPlain =
-    valueText(other) !== "" && typeof (isString(other) ? parseJson(other) : other) !== "object";
+  const isPlain = valueText(other) !== "" && typeof (isString(other) ? parseJson(other) : other) !== "object";
   return (isPlain ? answerText(given) : toolText(given)) ?? given;
 }
