@@ -56,6 +56,9 @@ test.concurrent("the port calls a tool of the workspace's server, and needs a sc
     is_error: false,
     error: "",
   });
+  // As a flow's form gives them.
+  await using sum = await port?.prepare("w1", "s1", "get-sum", { a: "1", b: "2.5" });
+  expect(JSON.stringify(await sum?.call())).toContain("3.5");
 });
 
 test.concurrent("a tool's own error is a result, and a built-in server must be installed", async () => {

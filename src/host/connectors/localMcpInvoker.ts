@@ -15,6 +15,7 @@ import {
   type RemoteMcpServer,
   type StdioMcpServer,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
+import { parseArgumentFieldText, type ArgumentType } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { McpFailure, type McpChannel, type McpProblem, type McpRefusal } from "@corvane/mcp/channel.ts";
 import { McpClient } from "@corvane/mcp/client.ts";
@@ -71,6 +72,15 @@ export function validToolArguments(args: ValueRecord, schema: unknown): boolean 
     .entries()
     .every(([name, value]) => TYPE_CHECKS.get(valueAt(properties, name, "type"))?.(value) ?? true);
 }
+
+/** Arguments with references in them come as texts, such as a list that names a form's field. */
+const typedArguments = (args: ValueRecord, schema: unknown): ValueRecord =>
+  Object.fromEntries(
+    Object.entries(args).map(([name, value]) => {
+      const type = valueAt(schema, "properties", name, "type") as ArgumentType;
+      return [name, isString(value) && TYPE_CHECKS.has(type) ? parseArgumentFieldText(value, type) : value];
+    }),
+  );
 
 function requireValidValues(values: readonly NamedValue[], namePattern: RegExp): void {
   if (values.some(({ name, value }) => !namePattern.test(name) || hasLineBreakOrNul(value)))
@@ -156,10 +166,10 @@ export class OrchestrationLocalMcpInvoker {
   async prepare(
     server: McpServerRuntimeConfig,
     tool: string,
-    args: object,
+    given: object,
     timeoutMs = DEFAULT_TIMEOUT_MS,
   ): Promise<PreparedMcpCall> {
-    if (!TOOL_NAME.test(tool) || !isMcpTimeout(timeoutMs) || !isRecord(args))
+    if (!TOOL_NAME.test(tool) || !isMcpTimeout(timeoutMs) || !isRecord(given))
       throw callFailure("CONFIGURATION_INVALID");
     if (!isToolAllowed(server._meta, tool)) throw callFailure("TOOL_NOT_ALLOWED");
     const transport = isStdioMcpServer(server)
@@ -168,6 +178,7 @@ export class OrchestrationLocalMcpInvoker {
     const client = new McpClient(transport.channel, { clientInfo: CLIENT_INFO, maxBytes: MAX_BYTES });
     const deadline = AbortSignal.timeout(transport.timeoutMs);
     let isConnected = false;
+    let args = given;
     const coded = (failure: unknown) => {
       if (!(failure instanceof McpFailure)) return failure;
       const { problem, refusal } = failure;
@@ -178,6 +189,7 @@ export class OrchestrationLocalMcpInvoker {
       await client.connect(deadline);
       isConnected = true;
       const schema = valueAt(await findTool(client, tool, deadline), "inputSchema");
+      args = typedArguments(given, schema);
       if (!validToolArguments(args, schema)) throw callFailure("ARGUMENTS_INVALID");
     } catch (failure) {
       await client.close();

@@ -1,5 +1,7 @@
 import { hash } from "node:crypto";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { setHttpBodyContentType } from "@corvane/client-sdk/orchestrations/http/parameters.ts";
+import { newHttpParameterRow, type HttpParameterType } from "@corvane/client-sdk/orchestrations/http/rows.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve, type RequestHandler } from "../../../../src/host/testing/httpServer.ts";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
@@ -63,6 +65,27 @@ test("what is filled in as a parameter of an address is sent as it is, and adds 
     ["filter", `name eq '${text}'`],
     ["page", "2"],
   ]);
+});
+
+test("a JSON body has lists and numbers where its rows say so, and texts stay whole", async () => {
+  const { plane, site, draw, start, view } = await setUp(async (request, response) => {
+    response.setHeader("Content-Type", "application/json");
+    response.end(Buffer.concat(await request.toArray()));
+  });
+  const row = (name: string, type: HttpParameterType, value: string) =>
+    newHttpParameterRow("body", { name, type, value });
+  const rows = [
+    row("to", "array", '["{{input.name}}"]'),
+    row("count", "integer", "{{input.count}}"),
+    row("code", "integer", "{{input.code}}"),
+    row("note", "string", "{{input.count}}"),
+  ];
+  const body = setHttpBodyContentType(rows, "application/json", "");
+  const flow = await draw("http-request", { url: site, method: "POST", ...body });
+  const { id } = await start(flow, { name: 'Ann "A"\nB', count: "5", code: "007" });
+  await settled(plane, id);
+  const sent = { to: ['Ann "A"\nB'], count: 5, code: "007", note: "5" };
+  expect(outputsOf(await view(id), "ask")?.["out"]).toEqual(sent);
 });
 
 test("a redirect leads neither into the local network nor to a host that the policy leaves out", async () => {

@@ -44,9 +44,24 @@ const SECRET_REFERENCE = /^secret:\/\/([A-Za-z_][A-Za-z0-9_]*)$/;
 export const referencedSecret = (text: unknown): string | undefined =>
   isString(text) ? SECRET_REFERENCE.exec(text)?.[1] : undefined;
 
+const isJson = (text: string): boolean => {
+  const value = /^\s*[{[]/.test(text) ? parseJson(text.replaceAll(PLACEHOLDER, "0")) : undefined;
+  return typeof value === "object" && value !== null;
+};
+
 /** Whether a text with references is meant for a program. */
-const isData = (text: string): boolean =>
-  /^\s*(?:\{(?!\{)|```)|```json/i.test(text) || Array.isArray(parseJson(text.replaceAll(PLACEHOLDER, "0")));
+const isData = (text: string): boolean => /^\s*(?:\{(?!\{)|```)|```json/i.test(text) || isJson(text);
+
+/** Writes the parts of a JSON text: quotes and lines within a value end none of its texts. */
+function jsonWriter(): (value: unknown, isFilled: boolean) => string {
+  let isInText = false;
+  return (value, isFilled) => {
+    const text = dataText(value);
+    if (isFilled) return isInText ? JSON.stringify(text).slice(1, -1) : text;
+    if ((text.replace(/\\./gs, "").match(/"/g)?.length ?? 0) % 2 === 1) isInText = !isInText;
+    return text;
+  };
+}
 
 function resolveText(text: string, read: ReadReference, textOf: typeof dataText): unknown {
   const secret = referencedSecret(text);
@@ -61,8 +76,8 @@ function resolveText(text: string, read: ReadReference, textOf: typeof dataText)
   // A reference that is the whole text keeps its value's type.
   if (first?.isFilled && others.every(({ value, isFilled }) => !isFilled && String(value).trim() === ""))
     return toolText(first.value) ?? first.value;
-  const write = isData(text) ? dataText : textOf;
-  const filled = parts.map(({ value }) => write(value)).join("");
+  const write = isJson(text) ? jsonWriter() : isData(text) ? dataText : textOf;
+  const filled = parts.map(({ value, isFilled }) => write(value, isFilled)).join("");
   if (filled.length > MAX_TEXT_LENGTH) throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
   return filled;
 }

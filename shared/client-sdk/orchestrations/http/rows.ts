@@ -7,7 +7,7 @@ import {
   ownValue,
   type ValueRecord,
 } from "../../validation/values.ts";
-import { parseArgumentFieldText, valueText } from "../typedValues.ts";
+import { parseArgumentFieldText, valueText, type ArgumentType } from "../typedValues.ts";
 import type { OrchestrationValueSchema } from "../valueSchemas.ts";
 
 export const HTTP_PARAMETER_TYPES = [
@@ -212,6 +212,27 @@ export function structuredValues(
     return row.value === "" && row.type === "array" ? [] : parseArgumentFieldText(row.value, row.type);
   }
   return named().map((row) => [row, valueOf(row, [])]);
+}
+
+/** "007" is a code, whatever its row says. */
+function typedText(text: string, type: ArgumentType): unknown {
+  const value = parseArgumentFieldText(text, type);
+  return typeof value === "number" && String(value) !== text ? text : value;
+}
+
+/** A body whose references have been filled in, with what they have left as texts in the type of its row. */
+export function typedBody(body: unknown, rows: readonly HttpParameterRow[], parentId?: string): unknown {
+  if (Array.isArray(body)) return body.map((item) => typedBody(item, rows, parentId));
+  if (!isRecord(body)) return body;
+  const own = rows.filter((row) => row.location === "body" && row.parentId === parentId);
+  return Object.fromEntries(
+    Object.entries(body).map(([name, value]) => {
+      const row = own.find((each) => each.name.trim() === name);
+      if (!row) return [name, value];
+      const isFilled = isString(value) && row.value.includes("{{");
+      return [name, isFilled ? typedText(value, schemaType(row.type)) : typedBody(value, rows, row.id)];
+    }),
+  );
 }
 
 const schemaType = (type: HttpParameterType) => (type === "date" || type === "datetime" ? "string" : type);

@@ -1,4 +1,5 @@
 import { setTimeout } from "node:timers/promises";
+import { readHttpParameterRows, typedBody } from "@corvane/client-sdk/orchestrations/http/rows.ts";
 import { httpAuthSettings } from "@corvane/client-sdk/orchestrations/http/settings.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
@@ -125,9 +126,15 @@ function authorization(config: ValueRecord): Record<string, string> {
   return type === "api-key" ? { [headerName]: secret } : {};
 }
 
-async function bodyOf(config: ValueRecord): Promise<{ body?: string | Uint8Array; type?: string }> {
+async function bodyOf({
+  config,
+  settings,
+}: NodeContext): Promise<{ body?: string | Uint8Array; type?: string }> {
   const { bodyMode: mode, body, bodyContentType: type } = config;
-  if (mode === "JSON") return { body: JSON.stringify(body ?? null), type: "application/json" };
+  if (mode === "JSON") {
+    const rows = readHttpParameterRows(settings["requestParameters"]) ?? [];
+    return { body: JSON.stringify(typedBody(body ?? null, rows)), type: "application/json" };
+  }
   if (mode === "raw") return { body: valueText(body), type: isFilledText(type) ? type : "text/plain" };
   if (mode === "x-www-form-urlencoded")
     return {
@@ -154,7 +161,7 @@ export const httpRequest: CallComponent = {
     const { config } = context;
     const url = addressOf(context);
     for (const [name, value] of textsOf(config["query"])) if (name) url.searchParams.append(name, value);
-    const { body, type } = await bodyOf(config);
+    const { body, type } = await bodyOf(context);
     const headers = new Headers({ "User-Agent": USER_AGENT });
     try {
       for (const [name, value] of [...textsOf(config["headers"]), ...textsOf(authorization(config))])
