@@ -34,6 +34,8 @@ interface Step {
   readonly result?: string;
   /** What the coordinator and the worker could not do, or have left out. */
   readonly omissions?: readonly Omission[];
+  /** Theirs, for whoever needs the files. Missing in older ones. */
+  readonly attemptIds?: readonly string[];
 }
 
 export interface StoredCollaboration {

@@ -9,11 +9,12 @@ import {
   omissionsForModels,
 } from "@corvane/client-sdk/results/omissions.ts";
 import { earlierText, firstWithRoom } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { findJsonValueEnd } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
-import { isUuid, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isSameId, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory } from "../../agents/services.ts";
 import { actAs } from "../../executions/queue.ts";
-import { executionQueue } from "../../executions/services.ts";
+import { executionQueue, MAX_INPUT_FILES } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
@@ -110,10 +111,12 @@ function enqueue(
   workerId: string,
   prompt: string,
 ): void {
-  const { id, request, runtimeId, startedAt } = collaboration;
+  const { id, request, runtimeId, startedAt, steps } = collaboration;
+  const queue = plane.service(executionQueue);
+  const { files } = queue.results(steps.flatMap(({ attemptIds = [] }) => attemptIds));
   const profile = plane.service(agentDirectory).profile(caller, workerId);
   const remaining = startedAt + request.timeoutSeconds * 1000 - plane.now();
-  const execution = plane.service(executionQueue).enqueue(caller, {
+  const execution = queue.enqueue(caller, {
     worker: {
       ...profile,
       skillIds: (profile.skillIds ?? []).filter((skillId) => request.allowedSkillIds.includes(skillId)),
@@ -129,6 +132,8 @@ function enqueue(
     timeoutMs: remaining,
     waitsUntil: plane.now() + remaining,
     queueTimeoutMs: remaining,
+    // What those before it have made.
+    inputFileIds: files.slice(-MAX_INPUT_FILES).map((file) => file.id),
   });
   plane.sql.run`UPDATE chat_collaborations SET attempt_id = ${execution.id} WHERE id = ${id}`;
   showProgress(plane, { ...collaboration, attemptId: execution.id }, caller.workspaceId, {
@@ -180,13 +185,28 @@ function askCoordinator(
   enqueue(plane, caller, collaboration, request.coordinatorId, prompt);
 }
 
-/** The coordinator's response, if it hands on a part of the work. */
-function readAssignment(response: string): { readonly workerId: string; readonly task: string } | undefined {
-  const json = parseJson(response.slice(response.indexOf("{"), response.lastIndexOf("}") + 1));
-  const [workerId, task] = [valueAt(json, "workerId"), valueAt(json, "task")];
-  return isUuid(workerId) && typeof task === "string" && task.trim() !== ""
-    ? { workerId: workerId.toLowerCase(), task }
-    : undefined;
+/** Models break lines within a text, which JSON doesn't allow. */
+const readJson = (text: string): unknown =>
+  parseJson(text) ?? parseJson(text.replace(/"(?:[^"\\]|\\.)*"/gs, (each) => each.replaceAll("\n", "\\n")));
+
+/**
+ * What the coordinator hands on of the work, and to whom, if its response isn't the answer. Of several parts the first
+ * one: it is asked again after each.
+ */
+function readAssignment(
+  response: string,
+  helpers: readonly Participant[],
+): { readonly task: string; readonly helper: Participant | undefined } | undefined {
+  const keys = [/"workerId"\s*:/, /"task"\s*:/].map((key) => response.search(key));
+  if (keys.includes(-1)) return undefined;
+  const given = response.slice(response.lastIndexOf("{", Math.min(...keys)));
+  const json = readJson(given.slice(0, findJsonValueEnd(given, 0)));
+  const [worker, task] = [valueAt(json, "workerId"), valueAt(json, "task")];
+  if (!isFilledText(worker) || !isFilledText(task)) return { task: "", helper: undefined };
+  return {
+    task,
+    helper: helpers.find(({ targetId, name }) => isSameId(targetId, worker) || name === worker),
+  };
 }
 
 function finish(
@@ -238,10 +258,10 @@ function goOn(plane: ControlPlane, collaboration: StoredCollaboration, execution
   const { response, omissions, files } = plane.service(executionQueue).result(execution.id);
   const tokens = collaboration.tokens + execution.usage.inputTokens + execution.usage.outputTokens;
   const isCoordinator = execution.workerId === request.coordinatorId;
-  const assignment = isCoordinator ? readAssignment(response) : undefined;
-  const helper =
-    assignment &&
-    helpersOf(plane, roomId, request.coordinatorId).find(({ targetId }) => targetId === assignment.workerId);
+  const assignment = isCoordinator
+    ? readAssignment(response, helpersOf(plane, roomId, request.coordinatorId))
+    : undefined;
+  const helper = assignment?.helper;
   const missing = joinOmissions([...collaboration.steps.map((step) => step.omissions ?? []), omissions]);
   const isOver = tokens >= request.tokenBudget || plane.now() >= startedAt + request.timeoutSeconds * 1000;
 
@@ -259,12 +279,23 @@ function goOn(plane: ControlPlane, collaboration: StoredCollaboration, execution
     ? assignment && helper
       ? [
           ...collaboration.steps,
-          { workerId: helper.targetId, name: helper.name, task: assignment.task, omissions },
+          {
+            workerId: helper.targetId,
+            name: helper.name,
+            task: assignment.task,
+            omissions,
+            attemptIds: [execution.id],
+          },
         ]
       : collaboration.steps
     : collaboration.steps.map((step, index) =>
         index === collaboration.steps.length - 1
-          ? { ...step, result: response, omissions: joinOmissions([step.omissions ?? [], omissions]) }
+          ? {
+              ...step,
+              result: response,
+              omissions: joinOmissions([step.omissions ?? [], omissions]),
+              attemptIds: [...(step.attemptIds ?? []), execution.id],
+            }
           : step,
       );
   plane.sql.run`UPDATE chat_collaborations SET tokens = ${tokens}, steps = ${JSON.stringify(steps)}

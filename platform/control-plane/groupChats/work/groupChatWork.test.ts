@@ -8,7 +8,9 @@ import { expect, test } from "vitest";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { testAgent } from "../../agents/testing/workers.ts";
 import { MODEL_WAIT } from "../../executions/testing/modelWait.ts";
+import { OUTPUT_OWNER } from "../../executions/services.ts";
 import { startTestRunner } from "../../executions/testing/runner.ts";
+import { storeFile } from "../../files/fileStore.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 
@@ -47,7 +49,29 @@ async function start() {
     (await ada.getGroupChatV1(roomId, "", "", "", "")).messages
       .filter(({ senderType }) => senderType !== "SYSTEM")
       .map(({ senderName, content }) => [senderName, content]);
-  return { ...started, colleague, ada, ben, lead, scout, room, message, lines };
+  const begin = (
+    roomId: string,
+    prompt: string,
+    { tokenBudget = 100_000, clientMessageId = prompt } = {},
+  ) => {
+    const body = {
+      clientMessageId,
+      prompt,
+      userText: prompt,
+      coordinatorId: lead.id,
+      coordinatorType: "AGENT" as const,
+      maxTurns: 3,
+      timeoutSeconds: 600,
+      tokenBudget,
+      allowWriteTools: false,
+      allowedSkillIds: [],
+    };
+    const intent = groupChatCollaborationIntent(requestIntentDigest, scope.workspaceId, roomId, body);
+    return started.identity.withOriginAssertion(scope.workspaceId, intent, (originAssertion) =>
+      ada.startGroupChatCollaborationV1(roomId, { ...body, ...(originAssertion && { originAssertion }) }),
+    );
+  };
+  return { ...started, colleague, ada, ben, lead, scout, room, message, lines, begin };
 }
 
 test("who answers a message follows from whom it names, and from the room's coordinator", async () => {
@@ -133,26 +157,10 @@ test("only a run's sender reports it, once for each revision, and in the names o
 });
 
 test("a coordinator leads the room's workers towards a goal, within its budget", async () => {
-  const { ada, ben, client, scope, identity, lead, scout, room, run, report, lines } = await start();
+  const { ada, ben, client, scope, scout, room, run, report, lines, begin: beginIn } = await start();
   const { id } = await room();
-  const begin = (prompt: string, tokenBudget: number, clientMessageId = prompt) => {
-    const body = {
-      clientMessageId,
-      prompt,
-      userText: prompt,
-      coordinatorId: lead.id,
-      coordinatorType: "AGENT" as const,
-      maxTurns: 3,
-      timeoutSeconds: 600,
-      tokenBudget,
-      allowWriteTools: false,
-      allowedSkillIds: [],
-    };
-    const intent = groupChatCollaborationIntent(requestIntentDigest, scope.workspaceId, id, body);
-    return identity.withOriginAssertion(scope.workspaceId, intent, (originAssertion) =>
-      ada.startGroupChatCollaborationV1(id, { ...body, ...(originAssertion && { originAssertion }) }),
-    );
-  };
+  const begin = (prompt: string, tokenBudget: number, clientMessageId = prompt) =>
+    beginIn(id, prompt, { tokenBudget, clientMessageId });
   const answer = async (response: string) => {
     const lease = await run();
     // Everybody in the room reads what it finds there.
@@ -215,6 +223,34 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
   } = await ada.getGroupChatV1(id, "", "", "", "");
   await ada.recallGroupChatMessageV1(id, goal?.sourceMessageId ?? "");
   expect((await ada.getGroupChatV1(id, "", "", "", "")).collaborations).toEqual([]);
+});
+
+test("of several parts that a coordinator hands out at once the first is done, with the files made so far", async () => {
+  const { plane, scope, scout, room, run, report, lines, begin } = await start();
+  const { id } = await room();
+  await begin(id, "Plan the release");
+  const answer = async (response: string, fileName?: string) => {
+    const lease = await run();
+    const owner = { type: OUTPUT_OWNER, id: lease.attemptId };
+    if (fileName)
+      await storeFile(plane, scope, owner, { fileName, mediaType: "text/csv", content: Buffer.from("1") });
+    await report(lease, 1, { outcome: { type: "SUCCEEDED", response } });
+    return [lease.prompt, lease.inputs.map((input) => input.fileName)];
+  };
+  await answer(
+    `[{"workerId": "Scout", "task": "List\nthe risks"}, {"workerId": "${scout.id}", "task": "Sum"}]`,
+  );
+  expect(await answer("Two risks", "risks.csv")).toEqual(["List\nthe risks", []]);
+  expect(await answer(`{"workerId": "${scout.id}", "task": "Sum"}`)).toEqual([
+    expect.any(String),
+    ["risks.csv"],
+  ]);
+  expect(await answer("2")).toEqual(["Sum", ["risks.csv"]]);
+  await answer('{"workerId": "Nobody", "task": "Go on"}');
+  expect((await lines(id)).slice(1)).toEqual([
+    ["Scout", "Two risks"],
+    ["Scout", "2"],
+  ]);
 });
 
 test("a worker writes to groups and people by name, only where its user may, and once", async () => {
