@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import { endLoginSession } from "../login/sessions.ts";
 import { auditTable } from "../governance/store.ts";
 import { startScriptedProvider, type Reply } from "../../agent-runtime/testing/scriptedProvider.ts";
+import { executionQueue } from "../executions/services.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { assistantChannelHosting } from "./assistantChannels.ts";
@@ -121,8 +122,8 @@ test("a member who goes on at a desktop stops the cloud's work there, and the ph
   expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
 });
 
-test("the phone waits for a desktop at work, but not for one that has been cut off", async () => {
-  const { client, scope, plane } = await startTestWorkspace();
+/** A desktop is at work in the member's conversation with the cloud's assistant, until the result is called. */
+async function workAtDesktop({ client, scope, plane }: Awaited<ReturnType<typeof startTestWorkspace>>) {
   const { tenantId, workspaceId, accessToken } = scope;
   const place = [tenantId, workspaceId, cloudAssistantSessionId(scope)] as const;
   const left = { origin: "DESKTOP", title: "Assistant", prompt: "Plan a trip", state: "running" } as const;
@@ -136,9 +137,42 @@ test("the phone waits for a desktop at work, but not for one that has been cut o
   const lease = { purpose: "TASK", taskReference: place[2] } as const;
   const held = await client.acquireCloudSandboxLeaseV1(tenantId, workspaceId, lease, accessToken);
   if (!("leaseId" in held)) throw new Error("No lease");
+  return () => client.releaseCloudSandboxLeaseV1(tenantId, workspaceId, held.leaseId, accessToken);
+}
+
+test("the phone waits for a desktop at work, but not for one that has been cut off", async () => {
+  const started = await startTestWorkspace();
+  const { scope, plane } = started;
+  const cutOff = await workAtDesktop(started);
   expect(isConversationBusy(plane, scope)).toBe(true);
-  await client.releaseCloudSandboxLeaseV1(tenantId, workspaceId, held.leaseId, accessToken);
+  await cutOff();
   expect(isConversationBusy(plane, scope)).toBe(false);
+});
+
+test("a file whose message has to wait is there in its turn, though its address has expired", async () => {
+  const started = await startTestWorkspace();
+  const { scope, plane } = started;
+  const end = await workAtDesktop(started);
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "WECOM");
+  const download = vi.fn(async (_owner: unknown, fileName: string) => ({
+    fileName,
+    mediaType: "text/plain",
+    bytes: Buffer.from("x"),
+  }));
+  channel.connect({
+    download,
+    upload: () => Promise.reject(new Error("none")),
+    update: async () => undefined,
+  });
+  const message = { sourceMessageId: "m1", roomId: "r", text: "Read it", files: ["a.txt"], replyContext: "" };
+  await channel.start(scope, message);
+  await vi.waitFor(() => expect(download).toHaveBeenCalledOnce());
+  download.mockRejectedValue(new Error("Expired"));
+  await end();
+  await channel.resume(scope);
+  const inputs = () =>
+    plane.sql.all`SELECT file_name AS name FROM execution_inputs JOIN files ON files.id = file_id`;
+  await vi.waitFor(() => expect(inputs()).toEqual([{ name: "a.txt" }]));
 });
 
 test("in the cloud, files go along with the text that follows them, unless a rule refuses them", async () => {
@@ -167,6 +201,31 @@ test("in the cloud, files go along with the text that follows them, unless a rul
     text: expect.stringMatching(/^Compare them\n.*c\.zip/),
     details: expect.stringMatching(/a\.txt.*b\.txt/),
   });
+});
+
+test("in the cloud, each message goes on with the files that were sent and made before it", async () => {
+  const { scope, plane } = await startTestWorkspace();
+  const letter = { tool: "write_file", input: { path: "letter.txt", content: "Dear Bo, …" } };
+  const replies: Reply[] = [letter, "Here it is.", "It is short."];
+  using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const said: string[] = [];
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
+  channel.connect({
+    download: async (_owner, fileName) => ({ fileName, mediaType: "text/plain", bytes: Buffer.from("x") }),
+    upload: async (_owner, _target, { fileName }) => fileName,
+    update: async (_owner, _target, sent) => void said.push(...sent.map(({ content }) => content)),
+  });
+  const write = (text: string, files: readonly string[] = []) =>
+    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files, replyContext: "" });
+  await write("Answer this letter", ["theirs.txt"]);
+  await vi.waitFor(() => expect(said).toEqual(["Here it is."]));
+  await write("Is it short?");
+  await vi.waitFor(() => expect(said).toHaveLength(2));
+  const [latest] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId }, 1);
+  const given = plane.sql.all`SELECT file_name AS name FROM execution_inputs JOIN files ON files.id = file_id
+    WHERE attempt_id = ${latest?.id ?? ""} ORDER BY name`;
+  expect(given.map(({ name }) => name)).toEqual(["letter.txt", "theirs.txt"]);
 });
 
 test("while an administrator is to decide, the phone is told, and may go on with something else", async () => {

@@ -19,7 +19,7 @@ import { hasSandbox, requireSandbox } from "../workspaces/sandbox.ts";
 import { CloudAssistantChannels, credentialMigration } from "./channels.ts";
 import { appendToConversation, cloudAssistantSessionId } from "./conversation.ts";
 import { ChannelHosts, hostCountMigration, hostMigration, type ChannelHost } from "./hosts.ts";
-import { messageMigration } from "./workbench.ts";
+import { messageMigration, receivedFilesMigration } from "./workbench.ts";
 
 export const assistantChannelHosting = serviceKey<{
   readonly hosts: ChannelHosts;
@@ -140,6 +140,7 @@ export const assistantChannels = controlPlaneModule({
     "create-credentials": credentialMigration,
     "create-messages": messageMigration,
     "count-hosts": hostCountMigration,
+    "keep-received-files": receivedFilesMigration,
   },
   provides: [
     provide(assistantChannelHosting, (plane: ControlPlane) => {

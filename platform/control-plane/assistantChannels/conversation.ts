@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import { CLOUD_CONTEXT_MARKER, cloudTranscriptFromHistory } from "@corvane/client-sdk/cloud/transcript.ts";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import {
   CLOUD_ASSISTANT_ORIGIN,
@@ -10,6 +11,7 @@ import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-s
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import { uuidOf } from "@corvane/client-sdk/validation/identifiers.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
+import { findFile } from "../files/fileStore.ts";
 import { holdsTaskLease, LEASE_LIFETIME_MS } from "../cloud/sandbox/leases.ts";
 import { findSession, writeSession } from "../cloud/sessions/records.ts";
 import type { ControlPlane } from "../module.ts";
@@ -82,6 +84,19 @@ export function isConversationBusy(plane: ControlPlane, owner: WorkbenchOwnerSco
 
 /** Begins the id of a message that has allowed something: its addresses were read before. */
 export const ALLOWING_MESSAGE_PREFIX = "assistant-channel:allowed:";
+
+/** What the member's phone and the assistant have sent each other, the latest first. A desktop's own files aren't here. */
+export function earlierFiles(plane: ControlPlane, owner: WorkbenchOwnerScope): FileRecord[] {
+  const found = findSession(plane, owner, cloudAssistantSessionId(owner));
+  if (!found) return [];
+  const rows = plane.sql.all`SELECT attachment.value ->> '$.id' AS id
+    FROM cloud_session_entries, json_each(iif(json_valid(details), details -> '$.attachments', NULL)) AS attachment
+    WHERE session = ${found.key} AND role IN ('USER', 'ASSISTANT') ORDER BY sequence DESC, attachment.key`;
+  return rows.flatMap((row) => {
+    const file = findFile(plane, String(row["id"]));
+    return file?.workspaceId === owner.workspaceId && file.ownerAccountId === owner.actorId ? file : [];
+  });
+}
 
 /** The oldest first, with what may still count as typed. */
 export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope) {

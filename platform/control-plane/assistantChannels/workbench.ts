@@ -7,6 +7,7 @@ import type {
   ChannelReply,
   ChannelTransport,
 } from "@corvane/assistant-runtime/channels/contract.ts";
+import { receiveFile } from "@corvane/assistant-runtime/channels/receivedFiles.ts";
 import { withQuotation } from "@corvane/assistant-runtime/channels/text.ts";
 import { plainCardAnswer, readCardAnswer } from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
@@ -20,7 +21,7 @@ import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierMessageLines, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { missingFilesNote } from "@corvane/client-sdk/text/shorten.ts";
@@ -29,17 +30,19 @@ import { createTranslator, type Locale, type Translate } from "@corvane/localiza
 import { listHumanRequests } from "../executions/humanRequests.ts";
 import { isReviewed, pendingApproval } from "../executions/approvals.ts";
 import { decideOwnApproval, leaveStepOut } from "../executions/ownDecisions.ts";
+import { filesToGoOnWith } from "../executions/latestFiles.ts";
 import { readableAnswer } from "../executions/omissions.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executions/services.ts";
 import { contentPath } from "../files/contentStore.ts";
-import { findFile, receiveFile } from "../files/fileStore.ts";
+import { findFile, receiveFile as keepFile } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
 import { hasSandbox } from "../workspaces/sandbox.ts";
 import { pendingCard, type CardQuestion } from "./cardQuestions.ts";
 import {
   ALLOWING_MESSAGE_PREFIX,
   appendToConversation,
+  earlierFiles,
   earlierMessages,
   isConversationBusy,
 } from "./conversation.ts";
@@ -63,6 +66,8 @@ export const messageMigration = `
   ) STRICT;
   CREATE INDEX assistant_channel_messages_by_attempt ON assistant_channel_messages (attempt_id)`;
 
+export const receivedFilesMigration = "ALTER TABLE assistant_channel_messages ADD COLUMN files TEXT";
+
 export const ASSISTANT_SOURCE = "ASSISTANT_CHANNEL";
 
 /**
@@ -76,6 +81,14 @@ interface ClarificationAnswer {
   readonly prompt: string;
   readonly userText: string;
   readonly fileIds: readonly string[];
+}
+
+/** What has become of a message's files. */
+interface ReceivedFiles {
+  readonly fileIds: readonly string[];
+  /** The names of those that a rule refuses. */
+  readonly forbidden: readonly string[];
+  readonly missing: number;
 }
 
 interface StoredMessage extends WorkbenchOwnerScope {
@@ -155,6 +168,8 @@ export class CloudMessageWorkbench {
   readonly #retries = new Map<string, { readonly timer: NodeJS.Timeout; readonly at: number }>();
   /** By message: when a refused answer may be sent again, whatever else happens. */
   readonly #refused = new Map<number, { readonly until: number; readonly delay: number }>();
+  /** By message. */
+  readonly #receiving = new Map<number, Promise<ReceivedFiles>>();
   #isClosed = false;
 
   constructor(
@@ -178,9 +193,9 @@ export class CloudMessageWorkbench {
       keep,
       start: async (owner, message) => {
         await keep(owner, message);
-        this.#advance(owner);
+        this.#takeUp(owner);
       },
-      resume: async (owner) => this.#advance(owner),
+      resume: async (owner) => this.#takeUp(owner),
       passedOver: (failure) =>
         console.error("[control-plane] A message to the assistant was passed over.", failure),
     };
@@ -190,6 +205,13 @@ export class CloudMessageWorkbench {
     this.#isClosed = true;
     for (const { timer } of this.#retries.values()) clearTimeout(timer);
     await Promise.all(this.#running.values());
+  }
+
+  #takeUp(owner: WorkbenchOwnerScope): void {
+    if (this.#isClosed) return;
+    for (const each of this.#open(owner))
+      if (each.state === "QUEUED" && each.message.files.length > 0) void this.#receiveFiles(owner, each);
+    this.#advance(owner);
   }
 
   /** One pass at a time for each member, and one more when something happens meanwhile. */
@@ -277,27 +299,52 @@ export class CloudMessageWorkbench {
     return this.#transports.get(`${ownerKey(owner)}/${provider}`);
   }
 
-  async #fetchFiles(owner: WorkbenchOwnerScope, stored: StoredMessage) {
-    const fileIds: string[] = [];
-    const forbidden: string[] = [];
-    let missing = 0;
-    for (const reference of stored.message.files) {
-      try {
-        const file = await this.#transport(owner, stored)?.download(owner, reference);
-        if (!file) throw new Error("ASSISTANT_CHANNEL_STOPPED");
-        const { fileName, mediaType, bytes: content } = file;
-        const kept = { type: "ACTOR", id: owner.actorId };
-        try {
-          fileIds.push((await receiveFile(this.#plane, owner, kept, { fileName, mediaType, content })).id);
-        } catch (failure) {
-          if (!(failure as Error).message.startsWith("GOVERNANCE_")) throw failure;
-          forbidden.push(fileName);
-        }
-      } catch {
-        missing++;
-      }
+  /** At once, since their addresses are only good for minutes and the message may wait for its turn. */
+  #receiveFiles(owner: WorkbenchOwnerScope, stored: StoredMessage): Promise<ReceivedFiles> {
+    const { id, message } = stored;
+    const known = this.#receiving.get(id);
+    if (known) return known;
+    const { sql } = this.#plane;
+    const kept = sql.get`SELECT files FROM assistant_channel_messages WHERE id = ${id}`?.["files"];
+    if (kept) return Promise.resolve(JSON.parse(kept as string) as ReceivedFiles);
+    const receiving = (async () => {
+      const found = await Promise.all(message.files.map((file) => this.#receiveFile(owner, stored, file)));
+      const received: ReceivedFiles = {
+        fileIds: found.flatMap((each) => each?.id ?? []),
+        forbidden: found.flatMap((each) => each?.forbidden ?? []),
+        missing: found.filter((each) => !each).length,
+      };
+      if (!this.#isClosed)
+        sql.run`UPDATE assistant_channel_messages SET files = ${JSON.stringify(received)} WHERE id = ${id}`;
+      return received;
+    })()
+      // Another host runs the channel by now.
+      .catch(() => ({ fileIds: [], forbidden: [], missing: message.files.length }))
+      .finally(() => this.#receiving.delete(id));
+    this.#receiving.set(id, receiving);
+    return receiving;
+  }
+
+  async #receiveFile(
+    owner: WorkbenchOwnerScope,
+    stored: StoredMessage,
+    reference: string,
+  ): Promise<{ readonly id?: string; readonly forbidden?: string } | undefined> {
+    const findTransport = () => {
+      const transport = this.#transport(owner, stored);
+      if (!transport || this.#isClosed) throw new Error("ASSISTANT_CHANNEL_STOPPED");
+      return transport;
+    };
+    const file = await receiveFile(findTransport, owner, reference);
+    if (!file) return undefined;
+    findTransport();
+    const { fileName, mediaType, bytes: content } = file;
+    const keeper = { type: "ACTOR", id: owner.actorId };
+    try {
+      return { id: (await keepFile(this.#plane, owner, keeper, { fileName, mediaType, content })).id };
+    } catch (failure) {
+      return (failure as Error).message.startsWith("GOVERNANCE_") ? { forbidden: fileName } : undefined;
     }
-    return { fileIds, forbidden, missing };
   }
 
   /** The last one is answered. */
@@ -305,11 +352,10 @@ export class CloudMessageWorkbench {
     const plane = this.#plane;
     const stored = members.at(-1);
     if (!stored) return;
-    const files = members.flatMap(({ message }) => message.files);
-    const { fileIds, forbidden, missing } = await this.#fetchFiles(owner, {
-      ...stored,
-      message: { ...stored.message, files },
-    });
+    const received = await Promise.all(members.map((member) => this.#receiveFiles(owner, member)));
+    const fileIds = received.flatMap((each) => each.fileIds);
+    const forbidden = received.flatMap((each) => each.forbidden);
+    const missing = received.reduce((sum, each) => sum + each.missing, 0);
     const locale = this.#localeOf(owner, stored.provider);
     const t = createTranslator(locale);
     const text = [
@@ -325,10 +371,12 @@ export class CloudMessageWorkbench {
     const userText = userTextOf({ text: stored.message.text });
     const history = earlierMessages(plane, owner);
     const earlier = earlierMessageLines(history);
-    const prompt = withBackground(
-      earlier.length > 0 ? `Earlier in this conversation, one message a line:\n${earlier.join("\n")}` : "",
-      text || "(files only)",
-    );
+    const files = filesToGoOnWith(plane, earlierFiles(plane, owner));
+    const background = [
+      ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
+      ...missingNote(files.fitting.length, files.all.length, "files"),
+    ];
+    const prompt = withBackground(background.join("\n"), text || "(files only)");
     plane.transaction(() => {
       for (const member of members) this.#setState(member, "DONE");
       const execution = plane.service(executionQueue).enqueue(
@@ -343,7 +391,7 @@ export class CloudMessageWorkbench {
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
           isUnwatched: true,
-          inputFileIds: fileIds,
+          inputFileIds: [...files.fitting.map((file) => file.id), ...fileIds],
         },
       );
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${execution.id}
@@ -442,7 +490,7 @@ export class CloudMessageWorkbench {
     next: StoredMessage,
   ): Promise<void> {
     const plane = this.#plane;
-    const { fileIds } = await this.#fetchFiles(owner, next);
+    const { fileIds } = await this.#receiveFiles(owner, next);
     const { attemptId } = asked;
     const request = this.#questionOf(asked);
     const rounds = (request?.questions ?? []).map((question) => ({

@@ -9,8 +9,9 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import { agentDirectory } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
+import { filesToGoOnWith } from "../executions/latestFiles.ts";
 import { postedAnswer } from "../executions/postedAnswers.ts";
-import { executionQueue, MAX_INPUT_FILES, OUTPUT_OWNER } from "../executions/services.ts";
+import { executionQueue } from "../executions/services.ts";
 import { findFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { findResource } from "../navigation/sources.ts";
@@ -27,7 +28,6 @@ import {
 
 export const CONVERSATION_SOURCE = "CONVERSATION";
 
-const MAX_EARLIER_BYTES = 64 * 1024 * 1024;
 const MAX_NOTICE_LENGTH = 1000;
 
 export function announce(
@@ -73,33 +73,10 @@ function promptFor(
   );
 }
 
-/**
- * The latest files of the conversation, so that the worker can go on with what it has made. Under a known name it has
- * delivered that file's new version, unless the member has sent several of that name, as pasted pictures are.
- */
-function earlierFiles(
-  plane: ControlPlane,
-  conversationId: string,
-): { readonly all: readonly FileRecord[]; readonly fitting: readonly FileRecord[] } {
-  const files = plane.sql.all`SELECT file_id FROM conversation_files WHERE conversation_id = ${conversationId}
+/** The latest first. */
+const filesOf = (plane: ControlPlane, conversationId: string): FileRecord[] =>
+  plane.sql.all`SELECT file_id FROM conversation_files WHERE conversation_id = ${conversationId}
     ORDER BY sequence DESC, position`.flatMap((row) => findFile(plane, row["file_id"] as string) ?? []);
-  const queue = plane.service(executionQueue);
-  const isMade = ({ ownerType }: FileRecord) => ownerType === OUTPUT_OWNER;
-  const isReplaced = (file: FileRecord, index: number) => {
-    const namesakes = files.filter(({ fileName }) => fileName === file.fileName);
-    const later = namesakes.filter((each) => files.indexOf(each) < index);
-    return isMade(file)
-      ? later.length > 0
-      : later.some((each) => isMade(each) && queue.knewFile(each.ownerId, file)) &&
-          namesakes.filter((each) => !isMade(each)).length === 1;
-  };
-  let spare = MAX_EARLIER_BYTES;
-  const all = files.filter((file, index) => !isReplaced(file, index));
-  const fitting = all
-    .filter(({ length }) => length <= spare && (spare -= length) >= 0)
-    .slice(0, MAX_INPUT_FILES);
-  return { all, fitting: fitting.toReversed() };
-}
 
 /** Has the worker answer everything that was written since its last answer, unless it is at it already. */
 export function answerNext(
@@ -118,7 +95,7 @@ export function answerNext(
     plane,
     fragment`${ofConversation} AND NOT ${isAsked} AND text <> '' ORDER BY sequence`,
   );
-  const files = earlierFiles(plane, id);
+  const files = filesToGoOnWith(plane, filesOf(plane, id));
   const inputFileIds = new Set([
     ...files.fitting.map((file) => file.id),
     ...asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)),

@@ -1,5 +1,8 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { ControlPlane } from "../module.ts";
+import { MAX_INPUT_FILES, OUTPUT_OWNER } from "./services.ts";
+
+const MAX_EARLIER_BYTES = 64 * 1024 * 1024;
 
 /** Whether the file was there when the execution was asked for, or has been given to it. */
 export const knewFile = (
@@ -20,4 +23,30 @@ export function latestVersion(
     .slice(files.indexOf(file) + 1)
     .find(({ fileName, ownerId }) => fileName === file.fileName && knewFile(plane, ownerId, file));
   return next ? latestVersion(plane, next, files) : file;
+}
+
+/**
+ * Of a conversation's files, the latest first, those that whoever answers next is given, so that they can go on with what
+ * was made. Under a known name an agent has delivered that file's new version, unless the member has sent several of that
+ * name, as pasted pictures are.
+ */
+export function filesToGoOnWith(
+  plane: ControlPlane,
+  files: readonly FileRecord[],
+): { readonly all: readonly FileRecord[]; readonly fitting: readonly FileRecord[] } {
+  const isMade = ({ ownerType }: FileRecord) => ownerType === OUTPUT_OWNER;
+  const isReplaced = (file: FileRecord, index: number) => {
+    const namesakes = files.filter(({ fileName }) => fileName === file.fileName);
+    const later = namesakes.filter((each) => files.indexOf(each) < index);
+    return isMade(file)
+      ? later.length > 0
+      : later.some((each) => isMade(each) && knewFile(plane, each.ownerId, file)) &&
+          namesakes.filter((each) => !isMade(each)).length === 1;
+  };
+  let spare = MAX_EARLIER_BYTES;
+  const all = files.filter((file, index) => !isReplaced(file, index));
+  const fitting = all
+    .filter(({ length }) => length <= spare && (spare -= length) >= 0)
+    .slice(0, MAX_INPUT_FILES);
+  return { all, fitting: fitting.toReversed() };
 }

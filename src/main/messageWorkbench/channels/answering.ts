@@ -1,4 +1,5 @@
 import type { ChannelReply } from "@corvane/assistant-runtime/channels/contract.ts";
+import { isStopped } from "@corvane/assistant-runtime/channels/receivedFiles.ts";
 import { formatWeixinQuestions } from "@corvane/client-sdk/assistantChannels/questions.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
@@ -18,7 +19,7 @@ import { codeOf } from "../failures.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
 import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
 import type { ChannelJournal } from "./journal.ts";
-import { isStopped, type ChannelWorkbenchSetup, type FindTransport } from "./ports.ts";
+import type { ChannelWorkbenchSetup, FindTransport } from "./ports.ts";
 import { isCutOff } from "../turns.ts";
 import { channelEntries, openQuestions, questionReplyId, type ChannelTurn, type Questions } from "./turn.ts";
 

@@ -1,15 +1,13 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { ChannelFile, ChannelMessage } from "@corvane/assistant-runtime/channels/contract.ts";
+import { receiveFile } from "@corvane/assistant-runtime/channels/receivedFiles.ts";
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { sanitizeAttachmentName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { ChannelAnswers } from "./answering.ts";
 import type { ChannelJournal, OpenTurn } from "./journal.ts";
-import { isStopped, type ChannelWorkbenchSetup, type FindTransport } from "./ports.ts";
+import type { ChannelWorkbenchSetup, FindTransport } from "./ports.ts";
 import type { ChannelStarts } from "./starting.ts";
 import { newTurn, turnName, type ChannelTurn } from "./turn.ts";
-
-const DOWNLOAD_PAUSES_MS = [500, 3000, 10_000];
 
 /** Stores what comes from the phones, with its files, before its service hears that it has been received. */
 export class ChannelArrivals {
@@ -138,16 +136,8 @@ export class ChannelArrivals {
   }
 
   async #download(turn: ChannelTurn, file: string): Promise<ChannelFile | undefined> {
-    for (const pause of [...DOWNLOAD_PAUSES_MS, undefined]) {
-      try {
-        const { fileName, ...content } = await this.#findTransport(turn).download(turn.owner, file);
-        // It is the phone's, and may be none on this system.
-        return { ...content, fileName: sanitizeAttachmentName(fileName) };
-      } catch (failure) {
-        if (isStopped(failure)) throw failure;
-        if (pause !== undefined) await sleep(pause, undefined, { ref: false });
-      }
-    }
-    return undefined;
+    const received = await receiveFile(() => this.#findTransport(turn), turn.owner, file);
+    // The name is the phone's, and may be none on this system.
+    return received && { ...received, fileName: sanitizeAttachmentName(received.fileName) };
   }
 }

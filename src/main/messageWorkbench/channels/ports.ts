@@ -2,7 +2,6 @@ import type { ChannelTransport } from "@corvane/assistant-runtime/channels/contr
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { DirectorySelection } from "../../../shared/directories/types.ts";
 import type { MessageWorkbenchFiles, MessageWorkbenchSetup } from "../ports.ts";
-import { codeOf } from "../failures.ts";
 import type { CollectWindows } from "./collecting.ts";
 import type { ChannelTurn } from "./turn.ts";
 
@@ -17,7 +16,3 @@ export interface ChannelWorkbenchSetup extends MessageWorkbenchSetup {
 
 /** The way to the phone from which the message came. Throws while its channel has stopped. */
 export type FindTransport = (turn: Pick<ChannelTurn, "provider">) => ChannelTransport;
-
-/** Once the channel receives again, everything open is taken up. */
-export const isStopped = (failure: unknown): boolean =>
-  /^ASSISTANT_(?:CHANNEL|WORKSPACE)_/.test(codeOf(failure));

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { isStopped } from "@corvane/assistant-runtime/channels/receivedFiles.ts";
 import { withQuotation } from "@corvane/assistant-runtime/channels/text.ts";
 import { wasWrittenBefore, weixinAnswerPrompt } from "@corvane/client-sdk/assistantChannels/questions.ts";
 import {
@@ -17,7 +18,7 @@ import type { ChannelAnswers } from "./answering.ts";
 import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
 import { canCollect, COLLECT_WINDOWS, collectDeadline, type Collectable } from "./collecting.ts";
 import type { ChannelJournal, OpenTurn } from "./journal.ts";
-import { isStopped, type ChannelWorkbenchSetup } from "./ports.ts";
+import type { ChannelWorkbenchSetup } from "./ports.ts";
 import {
   asksAgain,
   channelEntries,
