@@ -24,6 +24,11 @@ const question = (id: string, text: string, options: readonly string[] = []) => 
     input: { questions: [{ id, question: text, options: options.map((label) => ({ label })) }] },
   },
 });
+const wrote = (file: string): SessionUpdate => ({
+  kind: "tool-call",
+  toolCall: { id: "t1", title: "Write", kind: "edit", status: "completed" },
+  resourceDelta: { version: 1, files: [{ op: "upsert", id: "f1", path: file, change: "created" }] },
+});
 const SESSION = "e884a8a6-71a4-4c54-969e-7636e33fcd89";
 const message = (id: string, text: string, files: readonly string[] = []): ChannelMessage => ({
   sourceMessageId: id,
@@ -114,14 +119,11 @@ test("each channel gets the answers to its own messages, in turn, with what was 
   expect(first.text).toContain("Write the notes\nalso add a title");
   await writeFile(path.join(folder, "notes.md"), "# Notes");
   desktop.isOffline = true;
-  first.agent.emit(
-    {
-      kind: "tool-call",
-      toolCall: { id: "t1", title: "Write", kind: "edit", status: "completed" },
-      resourceDelta: { version: 1, files: [{ op: "upsert", id: "f1", path: "notes.md", change: "created" }] },
-    },
-    { kind: "agent-message", messageId: "a1", text: "Here they are\n\n- [notes.md](attachment://a)" },
-  );
+  first.agent.emit(wrote("notes.md"), {
+    kind: "agent-message",
+    messageId: "a1",
+    text: "Here they are\n\n- [notes.md](attachment://a)",
+  });
   first.end();
   const second = await prompts.next();
   expect(second.text).toContain("What is the time?");
@@ -260,10 +262,11 @@ test("a quotation reaches the agent as one, and what waited while another host a
 
 test("the phone answers the agent's questions, and allows what it wants to do", async () => {
   const desktop = await start();
-  const { weixin, prompts, said, settled } = desktop;
+  const { weixin, prompts, said, settled, folder } = desktop;
   await weixin.start(message("m1", "Plan a trip"));
   const first = await prompts.next();
-  first.agent.emit(question("q1", "Where to?", ["Sea", "Hills"]));
+  await writeFile(path.join(folder, "plan.md"), "# Plan");
+  first.agent.emit(wrote("plan.md"), question("q1", "Where to?", ["Sea", "Hills"]));
   first.end({ awaitingUserInput: true });
   await desktop.until("waiting_input", SESSION);
   await vi.waitFor(() => expect(said).toEqual(["WEIXIN m1 1. Where to?\nA. Sea\nB. Hills"]));
@@ -283,7 +286,8 @@ test("the phone answers the agent's questions, and allows what it wants to do", 
   second.agent.emit({ kind: "agent-message", messageId: "a1", text: "Booked" });
   second.end();
   await settled();
-  expect(said.at(-1)).toBe("WEIXIN m2 Booked");
+  // With what was made before the question.
+  expect(said.at(-1)).toBe("WEIXIN m2 Booked plan.md=# Plan");
 });
 
 test("after a turn that a lost model has stopped, its sender hears so, and the next message is answered", async () => {

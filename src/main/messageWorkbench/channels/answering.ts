@@ -137,7 +137,8 @@ export class ChannelAnswers {
         const drafts = messageExecutionReplies(entries, ANSWER_ACTORS);
         if (drafts.length > 0) {
           const throughSequence = entries.at(-1)?.sequence ?? place.fromSequence;
-          const range = { fromSequence: place.fromSequence, ended: { state, throughSequence } };
+          const fromSequence = place.filesFrom ?? place.fromSequence;
+          const range = { fromSequence, ended: { state, throughSequence } };
           for (const draft of repliesWithFiles(range, drafts, session)) await this.#answer(name, turn, draft);
         } else if (!isOver) {
           return this.end(name, turn, "failure", "assistantChannels.reply.failed");

@@ -130,7 +130,15 @@ export class ChannelStarts {
     if (session && questions.length > 0 && !(await this.#knowsQuestion(turn, questions)))
       return this.#waitForAnswer(name, open, session.id, questions);
     const fromSequence = session?.history.at(-1)?.sequence ?? 0;
-    const place = { sessionId, directory: directory.path, bookmark: directory.bookmark, fromSequence };
+    const asking = questions.length > 0 ? (await this.#begun(conversation)).at(-1)?.turn.place : undefined;
+    const filesFrom = asking?.filesFrom ?? asking?.fromSequence;
+    const place = {
+      sessionId,
+      directory: directory.path,
+      bookmark: directory.bookmark,
+      fromSequence,
+      ...(filesFrom !== undefined && { filesFrom }),
+    };
     turn.place = place;
     await this.#turns.begin(message, session, { turn, place }, () => this.#instruct(open, questions));
     open.isQueued = false;

@@ -36,6 +36,8 @@ export interface ChannelTurn {
     readonly directory: string;
     readonly bookmark: string;
     readonly fromSequence: number;
+    /** Of an answer to the agent's question: what was made before that hasn't reached the phone either. */
+    readonly filesFrom?: number;
   };
   /** Set when the conversation goes on though the answer has not been delivered yet. */
   ended?: { readonly state: MessageExecutionState; readonly throughSequence: number };
