@@ -33,8 +33,16 @@ journey("mentioned agents, employees and squads run from the workbench", async (
   const workspace = [app.workspace.tenantId, app.workspace.id] as const;
   const executions = async () =>
     (await app.client.pageExecutionsV1(...workspace, { limit: 20 }, app.accessToken())).items;
-  async function say(prompt: string, state: "completed" | "waiting_input", resumeSessionId?: string) {
-    const { id } = await run(prompt, resumeSessionId === undefined ? {} : { resumeSessionId });
+  async function say(
+    prompt: string,
+    state: "completed" | "waiting_input",
+    resumeSessionId?: string,
+    attachmentIds: readonly string[] = [],
+  ) {
+    const { id } = await run(prompt, {
+      attachmentIds,
+      ...(resumeSessionId !== undefined && { resumeSessionId }),
+    });
     await untilState(id, state);
     return { id, entries: await history(id) };
   }
@@ -103,7 +111,14 @@ journey("mentioned agents, employees and squads run from the workbench", async (
     expect(answers(entries)).toHaveLength(1);
     expect(attemptIds(entries).map((id) => queue.find(id))).toMatchObject([{ workerId, state: "SUCCEEDED" }]);
   }
-  const { entries } = await say("Staff", "completed", asked.id);
+  const attach = async (name: string, text: string) => {
+    const files = [{ name, mediaType: "text/plain", bytes: [...Buffer.from(text)] }];
+    const staged = await app.invoke<{ id: string }[]>("workbench.stageAttachments", { ...folder, files });
+    return staged.map(({ id }) => id);
+  };
+  const { entries } = await say("Staff", "completed", asked.id, await attach("staff.txt", "Ann, Ben"));
+  const told = JSON.stringify(provider.requests.findLast(({ stream }) => stream)?.messages);
+  expect(told.includes("staff.txt")).toBe(true);
   expect(attemptIds(entries)).toEqual([waiting?.id]);
   expect(answers(entries)).toEqual([
     ["Notes writer", expect.stringContaining("The release notes are ready.")],
@@ -112,10 +127,8 @@ journey("mentioned agents, employees and squads run from the workbench", async (
   expect(await readFile(path.join(folder.directory, delivered?.path ?? ""), "utf8")).toContain("Staff");
 
   // A formal run gets the attachments, and its question can be answered on its own page too.
-  const files = [{ name: "brief.txt", mediaType: "text/plain", bytes: [...Buffer.from("Be brief")] }];
-  const staged = await app.invoke<{ id: string }[]>("workbench.stageAttachments", { ...folder, files });
   const attached = await run(`/formal ${mentions.writer} Draft the announcement`, {
-    attachmentIds: staged.map(({ id }) => id),
+    attachmentIds: await attach("brief.txt", "Be brief"),
   });
   await untilState(attached.id, "waiting_input");
   expect(JSON.stringify(provider.requests.findLast(({ stream }) => stream))).toContain("brief.txt");

@@ -1,6 +1,7 @@
 import { executionRequestOperations } from "@corvane/client-sdk/controlPlane/operations/executions.ts";
 import { approvalReauthorizationIntent } from "@corvane/client-sdk/workItems/intents.ts";
-import { authorizeUpload, listFiles } from "../files/fileStore.ts";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { authorizeUpload, listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { fileOwnerKinds } from "../files/owners.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type Principal } from "../module.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
@@ -12,6 +13,7 @@ import { requireApproval, type Decision } from "./approvals.ts";
 import { decideOwnApproval } from "./ownDecisions.ts";
 import { draftOf, listHumanRequests, requireHumanRequest, saveDraft } from "./humanRequests.ts";
 import { mayReadApproval, observedApproval } from "./observers.ts";
+import { actAs } from "./queue.ts";
 import { executionNotFound, REPLY_OWNER, requireExecution, selectExecutions } from "./store.ts";
 import { createReviewedApprovals } from "./reviewedApprovals.ts";
 import { reviewedApprovals } from "./services.ts";
@@ -26,6 +28,13 @@ function requirePending(plane: ControlPlane, caller: Principal, tenantId: string
   const execution = requireOwn(plane, caller, tenantId, attemptId);
   if (status !== "PENDING") throw new ApiError(409, "EXECUTION_HUMAN_REQUEST_NOT_PENDING");
   return execution;
+}
+
+/** Once: a conversation gives its files along with each answer. */
+function addInput({ sql }: ControlPlane, attemptId: string, { id, fileName, sha256 }: FileRecord): void {
+  sql.run`INSERT INTO execution_inputs SELECT ${attemptId}, ${id} WHERE NOT EXISTS (
+    SELECT 1 FROM execution_inputs JOIN files ON files.id = file_id
+    WHERE attempt_id = ${attemptId} AND file_name = ${fileName} AND sha256 = ${sha256})`;
 }
 
 /** Approvals and questions: what executions ask of their requesters. */
@@ -106,13 +115,17 @@ export const executionRequests = controlPlaneModule({
           .flatMap(({ record }) => listHumanRequests(plane, record.id))
           .map((request) => answerable(caller, tenantId, request)),
 
-      resolveExecutionHumanRequestV1: (caller, tenantId, id, { response, userText }) =>
+      resolveExecutionHumanRequestV1: (caller, tenantId, id, { response, userText, fileIds = [] }) =>
         plane.transaction(() => {
           const execution = requirePending(plane, caller, tenantId, id);
           const { record } = execution;
-          for (const file of listFiles(plane, record, { type: REPLY_OWNER, id })) {
-            plane.sql.run`INSERT INTO execution_inputs VALUES (${record.id}, ${file.id})`;
-          }
+          const readFile = (fileId: string) =>
+            requireReadableFile(plane, actAs(plane, { ...caller, workspaceId: record.workspaceId }), fileId);
+          for (const file of [
+            ...listFiles(plane, record, { type: REPLY_OWNER, id }),
+            ...fileIds.map(readFile),
+          ])
+            addInput(plane, record.id, file);
           answer(plane, execution, { response, userText });
         }),
 

@@ -68,6 +68,7 @@ export interface AgentRunReply {
   readonly response: string;
   /** What the user has typed of it. */
   readonly userText: string;
+  readonly attachments?: readonly PromptAttachment[];
 }
 
 /** With what ran the attempt. */

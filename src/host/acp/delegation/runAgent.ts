@@ -147,7 +147,13 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
     // Continuations end with the session, as on a restart, but the attempt goes on waiting.
     const humanRequestId = readOptionalProtocolIdentifier(params["humanRequestId"], 128, INVALID);
     if (humanRequestId === undefined || !rejoinMention) return refuse(RESUME_INVALID);
-    const reply = { attemptId: resumeAttemptId, humanRequestId, response: message, userText };
+    const reply = {
+      attemptId: resumeAttemptId,
+      humanRequestId,
+      response: message,
+      userText,
+      attachments: turn.promptAttachments,
+    };
     const result = await projectRun(call, host, delegate, (onProgress) =>
       rejoinMention(host.workspaceId, delegate, reply, signal, onProgress),
     );
@@ -187,6 +193,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
       runtimeId,
       response: message,
       userText,
+      attachments,
     };
     return continueMention(host.workspaceId, delegate, resumption, signal, onProgress).catch(
       (failure: unknown) => {

@@ -180,7 +180,10 @@ export function mentionRuns(
   }
 
   /** The status of the request that the reply is for, and how to send the reply. */
-  async function openReply(workspaceId: string, { attemptId, humanRequestId, ...reply }: AgentRunReply) {
+  async function openReply(
+    workspaceId: string,
+    { attemptId, humanRequestId, attachments = [], ...reply }: AgentRunReply,
+  ) {
     requireUuid(attemptId, humanRequestId);
     const response = parse(
       trimmed(MAX_HUMAN_RESPONSE_LENGTH),
@@ -194,13 +197,11 @@ export function mentionRuns(
     if (request.requestId !== humanRequestId || request.attemptId !== attemptId) throw requestInvalid();
     return {
       status: request.status,
-      send: () =>
-        client.resolveExecutionHumanRequestV1(
-          tenantId,
-          humanRequestId,
-          { response, userText: reply.userText },
-          bearer,
-        ),
+      send: async () => {
+        const fileIds = await runs.uploadWorkbenchAttachments(workspaceId, attachments);
+        const answer = { response, userText: reply.userText, ...(fileIds.length > 0 && { fileIds }) };
+        await client.resolveExecutionHumanRequestV1(tenantId, humanRequestId, answer, bearer);
+      },
     };
   }
 
