@@ -37,6 +37,10 @@ export function failureCode(failure: unknown): string | undefined {
   return LEADING_CODE.exec(failureText(failure))?.[1];
 }
 
+/** Whether the workspace's rules forbid it, so that no later attempt would help. */
+export const isForbiddenByRules = (failure: unknown): boolean =>
+  /^GOVERNANCE_(?:ACTION_DENIED|APPROVAL_REQUIRED)$/.test(failureCode(failure) ?? "");
+
 /** Whether this computer's disk has no room, as the system says it or a database. */
 export const isDiskFullFailure = (failure: unknown): boolean =>
   /\b(?:ENOSPC|EDQUOT)\b|database or disk is full/.test(failureText(failure));

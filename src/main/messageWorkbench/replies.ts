@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { failureField, isForbiddenByRules } from "@corvane/client-sdk/errors/failures.ts";
 import { MAX_MESSAGE_FILES } from "@corvane/client-sdk/groupChats/records.ts";
 import { fullTextName, missingFilesNote, shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization";
@@ -160,7 +160,7 @@ export async function uploadReply(
     try {
       ids.add(await uploadOnce({ fileName, mediaType, bytes }, uploads));
     } catch (failure) {
-      if (!isTooLarge(failure)) throw failure;
+      if (!isTooLarge(failure) && !isForbiddenByRules(failure)) throw failure;
       left.push(fileName);
     }
   }

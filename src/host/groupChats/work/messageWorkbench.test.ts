@@ -201,12 +201,17 @@ test("what a message has no room for comes as a file, and of too many files it s
   expect(await readFile(contentPath(plane, id), "utf8")).toBe(text);
 });
 
-test("an answer arrives without the file that is too large, and names it", async () => {
-  const { ada, answers, say, delivered } = await start();
+test("an answer arrives without the files that are too large or forbidden, and names them", async () => {
+  const { ada, answers, say, delivered, owner, scope } = await start();
+  const upload = { name: "No archives", capability: "file.upload", resourceType: "file", resourceId: "*" };
+  const rules = [{ ...upload, effect: "DENY", settings: { fileScopes: ["archive"] } }] as const;
+  const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules } as const;
+  const { tenantId, workspaceId } = scope;
+  await owner.client.configureGuardrailsV1(tenantId, workspaceId, '"0"', policy, owner.accessToken);
   await say("cut the film");
   const prompt = await ada.prompts.next();
   const { agent } = prompt;
-  const names = ["film.mp4", "credits.txt"];
+  const names = ["film.mp4", "scenes.zip", "credits.txt"];
   for (const name of names) await writeFile(path.join(agent.request.cwd, name), name);
   await truncate(path.join(agent.request.cwd, "film.mp4"), 200 * 1024 * 1024 + 1);
   const files = names.map((name) => ({ op: "upsert", id: name, path: name, change: "created" }) as const);
@@ -221,7 +226,7 @@ test("an answer arrives without the file that is too large, and names it", async
   prompt.end();
   await delivered();
   expect(await answers()).toEqual([
-    ["It is cut.\n\n1 of 2 files; the rest is missing here: film.mp4", "credits.txt"],
+    ["It is cut.\n\n1 of 3 files; the rest is missing here: film.mp4, scenes.zip", "credits.txt"],
   ]);
 });
 
