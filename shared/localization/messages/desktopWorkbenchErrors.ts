@@ -218,6 +218,12 @@ export const desktopWorkbenchErrorMessages = defineMessages({
     "メンションしたデジタル社員またはスクワッドのメンバーが 20 を超えています。先にメンバーを減らしてください。",
     "멘션한 디지털 직원 또는 스쿼드의 구성원이 20명을 넘습니다. 먼저 구성원을 줄이세요.",
   ],
+  "desktop.workbench.error.delegationTooMany": [
+    "一条消息最多可提及 4 个智能体。请分成几条发送。",
+    "One message can mention up to four agents. Send several messages instead.",
+    "1 件のメッセージでメンションできるエージェントは 4 つまでです。複数のメッセージに分けてください。",
+    "메시지 하나에서 에이전트를 최대 4개까지 멘션할 수 있습니다. 여러 메시지로 나누어 보내세요.",
+  ],
   "desktop.workbench.error.agentSkillUnavailable": [
     "智能体所需的技能不可用。",
     "A skill that the agent needs is unavailable.",

@@ -99,6 +99,7 @@ const CODES_BY_KEY = {
   "desktop.workbench.error.delegationRuntimeRequired": ["WORKBENCH_AGENT_DELEGATION_RUNTIME_REQUIRED"],
   "desktop.workbench.error.delegationExecutionFailed": ["WORKBENCH_AGENT_DELEGATION_EXECUTION_FAILED"],
   "desktop.workbench.error.delegationLimit": ["WORKBENCH_AGENT_DELEGATION_LIMIT_EXCEEDED"],
+  "desktop.workbench.error.delegationTooMany": ["WORKBENCH_AGENT_DELEGATION_TOO_MANY"],
   "squads.error.leaderUnavailable": ["WORKBENCH_SQUAD_LEADER_UNAVAILABLE"],
   "desktop.workbench.error.agentSkillUnavailable": ["WORKBENCH_AGENT_SKILL_UNAVAILABLE"],
   "desktop.workbench.permission.unavailable": [

@@ -17,10 +17,11 @@ import type { WorkbenchEngine } from "../engine/state.ts";
 import type { WorkbenchRequest } from "../ports.ts";
 import { paragraphs, type AcceptedRequest } from "./submission.ts";
 
-/** The most participants that a turn inherits from its conversation. */
+/** The most participants that a turn inherits from its conversation, and of each kind that a message calls in. */
 export const MAX_AGENT_DELEGATES = 4;
 
 const UNAVAILABLE = "WORKBENCH_AGENT_DELEGATION_UNAVAILABLE";
+const TOO_MANY = "WORKBENCH_AGENT_DELEGATION_TOO_MANY";
 const SCOPE_DENIED = "WORKBENCH_AGENT_DELEGATION_SCOPE_DENIED";
 const RESOLVER_CODES = new Map([
   ["DESKTOP_AGENT_DELEGATION_SCOPE_DENIED", SCOPE_DENIED],
@@ -62,6 +63,7 @@ export async function resolveParticipantTargets(
   const idsOf = (kind: ParticipantTarget["type"]) =>
     targets.flatMap(({ type, id }) => (type === kind ? [id] : []));
   const [agentIds, squadIds] = [idsOf("AGENT"), idsOf("SQUAD")];
+  if (Math.max(agentIds.length, squadIds.length) > MAX_AGENT_DELEGATES) throw new Error(TOO_MANY);
   if (!resolver || (squadIds.length > 0 && !resolver.resolveSquads)) throw new Error(UNAVAILABLE);
   const [agents, squads = []] = await Promise.all([
     agentIds.length > 0 ? resolver.resolve(workspaceId, agentIds) : [],
