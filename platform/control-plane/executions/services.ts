@@ -197,6 +197,9 @@ export interface ExecutionQueue {
 /** The owner type of the files that an execution delivers; the attempt id is the owner. */
 export const OUTPUT_OWNER = "EXECUTION";
 
+/** Why an execution was cancelled that should have gone on from another one. */
+export const PREDECESSOR_UNSUCCESSFUL = "EXECUTION_PREDECESSOR_UNSUCCESSFUL";
+
 /** As many files one task is given. Its prompt says how many are missing. */
 export const MAX_INPUT_FILES = 200;
 

@@ -15,7 +15,7 @@ import { closeApproval, pendingApproval, type Decision } from "./approvals.ts";
 import { closeHumanRequest } from "./humanRequests.ts";
 import { appendMessages } from "./messages.ts";
 import { omissionsOf } from "./omissions.ts";
-import { OUTPUT_OWNER, type HumanAnswer } from "./services.ts";
+import { OUTPUT_OWNER, PREDECESSOR_UNSUCCESSFUL, type HumanAnswer } from "./services.ts";
 import {
   direct,
   enterState,
@@ -82,7 +82,7 @@ function settleFollowers(plane: ControlPlane, { id }: Execution["record"], hasSu
       if (record.state === "QUEUED") control.deadline = plane.now() + control.queueTimeoutMs;
       save(plane, follower, `EXECUTION_${record.state}`);
     } else {
-      record.cancelReason = "EXECUTION_PREDECESSOR_UNSUCCESSFUL";
+      record.cancelReason = PREDECESSOR_UNSUCCESSFUL;
       finish(plane, follower, "CANCELLED");
     }
   }

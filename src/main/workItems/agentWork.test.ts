@@ -316,6 +316,37 @@ test("a squad's work is done once each has done their part, whoever ends last", 
   expect(await end(again.id, succeed)).toBe("IN_REVIEW");
 });
 
+test.each(["PARALLEL", "SEQUENTIAL"] as const)(
+  "of a squad's two parts that weren't done (%s), one that is tried again doesn't end the task",
+  async (routingStrategy) => {
+    const { plane, owner, items, workspaceId, agent, start, runs, wait } = await setUp();
+    const writer = await createWorkAgent(owner.client, owner, owner.accessToken, "Writer");
+    const leader = await createWorkAgent(owner.client, owner, owner.accessToken, "Lead");
+    const parts = { [agent.id]: "Figures", [writer.id]: "Text" };
+    const settings = { name: "Crew", leaderId: leader.id, routingStrategy };
+    const squad = await createTestSquad(owner.client, owner, settings, parts);
+    const item = owner.create("Annual report", { assignees: [{ type: "SQUAD", id: squad.id }] });
+    const end = (attemptId: string, step: (execution: Execution) => void) =>
+      plane.transaction(() => {
+        const execution = requireExecution(plane, attemptId);
+        if (execution.record.state !== "QUEUED") return;
+        enterState(plane, execution, "RUNNING");
+        step(execution);
+      });
+    start(item);
+    const begun = runs(item.id).toReversed();
+    for (const { id } of begun) end(id, (execution) => fail(plane, execution, "EXECUTION_MODEL_UNAVAILABLE"));
+    wait(60_000);
+    const statuses: unknown[] = [];
+    for (const { id } of begun) {
+      const again = plane.service(executionQueue).retry(owner.caller(), id);
+      end(again.id, (execution) => finish(plane, execution, "SUCCEEDED"));
+      statuses.push((await items.get(workspaceId, item.id)).status);
+    }
+    expect(statuses).toEqual(["BLOCKED", "IN_REVIEW"]);
+  },
+);
+
 test("a colleague tries the work of a squad's private agent again only with a right to the squad", async () => {
   const { plane, owner, join, start, drive, runs } = await setUp();
   const { tenantId, workspaceId, accessToken, client } = owner;

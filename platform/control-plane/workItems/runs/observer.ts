@@ -10,7 +10,7 @@ import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.t
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { createTranslator } from "@corvane/localization";
 import { postedAnswer } from "../../executions/postedAnswers.ts";
-import { executionQueue } from "../../executions/services.ts";
+import { executionQueue, PREDECESSOR_UNSUCCESSFUL } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { requireNotArchived } from "../../projects/services.ts";
@@ -48,14 +48,28 @@ function admit(
   clearCompletions(plane, item);
 }
 
-/** Another part of the same work, as in a squad, has failed meanwhile, and nobody has had it done again or given up. */
-function hasFailedBeside(
-  plane: ControlPlane,
-  item: WorkItem,
-  { workerId, createdAt }: ExecutionRecord,
-): boolean {
+/** When the worker was first asked for this part of the work: it may have been tried again since, or sent back. */
+function firstAskedAt(
+  executions: readonly ExecutionRecord[],
+  { source, retryOf, createdAt }: ExecutionRecord,
+): string {
+  const earlier = executions.findLast(
+    ({ id, source: other }) =>
+      id === retryOf ||
+      (source.type === "WORK_DELEGATION" && other.type === source.type && other.id === source.id),
+  );
+  return earlier && earlier.createdAt < createdAt ? firstAskedAt(executions, earlier) : createdAt;
+}
+
+/** Also whoever should have gone on from somebody else's part, which has failed. */
+const hasFailed = ({ state, cancelReason }: ExecutionRecord): boolean =>
+  isOneOf(state, ["FAILED", "EXPIRED"]) || cancelReason === PREDECESSOR_UNSUCCESSFUL;
+
+/** Another part of the same work, as in a squad, has failed, and nobody has had it done again or given up. */
+function hasFailedBeside(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): boolean {
   const { id: workItemId, workspaceId, assignees } = item;
   const executions = plane.service(executionQueue).list({ workspaceId, workItemId });
+  const askedAt = firstAskedAt(executions, execution);
   const latest = new Map(executions.toReversed().map((each) => [each.workerId, each]));
   const isWanted = ({ source, workerId: otherId }: ExecutionRecord) =>
     source.type === "WORK_DELEGATION"
@@ -63,9 +77,9 @@ function hasFailedBeside(
       : assignees.some(({ id }) => id === otherId);
   return [...latest.values()].some(
     (other) =>
-      other.workerId !== workerId &&
-      isOneOf(other.state, ["FAILED", "EXPIRED"]) &&
-      (other.finishedAt ?? "") >= createdAt &&
+      other.workerId !== execution.workerId &&
+      hasFailed(other) &&
+      (other.finishedAt ?? "") >= askedAt &&
       isWanted(other),
   );
 }
