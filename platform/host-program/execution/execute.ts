@@ -6,7 +6,7 @@ import {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { redact } from "@corvane/client-sdk/text/redaction.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
+import { executionVerdict, visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import { goOnQuestion } from "../../agent-runtime/delegation/assignment.ts";
 import { RequestFailure } from "../../agent-runtime/protocol/connection.ts";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
@@ -25,7 +25,6 @@ import { truncate } from "./transcript.ts";
 const MAX_DETAIL_LENGTH = 2000;
 /** Leaves room for the list of delivered files. */
 const MAX_RESPONSE_LENGTH = MAX_MESSAGE_LENGTH - 20_000;
-const GAVE_UP = /^[^\S\r\n]*CORVANE_RESULT:\s*(BLOCKED|FAILED)/im;
 
 export interface WorkerContext {
   readonly runner: Runner;
@@ -71,9 +70,9 @@ function outcomeOf(
       questions: [question],
     };
   }
-  const [, verdict] = GAVE_UP.exec(transcript.response) ?? [];
-  if (verdict === undefined) return { type: "SUCCEEDED", response };
-  return failed(verdict.toUpperCase() === "BLOCKED" ? "TASK_BLOCKED" : "EXECUTION_AGENT_FAILED", response);
+  const verdict = executionVerdict(transcript.response);
+  if (verdict === "BLOCKED") return failed("TASK_BLOCKED", response);
+  return verdict === "FAILED" ? failed("EXECUTION_AGENT_FAILED", response) : { type: "SUCCEEDED", response };
 }
 
 async function work(
@@ -94,12 +93,18 @@ async function work(
     failureCode = "EXECUTION_AGENT_FAILED";
     const outcome = outcomeOf(await turn.run(context.agents, folder, model.settings), turn, assignment);
     if (outcome.type === "ABANDONED") signal.throwIfAborted();
-    if (outcome.type !== "SUCCEEDED") return outcome;
+    if (outcome.type !== "SUCCEEDED" && outcome.type !== "FAILED") return outcome;
 
     failureCode = "EXECUTION_OUTPUT_DELIVERY_FAILED";
     // Finished work is delivered even if a pause or a shutdown has come meanwhile.
     const ending = { locale: assignment.locale, isRemoved: context.removesFolders };
-    const delivered = await deliverOutputs(lease, folder, ending, lease.ended);
+    const delivering = deliverOutputs(lease, folder, ending, lease.ended);
+    if (outcome.type === "FAILED") {
+      // Whoever goes on needs what there is already, but first of all why it wasn't finished.
+      await delivering.catch(() => undefined);
+      return outcome;
+    }
+    const delivered = await delivering;
     return { ...outcome, response: [outcome.response, ...delivered].filter(Boolean).join("\n\n") };
   } catch (failure) {
     if (signal.aborted) return { type: "SUSPENDED", sessionId: turn.sessionId };

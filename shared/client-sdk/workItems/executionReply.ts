@@ -1,5 +1,6 @@
 const BOUNDARY = /<!--\s{0,20}CORVANE_FINAL_RESPONSE_BEGIN\s{0,20}-->(?:\r?\n)?/gi;
-const RESULT = /^[^\S\r\n]*CORVANE_RESULT:\s*(?:SUCCEEDED|BLOCKED|FAILED)/im;
+/** Models also write it in bold, as code, or with the colon of a Chinese text. */
+const RESULT = /^[^\S\r\n]*[*_`]*CORVANE_RESULT[*_`]*\s*[:：][\s*_`]*(SUCCEEDED|BLOCKED|FAILED)/im;
 
 /**
  * An agent's reply without the marks that only the agent runtime reads: where the final answer
@@ -10,6 +11,9 @@ export function visibleExecutionReply(reply: string): string {
   const result = RESULT.exec(text);
   return result ? text.slice(0, result.index).trimEnd() : text;
 }
+
+/** How the work has ended, if its agent says so. */
+export const executionVerdict = (reply: string): string | undefined => RESULT.exec(reply)?.[1]?.toUpperCase();
 
 /** Whether a reply says no more than that the task is done. */
 export const isGenericExecutionCompletion = (reply: string): boolean =>

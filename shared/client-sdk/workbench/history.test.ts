@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { visibleExecutionReply } from "../workItems/executionReply.ts";
+import { executionVerdict, visibleExecutionReply } from "../workItems/executionReply.ts";
 import { attachWorkbenchClarificationContexts } from "./clarifications.ts";
 import { sanitizeWorkbenchHistoryValue } from "./historyValues.ts";
 import { workbenchSquadHistoryContext } from "./squads.ts";
@@ -66,4 +66,9 @@ test("a reply is shown without the runtime's marks, and unchanged without them",
   const reply = "Plan\n<!-- corvane_final_response_begin -->\nDone \n\n  CORVANE_RESULT: BLOCKED\nmore";
   expect(visibleExecutionReply(reply)).toBe("Plan\nDone");
   expect(visibleExecutionReply(" CORVANE_RESULT: maybe \n")).toBe(" CORVANE_RESULT: maybe \n");
+  for (const mark of ["**CORVANE_RESULT: BLOCKED**", "`CORVANE_RESULT: blocked`", "CORVANE_RESULT：BLOCKED"])
+    expect([visibleExecutionReply(`No.\n${mark}`), executionVerdict(`No.\n${mark}`)]).toEqual([
+      "No.",
+      "BLOCKED",
+    ]);
 });

@@ -87,3 +87,26 @@ test("a work item runs in the sandbox without a desktop, and is re-executed on o
   queue.cancel(waiting.id, "Never mind");
   await untilFoldersAreGone();
 });
+
+test("an agent that gives up leaves what it has made so far", async () => {
+  const letter = { tool: "write_file", input: { path: "letter 1.txt", content: "Dear Bo" } };
+  const replies: Reply[] = [letter, "Ann's address is missing.\n\n**CORVANE_RESULT: BLOCKED**"];
+  using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+  const { plane, owner, workspaceId, scope } = await startTeam();
+  const { client, items, accessToken } = owner;
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const agent = await createWorkAgent(client, scope, accessToken, "Writer");
+  const { id } = owner.create("Write to Bo and Ann", { assignees: [agent], status: "TODO" });
+  await items.collaborate(workspaceId, id, {
+    command: "create",
+    blocks: [{ kind: "PARAGRAPH", text: "Go" }],
+    executionLocationOverride: "CLOUD_SANDBOX",
+  });
+  const queue = plane.service(executionQueue);
+  const { failureSafeMessage } = await vi.waitUntil(() =>
+    queue.list({ workspaceId }, 1).find(({ state }) => state === "FAILED"),
+  );
+  expect(failureSafeMessage).toBe("Ann's address is missing.");
+  const { comments } = await items.loadCollaboration(workspaceId, id);
+  expect(JSON.stringify(comments)).toContain("letter 1.txt");
+});

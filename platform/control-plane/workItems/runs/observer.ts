@@ -148,6 +148,18 @@ function publishResult(plane: ControlPlane, item: WorkItem, execution: Execution
   addCompletion(plane, item, requesterId);
 }
 
+/** What an agent has made before it gave up. */
+function deliverUnfinished(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
+  const { id, source } = execution;
+  const fileIds = plane
+    .service(executionQueue)
+    .result(id)
+    .files.map((file) => file.id);
+  const content = { author: workerOf(execution), blocks: [], mentions: [], isDelivery: true };
+  const parent = source.type === "WORK_ITEM_COMMENT" ? loadComment(plane, source.id) : undefined;
+  if (fileIds.length > 0) addComment(plane, item, content, fileIds.slice(0, MAX_RESULT_FILES), parent);
+}
+
 function notifyRequester(
   plane: ControlPlane,
   item: WorkItem,
@@ -186,5 +198,6 @@ export const observeExecutions =
     notifyRequester(plane, item, execution, previous);
     followStatus(plane, item, execution);
     if (state === "SUCCEEDED") publishResult(plane, item, execution);
+    if (state === "FAILED") deliverUnfinished(plane, item, execution);
     if (isTerminalExecutionState(state)) releaseTriggers(plane, item, workerId, state);
   };
