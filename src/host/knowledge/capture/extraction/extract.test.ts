@@ -50,8 +50,8 @@ test.each<[string, string, readonly unknown[]]>([
   ],
   [
     "code with its language",
-    '<pre><code class="x language-sql">select\n  1</code></pre>',
-    [{ type: "code", text: "select\n  1", language: "sql" }],
+    '<pre><code class="x language-sql">select\n  1<br><span>from a</span></code></pre>',
+    [{ type: "code", text: "select\n  1\nfrom a", language: "sql" }],
   ],
   [
     "a list that starts late",

@@ -47,10 +47,10 @@ export const elementsIn = (parent: HtmlParent) => descendants(parent).filter(isE
 export const findElement = (parent: HtmlParent, test: (element: HtmlElement) => boolean) =>
   elementsIn(parent).find(test);
 
+/** Lines may end with an element, also those of code. */
 export const rawText = (parent: HtmlParent): string =>
   descendants(parent)
-    .filter(isText)
-    .map(({ value }) => value)
+    .map((node) => (isText(node) ? node.value : node.nodeName === "br" ? "\n" : ""))
     .toArray()
     .join("");
 
