@@ -1,5 +1,6 @@
 /** Reads and draws PDF files. It keeps the thread busy, so it runs only in threads of its own. */
 import { fileURLToPath } from "node:url";
+import { withLikelySigns } from "@corvane/client-sdk/documents/symbolFonts.ts";
 import { getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { pageText, type PlacedText } from "./text/pageLines.ts";
 
@@ -114,7 +115,7 @@ export async function pdfText(bytes: Uint8Array): Promise<string> {
   let [text, number] = ["", 1];
   for await (const page of pdfPages(bytes)) {
     if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
-    text += `## Page ${number}\n${page || "(No text on this page.)"}\n\n`;
+    text += `## Page ${number}\n${withLikelySigns(page) || "(No text on this page.)"}\n\n`;
     number += 1;
   }
   return text;

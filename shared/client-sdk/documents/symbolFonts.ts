@@ -37,3 +37,14 @@ export function symbolSign(font: string, code: number): string | undefined {
   const [first = 0, signs = ""] = FONTS[font.toLowerCase()]?.findLast(([start]) => start <= place) ?? [];
   return Array.from(signs)[place - first];
 }
+
+const signFrom = (sign: string, ...fonts: readonly string[]) =>
+  fonts.map((font) => symbolSign(font, sign.charCodeAt(0))).find(Boolean) ?? sign;
+
+/** For a text that doesn't name its fonts, as a PDF's: lists begin with one font's signs, formulas hold the other's. */
+export const withLikelySigns = (text: string): string =>
+  text
+    .replace(/(?<=^ *)[\uF021-\uF0FF]|[\uF0A7\uF0A8\uF0D8-\uF0FF]/gm, (sign) =>
+      signFrom(sign, "wingdings", "symbol"),
+    )
+    .replace(/[\uF021-\uF0FF]/g, (sign) => signFrom(sign, "symbol"));

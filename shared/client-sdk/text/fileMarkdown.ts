@@ -9,10 +9,10 @@ import {
   type LiteralBlock,
   type LiteralSpan,
 } from "./literalText.ts";
+import { joinItems, pageParts } from "./documentLines.ts";
 import { isTooCostlyToParse } from "./markdownCost.ts";
 import { ownNumber } from "./markdownSyntax.ts";
 import { parseMarkdown } from "./markdownText.ts";
-import { pageParts } from "./pageParts.ts";
 
 // What is a web address is a link by now.
 const extensions = (gfmToMarkdown({ tablePipeAlign: false }).extensions ?? []).filter(
@@ -207,5 +207,5 @@ export function documentAsFile(text: string, mediaType: string): string {
     );
   // Of the other formats, the readers have marked the headings.
   const isAsWritten = /^(?:text\/(?!html)|application\/json)/.test(mediaType);
-  return blocksAsFile(literalBlocks(text, isAsWritten ? undefined : true));
+  return blocksAsFile(isAsWritten ? literalBlocks(text) : literalBlocks(joinItems(text), true));
 }

@@ -1,3 +1,4 @@
+import { withLikelySigns } from "@corvane/client-sdk/documents/symbolFonts.ts";
 import { presentationOf, samplePdf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
@@ -72,6 +73,11 @@ test("signs from symbol fonts and the words of diagrams are there, and reading a
     "5 → 7 à 9",
   ]);
 });
+
+test.each([
+  ["25 \uF0B1 2 \uF06Dm", "25 ± 2 μm"],
+  ["5 \uF0E0 7\n  \uF0B7 one\n\uF06C two", "5 → 7\n  • one\n● two"],
+])("%j, of which no font is known, reads %j", (text, read) => expect(withLikelySigns(text)).toBe(read));
 
 test("clauses have their numbers, and what readers see beside the text is there", async () => {
   const level = (at: number, format: string, text: string) =>

@@ -7,6 +7,7 @@ test.each([
   ["<h2><div>A <b>b</b></div></h2><h3></h3>text", "## A b\n\ntext"],
   ["<ul><li>a<ul><li>b</ul><li>c</ul><ol start=3><li>d<li><p>e</p></ol>", "- a\n  - b\n- c\n\n3. d\n\n4. e"],
   ["<ol><li>a<li value=7>b<li>c</ol>", "1. a\n7. b\n8. c"],
+  ["<ol type=i><li>a<li>b</ol>", "i. a\nii. b"],
   ["<ul><li><h3>A</h3>text</ul>", "### A\n\ntext"],
   ["<table><tr><th>Name<th>Age</tr> <tr><td><p>Ann</p><td></table>", "Name | Age\nAnn |"],
   [

@@ -1,6 +1,7 @@
 import { raisedDigits } from "@corvane/client-sdk/text/raisedDigits.ts";
 import { compile, type FormatCallback } from "html-to-text";
 import { splitDeepMarkup } from "./deepMarkup.ts";
+import { formatNumber } from "./numbering.ts";
 
 export interface HtmlTextOptions {
   /** Where the page is from. With it, each link's address follows its text. */
@@ -106,12 +107,26 @@ const rowFormat = (): FormatCallback => {
   };
 };
 
+const NUMBER_FORMATS = new Map([
+  ["a", "lowerLetter"],
+  ["A", "upperLetter"],
+  ["i", "lowerRoman"],
+  ["I", "upperRoman"],
+]);
+
 function listFormats(): Readonly<Record<"list" | "item", FormatCallback>> {
-  const lists: { nextNumber?: number }[] = [];
+  const lists: { nextNumber?: number; readonly format?: string | undefined }[] = [];
   return {
     list({ name, attribs, children }, walk, builder) {
       const lineBreaks = lists.length > 0 ? 1 : 2;
-      lists.push(name === "ol" ? { nextNumber: Number.parseInt(attribs?.start || "1", 10) || 0 } : {});
+      lists.push(
+        name === "ol"
+          ? {
+              nextNumber: Number.parseInt(attribs?.start || "1", 10) || 0,
+              format: NUMBER_FORMATS.get(attribs?.type),
+            }
+          : {},
+      );
       builder.openBlock({ leadingLineBreaks: lineBreaks });
       walk(children, builder);
       builder.closeBlock({ trailingLineBreaks: lineBreaks });
@@ -121,7 +136,10 @@ function listFormats(): Readonly<Record<"list" | "item", FormatCallback>> {
       const list = lists.at(-1);
       const ownNumber = Number.parseInt(attribs?.value, 10);
       if (list?.nextNumber !== undefined && Number.isFinite(ownNumber)) list.nextNumber = ownNumber;
-      const marker = list?.nextNumber === undefined ? "-" : `${list.nextNumber++}.`;
+      const marker =
+        list?.nextNumber === undefined
+          ? "-"
+          : `${formatNumber(list.nextNumber++, list.format ?? "decimal")}.`;
       const indent = "  ".repeat(Math.max(0, lists.length - 1));
       builder.openBlock({ leadingLineBreaks: 1 });
       walk(children, builder);

@@ -77,7 +77,7 @@ const SERIES: Readonly<Record<string, string>> = {
   ideographTraditional: "甲乙丙丁戊己庚辛壬癸",
 };
 
-function formatNumber(number: number, format: string): string {
+export function formatNumber(number: number, format: string): string {
   const sign = SERIES[format]?.[number - 1];
   if (number < 1 || sign) return sign ?? String(number);
   if (/^(?:chinese|taiwanese|japaneseCounting|ideographDigital)/.test(format)) return chinese(number);

@@ -1,5 +1,5 @@
 import type { KnowledgeDocument, KnowledgePassageRecord } from "@corvane/client-sdk/knowledge/records.ts";
-import { pageParts } from "@corvane/client-sdk/text/pageParts.ts";
+import { joinItems, pageParts } from "@corvane/client-sdk/text/documentLines.ts";
 import FileText from "lucide-react/icons/file-text";
 import Play from "lucide-react/icons/play";
 import { use, useRef, useState } from "react";
@@ -63,12 +63,6 @@ interface PassageBodyProps {
   readonly text: string;
   readonly mediaType: string;
 }
-
-const ITEM = String.raw` *(?:-|\d+[.)]) `;
-const ITEM_GAPS = new RegExp(`(^${ITEM}.*\n)\n(?=${ITEM})`, "gm");
-
-/** The text of Word files and web pages has an empty line behind each paragraph, also within a list. */
-const joinItems = (text: string) => text.replace(ITEM_GAPS, "$1");
 
 /** Of all files, only Markdown holds Markdown. */
 function PassageBody({ headings, text, mediaType }: PassageBodyProps) {

@@ -13,3 +13,9 @@ export function pageParts(page: string): readonly PagePart[] {
   }
   return parts;
 }
+
+const ITEM = String.raw` *(?:-|\d+[.)]) `;
+const ITEM_GAPS = new RegExp(`(^${ITEM}.*\n)\n(?=${ITEM})`, "gm");
+
+/** The text of Word files and web pages has an empty line behind each paragraph, also within a list. */
+export const joinItems = (text: string): string => text.replace(ITEM_GAPS, "$1");
