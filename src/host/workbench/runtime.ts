@@ -26,6 +26,7 @@ import { workspaceModelGateway } from "../modelGateway/modelGateway.ts";
 import { webSearchCredentials } from "../modelGateway/webSearchEnvironment.ts";
 import { workbenchFiles } from "./files/start.ts";
 import type { WorkbenchFilePorts } from "./files/workbenchFiles.ts";
+import { messageWorkbenchPorts } from "./messagePorts.ts";
 import { loadWorkbenchPorts, type LoadedWorkbenchPorts } from "./ports.ts";
 import {
   migrateRootLegacyWorkbenchSessions,
@@ -118,6 +119,7 @@ export async function createShellWorkbenchRuntime(
         return resolveDesktopWorkbenchRequesterContext(identity, settings, workspaceId);
       },
     });
+    engine.setModelResolver(messageWorkbenchPorts(host).resolveModel);
     engine.setErrorReporter({
       report: (workspaceId, code, error) => reportProductionError(host, workspaceId, code, error, route),
     });

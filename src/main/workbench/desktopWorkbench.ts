@@ -149,6 +149,10 @@ export class DesktopWorkbench {
     this.#engine.ports.errorReporter = port;
   }
 
+  setModelResolver(port: WorkbenchPorts["modelResolver"]): void {
+    this.#engine.ports.modelResolver = port;
+  }
+
   setSessionTitleGenerator(port: WorkbenchPorts["titleGenerator"]): void {
     this.#engine.ports.titleGenerator = port;
   }

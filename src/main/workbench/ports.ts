@@ -191,6 +191,8 @@ export interface WorkbenchPorts {
   personalWikiSearchRootResolver?: PersonalWikiSearchRootResolver;
   errorReporter?: WorkbenchErrorReporter;
   titleGenerator?: WorkbenchSessionTitleGenerator;
+  /** That model while the workspace offers it, else its default. */
+  modelResolver?: (workspaceId: string, model: WorkbenchModelSelection) => Promise<WorkbenchModelSelection>;
   promptSuggestionPort?: WorkbenchPromptSuggestionPort;
   followupPort?: WorkbenchFollowupPort;
   attachmentPort?: WorkbenchAttachmentPort;

@@ -5,6 +5,8 @@ import { act, useState } from "react";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { pageText, show, waitFor } from "../testing/page.tsx";
+import { createDesktopWorkbenchInitialization } from "../workbench/initialization.ts";
+import { useObservedModels } from "../workbench/useModelOptions.ts";
 import { ConnectionNotice } from "./ConnectionNotice.tsx";
 
 test("what began to load without a connection is loaded again once it is back", async () => {
@@ -47,6 +49,25 @@ test("what failed is read again after a short interruption, whatever its failure
   const [subscriptionId = ""] = ids;
   await emit(bridge.realtime.onMessage, { kind: "state", workspaceId: "", subscriptionId, state });
   await waitFor(() => expect(pageText()).toBe("Query, other list"));
+});
+
+test("models that were set up before the first connection are found", async () => {
+  const ids: string[] = [];
+  const offer = (model: string) => [{ provider: "CUSTOM" as const, models: [model], isDefault: true }];
+  const { bridge, emit } = fakeBridge({
+    realtime: { subscribe: ({ subscriptionId }) => void ids.push(subscriptionId) },
+    modelProviders: {
+      available: vi.fn().mockResolvedValueOnce(offer("old")).mockResolvedValue(offer("new")),
+    },
+  });
+  const { models } = createDesktopWorkbenchInitialization();
+  const Page = () => useObservedModels(models).map(({ model }) => model);
+  await show([<ConnectionNotice key="notice" />, <Page key="page" />], { bridge });
+  await waitFor(() => expect(pageText()).toBe("old"));
+  const state = { kind: "online", transport: "websocket", attempt: 0 } as const;
+  const [subscriptionId = ""] = ids;
+  await emit(bridge.realtime.onMessage, { kind: "state", workspaceId: "", subscriptionId, state });
+  await waitFor(() => expect(pageText()).toBe("new"));
 });
 
 test("says so when only an update of the application helps", async () => {

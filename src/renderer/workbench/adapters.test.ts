@@ -21,6 +21,10 @@ test.each([
     "WORKBENCH_LAUNCH_FAILED: WORKBENCH_MCP_CREDENTIAL_UNAVAILABLE",
     t("connectors.workbench.credentialError"),
   ],
+  [
+    "WORKBENCH_LAUNCH_FAILED: WORKBENCH_MODEL_GATEWAY_MODEL_DENIED",
+    t("desktop.workbench.error.modelUnavailable"),
+  ],
   ["DIRECTORY_UNAVAILABLE CLOUD_WORKBENCH_REQUEST_FAILED:409", t("desktop.workbench.error.sessionChanged")],
   [
     "CLOUD_WORKBENCH_REQUEST_FAILED:4090 DIRECTORY_UNAVAILABLE",

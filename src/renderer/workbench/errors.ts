@@ -153,6 +153,8 @@ export function workbenchErrorDetail(raw: string, code: string): string | undefi
 }
 
 function detailedMessage(code: string, detail: string, t: Translate): string | undefined {
+  const cause = KEY_BY_CODE.get(detail);
+  if (cause) return t(cause);
   if (code === "WORKBENCH_LAUNCH_FAILED")
     return t("desktop.workbench.transcript.launchFailedDetail", { detail });
   if (code === "WORKBENCH_MODEL_CONFIGURATION_REQUIRED")

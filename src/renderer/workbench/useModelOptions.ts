@@ -2,6 +2,7 @@ import {
   availableWorkbenchModelOptions,
   type WorkbenchModelOption,
 } from "@corvane/client-sdk/modelProviders/options.ts";
+import { useReconnections } from "@corvane/product-ui/data/reconnection.ts";
 import { useEffect, useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useWorkbenchInitialization, type WorkbenchInitialization } from "./initialization.ts";
@@ -16,9 +17,10 @@ export function useObservedModels(models: WorkbenchInitialization["models"], vis
   const { modelProviders } = useBridge();
   const { id, slug } = useWorkspace();
   const [options, setOptions] = useState(() => models.peek() ?? []);
+  const reconnections = useReconnections();
   useEffect(
     () => observeDesktopWorkbenchModels(modelProviders, models, id, slug, setOptions),
-    [modelProviders, models, id, slug, visible],
+    [modelProviders, models, id, slug, visible, reconnections],
   );
   return options;
 }

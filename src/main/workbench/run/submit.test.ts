@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import { roomConversationId } from "@corvane/client-sdk/workbench/sessions.ts";
 import { conversation } from "../../../shared/testing/conversations.ts";
 import {
@@ -53,6 +54,14 @@ test("a prompt runs end to end, and the next one continues on the same runtime s
       (each) => !isWorkbenchChangeNotification(each) && !isWorkbenchHistoryDeltaNotification(each),
     ),
   ).toEqual([]);
+});
+
+test("a page that doesn't know the workspace's first model yet reaches it", async () => {
+  const w = createWorkbench();
+  w.workbench.setModelResolver(async () => model);
+  await w.start({ model: { provider: "CUSTOM", model: OFFLINE_ASSISTANT_MODEL } });
+  expect(w.agents[0]?.request).toMatchObject({ model });
+  expect(w.saved.get("s1")).toMatchObject({ model });
 });
 
 test.each<[string, Record<string, unknown>]>([

@@ -1,6 +1,8 @@
 import { pendingWeixinQuestions } from "@corvane/client-sdk/workbench/clarifications.ts";
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
 import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
@@ -242,6 +244,19 @@ interface TurnParts {
   readonly searchRoot: Promise<string | undefined> | undefined;
 }
 
+/**
+ * The offline assistant gives way to the workspace's first model. Pages learn of that a moment later, and name the
+ * assistant until then.
+ */
+async function resolveModel(
+  { ports }: WorkbenchEngine,
+  workspaceId: string,
+  model: WorkbenchModelSelection | undefined,
+): Promise<WorkbenchModelSelection | undefined> {
+  if (model?.model !== OFFLINE_ASSISTANT_MODEL) return model;
+  return (await ports.modelResolver?.(workspaceId, model).catch(() => undefined)) ?? model;
+}
+
 /** Settles who takes part in the turn, what the agent is told, and which model it uses. */
 async function prepareTurn(
   engine: WorkbenchEngine,
@@ -260,18 +275,18 @@ async function prepareTurn(
   opening.targets = delegates.map(delegateParticipantTarget);
   requireAcceptingSessions(engine, signal);
 
-  const [participants, wikiRoot] = await Promise.all([
+  const [participants, wikiRoot, model] = await Promise.all([
     request.delivery === "steer"
       ? delegates
       : resolveConversationParticipants(engine, accepted, previous?.history ?? [], delegates),
     searchRoot,
+    resolveModel(engine, workspaceId, accepted.model ?? previous?.model),
   ]);
   const withWiki = withPersonalWikiSearchRoot(accepted.trustedContext, wikiRoot);
   if (delegates.length > 0)
     await engine.ports.delegateResolver?.recordConversationUse?.(workspaceId, delegates);
   requireAcceptingSessions(engine, signal);
 
-  const model = accepted.model ?? previous?.model;
   const isInCloud = accepted.executionLocation === "cloud";
   return {
     ...accepted,
