@@ -1,4 +1,6 @@
+import { amountIn } from "@corvane/client-sdk/text/amounts.ts";
 import { dateIn } from "@corvane/client-sdk/usage/reportQuery.ts";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
 import type { ValueFlowMetricSnapshot } from "@corvane/client-sdk/valueFlows/records.ts";
 import type { ControlPlane } from "../module.ts";
 import type { PublishedFlow } from "./store.ts";
@@ -20,8 +22,7 @@ const MAX_SNAPSHOTS = 2000;
 const MAX_VALUE = 1e15;
 
 function toNumber(value: unknown): number | undefined {
-  const text = typeof value === "string" && /^\s*[+-]?\d+(?:\.\d+)?\s*$/.test(value);
-  const number = typeof value === "number" || text ? Number(value) : NaN;
+  const number = isString(value) ? amountIn(value.trim()) : typeof value === "number" ? value : Number.NaN;
   return Math.abs(number) <= MAX_VALUE ? number : undefined;
 }
 

@@ -63,7 +63,7 @@ test("a flow is defined, published and followed to its end with evidence", async
   const mine = desktop(join("VIEWER", email), "VIEWER", email);
   await expect(mine.publish(workspaceId, draft.id, 1)).rejects.toThrow("DESKTOP_VALUE_FLOW_MANAGE_DENIED");
   const { id: instance, version } = await mine.launch(workspaceId, flow.id, {
-    Price: " 10 ",
+    Price: " ¥1,010 ",
     Place: "Kyoto",
   });
   await expect(mine.advance(workspaceId, instance, version, {})).rejects.toThrow(
@@ -73,7 +73,7 @@ test("a flow is defined, published and followed to its end with evidence", async
   await expect(mine.completeOperation(workspaceId, instance, version + 1, visit, "")).rejects.toThrow(
     "VALUE_FLOW_OPERATION_COMPLETED",
   );
-  const next = await mine.advance(workspaceId, instance, version + 1, { Price: "20" });
+  const next = await mine.advance(workspaceId, instance, version + 1, { Price: "20.00 EUR" });
   expect(next).toMatchObject({ status: "ACTIVE", currentStageIndex: 1 });
   await expect(mine.advance(workspaceId, instance, next.version, {})).rejects.toThrow(
     "VALUE_FLOW_EVIDENCE_REQUIRED",
@@ -96,7 +96,7 @@ test("a flow is defined, published and followed to its end with evidence", async
   const days = await mine.metrics(workspaceId, flow.id);
   expect(days.map(({ localDate, value, sampleCount }) => [localDate, value, sampleCount])).toEqual([
     ["2026-05-05", 7, 1],
-    ["2026-05-04", 15, 2],
+    ["2026-05-04", 515, 2],
   ]);
   expect(await mine.load(workspaceId)).toMatchObject({ canManage: false, instances: [{ id: instance }] });
 
