@@ -28,6 +28,12 @@ export const omissionMessages = defineMessages({
     "長い文書は冒頭だけを読み取りました。続きがあります。",
     "긴 문서는 앞부분만 읽었습니다. 내용이 더 있습니다.",
   ],
+  "omission.DRAFT_KEPT": [
+    "知识库没有可用的审核人，文档只保存为草稿，其他人看不到。",
+    "Nobody can review documents for the library, so they were kept as drafts, which others don't see.",
+    "ライブラリにレビューできる担当者がいないため、文書は下書きとして保存され、ほかの人には表示されません。",
+    "라이브러리에 검토할 수 있는 사람이 없어 문서가 초안으로 저장되었으며 다른 사람에게는 보이지 않습니다.",
+  ],
   "omission.NO_REPLY": [
     "被询问的人没有答复。",
     "Whoever was asked didn't answer.",
@@ -39,6 +45,12 @@ export const omissionMessages = defineMessages({
     "Only the beginning of a long web page was read; there is more.",
     "長いウェブページは冒頭だけを読み取りました。続きがあります。",
     "긴 웹페이지는 앞부분만 읽었습니다. 내용이 더 있습니다.",
+  ],
+  "omission.PAGES_FAILED": [
+    "部分网页无法读取。",
+    "Some web pages could not be read.",
+    "一部のウェブページを読み取れませんでした。",
+    "일부 웹페이지를 읽지 못했습니다.",
   ],
   "omission.PAGES_LATE": [
     "时间已到，并非所有网页都已读取。",

@@ -38,7 +38,12 @@ async function setUp() {
     reviewerIds: [],
   } as const;
   const { id: knowledgeBaseId } = await api.createKnowledgeLibrary(closed);
-  const open = async (to: { visibility: "workspace" } | { readerIds: string[] }) => {
+  const open = async (
+    to:
+      | { visibility: "workspace" }
+      | { readerIds: string[] }
+      | { editorIds: string[]; reviewerIds: string[] },
+  ) => {
     const { version } = await api.getKnowledgeLibrary(knowledgeBaseId);
     await api.updateKnowledgeLibrary(knowledgeBaseId, { ...closed, ...to, version });
   };
@@ -98,6 +103,26 @@ test("a library is searched and filled with the rights of whoever starts the run
   expect(nodes.find((node) => node.nodeId === nodeId("search"))?.errorMessage).toBe(
     "ORCHESTRATION_KNOWLEDGE_UNAVAILABLE",
   );
+});
+
+test("a document that nobody can review is kept as a draft, and the run says so", async () => {
+  const { plane, client, addMember, knowledgeBaseId, documentId, open } = await setUp();
+  const author = addMember("MEMBER");
+  await open({ editorIds: [author.actorId], reviewerIds: [author.actorId] });
+  const flows = createFlows(client, author);
+  const sourceFileIds = [`{{upstream.${nodeId("copy")}.outputs.files}}`];
+  const steps = {
+    begin: ["start"],
+    copy: ["file", { source: documentId, mode: "file" }],
+    add: ["knowledge", { knowledgeBaseId, operation: "WRITE", sourceFileIds }],
+  } as const;
+  const links = [
+    ["begin", "copy"],
+    ["copy", "add"],
+  ] as const;
+  const { id } = await flows.start(await flows.draw(graphOf(steps, links)));
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  expect((await flows.view(id)).run.omissions).toMatchObject([{ reason: "DRAFT_KEPT" }]);
 });
 
 test("what a room starts brings in only what everybody may read, also in called flows and another try", async () => {

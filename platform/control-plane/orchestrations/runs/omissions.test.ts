@@ -12,12 +12,14 @@ test("whoever goes on with what an agent claims reads what it was refused; progr
   const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
   connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
   const { id } = await createWorkAgent(client, scope, scope.accessToken, "Ada");
-  const work = (task: string) => ["ai-worker", { agent_id: id, task_template: task }] as const;
+  const work = (task: string, more = {}) =>
+    ["ai-worker", { agent_id: id, task_template: task, ...more }] as const;
+  const asked = { result_schema: { type: "object", properties: { sum: { type: "number" } } } };
   const steps = {
     begin: ["start"],
     send: work("Send the invoices"),
     judge: ["llm", { modelId: "swift", system_prompt: "Judge" }],
-    report: work("Report"),
+    report: work("Report", asked),
   } as const;
   const links = [
     ["begin", "send"],
@@ -42,6 +44,8 @@ test("whoever goes on with what an agent claims reads what it was refused; progr
   expect(outputsOf(done, "send")).toMatchObject({ out: "All invoices are sent", is_partial: true });
   expect(done.run.omissions).toEqual([
     { reason: "REFUSED", tool: "run_command", count: 1, nodeId: nodeId("send") },
+    // It hasn't given the sum.
+    { reason: "UNKNOWN", nodeId: nodeId("report") },
   ]);
   const notices = plane.sql.all`SELECT wordings FROM notifications`.map((row) => String(row["wordings"]));
   expect(notices.filter((each) => each.includes("is partly done") && each.includes(text))).toHaveLength(1);

@@ -120,6 +120,19 @@ test("a crawler follows links as far as robots.txt lets it", async () => {
 });
 
 test.each([
+  [404, []],
+  [503, [{ reason: "PAGES_FAILED" }]],
+])("a crawler of whose pages one answers %i lacks %j", async (status, omissions) => {
+  const { site, ask } = await setUp(({ url }, response) =>
+    response
+      .writeHead(url === "/next" ? status : 200, { "Content-Type": "text/html" })
+      .end(url === "/robots.txt" ? "" : '<p>Prices</p><a href="/next">Next</a>'),
+  );
+  const { run } = await ask("web-crawler", { url: site, requestsPerSecond: 10 });
+  expect([run.status, run.omissions ?? []]).toMatchObject(["COMPLETED", omissions]);
+});
+
+test.each([
   ["ORCHESTRATION_PAGE_FORBIDDEN", "/private", "text/html", "<p>Secret</p>"],
   ["ORCHESTRATION_PAGE_NOT_TEXT", "/report.pdf", "application/pdf", "%PDF-1.7"],
   ["ORCHESTRATION_PAGE_EMPTY", "/app", "text/html", "<body><script>draw()</script></body>"],

@@ -76,9 +76,12 @@ async function write(context: NodeContext, libraryId: string): Promise<NodeResul
   if (files.length === 0) throw new NodeFailure("ORCHESTRATION_FILE_MISSING");
   const folderId = folderIn(config["metadata"]) ?? null;
   const out: object[] = [];
+  let hasDrafts = false;
   for (const file of files) {
     try {
-      const { documentId } = await addFileToLibrary(plane, context.caller(), file, { libraryId, folderId });
+      const target = { libraryId, folderId };
+      const { documentId, reviewerRequired } = await addFileToLibrary(plane, context.caller(), file, target);
+      hasDrafts ||= reviewerRequired;
       out.push({ documentId, title: file.fileName, route: knowledgeDocumentRoute(documentId) });
     } catch (failure) {
       if (!(failure instanceof ApiError)) throw failure;
@@ -86,7 +89,7 @@ async function write(context: NodeContext, libraryId: string): Promise<NodeResul
       throw new NodeFailure("ORCHESTRATION_KNOWLEDGE_NOT_ADDED", details);
     }
   }
-  return { outputs: { out }, omissions: [] };
+  return { outputs: { out }, omissions: hasDrafts ? [{ reason: "DRAFT_KEPT" }] : [] };
 }
 
 const isWrite = ({ config }: Pick<NodeContext, "config">) => config["operation"] === "WRITE";

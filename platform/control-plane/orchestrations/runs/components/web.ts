@@ -282,6 +282,7 @@ export const webCrawler: CallComponent = {
     }
 
     const pages: Page[] = [];
+    let hasFailed = false;
     const seen = new Set([start.href]);
     let level = [start];
     const maxPages = Math.min(500, Number(config["maxPages"]) || 10);
@@ -304,6 +305,9 @@ export const webCrawler: CallComponent = {
         });
         if (isFirst && response && response.status >= 400)
           throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
+        // A page that is gone is none of them.
+        const isBusy = response ? response.status === 429 || response.status >= 500 : url.host === start.host;
+        if (isBusy && !deadline.aborted) hasFailed = true;
         const type = response?.headers["content-type"] ?? "text/html";
         const isText = /^text\/|xml|json/i.test(type);
         if (isFirst && !isText) throw new NodeFailure("ORCHESTRATION_PAGE_NOT_TEXT");
@@ -335,6 +339,7 @@ export const webCrawler: CallComponent = {
     const omissions: Omission[] = [
       ...(deadline.aborted ? [{ reason: "PAGES_LATE" } as const] : []),
       ...(pages.some((page) => page.isPartial) ? [{ reason: "PAGE_CUT" } as const] : []),
+      ...(hasFailed ? [{ reason: "PAGES_FAILED" } as const] : []),
     ];
     return { outputs, omissions };
   },

@@ -5,6 +5,7 @@ import {
   type ExecutionRecord,
 } from "@corvane/client-sdk/executions/records.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { joinOmissions, type Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
@@ -131,12 +132,11 @@ function check(
     status: "SUCCEEDED",
     task_id: last?.id ?? "",
   };
-  return {
-    outputs: context.config["result_schema"]
-      ? { ...outputs, result: resultIn(outputs.out) ?? null }
-      : outputs,
-    omissions,
-  };
+  if (!resultInstruction(context.config["result_schema"])) return { outputs, omissions };
+  const result = resultIn(outputs.out) ?? null;
+  // Later steps would take what the agent hasn't said for nothing.
+  const missing: Omission[] = result === null ? [{ reason: "UNKNOWN" }] : [];
+  return { outputs: { ...outputs, result }, omissions: joinOmissions([omissions, missing]) };
 }
 
 function cancel({ plane }: NodeContext, { attemptIds }: ValueRecord): void {
