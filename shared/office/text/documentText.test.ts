@@ -1,5 +1,10 @@
 import { withLikelySigns } from "@corvane/client-sdk/documents/symbolFonts.ts";
-import { presentationOf, samplePdf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import {
+  presentationOf,
+  samplePdf,
+  workbookOf,
+  zipOf,
+} from "@corvane/client-sdk/documents/testing/samples.ts";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { readBlocks } from "./blocks.ts";
@@ -148,6 +153,16 @@ test("a workbook reads as it is shown, with its formulas", async () => {
     "## Sheet: Notes (hidden)",
     "",
   ]);
+});
+
+test("a sheet's text boxes are read with it", async () => {
+  const parts = {
+    "xl/worksheets/_rels/sheet0.xml.rels":
+      '<Relationship Id="r1" Type="x/drawing" Target="../drawings/drawing1.xml"/>',
+    "xl/drawings/drawing1.xml": "<xdr:txBody><a:p><a:r><a:t>Without VAT</a:t></a:r></a:p></xdr:txBody>",
+  };
+  const bytes = await workbookOf(['<row r="1"><c r="A1"><v>5</v></c></row>'], parts);
+  expect(await documentText(bytes, ".xlsx")).toBe("## Sheet: S0\nA1: 5\nText over the cells: Without VAT\n");
 });
 
 test("slides come as they are shown, with their tables and notes", async () => {

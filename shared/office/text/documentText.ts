@@ -16,7 +16,7 @@ function cellText({ text, exact, formula }: TextCell): string {
 /** A line for each row, with the address of every value. */
 async function workbookText(bytes: Uint8Array): Promise<string> {
   let text = "";
-  for await (const { name, isHidden, hiddenColumns, comments, rows } of readWorkbook(bytes)) {
+  for await (const { name, isHidden, hiddenColumns, comments, boxes, rows } of readWorkbook(bytes)) {
     text += `## Sheet: ${name}${isHidden ? " (hidden)" : ""}\n`;
     if (hiddenColumns.length > 0) text += `(Hidden columns: ${hiddenColumns.join(", ")})\n`;
     for (const { number, isHidden: isRowHidden, cells } of rows) {
@@ -24,6 +24,7 @@ async function workbookText(bytes: Uint8Array): Promise<string> {
       const values = cells.map((cell) => `${columnName(cell.column)}${number}: ${cellText(cell)}`);
       text += `${values.join(" | ")}${isRowHidden ? " (hidden row)" : ""}\n`;
     }
+    for (const box of boxes) text += `Text over the cells: ${box}\n`;
     for (const { cell, text: comment } of comments) text += `Comment on ${cell}: ${comment}\n`;
   }
   return text;

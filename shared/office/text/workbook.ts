@@ -8,6 +8,7 @@ import {
 } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { officeXmlText } from "@corvane/client-sdk/documents/officeText.ts";
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
+import { readBlocks } from "./blocks.ts";
 import { openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
 const MAIN = "xl/workbook.xml";
@@ -44,6 +45,8 @@ export interface TextSheet {
   /** As "C" or "F:H". */
   readonly hiddenColumns: readonly string[];
   readonly comments: readonly { readonly cell: string; readonly text: string }[];
+  /** The words in boxes and shapes that lie over the cells. */
+  readonly boxes: readonly string[];
   /** To be read once. */
   readonly rows: Iterable<TextRow>;
 }
@@ -55,6 +58,11 @@ function formulaOf({ formula }: StoredCell): string | undefined {
   if (!formula?.text) return undefined;
   return `=${formula.text}${formula.filledTo === undefined ? "" : `, filled to ${formula.filledTo}`}`;
 }
+
+const boxesOf = (read: ReadPart, sheetPart: string) =>
+  relationshipsOf(read, sheetPart)
+    .filter(({ type }) => type === "drawing")
+    .flatMap(({ target }) => readBlocks(read(target)));
 
 function commentsOf(read: ReadPart, sheetPart: string) {
   const part = relationshipsOf(read, sheetPart).find(({ type }) => type === "comments")?.target;
@@ -132,6 +140,7 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
         .map((column) => [...new Set([column.get("min"), column.get("max")])])
         .map((range) => range.map((each) => columnName(Math.min(Number(each) || 1, MAX_COLUMN))).join(":")),
       comments: commentsOf(read, part),
+      boxes: boxesOf(read, part),
       rows: rowsOf(xml, (position) => results?.(at, position)),
     };
   }

@@ -32,7 +32,7 @@ function sheetTable(rows: readonly TextRow[]): string {
 
 export async function readWorkbookText(bytes: Uint8Array): Promise<string> {
   const sheets: string[] = [];
-  for await (const { name, rows } of readWorkbook(bytes)) {
+  for await (const { name, boxes, rows } of readWorkbook(bytes)) {
     const all = [...rows];
     // New workbooks come with empty sheets.
     if (all.length === 0 && sheets.length > 0) continue;
@@ -41,6 +41,7 @@ export async function readWorkbookText(bytes: Uint8Array): Promise<string> {
     const lines = above.flatMap(({ cells }) => cells.map(({ text, formula = "" }) => text || formula));
     sheets.push([`# ${name}`, ...lines].join("\n"));
     if (first !== -1) sheets.push(sheetTable(all.slice(first)));
+    sheets.push(...boxes);
   }
   return sheets.join("\n\n");
 }
