@@ -38,6 +38,7 @@ test.each([
   "- 50\n- 30",
   "3.5 kg\n4.5 kg",
   "# read it\nrows = 1\n# write it",
+  "## clean up\n# rm -rf /srv/data\nls /srv/data\n\n## start\nsystemctl start nginx",
   "def f():\n\tif x:\n\t\treturn 1\n\n    y = 2",
   "a\n=====\n[note]: b\n---",
   "x | y\nz",

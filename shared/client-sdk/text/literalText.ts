@@ -66,11 +66,28 @@ export const literalLinkUrl = (link: string): string => (/^https?:/i.test(link) 
 const FENCE = /^ {0,3}(`{3,})([^`]*)$/;
 const DASHES = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?$/;
 const HEADING = /^(#{1,6}) +(\S.*)$/;
-/** In the comments of scripts, a single "#" means no heading. */
-const PLAIN_HEADING = /^##+ +\S/m;
+/** What stands below a heading: an empty line, a list, a table, code between fences, or a sentence. */
+const BELOW_HEADING =
+  /^\s*(?:$|#{2,6} |[-*•>|`]|\d+[.)、]|\p{Lu}\p{Ll}|[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{Extended_Pictographic}"“「【])/u;
 const ITEM = /^([ \t]*)(?:-[ \t]+(?:\[([ x])\][ \t]+)?|(\d{1,4}(?:[.)](?=[ \t])|[、．）]))[ \t]*)(\S.*)$/i;
 /** A number behind a dash may be negative. */
 const WORD_START = /^[\p{P}\p{S}]*[\p{L}\p{Extended_Pictographic}]/u;
+
+/** Scripts and settings have such lines, too, which nobody may take for commands: there, each keeps its "#". */
+function areHeadings(lines: readonly string[]): boolean {
+  let [hasPlainOne, isCode, isAfterText] = [false, false, false];
+  for (const [at, line] of lines.entries()) {
+    const isFence = /^ {0,3}```/.test(line);
+    const isHeading = !isCode && HEADING.test(line);
+    const [next = "", rule = ""] = lines.slice(at + 1, at + 3);
+    const isTable = next.includes("|") && DASHES.test(rule.trim());
+    if (isHeading && (isAfterText || !(BELOW_HEADING.test(next) || isTable))) return false;
+    hasPlainOne ||= isHeading && line.startsWith("##");
+    isAfterText = !isHeading && !isFence && line.trim() !== "";
+    if (isFence) isCode = !isCode;
+  }
+  return hasPlainOne;
+}
 
 function cellsOf(row: string): string[] {
   const cells = row
@@ -170,8 +187,9 @@ function listAt(lines: readonly string[], start: number): [LiteralBlock, number]
 }
 
 /** Reads the text once: it may be a whole document's. */
-export function literalBlocks(text: string, hasHeadings = PLAIN_HEADING.test(text)): LiteralBlock[] {
+export function literalBlocks(text: string, isDocument?: boolean): LiteralBlock[] {
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
+  const hasHeadings = isDocument ?? (text.includes("## ") && areHeadings(lines));
   const fences = text.includes("```") ? longestFences(lines) : undefined;
   const columnsAt = columnReader(lines);
   const blocks: LiteralBlock[] = [];
