@@ -271,7 +271,7 @@ test("an answer reaches the phone, whatever becomes of its files", async () => {
     download: () => Promise.reject(new Error("none")),
     async upload(_owner, _target, { fileName }) {
       if (fileName === "film.mp4") throw unfitFile();
-      if (fileName === "lost.txt") throw Object.assign(new Error("Refused"), { status: 400 });
+      if (fileName === "lost.txt") throw new Error("ASSISTANT_MESSENGER_REQUEST_FAILED:-2");
       return fileName;
     },
     update: async (_owner, _target, sent) =>

@@ -1,5 +1,6 @@
 import { joinUserTexts, userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { readFile } from "node:fs/promises";
+import { isRefused } from "@corvane/assistant-runtime/channels/bot.ts";
 import type {
   ChannelMessage,
   ChannelMessageWorkbench,
@@ -17,7 +18,6 @@ import {
   weixinAnswerPrompt,
 } from "@corvane/client-sdk/assistantChannels/questions.ts";
 import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
-import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
@@ -691,8 +691,7 @@ export class CloudMessageWorkbench {
       this.#refused.delete(stored.id);
       finish(true);
     } catch (failure) {
-      const status = failureField(failure, "status");
-      if (typeof status === "number" && status >= 400 && status < 500) return finish();
+      if (isRefused(failure)) return finish();
       const isStopped = failure instanceof Error && /^ASSISTANT_(?:CHANNEL|WORKSPACE)_/.test(failure.message);
       if (isStopped) return;
       if (!(failure instanceof Error && failure.message.startsWith("ASSISTANT_MESSENGER_")))
@@ -730,7 +729,7 @@ export class CloudMessageWorkbench {
       try {
         uploads[fileId] = await transport.upload(owner, message, { fileName, mediaType, bytes });
       } catch (failure) {
-        if (failureField(failure, "status") === 413) {
+        if (isRefused(failure)) {
           unfit.push(fileName);
           continue;
         }

@@ -1,4 +1,5 @@
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { MessengerAddresses } from "./addresses.ts";
 import type { ChannelFile } from "./contract.ts";
 
@@ -83,6 +84,12 @@ export interface BotProtocol<Credential> {
 /** What the service never takes, whoever tries again. The answer and its other files arrive all the same. */
 export const unfitFile = (): Error =>
   Object.assign(new Error("ASSISTANT_MESSENGER_FILE_UNFIT"), { status: 413 });
+
+/** The service has refused it for good. One that only has too much to do takes it later. */
+export function isRefused(failure: unknown): boolean {
+  const status = failureField(failure, "status");
+  return typeof status === "number" && status >= 400 && status < 500 && status !== 408 && status !== 429;
+}
 
 export function readable<Message>(
   read: () => Message,

@@ -42,7 +42,13 @@ const message = (id: string, text: string, files: readonly string[] = []): Chann
 async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>) {
   const folder = root ?? (await temporaryFolder());
   const engine = createWorkbench(saved);
-  const desktop = { isAway: false, isOffline: false, hasModel: true, isKilled: false };
+  const desktop = {
+    isAway: false,
+    isOffline: false,
+    hasModel: true,
+    isKilled: false,
+    refusal: undefined as Error | undefined,
+  };
   const identity = async () =>
     ({
       authenticated: true,
@@ -77,8 +83,10 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
         mediaType: "text/plain",
         bytes: new TextEncoder().encode("notes"),
       }),
-      upload: async (_owner, _target, { fileName, bytes }) =>
-        `${fileName}=${new TextDecoder().decode(bytes)}`,
+      async upload(_owner, _target, { fileName, bytes }) {
+        if (desktop.refusal) throw desktop.refusal;
+        return `${fileName}=${new TextDecoder().decode(bytes)}`;
+      },
       async update(_owner, { sourceMessageId }, replies, progress) {
         if (desktop.isOffline) throw new Error("fetch failed");
         for (const { id, content, fileIds } of replies) {
@@ -142,6 +150,25 @@ test("each channel gets the answers to its own messages, in turn, with what was 
   await settled();
   expect(said).toHaveLength(3);
   expect(reported).toEqual([]);
+});
+
+test("an answer reaches the phone, whether its service refuses a file for good or for now", async () => {
+  const { feishu, prompts, said, folder, desktop, settled } = await start();
+  for (const [id, refusal] of [
+    ["m1", Object.assign(new Error("Bad request"), { status: 400 })],
+    ["m2", new Error("ASSISTANT_MESSENGER_REQUEST_FAILED:-2")],
+  ] as const) {
+    desktop.refusal = refusal;
+    await feishu.start(message(id, `Write ${id}`));
+    const prompt = await prompts.next();
+    await writeFile(path.join(folder, `${id}.md`), "# Notes");
+    prompt.agent.emit(wrote(`${id}.md`), { kind: "agent-message", messageId: id, text: "It is written" });
+    prompt.end();
+    await vi.waitFor(() => expect(said.at(-1)).toContain(`FEISHU ${id} It is written`));
+  }
+  desktop.refusal = undefined;
+  await settled();
+  expect(said).toEqual([expect.stringMatching(/\n\n.*m1\.md$/), "FEISHU m2 It is written"]);
 });
 
 test("a message outlives a kill, before its turn as in the middle of it, and is answered once", async () => {

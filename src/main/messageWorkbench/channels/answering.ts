@@ -1,7 +1,7 @@
+import { isRefused, unfitFile } from "@corvane/assistant-runtime/channels/bot.ts";
 import type { ChannelReply } from "@corvane/assistant-runtime/channels/contract.ts";
 import { isStopped } from "@corvane/assistant-runtime/channels/receivedFiles.ts";
 import { formatWeixinQuestions } from "@corvane/client-sdk/assistantChannels/questions.ts";
-import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
 import {
   modelFailureCodeIn,
@@ -40,11 +40,6 @@ type Remark =
 
 /** The service has answered, and may answer otherwise later. */
 const isRefusal = (failure: unknown) => codeOf(failure).startsWith("ASSISTANT_MESSENGER_");
-
-const isRefused = (failure: unknown) => {
-  const status = failureField(failure, "status");
-  return typeof status === "number" && status >= 400 && status < 500;
-};
 
 /** What its user can mend is said at once. The conversation says why otherwise, but only if it has the message. */
 function failureText(entries: StoredWorkbenchSession["history"], code = ""): Remark {
@@ -186,11 +181,21 @@ export class ChannelAnswers {
     const text = resultTextWithoutFiles(content, names) || content;
     // Whatever the channel can't send at once, it sends in parts.
     const reader = { maximum: Infinity, locale: await this.#setup.locale() };
-    const reply = await uploadReply({ content: text, files }, reader, {
+    const sending = uploadReply({ content: text, files }, reader, {
       read: (path) => this.#setup.files.readReplyFile(turn.place?.directory ?? "", path),
-      upload: (file) => this.#findTransport(turn).upload(turn.owner, turn.message, file),
+      upload: (file) =>
+        this.#findTransport(turn)
+          .upload(turn.owner, turn.message, file)
+          .catch((failure: unknown) => {
+            throw isRefused(failure) ? unfitFile() : failure;
+          }),
       uploaded: turn.uploads,
       save: () => this.#journal.save(name, turn),
+    });
+    const reply = await sending.catch(async (failure: unknown) => {
+      // Whatever becomes of its files, the answer itself needn't wait.
+      if (!isStopped(failure)) await this.#send(name, turn, { id: "answer", content: text, fileIds: [] });
+      throw failure;
     });
     await this.#reply(name, turn, { id: "answer", ...reply });
   }
@@ -231,7 +236,13 @@ export class ChannelAnswers {
     // Nothing is said twice.
     if (turn.parts.includes(reply.id)) return;
     if (reply.id.startsWith("question-")) turn.askedAt = Date.now();
-    await this.#findTransport(turn).update(turn.owner, turn.message, [reply], {
+    await this.#send(name, turn, reply, arrived);
+    turn.parts = [...turn.parts, reply.id];
+    await this.#journal.save(name, turn);
+  }
+  /** What has reached the phone of it stays, whatever is added to it later. */
+  #send(name: string, turn: ChannelTurn, reply: ChannelReply, arrived?: () => void): Promise<void> {
+    return this.#findTransport(turn).update(turn.owner, turn.message, [reply], {
       has: (part) => turn.parts.includes(part),
       add: (part) => {
         arrived?.();
@@ -239,7 +250,5 @@ export class ChannelAnswers {
         return this.#journal.save(name, turn);
       },
     });
-    turn.parts = [...turn.parts, reply.id];
-    await this.#journal.save(name, turn);
   }
 }
