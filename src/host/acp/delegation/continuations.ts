@@ -1,10 +1,8 @@
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
-import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { AgentRunResult, DelegateModel } from "@corvane/client-sdk/workbench/delegates.ts";
-import type { PromptAttachment } from "../../../main/agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
-import { refuse } from "../readers.ts";
 
 const MAX_ANSWER_LENGTH = 5000;
 const MAX_QUESTION_LENGTH = 1200;
@@ -32,7 +30,6 @@ export interface AgentRunContinuation {
   /** As it was when it paused. */
   readonly delegate: AgentDelegate;
   readonly prompt: string;
-  readonly attachments: readonly PromptAttachment[];
   /** Its output is the question. */
   readonly result: AgentRunResult;
 }
@@ -55,14 +52,4 @@ export function boundedAgentRunContinuationPrompt(
   ]
     .join("\n")
     .slice(0, MAX_AGENT_PROMPT_LENGTH);
-}
-
-export function mergeAgentRunContinuationAttachments(
-  { attachments }: AgentRunContinuation,
-  current: readonly PromptAttachment[],
-): PromptAttachment[] {
-  const merged = new Map([...attachments, ...current].map((attachment) => [attachment.id, attachment]));
-  if (merged.size > MAX_AGENT_ATTACHMENTS)
-    refuse("WORKBENCH_AGENT_RUNTIME_CONTINUATION_ATTACHMENTS_TOO_MANY");
-  return [...merged.values()];
 }

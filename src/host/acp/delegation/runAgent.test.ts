@@ -158,6 +158,31 @@ test("a reply rejoins a run that the session doesn't know, or whose request is n
   expect([executor.executeMention.mock.calls.length, session.holdsPausedRuns]).toEqual([1, false]);
 });
 
+test("what is attached to an answer reaches the run, whatever else the conversation holds", async () => {
+  const asked = { ...done, awaitingUserInput: true, humanRequestId: "h1" } as const;
+  const continueMention = vi.fn<AgentDelegateExecutor["continueMention"]>(async () => done);
+  const { run, session, agent } = await openTurn({
+    executor: { executeMention: async () => asked, continueMention },
+  });
+  const attach = async (...ids: number[]) => {
+    const attachments = ids.map((id) => ({
+      id: `f${id}`,
+      name: `${id}.txt`,
+      uri: `file:///${id}.txt`,
+      mediaType: "text/plain",
+      size: 1,
+    }));
+    session.prompt("More", { delivery: "steer", delegates: [writer], attachments }).catch(() => undefined);
+    await agent.hear();
+  };
+  await attach(...Array(20).keys());
+  await run();
+  await attach(20);
+  expect(await run({ resumeAttemptId: "a1", prompt: "Staff" })).toMatchObject({ result: done });
+  const given = continueMention.mock.lastCall?.[2].attachments;
+  expect(given?.map(({ id }) => id)).toEqual(Array.from({ length: 20 }, (_, id) => `f${id + 1}`));
+});
+
 test("a denied approval reaches the run, and is asked again while the decision does not arrive", async () => {
   const decided = Promise.withResolvers<void>();
   const decideMentionApproval = vi

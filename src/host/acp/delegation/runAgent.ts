@@ -31,7 +31,6 @@ import type { AcpSession } from "../state.ts";
 import { RunApprovals } from "./approvals.ts";
 import {
   boundedAgentRunContinuationPrompt,
-  mergeAgentRunContinuationAttachments,
   sameAgentRunBinding,
   sameAgentRunContinuationBinding,
   type AgentRunBinding,
@@ -140,6 +139,8 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
     trimText(readProtocolString(params["prompt"], MAX_AGENT_PROMPT_LENGTH, INVALID)) || refuse(INVALID);
 
   const { userText } = turn.context;
+  /** The conversation's latest, those of a paused run among them. */
+  const attachments = turn.promptAttachments;
   const continuations = session.agentRunContinuations;
   const resumeAttemptId = readOptionalProtocolIdentifier(params["resumeAttemptId"], 128, INVALID);
   const paused = resumeAttemptId === undefined ? undefined : continuations.get(resumeAttemptId);
@@ -152,7 +153,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
       humanRequestId,
       response: message,
       userText,
-      attachments: turn.promptAttachments,
+      attachments,
     };
     const result = await projectRun(call, host, delegate, (onProgress) =>
       rejoinMention(host.workspaceId, delegate, reply, signal, onProgress),
@@ -161,10 +162,6 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
     return result;
   }
   const prompt = paused ? boundedAgentRunContinuationPrompt(paused, message) : message;
-  const { promptAttachments } = turn;
-  const attachments = paused
-    ? mergeAgentRunContinuationAttachments(paused, promptAttachments)
-    : promptAttachments;
 
   const source = turn.context.companionMemorySource;
   const result = await projectRun(call, host, delegate, (onProgress) => {
@@ -203,8 +200,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
     );
   });
   if (resumeAttemptId !== undefined) continuations.delete(resumeAttemptId);
-  if (result.awaitingUserInput)
-    continuations.set(result.attemptId, { delegate, prompt, attachments, result });
+  if (result.awaitingUserInput) continuations.set(result.attemptId, { delegate, prompt, result });
   return result;
 }
 
