@@ -108,14 +108,14 @@ async function readPage(pdf: PDFDocumentProxy, number: number, hasTexts = true):
 export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<string> {
   const pdf = await openPdf(bytes);
   for (let number = 1; number <= pdf.numPages; number += 1)
-    yield pageText((await readPage(pdf, number)).texts);
+    yield withLikelySigns(pageText((await readPage(pdf, number)).texts));
 }
 
 export async function pdfText(bytes: Uint8Array): Promise<string> {
   let [text, number] = ["", 1];
   for await (const page of pdfPages(bytes)) {
     if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
-    text += `## Page ${number}\n${withLikelySigns(page) || "(No text on this page.)"}\n\n`;
+    text += `## Page ${number}\n${page || "(No text on this page.)"}\n\n`;
     number += 1;
   }
   return text;

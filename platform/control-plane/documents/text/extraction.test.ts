@@ -87,6 +87,15 @@ test("a table in a Word document is one", async () => {
   expect(text).toContain("\n\n| Region | Q3 |\n| --- | --- |\n| 华东 | 4890 |\n\nOutlook");
 });
 
+test("signs of a PDF's symbol fonts are read as such", async () => {
+  const map =
+    "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <2A> <F0B7> endbfchar";
+  const pdf = samplePdf("* Rice")
+    .replace("/Helvetica", "/Helvetica/ToUnicode 9 0 R")
+    .replace("trailer", `9 0 obj <</Length ${map.length}>> stream\n${map}\nendstream endobj\ntrailer`);
+  expect(await extractText(Buffer.from(pdf), "application/pdf")).toBe("• Rice");
+});
+
 test.each(["Quarterly plan", "季度计划"])("reads %s from a PDF in a thread", async (content) => {
   const job = { content: Buffer.from(samplePdf(content)), mediaType: "application/pdf" };
   expect(await extractChunks(job, new AbortController().signal)).toEqual({
