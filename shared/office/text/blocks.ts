@@ -11,6 +11,8 @@ import type { ReadPart, Relationship } from "./parts.ts";
 
 export interface Paragraph {
   text: string;
+  /** The blanks and tabs before the text, as of code and of a row's empty columns. */
+  indent: string;
   style: string | undefined;
   /** The list that it belongs to, and its level there. */
   list: string | undefined;
@@ -84,7 +86,7 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
     const cell = rows?.at(-1)?.at(-1);
     switch (tag.name) {
       case "p":
-        return paragraphs.push({ text: "", style: undefined, list: undefined, level: undefined });
+        return paragraphs.push({ text: "", indent: "", style: undefined, list: undefined, level: undefined });
       case "txbxContent":
         return flows.push([]);
       case "tbl":
@@ -143,7 +145,9 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
     switch (name) {
       case "p": {
         const paragraph = paragraphs.pop();
-        const text = paragraph && write({ ...paragraph, text: paragraph.text.trim() }, tables.length > 0);
+        const [indent = ""] = /^[^\S\n]+/.exec(paragraph?.text ?? "") ?? [];
+        const text =
+          paragraph && write({ ...paragraph, indent, text: paragraph.text.trim() }, tables.length > 0);
         if (text) flows.at(-1)?.push(text);
         return;
       }

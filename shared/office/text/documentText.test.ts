@@ -28,6 +28,7 @@ test("a Word table keeps its columns, whatever is empty or merged", async () => 
   expect(await word(table)).toBe(
     "| Customer | 2025 | 2026 |\n| --- | --- | --- |\n| Acme |  | 70 |\n| Total \\| all |  | 70 EUR |",
   );
+  expect(await word(paragraph("if (a)") + paragraph("  b()"))).toBe("if (a)\n\n  b()");
   // A letter within a frame is no table.
   expect(await word(`<w:tbl><w:tr>${cell(paragraph("Dear Ann,") + paragraph("yes."))}</w:tr></w:tbl>`)).toBe(
     "Dear Ann,\n\nyes.",

@@ -56,7 +56,7 @@ export function readWordDocument(bytes: Uint8Array): string {
     }
     return undefined;
   };
-  const write: WriteParagraph = ({ text, style, list, level }, isInTable) => {
+  const write: WriteParagraph = ({ text, indent, style, list, level }, isInTable) => {
     const listId = list ?? inherited(style, "list");
     const depth = level ?? inherited(style, "level") ?? 0;
     const marker = listId === undefined ? "" : markerOf(listId, depth);
@@ -65,7 +65,7 @@ export function readWordDocument(bytes: Uint8Array): string {
     const marked = [marker, text].filter(Boolean).join(" ");
     if (isInTable) return marked;
     if (heading > 0) return `${"#".repeat(heading)} ${marked.replace(/\s+/g, " ")}`;
-    return (marker && "   ".repeat(depth)) + marked;
+    return (marker ? "   ".repeat(depth) : indent) + marked;
   };
   const related = relationshipsOf(read, BODY);
   const margin = (kind: string) => [
