@@ -136,6 +136,18 @@ function Heading({
   );
 }
 
+const UNREAD = ["externalTodos", "conversations", "news"] as const;
+
+/** Otherwise their silence would read as if nothing had happened. */
+function UnreadSources({ names = [] }: { readonly names?: readonly string[] | undefined }) {
+  const t = useTranslate();
+  const format = useFormat();
+  const unread = UNREAD.filter((name) => names.includes(name));
+  if (unread.length === 0) return null;
+  const sources = format.list(unread.map((name) => t(`todayBrief.unread.${name}`)));
+  return <p className="mb-3 text-sm text-muted">{t("todayBrief.unread", { sources })}</p>;
+}
+
 /** The stories of the day: the first one large, the others in two columns. */
 export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
   const t = useTranslate();
@@ -180,6 +192,7 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
         </div>
       )}
       {edition && <Heading edition={edition} isEarlier={isEarlier} />}
+      {edition && <UnreadSources names={edition.input.unavailableSources} />}
       {edition && lead && (
         <>
           <BriefCard

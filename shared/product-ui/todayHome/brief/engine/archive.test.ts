@@ -367,6 +367,12 @@ test.each<[string, string, (fake: Fake) => void]>([
   ["no card can be read", "unusable", ({ execution }) => putOff(execution, "SCHEMA")],
   ["no card is answered", "waiting", ({ execution }) => putOff(execution, "TIMEOUT")],
   ["no card has a new topic", "empty", ({ execution }) => putOff(execution, "NO_NEW_TOPIC")],
+  [
+    "to-dos can't be read, and nothing else has happened",
+    "waiting",
+    ({ source }) =>
+      source.collect.mockResolvedValue({ ...materials([]), unavailableSources: ["externalTodos"] }),
+  ],
 ])("when %s, the brief is %s", async (_, status, prepare) => {
   vi.setSystemTime("2026-05-04T09:00:00Z");
   const fake = fakeSource();

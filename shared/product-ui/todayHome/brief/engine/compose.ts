@@ -99,6 +99,7 @@ function inOrder(facts: readonly TodayBriefFact[], input: TodayBriefMaterials): 
   return facts.toSorted((one, other) => rank(one) - rank(other));
 }
 
+const OWN_SOURCES = ["externalTodos", "conversations"];
 /** An edition isn't only about the world, and not without it either. */
 const NEWS_CARDS = { brief: 1, standard: 2, deep: 4 } as const;
 /** Far more than an edition takes; a composer that never ends must not cost forever. */
@@ -174,10 +175,12 @@ export async function composeTodayBriefEdition({
     const untold = untoldTodayBriefFacts(known, input, earlier, { localDate, timeZone });
     const facts = { facts: inOrder(untold, input).slice(0, MAX_BRIEF_FACTS) };
     // Statements about the member say whom to write for; by themselves they are no news.
-    if (facts.facts.every(({ kind: of }) => of === "profile"))
-      throw (
-        (known.length === 0 && found.failure) || new TodayBriefFailure("NO_CARD_CANDIDATE", "prepared-batch")
-      );
+    if (facts.facts.every(({ kind: of }) => of === "profile")) {
+      // Those that could not be read may have something to tell in a few minutes.
+      const isUnread = input.unavailableSources?.some((name) => OWN_SOURCES.includes(name));
+      const code = isUnread ? "TIMEOUT" : "NO_CARD_CANDIDATE";
+      throw (known.length === 0 && found.failure) || new TodayBriefFailure(code, "prepared-batch");
+    }
     const batch = { desktopId, generatedAt, input: citedTodayBriefMaterials(input, facts), facts };
     const signature = todayBriefSourceFingerprint(batch);
     await update({ action: "checkpoint", stage: "prepared-batch", signature, value: batch });
