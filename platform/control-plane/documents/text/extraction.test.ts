@@ -1,5 +1,10 @@
 import { KNOWLEDGE_FILE_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
-import { presentationOf, sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import {
+  presentationOf,
+  sampleDocument,
+  samplePdf,
+  workbookOf,
+} from "@corvane/client-sdk/documents/testing/samples.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { Document, HeadingLevel, LevelFormat, Packer, Paragraph } from "docx";
 import ExcelJS from "exceljs";
@@ -85,6 +90,17 @@ test("lists in a Word document keep their bullets and numbers", async () => {
 test("a table in a Word document is one", async () => {
   const text = await extractText(await sampleDocument(), KNOWLEDGE_FILE_TYPES.get("docx") ?? "");
   expect(text).toContain("\n\n| Region | Q3 |\n| --- | --- |\n| 华东 | 4890 |\n\nOutlook");
+});
+
+test("a sheet that holds only text boxes is read", async () => {
+  const parts = {
+    "xl/worksheets/_rels/sheet1.xml.rels":
+      '<Relationship Id="r1" Type="x/drawing" Target="../drawings/drawing1.xml"/>',
+    "xl/drawings/drawing1.xml": "<xdr:txBody><a:p><a:r><a:t>Without VAT</a:t></a:r></a:p></xdr:txBody>",
+  };
+  const bytes = await workbookOf(['<row r="1"><c r="A1"><v>5</v></c></row>', ""], parts);
+  const text = await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? "");
+  expect(text).toMatch(/# S1\n\nWithout VAT$/);
 });
 
 test("signs of a PDF's symbol fonts are read as such", async () => {

@@ -35,7 +35,7 @@ export async function readWorkbookText(bytes: Uint8Array): Promise<string> {
   for await (const { name, boxes, rows } of readWorkbook(bytes)) {
     const all = [...rows];
     // New workbooks come with empty sheets.
-    if (all.length === 0 && sheets.length > 0) continue;
+    if (all.length + boxes.length === 0 && sheets.length > 0) continue;
     const first = all.findIndex(({ cells }) => cells.length > 1);
     const above = first === -1 ? all : all.slice(0, first);
     const lines = above.flatMap(({ cells }) => cells.map(({ text, formula = "" }) => text || formula));
