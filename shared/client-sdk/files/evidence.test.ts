@@ -76,3 +76,13 @@ test("a PDF is searched outwards from the estimate, across line breaks and unrea
   expect(visited).toEqual([5, 4, 6, 3, 7, 2, 8, 1, 9]);
   expect(await locatePdfEvidencePage(pdf(7), target)).toEqual({ pageNumber: 7, y: 680 });
 });
+
+test("a passage is found by its words where a page stores its bullets in another way", async () => {
+  const items = ["\uF0B7 ", "Rice from the north\n", "\uF0B7 ", "Tea"].map((str, at) => ({
+    str,
+    transform: [at],
+  }));
+  const pdf = { numPages: 1, getPage: async () => ({ getTextContent: async () => ({ items }) }) };
+  const listed = { ...target, excerpt: "• Rice from the north\n• Tea" };
+  expect(await locatePdfEvidencePage(pdf, listed)).toEqual({ pageNumber: 1, y: 1 });
+});

@@ -189,9 +189,19 @@ export interface EvidencePdf {
   getPage(number: number): Promise<{ getTextContent(): Promise<{ readonly items: readonly object[] }> }>;
 }
 
-/** Laid out pages break lines and words their own way, so an excerpt's beginning is compared without white space. */
-export const laidOutExcerpt = ({ excerpt }: Pick<AttachmentEvidenceTarget, "excerpt">): string | undefined =>
-  excerpt?.replace(/\s/g, "").slice(0, MAX_FINGERPRINT_LENGTH);
+/** Bullets, raised digits and the like, which pages store as other characters than they are read as. */
+const SIGNS = /[\p{So}\p{Sm}\p{No}\p{Co}•]+/u;
+const TELLING_LENGTH = 24;
+
+/**
+ * Laid out pages break lines and words their own way, so an excerpt is compared without white space: by its beginning,
+ * or by the first part that tells enough.
+ */
+export function laidOutExcerpt({ excerpt }: Pick<AttachmentEvidenceTarget, "excerpt">): string | undefined {
+  const parts = excerpt?.replace(/\s/g, "").split(SIGNS).filter(Boolean);
+  const longest = parts?.toSorted((one, other) => other.length - one.length)[0];
+  return (parts?.find(({ length }) => length >= TELLING_LENGTH) ?? longest)?.slice(0, MAX_FINGERPRINT_LENGTH);
+}
 
 function matchingItem(items: readonly PdfTextItem[], target: AttachmentEvidenceTarget) {
   const { fingerprint, fingerprintLength } = target;
