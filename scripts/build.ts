@@ -41,21 +41,26 @@ const shellScripts = {
   "dialogs.js": { entry: "dialogs/main.ts", name: "shellDialogs" },
 };
 
-/**
- * Importing the HTTP module makes Node load its whole network client, which delays the window. This takes
- * only the exports that the host uses; one that is missing here fails the build.
- */
-const lightHttp = {
-  name: "light-http",
+/** What the application uses of modules whose import makes Node load far more; one that is missing here fails the build. */
+const lightModules: Readonly<Record<string, string>> = {
+  "node:http": "Agent, createServer, request, setGlobalProxyFromEnv, STATUS_CODES",
+  "node:util": "format, inspect, isDeepStrictEqual, parseArgs, promisify, stripVTControlCharacters",
+};
+
+/** An import reads all exports of Node's module, and so loads its whole network client and more, which delays the window. */
+const lightNode = {
+  name: "light-node",
   resolveId(id: string, _importer: string | undefined, { kind }: { readonly kind: string }) {
-    if (id !== "node:http") return undefined;
+    if (!lightModules[id]) return undefined;
     // What a library takes from a `require` is not checked, so it gets the whole module.
-    return kind === "require-call" ? { id, external: true } : "\0light-http";
+    return kind === "require-call" ? { id, external: true } : `\0light-${id}`;
   },
-  load: (id: string) =>
-    id === "\0light-http"
-      ? `export const { Agent, createServer, request, setGlobalProxyFromEnv, STATUS_CODES } = process.getBuiltinModule("node:http");`
-      : undefined,
+  load(id: string) {
+    const [, name = ""] = id.split("\0light-");
+    return (
+      lightModules[name] && `export const { ${lightModules[name]} } = process.getBuiltinModule("${name}");`
+    );
+  },
 };
 
 /** The host needs little of the library besides its connection pools; its index would load a second `fetch`, caches and mocks. */
@@ -78,8 +83,8 @@ const lightUndici = {
 const forNode = {
   platform: "node",
   // The PDF renderer loads its character maps, fonts and native canvas from its own package.
-  external: [/^node:(?!http$)/, /^pdfjs-dist\//, "@napi-rs/canvas"],
-  plugins: [lightHttp, nodeMessageTables, asciiChunks],
+  external: [/^node:(?!(?:http|util)$)/, /^pdfjs-dist\//, "@napi-rs/canvas"],
+  plugins: [lightNode, nodeMessageTables, asciiChunks],
 } satisfies InputOptions;
 
 /** The page's script knows the bridge's methods before the bridge is there. */

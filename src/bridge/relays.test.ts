@@ -39,18 +39,18 @@ test("the pages' file chooser is observed when it is the skill hub's", async () 
 
 test("the host hears of another time zone before the next request, and of each one once", () => {
   vi.useFakeTimers({ now: 0, toFake: ["Date", "setInterval"] });
-  const options = Intl.DateTimeFormat().resolvedOptions();
-  const zone = vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions");
+  const zone = vi.fn<() => string>();
+  vi.stubGlobal("Temporal", { Now: { timeZoneId: zone } });
   const sent: unknown[] = [];
-  zone.mockReturnValue({ ...options, timeZone: "Asia/Shanghai" });
+  zone.mockReturnValue("Asia/Shanghai");
   const tell = relayTimeZone({ send: (_, timeZone) => sent.push(timeZone) });
   vi.advanceTimersByTime(120_000);
-  zone.mockReturnValue({ ...options, timeZone: "Europe/Berlin" });
+  zone.mockReturnValue("Europe/Berlin");
   vi.setSystemTime(130_000);
   tell();
   expect(sent).toEqual(["Asia/Shanghai", "Europe/Berlin"]);
   vi.advanceTimersByTime(120_000);
   expect(sent).toHaveLength(2);
-  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
   vi.useRealTimers();
 });

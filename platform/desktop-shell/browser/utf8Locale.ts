@@ -1,4 +1,8 @@
 import { spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
+
+/** Most systems have it here, and asking for all that are installed delays the window. */
+const COMMON_LOCALE = { name: "C.utf8", folder: "/usr/lib/locale/C.utf8" };
 
 /** Asked once, and waited for: a later answer would come only after the modules that load meanwhile. */
 function askLocale(question: string, environment: NodeJS.ProcessEnv) {
@@ -21,8 +25,9 @@ export function withUtf8Locale(environment: NodeJS.ProcessEnv): NodeJS.ProcessEn
     // One missing category, such as the dates', makes the browser drop them all.
     return isComplete ? environment : { ...environment, LC_ALL: LC_ALL || LC_CTYPE || LANG };
   }
-  const installed = askLocale("-a", environment)
-    .answer.split("\n")
+  const isCommon = environment.LOCPATH === undefined && existsSync(COMMON_LOCALE.folder);
+  const installed = (isCommon ? COMMON_LOCALE.name : askLocale("-a", environment).answer)
+    .split("\n")
     .filter((name) => /\.utf-?8$/i.test(name));
   return {
     ...environment,
