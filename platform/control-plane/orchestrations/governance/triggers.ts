@@ -549,7 +549,9 @@ export function confirmVersionsOfTriggers(plane: ControlPlane): void {
 /** What a graph's entry gets of the occasion. */
 function payloadOf(occasion: Occasion): unknown {
   if (occasion.kind === "SCHEDULE") return { scheduledAt: occasion.dueAt };
-  return occasion.body === "" ? {} : (parseGivenJson(occasion.body) ?? occasion.body);
+  // Trimmed of a byte order mark, too.
+  const body = occasion.body.trim();
+  return body === "" ? {} : (parseGivenJson(body) ?? body);
 }
 
 function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion): string {

@@ -5,7 +5,7 @@ import {
   nameOfField,
 } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { toolText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readableText, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
@@ -20,6 +20,7 @@ import { orchestrationVariables } from "../services.ts";
 import { NodeFailure, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
 import { missingBefore } from "./omissions.ts";
 import type { RunPlan } from "./plan.ts";
+import { readSaidPath } from "./saidData.ts";
 import type { FrameKey, NodeState, RunContent, StoredRun } from "./store.ts";
 import { referencedSecret, resolveValue } from "./values.ts";
 
@@ -103,11 +104,14 @@ export function referenceReader(
     if (!state) return situation.run.onlyNodeId && given(id, [kind, ...path]);
     if (kind === "inputs" || kind === "config") return readOwnPath(state.inputs, path);
     const isNamed = kind === "outputs" && !Object.hasOwn(state.outputs, "outputs");
-    return readOwnPath(state.outputs, isNamed ? path : [kind, ...path]);
+    return readSaidPath(state.outputs, isNamed ? path : [kind, ...path]);
   }
   function read([first = "", ...path]: readonly string[]): unknown {
-    if (first === "input" || first === "in") return readOwnPath(input, path);
-    if (first === "loop") return readOwnPath(loopVariables, path);
+    if (first === "input" || first === "in") return readSaidPath(input, path);
+    if (first === "loop") {
+      const value = readSaidPath(loopVariables, path);
+      return path.join(".") === "item" ? (toolText([value]) ?? value) : value;
+    }
     if (first === "sys") return systemVariable(situation, path[0]);
     if (first === "workspace") return readOwnPath(variable(situation, path[0] ?? ""), path.slice(1));
     if (first === "upstream" || first === "nodes") return output(path[0] ?? "", path.slice(1));

@@ -1,12 +1,11 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { loopSequentialFeature } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
 import { loopResultMapping } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
-import { toolText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type NodeContext } from "./component.ts";
-import { resultIn } from "./components/models.ts";
 import { referenceReader, type Frame } from "./context.ts";
 import type { LiveRun } from "./liveRun.ts";
+import { saidData } from "./saidData.ts";
 import { saveTurn, type NodeState, type TurnState } from "./store.ts";
 import { evaluate, resolveValue } from "./values.ts";
 
@@ -33,14 +32,17 @@ interface Progress {
 
 const withoutBraces = (text: string) => text.replace(/^\s*\{\{([^{}]*)\}\}\s*$/, "$1");
 
-/** What models and most tools answer is a text, also where it says a list. */
+/** Many programs answer a list as the only field of an object. */
+function onlyList(data: unknown): unknown {
+  const [only, ...others] = isRecord(data) ? Object.values(data) : [data];
+  return Array.isArray(only) && others.length === 0 ? only : undefined;
+}
+
 function listOf({ config, settings, read }: NodeContext): unknown {
   const [given, setting] = [config["collection"], settings["collection"]];
   const isReference = isString(given) && isString(setting) && setting.includes("{{");
   const value = isReference ? evaluate(withoutBraces(setting), read) : given;
-  const text = toolText(value) ?? value;
-  const list = isString(text) ? resultIn(text) : undefined;
-  return Array.isArray(list) ? list : value;
+  return onlyList(saidData(value)) ?? onlyList(value) ?? value;
 }
 
 const keyOf = ({ nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) => `${nodeId}:${attempt}`;

@@ -6,10 +6,10 @@ import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import type { GraphEdge, GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { edgeOutcome, nodePorts, type NodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
-import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isFilledText, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import type { Arrival } from "./component.ts";
+import { readSaidPath } from "./saidData.ts";
 import type { NodeState } from "./store.ts";
 
 /** What a run reads of its graph again and again. */
@@ -159,6 +159,6 @@ export class RunPlan {
 function carried({ sourcePort, mapping }: GraphEdge, outputs: ValueRecord): unknown {
   const whole = Object.hasOwn(outputs, sourcePort) ? outputs[sourcePort] : outputs["out"];
   const path = mapping?.["sourcePath"];
-  const value = isFilledText(path) ? readOwnPath(whole, path.split(".")) : whole;
+  const value = isFilledText(path) ? readSaidPath(whole, path.split(".")) : whole;
   return mapping?.["transform"] === "STRING" ? (answerText(value) ?? valueText(value)) : value;
 }

@@ -208,6 +208,31 @@ test.each([
   expect(outputsOf(await run(graphOf(steps, links)), "each")?.["out"]).toHaveLength(2);
 });
 
+const said = (data: unknown) => ({ type: "text", text: JSON.stringify(data) });
+
+test.each([
+  ["a tool says", [said({ rows: [{ name: "Ann" }, { name: "Bob" }] })], "out.rows.1.name"],
+  ["a tool says one by one", [said({ name: "Ann" }), said({ name: "Bob" })], "out.1.name"],
+  ["a model writes", '```json\n{"rows":[{"name":"Ann"},{"name":"Bob"}]}\n```', "out.rows.1.name"],
+])("later steps read the fields of rows that %s", async (_how, data, path) => {
+  const { run } = await setUp();
+  const steps = {
+    begin: ["start"],
+    list: ["mock-data", { data }],
+    last: ["mock-data", { data: ref("list", path) }],
+    each: ["loop", { collection: ref("list") }],
+    write: ["mock-data", { data: "Dear {{loop.item.name}}" }, "each"],
+  } as const;
+  const links = [
+    ["begin", "list"],
+    ["list", "last"],
+    ["list", "each"],
+  ] as const;
+  const view = await run(graphOf(steps, links));
+  expect(outputsOf(view, "last")?.["out"]).toBe("Bob");
+  expect(outputsOf(view, "each")?.["out"]).toEqual(["Dear Ann", "Dear Bob"]);
+});
+
 test("a loop that goes on until a rating is high enough ends with the model's text", async () => {
   const { run } = await setUp();
   const until = { loop_mode: "CONDITION", exit_expression: `${ref("rate")} >= 8`, max_iterations: 3 };

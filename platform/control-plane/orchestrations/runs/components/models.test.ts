@@ -6,7 +6,7 @@ import { startModel, streamHeaders, type Reply } from "../../../../agent-runtime
 import { connectTestModel } from "../../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../../testing/controlPlane.ts";
 import { createFlows, graphOf, outputsOf, settled } from "../testing/flows.ts";
-import { resultIn } from "./models.ts";
+import { resultIn } from "../saidData.ts";
 
 const usage = { prompt_tokens: 10, completion_tokens: 6000 };
 

@@ -26,12 +26,13 @@ import {
   type Waiting,
   type WaitingComponent,
 } from "../component.ts";
+import { resultIn } from "../saidData.ts";
 import type { NodeState } from "../store.ts";
 import { stepServersOf } from "./connectors.ts";
 import { instructionsOf } from "./instructions.ts";
 import { typedTextOf } from "./typedTexts.ts";
 import { filesLinkedIn, incomingFileIds, presentFile } from "./files.ts";
-import { resultIn, resultInstruction } from "./models.ts";
+import { resultInstruction } from "./models.ts";
 
 interface Assignment {
   readonly profile: WorkerProfile;

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { readSaidPath } from "./saidData.ts";
+
+test.each([
+  ["amount=1%2C200&note=a+b", "note", "a b"],
+  [`payload=${encodeURIComponent('{"order":{"id":7}}')}`, "payload.order.id", 7],
+  [{ type: "text", text: '{"text":"inner"}' }, "text", '{"text":"inner"}'],
+  [{ text: '{"approved":true}', files: [] }, "approved", true],
+  ["Amount: 7", "amount", undefined],
+  [{ amount: null }, "amount", null],
+])("of %j, %s is %j", (value, path, found) => {
+  expect(readSaidPath(value, path.split("."))).toEqual(found);
+});

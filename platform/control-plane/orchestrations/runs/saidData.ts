@@ -1,0 +1,40 @@
+import { answerText, toolText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
+import { isString, parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
+
+/** Texts in JSON may hold code, too, but none that ends at the beginning of a line. */
+const CODE = [/```(?:json)?\s*(.*?)```/gs, /^[^\S\n]*```(?:json)?\s*(.*?)^[^\S\n]*```/gms];
+
+/** The last JSON that an answer holds. */
+export function resultIn(text: string): unknown {
+  const blocks = CODE.flatMap((code) =>
+    Array.from(text.matchAll(code), ({ index, 0: all, 1: block = "" }) => ({
+      end: index + all.length,
+      block,
+    })),
+  ).toSorted((one, other) => one.end - other.end);
+  return [...blocks.map(({ block }) => block), text]
+    .map(parseGivenJson)
+    .findLast((value) => value !== undefined);
+}
+
+/** As some services call a webhook. */
+const FORM = /^[^\s=&]+=[^\s=&]*(?:&[^\s=&]+=[^\s=&]*)*$/;
+
+/** What a model, most tools and a called flow answer is a text, also where it says data. */
+export function saidData(value: unknown): unknown {
+  const text = isString(value) ? value : (answerText(value) ?? toolText([value]));
+  if (text === undefined) return undefined;
+  return FORM.test(text) ? Object.fromEntries(new URLSearchParams(text)) : resultIn(text);
+}
+
+/** Like `readOwnPath`, but goes on within such data: a field of it would read as empty otherwise. */
+export function readSaidPath(value: unknown, path: readonly string[]): unknown {
+  const [segment, ...rest] = path;
+  if (segment === undefined) return value;
+  const own = readOwnPath(value, [segment]);
+  const found = own === undefined ? undefined : readSaidPath(own, rest);
+  if (found !== undefined) return found;
+  const said = saidData(value);
+  return said === undefined ? undefined : readSaidPath(said, path);
+}
