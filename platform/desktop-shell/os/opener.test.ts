@@ -48,7 +48,7 @@ test("the file manager shows a file, or its folder where it cannot", async () =>
   await install("xdg-open", record("open"));
   await install("dbus-send", record("bus"));
   await opener.revealPath(file);
-  expect(await log("bus")).toContain(`${folder}/a%2C%20b's%20%E6%96%87%E4%BB%B6.txt\nstring:\n`);
+  expect(await log("bus")).toContain(`${encodeURI(folder)}/a%2C%20b's%20%E6%96%87%E4%BB%B6.txt\nstring:\n`);
   await install("dbus-send", "exit 1");
   await opener.revealPath(file);
   expect(await log("open")).toBe(`1\n${folder}\n\n`);
