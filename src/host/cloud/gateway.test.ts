@@ -118,7 +118,7 @@ testWithCommands("a lease reaches only its own folder, with only its own token",
   expect(
     await run(
       handle,
-      `ln -s /etc outside; ln -s ${folder}/new dangling; cd '${handle.workingDirectory}'; pwd`,
+      `ln -s /etc outside; ln -s '${folder}/new' dangling; cd '${handle.workingDirectory}'; pwd`,
     ),
   ).toBe(handle.workingDirectory);
   for (const path of [
