@@ -4,6 +4,7 @@ import { readSaidPath } from "./saidData.ts";
 test.each([
   ["amount=1%2C200&note=a+b", "note", "a b"],
   [`payload=${encodeURIComponent('{"order":{"id":7}}')}`, "payload.order.id", 7],
+  ['{"name":"Lamp","url":"https://shop.example/?id=5"}', "name", "Lamp"],
   [{ type: "text", text: '{"text":"inner"}' }, "text", '{"text":"inner"}'],
   [{ text: '{"approved":true}', files: [] }, "approved", true],
   ["Amount: 7", "amount", undefined],

@@ -3,7 +3,7 @@ import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isString, parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 
 /** Texts in JSON may hold code, too, but none that ends at the beginning of a line. */
-const CODE = [/```(?:json)?\s*(.*?)```/gs, /^[^\S\n]*```(?:json)?\s*(.*?)^[^\S\n]*```/gms];
+const CODE = [/```(?:json)?(.*?)```/gs, /^[^\S\n]*```(?:json)?(.*?)^[^\S\n]*```/gms];
 
 /** The last JSON that an answer holds. */
 export function resultIn(text: string): unknown {
@@ -25,7 +25,9 @@ const FORM = /^[^\s=&]+=[^\s=&]*(?:&[^\s=&]+=[^\s=&]*)*$/;
 export function saidData(value: unknown): unknown {
   const text = isString(value) ? value : (answerText(value) ?? toolText([value]));
   if (text === undefined) return undefined;
-  return FORM.test(text) ? Object.fromEntries(new URLSearchParams(text)) : resultIn(text);
+  const data = resultIn(text);
+  // JSON without blanks may hold an address with parameters, and look like a form.
+  return data === undefined && FORM.test(text) ? Object.fromEntries(new URLSearchParams(text)) : data;
 }
 
 /** Like `readOwnPath`, but goes on within such data: a field of it would read as empty otherwise. */
