@@ -78,13 +78,14 @@ test("a JSON body has lists and numbers where its rows say so, and texts stay wh
     row("to", "array", '["{{input.name}}"]'),
     row("count", "integer", "{{input.count}}"),
     row("code", "integer", "{{input.code}}"),
+    row("amount", "number", "{{input.amount}}"),
     row("note", "string", "{{input.count}}"),
   ];
   const body = setHttpBodyContentType(rows, "application/json", "");
   const flow = await draw("http-request", { url: site, method: "POST", ...body });
-  const { id } = await start(flow, { name: 'Ann "A"\nB', count: "5", code: "007" });
+  const { id } = await start(flow, { name: 'Ann "A"\nB', count: "5", code: "007", amount: "20.50" });
   await settled(plane, id);
-  const sent = { to: ['Ann "A"\nB'], count: 5, code: "007", note: "5" };
+  const sent = { to: ['Ann "A"\nB'], count: 5, code: "007", amount: 20.5, note: "5" };
   expect(outputsOf(await view(id), "ask")?.["out"]).toEqual(sent);
 });
 

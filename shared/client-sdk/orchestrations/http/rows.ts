@@ -214,10 +214,10 @@ export function structuredValues(
   return named().map((row) => [row, valueOf(row, [])]);
 }
 
-/** "007" is a code, whatever its row says. */
+/** "007" is a code, whatever its row says; "20.00" is an amount. */
 function typedText(text: string, type: ArgumentType): unknown {
   const value = parseArgumentFieldText(text, type);
-  return typeof value === "number" && String(value) !== text ? text : value;
+  return typeof value === "number" && !/^-?(?:0|[1-9]\d*)(?:\.\d+)?$/.test(text) ? text : value;
 }
 
 /** A body whose references have been filled in, with what they have left as texts in the type of its row. */
