@@ -885,8 +885,10 @@ test("a webhook starts a run for the calls that it waits for", async () => {
     await call("1", "order opened"),
     await call("2", String.raw`{"order": "\u5df2\u4ed8\u6b3e"}`),
     await call("2", "order 已付款"),
-  ]).toEqual([202, 202, 202]);
+    await call("3", "order=%E5%B7%B2%E4%BB%98%E6%AC%BE"),
+  ]).toEqual([202, 202, 202, 202]);
   expect(await runs(id)).toMatchObject([
+    { triggerKind: "WEBHOOK", inputSnapshot: { payload: "order=%E5%B7%B2%E4%BB%98%E6%AC%BE" } },
     { triggerKind: "WEBHOOK", inputSnapshot: { payload: String.raw`{"order": "\u5df2\u4ed8\u6b3e"}` } },
   ]);
 });

@@ -3,7 +3,6 @@ import { setImmediate } from "node:timers/promises";
 import { automationOperations } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
-import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
 import { sourceOfFlow, toldByAutomation } from "../audiences/services.ts";
@@ -25,6 +24,7 @@ import {
   orchestrationStopObservers,
   unattendedStarts,
 } from "../orchestrations/services.ts";
+import { saidData } from "../orchestrations/runs/saidData.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
@@ -112,8 +112,8 @@ function fire(plane: ControlPlane, trigger: Trigger, occasion: Occasion): void {
   const open = automation.triggers.filter(({ kind, enabled }) => kind === "WEBHOOK" && enabled);
   if (open.length === 0) throw new ApiError(409, "AUTOMATION_WEBHOOK_DISABLED");
   const { body: payload } = occasion;
-  // Many programs write all but English letters as escapes.
-  const spellings = [payload, JSON.stringify(parseGivenJson(payload)) ?? ""];
+  // Many programs write all but English letters as escapes, in JSON and in forms.
+  const spellings = [payload, JSON.stringify(saidData(payload)) ?? ""];
   const isWanted = open.some(
     ({ eventFilters = [] }) =>
       eventFilters.length === 0 ||
