@@ -199,7 +199,7 @@ const byWord = <Value extends string>(words: Record<Value, string>) => {
 export const importedGender = byWord({
   MALE: "男|男性|남성|남자",
   FEMALE: "女|女性|여성|여자",
-  UNSPECIFIED: "未设置|未指定|未設定|미설정|지정되지 않음",
+  UNSPECIFIED: "NOT SPECIFIED|未设置|未指定|未設定|미설정|지정되지 않음",
 });
 
 export const importedRole = byWord({
