@@ -2,6 +2,7 @@ import { amountIn } from "@corvane/client-sdk/text/amounts.ts";
 import { dateIn } from "@corvane/client-sdk/usage/reportQuery.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import type { ValueFlowMetricSnapshot } from "@corvane/client-sdk/valueFlows/records.ts";
+import { foldText } from "../agents/services.ts";
 import type { ControlPlane } from "../module.ts";
 import type { PublishedFlow } from "./store.ts";
 
@@ -26,6 +27,17 @@ function toNumber(value: unknown): number | undefined {
   return Math.abs(number) <= MAX_VALUE ? number : undefined;
 }
 
+/** People type the names; one that is another metric's own is left to that. */
+function enteredUnder(
+  entered: Readonly<Record<string, unknown>>,
+  name: string,
+  names: readonly string[],
+): unknown {
+  if (Object.hasOwn(entered, name)) return entered[name];
+  const isMeant = (key: string) => foldText(key) === foldText(name) && !names.includes(key);
+  return Object.entries(entered).find(([key]) => isMeant(key))?.[1];
+}
+
 /** Whatever number people enter under a metric's name, as an input or as evidence, is a sample of it. */
 export function recordSamples(
   plane: ControlPlane,
@@ -33,8 +45,9 @@ export function recordSamples(
   entered: Readonly<Record<string, unknown>>,
 ): void {
   const date = dateIn(timeZone, new Date(plane.now()), 0);
+  const names = metrics.map(({ name }) => name);
   for (const { id: metricId, name } of metrics) {
-    const value = Object.hasOwn(entered, name) ? toNumber(entered[name]) : undefined;
+    const value = toNumber(enteredUnder(entered, name, names));
     if (value === undefined) continue;
     plane.sql.run`INSERT INTO value_flow_samples (workspace_id, published_id, local_date, metric_id, value)
       VALUES (${workspaceId}, ${id}, ${date}, ${metricId}, ${value})`;

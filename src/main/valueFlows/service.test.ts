@@ -63,7 +63,7 @@ test("a flow is defined, published and followed to its end with evidence", async
   const mine = desktop(join("VIEWER", email), "VIEWER", email);
   await expect(mine.publish(workspaceId, draft.id, 1)).rejects.toThrow("DESKTOP_VALUE_FLOW_MANAGE_DENIED");
   const { id: instance, version } = await mine.launch(workspaceId, flow.id, {
-    Price: " ¥1,010 ",
+    price: " ¥1,010 ",
     Place: "Kyoto",
   });
   await expect(mine.advance(workspaceId, instance, version, {})).rejects.toThrow(
