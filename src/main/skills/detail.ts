@@ -146,8 +146,11 @@ export function skillDetail({ client, scope: scopeOf }: SkillServiceContext) {
       mediaType: string,
       createOnly = false,
     ): Promise<SkillPageFile> {
-      const { target, bearer } = await beginChange(workspaceId, skillId, version);
-      const file = prepareDesktopSkillFileMutation(path, content, mediaType);
+      const { scope, target, bearer } = await beginChange(workspaceId, skillId, version);
+      const files = createOnly
+        ? []
+        : await client.listSkillFilesForDisplayV1(scope.tenantId, workspaceId, skillId, bearer);
+      const file = await prepareDesktopSkillFileMutation(path, content, mediaType, files);
       return pageFile(await client.upsertSkillFileV1(...target, { ...file, createOnly }, bearer));
     },
 

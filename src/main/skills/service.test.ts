@@ -53,6 +53,37 @@ test("a skill is created, edited, exported and imported again unchanged", async 
   );
 });
 
+test("a script that is edited keeps its encoding, its mark and its line ends", async () => {
+  const { skills, workspaceId: id, saved } = await startSkillsService();
+  const files = [
+    ["run.bat", iconv.encode("@echo off\r\necho 周报已经发送给客户\r\n", "gb18030")],
+    ["list.csv", Buffer.from("\uFEFF名称;5\r\n")],
+    ["run.sh", Buffer.from("echo 周报\n")],
+  ] as const;
+  const uploaded = files.map(([name, bytes]) => ({
+    name,
+    path: `folder/${name}`,
+    mediaType: "",
+    content: bytes.toString("base64"),
+  }));
+  const skill = await skills.importUploaded(
+    id,
+    "PERSONAL",
+    [...skillFolder("report", ""), ...uploaded],
+    "FAIL",
+  );
+  let { version } = skill;
+  for (const [path, bytes] of files) {
+    const shown = (await skills.get(id, skill.id)).files.find((file) => file.path === path);
+    // A text field has plain line ends.
+    const edited = `${shown?.content.replaceAll("\r\n", "\n")}5\n`;
+    ({ skillVersion: version } = await skills.upsertFile(id, skill.id, version, path, edited, "text/plain"));
+    await skills.downloadFile(id, skill.id, path);
+    const added = path === "run.sh" ? "5\n" : "5\r\n";
+    expect(saved.at(-1)?.bytes).toEqual(Buffer.concat([bytes, Buffer.from(added)]));
+  }
+});
+
 test("a skill that is large enough for a thread arrives whole, and its digests are still checked", async () => {
   const { skills, workspaceId: id, saved } = await startSkillsService();
   const bytes = randomBytes(1_200_000);

@@ -1,4 +1,5 @@
 import type { Locale } from "@corvane/localization/locales.ts";
+import { BYTE_ORDER_MARK, decodeStored, encodeStored } from "@corvane/node/storedText.ts";
 import { encodingOf } from "../encoding.ts";
 import { ToolFailure } from "../tool.ts";
 
@@ -8,27 +9,12 @@ export interface StoredText {
   readonly encoding: string;
 }
 
-const BYTE_ORDER_MARK = "\uFEFF";
-
-const decode = (bytes: Uint8Array, encoding: string) =>
-  new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes);
-
-async function encode(content: string, encoding: string): Promise<Buffer> {
-  if (encoding === "utf-8") return Buffer.from(content);
-  if (encoding.startsWith("utf-16")) {
-    const bytes = Buffer.from(content, "utf16le");
-    return encoding === "utf-16le" ? bytes : bytes.swap16();
-  }
-  const { default: iconv } = await import("iconv-lite");
-  return iconv.encode(content, encoding);
-}
-
 /** Refuses a file whose encoding was guessed wrongly: the same text would not give the same bytes. */
 export async function readStoredText(bytes: Buffer, name: string, locale: Locale): Promise<StoredText> {
   const encoding = encodingOf(bytes, locale);
   if (encoding) {
-    const content = decode(bytes, encoding);
-    if (bytes.equals(await encode(content, encoding))) return { content, encoding };
+    const content = decodeStored(bytes, encoding);
+    if (bytes.equals(await encodeStored(content, encoding))) return { content, encoding };
   }
   throw new ToolFailure(
     "TOOL_FILE_NOT_TEXT",
@@ -38,8 +24,8 @@ export async function readStoredText(bytes: Buffer, name: string, locale: Locale
 
 /** A changed text in the file's own encoding. */
 export async function storeText(content: string, encoding: string, name: string): Promise<Buffer> {
-  const bytes = await encode(content, encoding);
-  const stored = decode(bytes, encoding);
+  const bytes = await encodeStored(content, encoding);
+  const stored = decodeStored(bytes, encoding);
   if (stored === content || encoding.startsWith("utf")) return bytes;
   const storedCharacters = Array.from(stored);
   const missing = Array.from(content).find((character, at) => character !== storedCharacters[at]);
@@ -54,11 +40,3 @@ export const newText = (name: string, content: string): string =>
   /\.csv$/i.test(name) && /\P{ASCII}/u.test(content) && !content.startsWith(BYTE_ORDER_MARK)
     ? BYTE_ORDER_MARK + content
     : content;
-
-/** New content for the whole file, which keeps its byte order mark and, as models write plain ones, line ends. */
-export function withFormatOf({ content: old }: StoredText, content: string): string {
-  const hasWindowsEnds = old.includes("\r\n") && !/(?<!\r)\n/.test(old);
-  const lines = hasWindowsEnds && !content.includes("\r") ? content.replaceAll("\n", "\r\n") : content;
-  const isMarked = old.startsWith(BYTE_ORDER_MARK) && !lines.startsWith(BYTE_ORDER_MARK);
-  return isMarked ? BYTE_ORDER_MARK + lines : lines;
-}

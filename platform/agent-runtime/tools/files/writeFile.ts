@@ -1,11 +1,12 @@
 import { readFile, stat } from "node:fs/promises";
+import { withFormatOf } from "@corvane/node/storedText.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { refuseDocument } from "../documents/documentJobs.ts";
 import { canPrint } from "../documents/documentTools.ts";
 import { text } from "../input.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
-import { newText, readStoredText, storeText, withFormatOf, type StoredText } from "./storedText.ts";
+import { newText, readStoredText, storeText, type StoredText } from "./storedText.ts";
 import { defineTool, describeTool } from "../tool.ts";
 
 export const writeFileHeader = describeTool({
@@ -50,7 +51,7 @@ export const writeFile = defineTool({
       replacedText(await knownText(turn, found).catch(() => undefined)),
     );
     const old = await knownText(turn, place);
-    const stored = old && (await storeText(withFormatOf(old, content), old.encoding, place.name));
+    const stored = old && (await storeText(withFormatOf(old.content, content), old.encoding, place.name));
     const version = session.knownFiles.get(place.path);
     const { change, remark } = await replaceFile(
       turn,

@@ -68,7 +68,7 @@ export function ownedSkills({ client, target, cache }: AgentsContext, bundles: S
     expectedVersion: number,
   ) {
     const { path, bearer } = await target(workspaceId, workerId, skillId);
-    return { skill: [...path, strongEtag(expectedVersion)] as const, bearer };
+    return { path, skill: [...path, strongEtag(expectedVersion)] as const, bearer };
   }
 
   const importFromLibrary =
@@ -190,11 +190,17 @@ export function ownedSkills({ client, target, cache }: AgentsContext, bundles: S
       mediaType,
       resourceKind,
     }: NamedInput<typeof agentsRequests, "upsertOwnedSkillFile">) {
-      const { skill, bearer } = await skillTarget(workspaceId, agentId, skillId, expectedVersion);
-      const file = prepareDesktopSkillFileMutation(path, content, mediaType);
-      await preserveAgentSkillProblem(() =>
-        skillOperations(client, resourceKind).upsertFile(...skill, file, bearer),
-      );
+      const {
+        path: owner,
+        skill,
+        bearer,
+      } = await skillTarget(workspaceId, agentId, skillId, expectedVersion);
+      const operations = skillOperations(client, resourceKind);
+      await preserveAgentSkillProblem(async () => {
+        const { files } = await operations.get(...owner, bearer);
+        const file = await prepareDesktopSkillFileMutation(path, content, mediaType, files);
+        return operations.upsertFile(...skill, file, bearer);
+      });
       cache.invalidateLoads(workspaceId);
     },
 

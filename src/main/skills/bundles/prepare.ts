@@ -16,6 +16,7 @@ import {
   type SkillUploadFile,
 } from "@corvane/client-sdk/skills/files.ts";
 import { withoutKeyFiles } from "@corvane/client-sdk/skills/keyFiles.ts";
+import { storeEdited } from "@corvane/node/storedText.ts";
 import { decodeUploadedSkillArchive, unzipSkillBundle } from "./archive.ts";
 import {
   completeBundle,
@@ -89,14 +90,16 @@ function validMediaType(value: string): string {
   return /^[a-z0-9.+-]+\/[a-z0-9.+-]+$/.test(type) ? type : "text/plain";
 }
 
-/** One file that was edited as text. */
-export function prepareDesktopSkillFileMutation(
+/** One file that was edited as text. Among the skill's files is what it was before, whose format it keeps. */
+export async function prepareDesktopSkillFileMutation(
   given: string,
   text: string,
   mediaType: string,
-): SkillFileInput {
+  files: readonly SkillFileInput[],
+): Promise<SkillFileInput> {
   const path = safeImportPath(given);
-  const bytes = Buffer.from(text);
+  const old = files.find((file) => file.path === path);
+  const bytes = old ? await storeEdited(Buffer.from(old.content, "base64"), text) : Buffer.from(text);
   if (bytes.length > SKILL_UPLOAD_MAX_TEXT_FILE_BYTES) throw new Error("DESKTOP_SKILL_FILE_TOO_LARGE");
   return { path, content: bytes.toString("base64"), mediaType: validMediaType(mediaType) };
 }
