@@ -1,11 +1,11 @@
 import type { OrchestrationAssertionReport } from "@corvane/client-sdk/orchestrations/runRecords.ts";
-import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { recordTable } from "../../storage/records.ts";
 import { requireEditor, requirePresent } from "../access.ts";
 import { compare } from "./components/flow.ts";
 import { createPresenter } from "./presentation.ts";
+import { readSaidPath } from "./saidData.ts";
 import { loadNodes, runGraph, type StoredRun } from "./store.ts";
 
 interface TestCase {
@@ -45,7 +45,7 @@ export function evaluateAssertions(
   const results = assertions.map(({ nodeId, field, operator = "eq", value }) => {
     const outputs = isString(nodeId) ? latest.get(nodeId)?.outputs : undefined;
     const path = isString(field) && field ? field.split(".") : ["out"];
-    const actual = readOwnPath(outputs, path);
+    const actual = readSaidPath(outputs, path);
     return {
       passed: compare(operator, actual, value),
       actual: show({ [path.at(-1) ?? ""]: actual })[path.at(-1) ?? ""] ?? null,

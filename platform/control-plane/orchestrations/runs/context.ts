@@ -94,9 +94,12 @@ export function referenceReader(
   input: unknown,
   loopVariables = frame.turn?.variables,
 ): ReadReference {
+  /** An element of what a tool has said is a text, as the whole would be. */
+  const asSaid = (value: unknown) =>
+    value === loopVariables?.["item"] ? (toolText([value]) ?? value) : value;
   function given(id: string, path: readonly string[]): unknown {
     const outputs = readOwnPath(situation.content.values, [id.toLowerCase()]);
-    return readOwnPath(outputs, path[0] === "outputs" ? path.slice(1) : path);
+    return readSaidPath(outputs, path[0] === "outputs" ? path.slice(1) : path);
   }
   function output(id: string, [kind = "", ...path]: readonly string[]): unknown {
     const state = findState(frame, id.toLowerCase());
@@ -107,11 +110,8 @@ export function referenceReader(
     return readSaidPath(state.outputs, isNamed ? path : [kind, ...path]);
   }
   function read([first = "", ...path]: readonly string[]): unknown {
-    if (first === "input" || first === "in") return readSaidPath(input, path);
-    if (first === "loop") {
-      const value = readSaidPath(loopVariables, path);
-      return path.join(".") === "item" ? (toolText([value]) ?? value) : value;
-    }
+    if (first === "input" || first === "in") return asSaid(readSaidPath(input, path));
+    if (first === "loop") return asSaid(readSaidPath(loopVariables, path));
     if (first === "sys") return systemVariable(situation, path[0]);
     if (first === "workspace") return readOwnPath(variable(situation, path[0] ?? ""), path.slice(1));
     if (first === "upstream" || first === "nodes") return output(path[0] ?? "", path.slice(1));

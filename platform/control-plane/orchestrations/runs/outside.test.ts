@@ -67,6 +67,17 @@ test("what is filled in as a parameter of an address is sent as it is, and adds 
   ]);
 });
 
+test.each([
+  ['{"code":0}', "COMPLETED"],
+  ['{"code":7}', "FAILED"],
+])("data that a server sends as a page, %s, is checked all the same", async (answer, status) => {
+  const { site, ask } = await setUp((_request, response) =>
+    response.writeHead(200, { "Content-Type": "text/html" }).end(answer),
+  );
+  const view = await ask("http-request", { url: site, successBodyPath: "code", successBodyValue: "0" });
+  expect(view.run.status).toBe(status);
+});
+
 test("a JSON body has lists and numbers where its rows say so, and texts stay whole", async () => {
   const { plane, site, draw, start, view } = await setUp(async (request, response) => {
     response.setHeader("Content-Type", "application/json");

@@ -233,6 +233,23 @@ test.each([
   expect(outputsOf(view, "each")?.["out"]).toEqual(["Dear Ann", "Dear Bob"]);
 });
 
+test("an element of what a tool has said fills texts as text", async () => {
+  const { run } = await setUp();
+  const data = ["Ann", "Bob"].map((text) => ({ type: "text", text }));
+  const steps = {
+    begin: ["start"],
+    list: ["mock-data", { data }],
+    each: ["loop", { collection: ref("list") }],
+    write: ["mock-data", { data: "Dear {{loop.item}} ({{input}}, {{loop.item.text}})" }, "each"],
+  } as const;
+  const links = [
+    ["begin", "list"],
+    ["list", "each"],
+  ] as const;
+  const view = await run(graphOf(steps, links));
+  expect(outputsOf(view, "each")?.["out"]).toEqual(["Dear Ann (Ann, Ann)", "Dear Bob (Bob, Bob)"]);
+});
+
 test("a loop that goes on until a rating is high enough ends with the model's text", async () => {
   const { run } = await setUp();
   const until = { loop_mode: "CONDITION", exit_expression: `${ref("rate")} >= 8`, max_iterations: 3 };

@@ -8,7 +8,6 @@ import {
   webSearchRequest,
 } from "@corvane/client-sdk/modelProviders/webSearchProtocols.ts";
 import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
-import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import {
   isFilledText,
   isRecord,
@@ -27,6 +26,7 @@ import { listSearchServices } from "../../../models/configurations.ts";
 import { workspacePolicy } from "../../governance/policy.ts";
 import { openSecret } from "../../../storage/sealedSecrets.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
+import { readSaidPath } from "../saidData.ts";
 import { splitTemplate } from "../values.ts";
 
 /**
@@ -192,7 +192,7 @@ export const httpRequest: CallComponent = {
     const hasSucceeded =
       response.status < 400 &&
       (!isFilledText(path) ||
-        valueText(readOwnPath(value, path.split("."))) === valueText(config["successBodyValue"]));
+        valueText(readSaidPath(value, path.split("."))) === valueText(config["successBodyValue"]));
     if (!hasSucceeded) throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
     const outputs = { out: value, body: value, status: response.status, headers: { ...response.headers } };
     return { outputs, omissions: [] };
