@@ -280,8 +280,8 @@ test("an answer reaches the phone, whatever becomes of its files", async () => {
   const write = (text: string) =>
     channel.start(scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
   await write("Make a film and notes");
-  const missing = expect.stringMatching(/^Here they are\.\n\n.*film\.mp4$/);
-  await vi.waitFor(() => expect(said).toEqual([[missing, ["notes.txt"]]]));
+  const missing = [expect.stringMatching(/film\.mp4$/), []];
+  await vi.waitFor(() => expect(said).toEqual([["Here they are.", ["notes.txt"]], missing]));
   await write("And another one");
   await vi.waitFor(() => expect(said.at(-1)).toEqual(["Again.", []]));
 });

@@ -741,7 +741,8 @@ export class CloudMessageWorkbench {
     }
     const sent = fileIds.flatMap((fileId) => uploads[fileId] ?? []);
     const missing = missingFilesNote(sent.length, unfit, this.#localeOf(owner, stored.provider));
-    const content = [text, missing].filter(Boolean).join("\n\n");
-    await transport.update(owner, message, [{ ...reply, content, fileIds: sent }], progress);
+    // Apart, since the answer may have arrived before anybody knew.
+    const note = missing ? [{ id: `${reply.id}:missing`, content: missing, fileIds: [] }] : [];
+    await transport.update(owner, message, [{ ...reply, fileIds: sent }, ...note], progress);
   }
 }

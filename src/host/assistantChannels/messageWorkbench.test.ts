@@ -1,5 +1,6 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { unfitFile } from "@corvane/assistant-runtime/channels/bot.ts";
 import type { ChannelMessage } from "@corvane/assistant-runtime/channels/contract.ts";
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -164,11 +165,13 @@ test("an answer reaches the phone, whether its service refuses a file for good o
     await writeFile(path.join(folder, `${id}.md`), "# Notes");
     prompt.agent.emit(wrote(`${id}.md`), { kind: "agent-message", messageId: id, text: "It is written" });
     prompt.end();
-    await vi.waitFor(() => expect(said.at(-1)).toContain(`FEISHU ${id} It is written`));
+    await vi.waitFor(() => expect(said).toContain(`FEISHU ${id} It is written`));
   }
-  desktop.refusal = undefined;
+  // Nor does it keep quiet about one that it refuses only then.
+  desktop.refusal = unfitFile();
   await settled();
-  expect(said).toEqual([expect.stringMatching(/\n\n.*m1\.md$/), "FEISHU m2 It is written"]);
+  const missing = [/^FEISHU m1 .*m1\.md$/, /^FEISHU m2 .*m2\.md$/].map((text) => expect.stringMatching(text));
+  expect(said).toEqual(["FEISHU m1 It is written", missing[0], "FEISHU m2 It is written", missing[1]]);
 });
 
 test("a message outlives a kill, before its turn as in the middle of it, and is answered once", async () => {

@@ -181,7 +181,7 @@ export class ChannelAnswers {
     const text = resultTextWithoutFiles(content, names) || content;
     // Whatever the channel can't send at once, it sends in parts.
     const reader = { maximum: Infinity, locale: await this.#setup.locale() };
-    const sending = uploadReply({ content: text, files }, reader, {
+    const sending = uploadReply({ content: "", files }, reader, {
       read: (path) => this.#setup.files.readReplyFile(turn.place?.directory ?? "", path),
       upload: (file) =>
         this.#findTransport(turn)
@@ -192,12 +192,14 @@ export class ChannelAnswers {
       uploaded: turn.uploads,
       save: () => this.#journal.save(name, turn),
     });
-    const reply = await sending.catch(async (failure: unknown) => {
+    const { content: missing, fileIds } = await sending.catch(async (failure: unknown) => {
       // Whatever becomes of its files, the answer itself needn't wait.
       if (!isStopped(failure)) await this.#send(name, turn, { id: "answer", content: text, fileIds: [] });
       throw failure;
     });
-    await this.#reply(name, turn, { id: "answer", ...reply });
+    await this.#reply(name, turn, { id: "answer", content: text, fileIds });
+    // The answer may have arrived before anybody knew.
+    if (missing) await this.#reply(name, turn, { id: "missing-files", content: missing, fileIds: [] });
   }
 
   async ask(name: string, turn: ChannelTurn, questions: Questions): Promise<void> {
@@ -240,6 +242,7 @@ export class ChannelAnswers {
     turn.parts = [...turn.parts, reply.id];
     await this.#journal.save(name, turn);
   }
+
   /** What has reached the phone of it stays, whatever is added to it later. */
   #send(name: string, turn: ChannelTurn, reply: ChannelReply, arrived?: () => void): Promise<void> {
     return this.#findTransport(turn).update(turn.owner, turn.message, [reply], {
