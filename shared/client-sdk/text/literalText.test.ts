@@ -39,6 +39,7 @@ test.each([
   "3.5 kg\n4.5 kg",
   "# read it\nrows = 1\n# write it",
   "## clean up\n# rm -rf /srv/data\nls /srv/data\n\n## start\nsystemctl start nginx",
+  "## 清理\nnpm ci\n# 启动\nnpm start",
   "def f():\n\tif x:\n\t\treturn 1\n\n    y = 2",
   "a\n=====\n[note]: b\n---",
   "x | y\nz",
@@ -63,6 +64,11 @@ test("numbers, boxes and indents of lists stay, and so do the columns of a sprea
   // The last row's end is trimmed.
   expect(literalBlocks("\tMon\tTue\tWed\nAnn\t\t5")).toEqual([{ kind: "columns", rows }]);
 });
+
+test.each(["## 议程\n- 预算\n## 下周\n我们走", "## Итоги\nпродажи выросли\n\n## الخطة\nهذا النص"])(
+  "headings of %j are drawn",
+  (text) => expect(literalBlocks(text).filter(({ kind }) => kind === "heading")).toHaveLength(2),
+);
 
 test("other programs get the blanks, lines and cells of a literal text", () => {
   expect(literalHtml("a <b>\n    c  d\n\n\tMon\nAnn\t1")).toBe(

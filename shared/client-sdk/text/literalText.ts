@@ -68,7 +68,9 @@ const DASHES = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?$/;
 const HEADING = /^(#{1,6}) +(\S.*)$/;
 /** What stands below a heading: an empty line, a list, a table, code between fences, or a sentence. */
 const BELOW_HEADING =
-  /^\s*(?:$|#{2,6} |[-*•>|`]|\d+[.)、]|\p{Lu}\p{Ll}|[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{Extended_Pictographic}"“「【])/u;
+  /^\s*(?:$|#{2,6} |[-*•>|`]|\d+[.)、]|\p{Lu}\p{Ll}|(?!\p{sc=Latin})\p{L}|https?:|[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{Extended_Pictographic}"“„«「【])/u;
+/** In other scripts than Latin, no line is a command. */
+const WORDS_HEADING = /^#+ +[\p{N}\p{P}\s]*(?!\p{sc=Latin})\p{L}/u;
 const ITEM = /^([ \t]*)(?:-[ \t]+(?:\[([ x])\][ \t]+)?|(\d{1,4}(?:[.)](?=[ \t])|[、．）]))[ \t]*)(\S.*)$/i;
 /** A number behind a dash may be negative. */
 const WORD_START = /^[\p{P}\p{S}]*[\p{L}\p{Extended_Pictographic}]/u;
@@ -81,7 +83,8 @@ function areHeadings(lines: readonly string[]): boolean {
     const isHeading = !isCode && HEADING.test(line);
     const [next = "", rule = ""] = lines.slice(at + 1, at + 3);
     const isTable = next.includes("|") && DASHES.test(rule.trim());
-    if (isHeading && (isAfterText || !(BELOW_HEADING.test(next) || isTable))) return false;
+    const isInCode = (isAfterText && !WORDS_HEADING.test(line)) || !(BELOW_HEADING.test(next) || isTable);
+    if (isHeading && isInCode) return false;
     hasPlainOne ||= isHeading && line.startsWith("##");
     isAfterText = !isHeading && !isFence && line.trim() !== "";
     if (isFence) isCode = !isCode;
