@@ -7,6 +7,7 @@ import { connectTestModel } from "../../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../../testing/controlPlane.ts";
 import { createFlows, graphOf, outputsOf, settled } from "../testing/flows.ts";
 import { resultIn } from "../saidData.ts";
+import { missingFields } from "./models.ts";
 
 const usage = { prompt_tokens: 10, completion_tokens: 6000 };
 
@@ -80,4 +81,12 @@ test.each([
   `\`\`\`json\n{"id":0}\n\`\`\`\nNo: \`\`\`json ${JSON.stringify(code, null, 2).replace("```js", "js").replace("```", "")}\`\`\``,
 ])("an answer's JSON may hold code: %s", (text) => {
   expect(resultIn(text)).toMatchObject({ id: 1 });
+});
+
+test.each([
+  [{ sum: null }, 0],
+  [{ total: 7 }, 1],
+  [null, 1],
+])("of a required sum, %j lacks %i", (result, count) => {
+  expect(missingFields(result, { type: "object", required: ["sum"] })).toHaveLength(count);
 });

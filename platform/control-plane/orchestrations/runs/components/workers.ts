@@ -5,7 +5,7 @@ import {
   type ExecutionRecord,
 } from "@corvane/client-sdk/executions/records.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
-import { joinOmissions, type Omission } from "@corvane/client-sdk/results/omissions.ts";
+import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
@@ -32,7 +32,7 @@ import { stepServersOf } from "./connectors.ts";
 import { instructionsOf } from "./instructions.ts";
 import { typedTextOf } from "./typedTexts.ts";
 import { filesLinkedIn, incomingFileIds, presentFile } from "./files.ts";
-import { resultInstruction } from "./models.ts";
+import { missingFields, resultInstruction } from "./models.ts";
 
 interface Assignment {
   readonly profile: WorkerProfile;
@@ -135,8 +135,7 @@ function check(
   };
   if (!resultInstruction(context.config["result_schema"])) return { outputs, omissions };
   const result = resultIn(outputs.out) ?? null;
-  // Later steps would take what the agent hasn't said for nothing.
-  const missing: Omission[] = result === null ? [{ reason: "UNKNOWN" }] : [];
+  const missing = missingFields(result, context.config["result_schema"]);
   return { outputs: { ...outputs, result }, omissions: joinOmissions([omissions, missing]) };
 }
 
