@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { literalHtml } from "./literalHtml.ts";
-import { literalBlocks, literalSpans, type LiteralSpan } from "./literalText.ts";
+import { literalBlocks, literalSpans, type LiteralSpan, plainBlocks } from "./literalText.ts";
 
 /** With `<kind>` around what is drawn. */
 const drawn = (spans: readonly LiteralSpan[]): string =>
@@ -63,6 +63,10 @@ test("numbers, boxes and indents of lists stay, and so do the columns of a sprea
   ];
   // The last row's end is trimmed.
   expect(literalBlocks("\tMon\tTue\tWed\nAnn\t\t5")).toEqual([{ kind: "columns", rows }]);
+  expect(plainBlocks("## Plan\n\n\tMon\tTue\tWed\nAnn\t\t5")).toEqual([
+    { kind: "lines", text: "## Plan\n" },
+    { kind: "columns", rows },
+  ]);
 });
 
 test.each(["## 议程\n- 预算\n## 下周\n我们走", "## Итоги\nпродажи выросли\n\n## الخطة\nهذا النص"])(

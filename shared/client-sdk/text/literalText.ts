@@ -135,6 +135,28 @@ function columnReader(lines: readonly string[]): (start: number) => string[][] |
   };
 }
 
+/** Only tables as spreadsheets give them, and between them the lines as they are, for texts that are copied by hand. */
+export function plainBlocks(text: string): LiteralBlock[] {
+  const lines = text.replace(/\r\n?/g, "\n").split("\n");
+  const columnsAt = columnReader(lines);
+  const blocks: LiteralBlock[] = [];
+  let plain: string[] = [];
+  const flush = () => {
+    if (plain.length > 0) blocks.push({ kind: "lines", text: plain.join("\n") });
+    plain = [];
+  };
+  for (let at = 0; at < lines.length;) {
+    const rows = columnsAt(at);
+    if (rows) {
+      flush();
+      blocks.push({ kind: "columns", rows });
+    } else plain.push(lines[at] ?? "");
+    at += rows?.length ?? 1;
+  }
+  flush();
+  return blocks;
+}
+
 const CLOSING_FENCE = /^ {0,3}(`{3,})\s*$/;
 
 /** For each line the longest fence from there on that can close code, so that what is never closed isn't looked for. */

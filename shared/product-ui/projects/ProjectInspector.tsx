@@ -5,6 +5,7 @@ import Lock from "lucide-react/icons/lock";
 import type { ReactNode } from "react";
 import { Combobox } from "../components/forms/Combobox.tsx";
 import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
+import { PlainText } from "../components/text/LiteralText.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { FieldButton, FieldPicker, WorkPriorityPicker } from "../workItems/fields/pickers.tsx";
 import { sumCounts, useWorkSummary, type WorkSource } from "../workItems/lists/workSource.ts";
@@ -115,7 +116,7 @@ export function ProjectInspector({
       </ProjectInspectorSection>
       <ProjectInspectorSection defaultOpen label={t("projects.detail.descriptionSection")}>
         {project.description.trim() ? (
-          <p className="wrap-anywhere whitespace-pre-wrap">{project.description}</p>
+          <PlainText text={project.description} />
         ) : (
           <FieldButton disabled={!editable} className="-ml-2 text-muted" onClick={() => onEdit("texts")}>
             {t(editable ? "projects.detail.addDescription" : "common.none")}

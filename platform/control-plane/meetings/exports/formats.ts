@@ -29,6 +29,8 @@ const styles: Readonly<Record<DocumentBlock["kind"], BlockStyle>> = {
 const fontOf = ({ size, weight }: BlockStyle) =>
   `${weight} ${size}px "Noto Sans CJK SC", "Noto Sans CJK JP", "PingFang SC", "Microsoft YaHei", sans-serif`;
 
+const RIGHT_TO_LEFT = /[\p{Script=Hebrew}\p{Script=Arabic}]/u;
+
 /**
  * Fonts for several languages have glyphs of their own for digits in English, for straight quotes in Chinese and for
  * ligatures. A PDF can't say which characters these are, so each part of a line is written in the language that does
@@ -37,7 +39,8 @@ const fontOf = ({ size, weight }: BlockStyle) =>
 function write(context: SKRSContext2D, text: string, draw?: (part: string, left: number) => void): number {
   context.textRendering = "optimizeSpeed";
   let width = 0;
-  for (const part of text.split(/(\d+)/)) {
+  // A line that also runs from right to left has an order of its own, which its parts don't know.
+  for (const part of RIGHT_TO_LEFT.test(text) ? [text] : text.split(/(\d+)/)) {
     context.lang = /^\d/.test(part) ? "zh-CN" : "en";
     draw?.(part, width);
     width += context.measureText(part).width;

@@ -8,6 +8,7 @@ import { DescriptionItem, DescriptionList } from "../../components/layout/Descri
 import { MetricTile } from "../../components/layout/MetricTile.tsx";
 import { PageBody } from "../../components/layout/Page.tsx";
 import { Section } from "../../components/layout/Section.tsx";
+import { PlainText } from "../../components/text/LiteralText.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
@@ -117,12 +118,11 @@ export function OverviewTab({ worker, data }: WorkerTabProps) {
         ([title, text]) =>
           text !== "" && (
             <Section key={title} title={title}>
-              <p
+              <PlainText
+                text={text}
                 tabIndex={0}
-                className="max-h-60 overflow-y-auto rounded-lg bg-fill/60 px-4 py-3 whitespace-pre-wrap"
-              >
-                {text}
-              </p>
+                className="max-h-60 overflow-y-auto rounded-lg bg-fill/60 px-4 py-3"
+              />
             </Section>
           ),
       )}

@@ -15,6 +15,7 @@ import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { PageBody } from "../../components/layout/Page.tsx";
 import { Section } from "../../components/layout/Section.tsx";
+import { PlainText } from "../../components/text/LiteralText.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
@@ -117,9 +118,7 @@ function ReleaseRow({
           </DescriptionItem>
           <DescriptionItem label={t("common.description")}>{configuration.description}</DescriptionItem>
           <DescriptionItem label={t("agents.form.instructions")}>
-            {configuration.instructions && (
-              <span className="whitespace-pre-wrap">{configuration.instructions}</span>
-            )}
+            {configuration.instructions && <PlainText text={configuration.instructions} />}
           </DescriptionItem>
         </DescriptionList>
       )}

@@ -4,6 +4,7 @@ import {
   literalBlocks,
   literalLinkUrl,
   literalSpans,
+  plainBlocks,
   type LiteralBlock,
   type LiteralSpan,
 } from "@corvane/client-sdk/text/literalText.ts";
@@ -106,12 +107,11 @@ const columnWidths = (rows: readonly (readonly string[])[]): number[] =>
 
 interface BlockProps {
   readonly block: LiteralBlock;
-  readonly isAddressed: IsAddressed;
+  readonly drawn: (text: string) => ReactNode;
 }
 
-function Block({ block, isAddressed }: BlockProps) {
+function Block({ block, drawn }: BlockProps) {
   const isDecided = use(DecidedTextContext);
-  const drawn = (text: string) => <Spans spans={literalSpans(text)} isAddressed={isAddressed} />;
   switch (block.kind) {
     case "lines":
       return (
@@ -225,10 +225,31 @@ export const LiteralText = memo(function LiteralText({
 }: LiteralTextProps) {
   const shown = useVisibleText(useMaskedText(text));
   const blocks = useMemo(() => literalBlocks(shown), [shown]);
+  const drawn = (line: string) => <Spans spans={literalSpans(line)} isAddressed={isAddressed} />;
   return (
     <div className={cn("min-w-0 leading-6 wrap-anywhere whitespace-pre-wrap", className)}>
       {blocks.map((block, index) => (
-        <Block key={index} block={block} isAddressed={isAddressed} />
+        <Block key={index} block={block} drawn={drawn} />
+      ))}
+    </div>
+  );
+});
+
+const asItIs = (text: string) => text;
+
+interface PlainTextProps {
+  readonly text: string;
+  readonly className?: string;
+  readonly tabIndex?: number;
+}
+
+/** A text of which every sign shows. A pasted table's values still stand below their headings. */
+export const PlainText = memo(function PlainText({ text, className, tabIndex }: PlainTextProps) {
+  const blocks = useMemo(() => plainBlocks(text), [text]);
+  return (
+    <div tabIndex={tabIndex} className={cn("min-w-0 wrap-anywhere whitespace-pre-wrap", className)}>
+      {blocks.map((block, index) => (
+        <Block key={index} block={block} drawn={asItIs} />
       ))}
     </div>
   );

@@ -15,6 +15,7 @@ import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
 import { Page, PageBody, PageHeader } from "../../components/layout/Page.tsx";
 import { Section } from "../../components/layout/Section.tsx";
+import { PlainText } from "../../components/text/LiteralText.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { useInvalidate } from "../../data/invalidation.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
@@ -60,9 +61,7 @@ function Settings({ squad, options }: SectionProps) {
           <span className="block text-sm text-muted">{t(`squads.routingHint.${routingStrategy}`)}</span>
         </DescriptionItem>
         <DescriptionItem label={t("squads.instructions")}>
-          {instructions === "" ? undefined : (
-            <span className="block wrap-break-word whitespace-pre-wrap">{instructions}</span>
-          )}
+          {instructions === "" ? undefined : <PlainText text={instructions} />}
         </DescriptionItem>
         <DescriptionItem label={t("squads.organization")}>
           {options.organizations.find(({ id }) => id === organizationId)?.name}

@@ -11,6 +11,7 @@ import { FormError } from "../../components/forms/FormError.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
+import { PlainText } from "../../components/text/LiteralText.tsx";
 import { useNow } from "../../components/text/useNow.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
@@ -160,7 +161,7 @@ function Entry({ source, entry }: { readonly source: TodayDiarySource; readonly 
       ) : (
         <>
           {title && <p className="font-semibold wrap-anywhere">{title}</p>}
-          <p className="wrap-anywhere whitespace-pre-wrap">{text}</p>
+          <PlainText text={text} />
         </>
       )}
     </li>
