@@ -46,6 +46,15 @@ test.each([
   "```\nopen",
 ])("%j keeps each line", (text) => expect(literalBlocks(text)).toEqual([{ kind: "lines", text }]));
 
+test.each([
+  "## Today\n- call Ann\n## Tomorrow\n- write Bob",
+  "## Summary\nSAP is late.\n## Next\nI need help.",
+  "## 今日\n开会\n## 明天\n写报告",
+])("%j keeps its headings, though no empty lines part them", (text) =>
+  expect(literalBlocks(text).map(({ kind }) => kind)).toEqual(
+    ["heading", "lines", "heading", "lines"],
+  ));
+
 test("numbers, boxes and indents of lists stay, and so do the columns of a spreadsheet", () => {
   const list = literalBlocks("3. a\n7) b\n  - [x] c\n- d")[0];
   expect(list?.kind === "list" && list.items.map(({ indent, marker }) => [indent, marker])).toEqual([

@@ -68,25 +68,29 @@ const DASHES = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?$/;
 const HEADING = /^(#{1,6}) +(\S.*)$/;
 /** What stands below a heading: an empty line, a list, a table, code between fences, or a sentence. */
 const BELOW_HEADING =
-  /^\s*(?:$|#{2,6} |[-*•>|`]|\d+[.)、]|\p{Lu}\p{Ll}|(?!\p{sc=Latin})\p{L}|https?:|[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{Extended_Pictographic}"“„«「【])/u;
+  /^\s*(?:$|#{2,6} |[-*•>|`(@]|\[\S|\d+[.)、]|\p{Lu}\p{Ll}|\p{Lu}.*\p{L}[.!?:]$|(?!\p{sc=Latin})\p{L}|https?:|[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{Extended_Pictographic}"“„«「【])/u;
 /** In other scripts than Latin, no line is a command. */
 const WORDS_HEADING = /^#+ +[\p{N}\p{P}\s]*(?!\p{sc=Latin})\p{L}/u;
+/** What people put a title right below: an item, a table's row, or the end of a sentence. */
+const ABOVE_TITLE = /^(?:[-*•>|]|\d+[.)、])|[\p{L}\d)"”*][.!?:]$/u;
+const TITLE = /^##+ +[^\p{L}]*\p{Lu}/u;
 const ITEM = /^([ \t]*)(?:-[ \t]+(?:\[([ x])\][ \t]+)?|(\d{1,4}(?:[.)](?=[ \t])|[、．）]))[ \t]*)(\S.*)$/i;
 /** A number behind a dash may be negative. */
 const WORD_START = /^[\p{P}\p{S}]*[\p{L}\p{Extended_Pictographic}]/u;
 
 /** Scripts and settings have such lines, too, which nobody may take for commands: there, each keeps its "#". */
 function areHeadings(lines: readonly string[]): boolean {
-  let [hasPlainOne, isCode, isAfterText] = [false, false, false];
+  let [hasPlainOne, isCode, above] = [false, false, ""];
   for (const [at, line] of lines.entries()) {
     const isFence = /^ {0,3}```/.test(line);
     const isHeading = !isCode && HEADING.test(line);
     const [next = "", rule = ""] = lines.slice(at + 1, at + 3);
     const isTable = next.includes("|") && DASHES.test(rule.trim());
-    const isInCode = (isAfterText && !WORDS_HEADING.test(line)) || !(BELOW_HEADING.test(next) || isTable);
+    const isAsWords = WORDS_HEADING.test(line) || (TITLE.test(line) && ABOVE_TITLE.test(above));
+    const isInCode = (above !== "" && !isAsWords) || !(BELOW_HEADING.test(next) || isTable);
     if (isHeading && isInCode) return false;
     hasPlainOne ||= isHeading && line.startsWith("##");
-    isAfterText = !isHeading && !isFence && line.trim() !== "";
+    above = isHeading || isFence ? "" : line.trim();
     if (isFence) isCode = !isCode;
   }
   return hasPlainOne;
