@@ -1,7 +1,7 @@
 /** Reads and draws PDF files. It keeps the thread busy, so it runs only in threads of its own. */
 import { fileURLToPath } from "node:url";
 import { withLikelySigns } from "@corvane/client-sdk/documents/symbolFonts.ts";
-import { getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { AnnotationType, getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { pageText, type PlacedText } from "./text/pageLines.ts";
 
 const MAX_TEXT_LENGTH = 10_000_000;
@@ -33,12 +33,13 @@ const openPdf = (bytes: Uint8Array) =>
 
 /** What pdf.js says of a form's field, or of a remark that somebody has typed onto the page. */
 interface Annotation {
+  readonly pageIndex: number;
   readonly subtype: string;
   /** In points from the lower left corner: left, bottom, right and top. */
   readonly rect: readonly [number, number, number, number];
   readonly contentsObj?: { readonly str: string };
   readonly defaultAppearanceData?: { readonly fontSize: number };
-  readonly hidden?: boolean;
+  readonly annotationFlags: number;
   readonly password?: boolean;
   readonly fieldValue?: string | readonly string[] | null;
   readonly options?: readonly Readonly<Record<"exportValue" | "displayValue", string>>[];
@@ -49,10 +50,14 @@ interface Annotation {
   readonly buttonValue?: string;
 }
 
+/** The flags "invisible", "hidden" and "no view". */
+const UNSEEN = 0b10_0011;
+
 function enteredText(annotation: Annotation): string {
-  const { subtype, hidden, password, checkBox, radioButton, fieldValue, options = [] } = annotation;
+  const { subtype, annotationFlags, password, checkBox, radioButton, fieldValue, options = [] } = annotation;
+  if (annotationFlags & UNSEEN) return "";
   if (subtype === "FreeText") return annotation.contentsObj?.str ?? "";
-  if (subtype !== "Widget" || hidden || password) return "";
+  if (subtype !== "Widget" || password) return "";
   if (checkBox || radioButton)
     return fieldValue && fieldValue === (annotation.exportValue ?? annotation.buttonValue) ? "☑" : "☐";
   const shown = (value: string) =>
@@ -83,8 +88,21 @@ function addEntered(
   }
 }
 
+/** Of all pages at once: asked for one page's, pdf.js reads the text below its links once more. */
+async function enteredOn(pdf: PDFDocumentProxy): Promise<(page: number) => readonly Annotation[]> {
+  const types = new Set([AnnotationType.WIDGET, AnnotationType.FREETEXT]);
+  const annotations = (await pdf.getAnnotationsByType(types, new Set())) as Annotation[] | null;
+  const byPage = Map.groupBy(annotations ?? [], ({ pageIndex }) => pageIndex + 1);
+  return (page) => byPage.get(page) ?? [];
+}
+
 /** A page's size, and its texts where they stand. */
-async function readPage(pdf: PDFDocumentProxy, number: number, hasTexts = true): Promise<PageLayout> {
+async function readPage(
+  pdf: PDFDocumentProxy,
+  number: number,
+  entered: readonly Annotation[],
+  hasTexts = true,
+): Promise<PageLayout> {
   const page = await pdf.getPage(number);
   const viewport = page.getViewport({ scale: 1 });
   const items = hasTexts ? (await page.getTextContent()).items : [];
@@ -95,20 +113,16 @@ async function readPage(pdf: PDFDocumentProxy, number: number, hasTexts = true):
       const [x = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]) as number[];
       return { text: str, x, y, width, size: height };
     });
-  if (hasTexts)
-    addEntered(
-      texts,
-      await page.getAnnotations(),
-      (x, y) => viewport.convertToViewportPoint(x, y) as number[],
-    );
+  if (hasTexts) addEntered(texts, entered, (x, y) => viewport.convertToViewportPoint(x, y) as number[]);
   return { width: viewport.width, height: viewport.height, texts };
 }
 
 /** The text of each page. A scanned one has none. */
 export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<string> {
   const pdf = await openPdf(bytes);
+  const entered = await enteredOn(pdf);
   for (let number = 1; number <= pdf.numPages; number += 1)
-    yield withLikelySigns(pageText((await readPage(pdf, number)).texts));
+    yield withLikelySigns(pageText((await readPage(pdf, number, entered(number))).texts));
 }
 
 export async function pdfText(bytes: Uint8Array): Promise<string> {
@@ -125,9 +139,10 @@ export async function pdfText(bytes: Uint8Array): Promise<string> {
 export async function pdfLayout(bytes: Uint8Array): Promise<PageLayout[]> {
   const pdf = await openPdf(bytes);
   if (pdf.numPages > MAX_LAYOUT_PAGES) throw new Error("PDF_TOO_LARGE");
+  const entered = await enteredOn(pdf);
   const pages = [];
   for (let number = 1, count = 0; number <= pdf.numPages; number += 1) {
-    const page = await readPage(pdf, number, count < MAX_LAYOUT_TEXTS);
+    const page = await readPage(pdf, number, entered(number), count < MAX_LAYOUT_TEXTS);
     count += page.texts.length;
     pages.push(page);
   }

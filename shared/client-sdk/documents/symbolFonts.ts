@@ -44,6 +44,8 @@ const signFrom = (sign: string, ...fonts: readonly string[]) =>
 /** For a text that doesn't name its fonts, as a PDF's: lists begin with one font's signs, formulas hold the other's. */
 export const withLikelySigns = (text: string): string =>
   text
+    // LibreOffice stores the bullets of slides so.
+    .replaceAll("\uF095", "●")
     .replace(/(?<=^ *)[\uF021-\uF0FF]|[\uF0A7\uF0A8\uF0D8-\uF0FF]/gm, (sign) =>
       signFrom(sign, "wingdings", "symbol"),
     )

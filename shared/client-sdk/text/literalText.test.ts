@@ -51,9 +51,8 @@ test.each([
   "## Summary\nSAP is late.\n## Next\nI need help.",
   "## 今日\n开会\n## 明天\n写报告",
 ])("%j keeps its headings, though no empty lines part them", (text) =>
-  expect(literalBlocks(text).map(({ kind }) => kind)).toEqual(
-    ["heading", "lines", "heading", "lines"],
-  ));
+  expect(literalBlocks(text).map(({ kind }) => kind)).toEqual(["heading", "lines", "heading", "lines"]),
+);
 
 test("numbers, boxes and indents of lists stay, and so do the columns of a spreadsheet", () => {
   const list = literalBlocks("3. a\n7) b\n  - [x] c\n- d")[0];

@@ -103,13 +103,15 @@ test("a sheet that holds only text boxes is read", async () => {
   expect(text).toMatch(/# S1\n\nWithout VAT$/);
 });
 
-test("signs of a PDF's symbol fonts are read as such", async () => {
-  const map =
-    "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <2A> <F0B7> endbfchar";
+test.each([
+  ["F0B7", "•"],
+  ["F095", "●"],
+])("the sign %s of a PDF's symbol font is read as %s", async (code, sign) => {
+  const map = `begincmap 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <2A> <${code}> endbfchar`;
   const pdf = samplePdf("* Rice")
     .replace("/Helvetica", "/Helvetica/ToUnicode 9 0 R")
     .replace("trailer", `9 0 obj <</Length ${map.length}>> stream\n${map}\nendstream endobj\ntrailer`);
-  expect(await extractText(Buffer.from(pdf), "application/pdf")).toBe("• Rice");
+  expect(await extractText(Buffer.from(pdf), "application/pdf")).toBe(`${sign} Rice`);
 });
 
 test.each(["Quarterly plan", "季度计划"])("reads %s from a PDF in a thread", async (content) => {
