@@ -6,6 +6,17 @@ import { answerText, toolText, valueText } from "../typedValues.ts";
 
 const WHOLE_NUMBER = /^-?\d{1,1000}$/;
 
+const DATE = /^(\d{4})[-/年](\d{1,2})[-/月](\d{1,2})(?!\d)日?/;
+
+/** Sheets and people write "2026/9/30". */
+const withPlainDate = (text: string): string =>
+  text.replace(DATE, (_date, ...parts: string[]) =>
+    parts
+      .slice(0, 3)
+      .map((part) => part.padStart(2, "0"))
+      .join("-"),
+  );
+
 /** As numbers if both are some, and else as texts. */
 function alike(left: unknown, right: unknown, read: (text: string) => number) {
   const texts = [valueText(left).trim(), valueText(right).trim()] as const;
@@ -13,7 +24,9 @@ function alike(left: unknown, right: unknown, read: (text: string) => number) {
   // As numbers, those that differ only at their ends would be the same.
   const areLong = texts.every((text) => WHOLE_NUMBER.test(text)) && !numbers.every(Number.isSafeInteger);
   if (areLong) return [BigInt(texts[0]), BigInt(texts[1])] as const;
-  return numbers.every(Number.isFinite) ? numbers : texts;
+  if (numbers.every(Number.isFinite)) return numbers;
+  const areDates = texts.every((text) => DATE.test(text));
+  return areDates ? ([withPlainDate(texts[0]), withPlainDate(texts[1])] as const) : texts;
 }
 
 export function isSameValue(left: unknown, right: unknown): boolean {

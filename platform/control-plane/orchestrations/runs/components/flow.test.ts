@@ -16,6 +16,9 @@ test.each([
   ["eq", "¥100", "$100", false],
   ["is_empty", [{ type: "text", text: "[]" }], "", true],
   ["gt", "2026-05-04", "2026-04-30", true],
+  ["lt", "2026/9/30", "2026-10-01", true],
+  ["eq", "2026年5月4日", "2026-05-04", true],
+  ["eq", "2026-1-0012", "2026-01-0012", false],
 ])("%s %s %s: %s", (operator, left, right, holds) => {
   expect(compare(operator, left, right)).toBe(holds);
 });
