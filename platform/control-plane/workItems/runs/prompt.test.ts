@@ -116,9 +116,21 @@ test("an agent knows of all subtasks and what they have brought", async () => {
     const blocks = [{ kind: "PARAGRAPH" as const, text: `${"Well. ".repeat(60)}End of ${week}.` }];
     addComment(plane, visit, { author: { type: "AGENT", id: newId() }, blocks, mentions: [] }, []);
   }
+  const shared = records.create(caller, { title: "A squad's", parentId: item.id });
+  const writer = { type: "AGENT", id: newId() } as const;
+  const analyst = { ...writer, id: newId() };
+  const say = (author: typeof writer, text?: string) => {
+    const blocks = text === undefined ? [] : [{ kind: "PARAGRAPH" as const, text }];
+    addComment(plane, shared, { author, blocks, mentions: [], isDelivery: text === undefined }, []);
+  };
+  say(writer, "A draft");
+  say(writer, "The text");
+  say(analyst, "The figures");
+  say(analyst);
   const { prompt } = workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId });
   expect(prompt.match(/Week \d+/g)).toHaveLength(25);
   expect(prompt.match(/End of \d+/g)).toHaveLength(25);
+  expect(prompt.match(/A draft|The text|The figures/g)).toEqual(["The text", "The figures"]);
 });
 
 test("an agent goes on with what an orchestration has brought, there or in a subtask", async () => {

@@ -37,14 +37,23 @@ function flowResultsOf(plane: ControlPlane, item: WorkItem, sourceId = item.id) 
   }));
 }
 
-/** The latest that an agent has said there, or an orchestration whose agents only deliver files. */
+/** What each agent has said there last, as those of a squad have done a part each, and what an orchestration has brought. */
 function resultOf(plane: ControlPlane, item: WorkItem): string {
-  const row = plane.sql.get`SELECT record FROM work_comments
-    WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' AND record -> '$.author' ->> 'type' <> 'MEMBER'
-    ORDER BY position DESC LIMIT 1`;
-  const said = row ? commentPlainText(parseRecord<StoredComment>(row).blocks) : "";
+  // What was only delivered says nothing, and takes the place of no answer.
+  const said = plane.sql.all`SELECT record FROM work_comments WHERE position IN (
+      SELECT max(position) FROM work_comments
+      WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' AND record ->> 'isDelivery' IS NOT 1
+        AND record -> '$.author' ->> 'type' <> 'MEMBER'
+      GROUP BY author_id)
+    ORDER BY position`.map((row) => {
+    const { author, blocks } = parseRecord<StoredComment>(row);
+    return { from: author.name ?? "agent", text: commentPlainText(blocks) };
+  });
   const isOfFlow = item.assignees.some(({ type }) => type === "ORCHESTRATION");
-  return said || !isOfFlow ? said : (flowResultsOf(plane, item).at(-1)?.text ?? "");
+  const results = [...said, ...(isOfFlow ? flowResultsOf(plane, item).slice(-1) : [])];
+  return results.length > 1
+    ? results.map(({ from, text }) => `${from}: ${text}`).join("\n\n")
+    : (results[0]?.text ?? "");
 }
 
 const section = (heading: string, lines: readonly string[]) =>
