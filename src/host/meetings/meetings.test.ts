@@ -86,6 +86,11 @@ test("a recording arrives whole, plays from anywhere, and is its owner's alone",
   const part = await soundOf(desktop, session.id, "bytes=101-70000");
   expect([part.status, part.headers.get("Content-Range")]).toEqual([206, `bytes 101-70000/${sound.length}`]);
   expect(Buffer.from(await part.arrayBuffer()).equals(sound.subarray(101, 70_001))).toBe(true);
+  const save = vi.fn(async () => true);
+  const { workspaceId, actorId } = scope;
+  const { service } = desktopOf(scope, { save });
+  await service.downloadAudio(workspaceId, actorId, session.id, "Budget 3/5: plan");
+  expect(save).toHaveBeenCalledWith("Budget 3_5_ plan.wav", expect.any(Response));
 
   const other = desktopOf({ ...scope, ...addMember("ADMIN") });
   await expect(other.ask<"read">({ action: "read", id: session.id })).rejects.toThrow("MEETING_NOT_FOUND");

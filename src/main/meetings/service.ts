@@ -119,7 +119,7 @@ export class DesktopMeetingsService implements GroupService<typeof meetingsReque
     const sound = await this.audio(new Request(`cvn-file://meeting-audio/${path}`));
     if (sound.status !== 200 || !sound.body) throw new Error("MEETING_AUDIO_UNAVAILABLE");
     try {
-      return await save(`${sanitizeAttachmentName(filename).replace(/\.wav$/i, "")}.wav`, sound);
+      return await save(`${titleAsFileName(filename).replace(/\.wav$/i, "")}.wav`, sound);
     } finally {
       if (!sound.bodyUsed) await sound.body.cancel().catch(() => undefined);
     }
@@ -137,8 +137,7 @@ export class DesktopMeetingsService implements GroupService<typeof meetingsReque
     const files = valueAt(answer, "files") as MeetingArtifact["files"] | undefined;
     if (!Array.isArray(files) || files.length === 0) throw new Error("MEETING_RESPONSE_INVALID");
     for (const file of files as MeetingArtifact["files"]) {
-      const name = sanitizeAttachmentName(file.name.replace(/[\\/:*?"<>|]/g, "_"));
-      if (!(await save(name, new Response(meetingExportBlob(file))))) return false;
+      if (!(await save(titleAsFileName(file.name), new Response(meetingExportBlob(file))))) return false;
     }
     return true;
   }
@@ -160,6 +159,9 @@ export class DesktopMeetingsService implements GroupService<typeof meetingsReque
     return preview;
   }
 }
+
+/** What stands before a slash belongs to a title, and is no folder. */
+const titleAsFileName = (title: string) => sanitizeAttachmentName(title.replace(/[\\/]/g, "_"));
 
 /** Passes each piece on only while the access holds. */
 const guarded = (verify: () => Promise<void>) =>
