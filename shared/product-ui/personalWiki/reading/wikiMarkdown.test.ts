@@ -19,6 +19,7 @@ test.each([
   ["`[[code]]` [[Ünï]]", "`[[code]]` [Ünï](wiki-link:%C3%9Cn%C3%AF)"],
   ["[[1]](a.md)", "[[1]](a.md)"],
   ["- ```sh\n  [[ -f a ]]\n  ```\n[[b]]", "- ```sh\n  [[ -f a ]]\n  ```\n[b](wiki-link:b)"],
+  ["```npm start```\n[[b]]", "```npm start```\n[b](wiki-link:b)"],
   ["[[Setup|run `npm start`]] `[[code]]`", "[run `npm start`](wiki-link:Setup) `[[code]]`"],
 ])("links: %s", (text, expected) => expect(readableWikiMarkdown(text)).toBe(expected));
 

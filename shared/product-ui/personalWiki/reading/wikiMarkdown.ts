@@ -3,7 +3,7 @@ import { markdownInlineLinkEnds } from "../../components/text/inlineLinks.ts";
 import type { MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 
 /** Also within lists and quotes, and to the end where it is never closed. */
-const FENCED = String.raw`^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(?<fence>\x60{3,}|~{3,})[^\n]*\n(?:(?![ \t>]*\k<fence>)[^\n]*\n)*[^\n]*`;
+const FENCED = String.raw`^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(?<fence>\x60{3,}(?![^\n]*\x60)|~{3,})[^\n]*\n(?:(?![ \t>]*\k<fence>)[^\n]*\n)*[^\n]*`;
 /** Code within a wiki link belongs to its label. */
 const CODE = new RegExp(
   String.raw`\[\[[^[\]\n]+\]\]|(${FENCED}|\x60\x60[^\n]*?\x60\x60|\x60[^\x60\n]+\x60)`,
