@@ -10,6 +10,7 @@ test.each([
   ["<ol type=i><li>a<li>b</ol>", "i. a\nii. b"],
   ["<ul><li><h3>A</h3>text</ul>", "### A\n\ntext"],
   ["<table><tr><th>Name<th>Age</tr> <tr><td><p>Ann</p><td></table>", "Name | Age\nAnn |"],
+  ["<table><tr><td colspan=12>Mail<tr><td colspan=6>From<td colspan=6>Ann</table>", "Mail\nFrom | Ann"],
   [
     '<table><tr><th rowspan=2>Area<th colspan="2">Sales<th rowspan=2>Sum<tr><th>Q1<th>Q2<tr><td>North<td>1<td>2<td>3</table>',
     "Area | Sales |  | Sum\n | Q1 | Q2\nNorth | 1 | 2 | 3",

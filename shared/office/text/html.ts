@@ -50,27 +50,50 @@ const raised: FormatCallback = ({ children }, walk, builder) => {
 /** More would be no table for people. */
 const MAX_SPANNED_COLUMNS = 200;
 
-/** Gives each cell of a row its column: one that reaches over several columns or rows moves those beside it. */
-function columnFinder(): (row: Node) => (cell: Node) => number {
-  /** By a table's part and column: how many more rows a cell from above reaches into. */
-  const reaches = new WeakMap<Node, number[]>();
+const isCell = ({ type, name = "", data, children }: Node): boolean =>
+  /^t[dh]$/.test(name) || (type === "tag" ? children.length > 0 : type === "text" && data?.trim() !== "");
+
+/** Where the cells of a table begin: one that reaches over several columns or rows moves those beside it. */
+function placeCells(table: Node): Map<Node, number> {
+  const places = new Map<Node, number>();
   const spanOf = ({ attribs }: Node, name: "colspan" | "rowspan") =>
     Number.parseInt(attribs?.[name], 10) || 1;
+  const sections = table.children.filter(({ name }) => /^t(?:head|body|foot)$/.test(name ?? ""));
+  for (const part of [table, ...sections]) {
+    /** By column: how many more rows a cell from above reaches into. */
+    let above: number[] = [];
+    for (const row of part.children.filter(({ name }) => name === "tr")) {
+      const below = above.map((rows) => Math.max(0, rows - 1));
+      let next = 0;
+      for (const cell of row.children.filter(isCell)) {
+        while (above[next]) next += 1;
+        places.set(cell, next);
+        const end = Math.min(next + spanOf(cell, "colspan"), MAX_SPANNED_COLUMNS);
+        const rows = spanOf(cell, "rowspan") - 1;
+        if (rows > 0) for (let at = next; at < end; at += 1) below[at] = rows;
+        next = Math.max(next + 1, end);
+      }
+      above = below;
+    }
+  }
+  return places;
+}
+
+/** Gives each cell its column. Those in which no cell begins are none: pages are laid out in grids of twelve. */
+function columnFinder(): (row: Node) => (cell: Node) => number | undefined {
+  const tables = new WeakMap<Node, ReadonlyMap<Node, number>>();
   return (row) => {
     const part = row.parent ?? row;
-    const above = reaches.get(part) ?? [];
-    const below = above.map((rows) => Math.max(0, rows - 1));
-    reaches.set(part, below);
-    let next = 0;
-    return (cell) => {
-      while (above[next]) next += 1;
-      const column = next;
-      const end = Math.min(column + spanOf(cell, "colspan"), MAX_SPANNED_COLUMNS);
-      next = Math.max(column + 1, end);
-      const rows = spanOf(cell, "rowspan") - 1;
-      if (rows > 0) for (let at = column; at < end; at += 1) below[at] = rows;
-      return column;
-    };
+    const table = /^t(?:head|body|foot)$/.test(part.name ?? "") ? (part.parent ?? part) : part;
+    let columns = tables.get(table);
+    if (!columns) {
+      const places = placeCells(table);
+      const starts = [...new Set(places.values())].toSorted((one, other) => one - other);
+      const numbers = new Map(starts.map((start, index) => [start, index]));
+      columns = new Map(Array.from(places, ([cell, place]) => [cell, numbers.get(place) ?? 0]));
+      tables.set(table, columns);
+    }
+    return (cell) => columns.get(cell);
   };
 }
 
@@ -88,7 +111,8 @@ const rowFormat = (): FormatCallback => {
       walk([child], builder);
       builder.closeBlock({
         blockTransform(text) {
-          if (text.trim() || /^t[dh]$/.test(child.name ?? "")) cells[columnOf(child)] = text.trim();
+          if (text.trim() || /^t[dh]$/.test(child.name ?? ""))
+            cells[columnOf(child) ?? cells.length] = text.trim();
           return "";
         },
       });
