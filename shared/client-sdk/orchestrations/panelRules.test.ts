@@ -27,7 +27,7 @@ import {
 } from "./samples/samples.ts";
 import { parseArgumentFieldText, parseValueInputText } from "./typedValues.ts";
 import { canonicalVariableReference, localizeVariableLabel, splitVariableLabel } from "./variables/labels.ts";
-import { promptVariableOptions } from "./variables/options.ts";
+import { describeVariable, promptVariableOptions } from "./variables/options.ts";
 import { sqlCompletionContext } from "./variables/sqlCompletion.ts";
 
 const t = createTranslator("en-US");
@@ -114,7 +114,9 @@ test("a field offers what earlier steps give, once each", () => {
   const [form, prompt, later] = [id, id.replace("3", "4"), id.replace("3", "5")];
   const graph = {
     nodes: [
-      node(form, "native.user-input", { fields: [{ name: "供应商", type: "string" }] }),
+      node(form, "native.user-input", {
+        fields: ["供应商", "金额（元）", "Due date", "Due_date"].map((name) => ({ name, type: "string" })),
+      }),
       node(prompt, "native.llm"),
       node(later, "native.llm"),
     ],
@@ -123,8 +125,11 @@ test("a field offers what earlier steps give, once each", () => {
       { sourceNodeId: prompt, sourcePort: "text", targetNodeId: later, targetPort: "in" },
     ],
   };
-  const values = promptVariableOptions(graph, graph.nodes[1] as never, t).map(({ value }) => value);
-  expect(values).toEqual(["out", "fields", "fields.供应商", "files"].map((path) => `{{${form}.${path}}}`));
+  const options = promptVariableOptions(graph, graph.nodes[1] as never, t);
+  const paths = ["out", "fields", "fields.供应商", "fields.金额_元_", "fields.Due_date", "files"];
+  expect(options.map(({ value }) => value)).toEqual(paths.map((path) => `{{${form}.${path}}}`));
+  expect(options[3]?.chipLabel).toBe("金额（元）");
+  expect(describeVariable(`${form}.fields.金额_元_`, graph.nodes, t)?.label).toBe("金额（元）");
 
   const query = { ...graph, nodes: [node(form, "native.sql-database"), ...graph.nodes.slice(1)] };
   const columns = (outputs?: object) =>

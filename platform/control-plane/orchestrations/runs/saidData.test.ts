@@ -9,6 +9,8 @@ test.each([
   [{ text: '{"approved":true}', files: [] }, "approved", true],
   ["Amount: 7", "amount", undefined],
   [{ amount: null }, "amount", null],
+  [{ "Order number": 7, order_number: 8 }, "Order_number", 7],
+  ['{"金额（元）":{"a b":1}}', "金额_元_.a_b", 1],
 ])("of %j, %s is %j", (value, path, found) => {
   expect(readSaidPath(value, path.split("."))).toEqual(found);
 });

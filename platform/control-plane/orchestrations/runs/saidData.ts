@@ -1,6 +1,7 @@
+import { findReferredName } from "@corvane/client-sdk/orchestrations/fieldNames.ts";
 import { answerText, toolText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
-import { isString, parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 
 /** Texts in JSON may hold code, too, but none that ends at the beginning of a line. */
 const CODE = [/```(?:json)?(.*?)```/gs, /^[^\S\n]*```(?:json)?(.*?)^[^\S\n]*```/gms];
@@ -30,11 +31,17 @@ export function saidData(value: unknown): unknown {
   return data === undefined && FORM.test(text) ? Object.fromEntries(new URLSearchParams(text)) : data;
 }
 
+function readField(value: unknown, segment: string): unknown {
+  const own = readOwnPath(value, [segment]);
+  const name = own === undefined && isRecord(value) && findReferredName(Object.keys(value), segment);
+  return isString(name) ? readOwnPath(value, [name]) : own;
+}
+
 /** Like `readOwnPath`, but goes on within such data: a field of it would read as empty otherwise. */
 export function readSaidPath(value: unknown, path: readonly string[]): unknown {
   const [segment, ...rest] = path;
   if (segment === undefined) return value;
-  const own = readOwnPath(value, [segment]);
+  const own = readField(value, segment);
   const found = own === undefined ? undefined : readSaidPath(own, rest);
   if (found !== undefined) return found;
   const said = saidData(value);

@@ -4,8 +4,9 @@ import { graphOutputSchema, outputName } from "../flow/schemas.ts";
 import { LOOP_VARIABLES } from "../flow/loops.ts";
 import type { GraphNode, OrchestrationGraph } from "../graph.ts";
 import { graphStructure } from "../graphStructure.ts";
+import { findReferredName, referableNames } from "../fieldNames.ts";
 import { nodeName } from "../nodeNames.ts";
-import { nodePorts } from "../ports.ts";
+import { declaredOutputSchema, nodePorts } from "../ports.ts";
 import type { OrchestrationValueSchema, ValueType } from "../valueSchemas.ts";
 import { canonicalVariableReference, localizeVariableLabel, type VariableLabels } from "./labels.ts";
 
@@ -31,26 +32,29 @@ const MAX_FIELDS_PER_NODE = 100;
 
 interface OutputField {
   readonly path: readonly string[];
+  /** As whoever named the field has written it. */
+  readonly name: string;
   readonly type: ValueType;
   /** Somebody named the field themselves. */
   readonly isNamed: boolean;
 }
 
-const SPELLABLE = /^[\p{L}\p{N}_-]+$/u;
-
 function fieldsBelow(
   path: readonly string[],
+  name: string,
   schema: OrchestrationValueSchema,
   isNamed: boolean,
 ): OutputField[] {
   const { type = "any", properties } = schema;
   const inner =
     path.length < MAX_PATH_LENGTH && properties && type === "object"
-      ? Object.entries(properties).filter(([name]) => SPELLABLE.test(name))
+      ? referableNames(Object.keys(properties))
       : [];
   return [
-    { path, type, isNamed },
-    ...inner.flatMap(([name, property]) => fieldsBelow([...path, name], property, true)),
+    { path, name, type, isNamed },
+    ...inner.flatMap(({ name: field, segment }) =>
+      fieldsBelow([...path, segment], field, properties?.[field] ?? {}, true),
+    ),
   ];
 }
 
@@ -59,7 +63,7 @@ export const nodeOutputFields = (node: GraphNode, graph: OrchestrationGraph): Ou
   nodePorts(node)
     // A hidden "out" only repeats another output, for edges that name no port.
     .outputs.filter(({ name, types, hidden }) => !types.includes("Tool") && !(hidden && name === "out"))
-    .flatMap(({ name }) => fieldsBelow([name], graphOutputSchema(node, name, graph), false))
+    .flatMap(({ name }) => fieldsBelow([name], name, graphOutputSchema(node, name, graph), false))
     .slice(0, MAX_FIELDS_PER_NODE);
 
 const typeName = (type: ValueType, t: Translate) => t(`orchestration.schemaEditor.type.${type}`);
@@ -71,10 +75,9 @@ export function nodeVariableOptions(
   t: Translate,
 ): VariableOption[] {
   const name = nodeName(node, graph.nodes, t);
-  return nodeOutputFields(node, graph).map(({ path, type, isNamed }) => {
+  return nodeOutputFields(node, graph).map(({ path, name: field, type, isNamed }) => {
     const reference = `${node.id}.${path.join(".")}`;
-    const last = path.at(-1) ?? "";
-    const label = isNamed ? last : outputName(last, t);
+    const label = isNamed ? field : outputName(field, t);
     return {
       value: `{{${reference}}}`,
       group: name,
@@ -119,9 +122,9 @@ function loopOptions(loop: GraphNode, nodes: readonly GraphNode[], t: Translate)
         t,
       ),
     ),
-    ...Object.keys(isRecord(state) ? state : {})
-      .filter((name) => SPELLABLE.test(name))
-      .map((name) => plainOption(`loop.state.${name}`, group, name, "any", t)),
+    ...referableNames(Object.keys(isRecord(state) ? state : {})).map(({ name, segment }) =>
+      plainOption(`loop.state.${segment}`, group, name, "any", t),
+    ),
   ];
 }
 
@@ -133,7 +136,11 @@ export function sqlOutputFields({ componentKey }: Pick<GraphNode, "componentKey"
     Array.isArray(value) ? (value as readonly unknown[]).find(isRecord) : undefined;
   const out = isRecord(sample["out"]) ? sample["out"]["rows"] : undefined;
   const columns = listed.length > 0 ? listed : Object.keys(rowsIn(sample["result"]) ?? rowsIn(out) ?? {});
-  return columns.map((column) => ({ name: `result[].${column}`, label: column, types: ["Data"] }));
+  return referableNames(columns).map(({ name, segment }) => ({
+    name: `result[].${segment}`,
+    label: name,
+    types: ["Data"],
+  }));
 }
 
 function columnOptions(
@@ -144,7 +151,6 @@ function columnOptions(
 ): VariableOption[] {
   const group = nodeName(source, nodes, t);
   return sqlOutputFields(source, sample)
-    .filter(({ label }) => SPELLABLE.test(label))
     .slice(0, MAX_FIELDS_PER_NODE)
     .map(({ name, label }) => ({
       ...plainOption(`${source.id}.${name}`, group, `${outputName("result", t)} › ${label}`, "array", t),
@@ -229,13 +235,16 @@ export function describeVariable(
   if (first !== "upstream" || !id) return undefined;
   const source = nodes.find((node) => node.id.toLowerCase() === id);
   const group = source ? nodeName(source, nodes, t) : t("orchestration.variables.missingNode");
+  const [port = "", field, ...deeper] = path;
+  const fields = source && field && deeper.length === 0 ? declaredOutputSchema(source, port).properties : {};
   const last = path.at(-1) ?? "";
+  const fieldName = findReferredName(Object.keys(fields ?? {}), last) ?? last;
   // A step's main result is best known by the step's own name.
   const isMain = path.length === 1 && (last === "out" || last === "text");
   return {
     group,
     chipPrefix: isMain ? "" : group,
-    label: isMain ? group : path.length > 1 ? last : outputName(last, t),
+    label: isMain ? group : path.length > 1 ? fieldName : outputName(last, t),
     componentKey: source?.componentKey,
     ...(!source && { isBroken: true }),
   };
