@@ -278,6 +278,12 @@ test("a step that begins the flow lists what later steps can take from it", asyn
   expect(outputs.getByText(/› amount$/).parentElement?.textContent).toMatch(/Number$/);
 });
 
+test("a form with fields of its own no longer demands the text without a name", async () => {
+  const { config } = await open([node(1, "native.user-input")]);
+  await user.click(screen.getAllByRole("button", { name: "Add" })[0] as HTMLElement);
+  expect(config()).toMatchObject({ fields: [{ name: "" }], inputRequired: false });
+});
+
 test("what a new step lacks is a hint until the user is sent to fill it in", async () => {
   const nodes = [node(1, "native.ai-worker")];
   await open(nodes);

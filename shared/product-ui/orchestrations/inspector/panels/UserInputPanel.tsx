@@ -90,7 +90,7 @@ function DefaultValue({
 
 function FormFields() {
   const t = useTranslate();
-  const { values, set, disabled } = useInspector();
+  const { values, set, patch, disabled } = useInspector();
   const { optionLabel } = useSettingLabels();
   const given = values["fields"];
   const fields = recordsIn(given);
@@ -164,7 +164,13 @@ function FormFields() {
           })}
           <div>
             <AddRowButton
-              onClick={() => set("fields", [...fields, { name: "", type: "string", required: false }])}
+              onClick={() =>
+                patch({
+                  fields: [...fields, { name: "", type: "string", required: false }],
+                  // Whoever has fields of their own need not fill in the text without a name, too.
+                  ...(fields.length === 0 && { inputRequired: false }),
+                })
+              }
             />
           </div>
         </div>
