@@ -38,11 +38,20 @@ function onlyList(data: unknown): unknown {
   return Array.isArray(only) && others.length === 0 ? only : undefined;
 }
 
+/** Others add its length or a status: `{"code":0,"data":{"total":2,"rows":[…]}}`. */
+function listWithin(data: unknown): unknown {
+  const parts = isRecord(data) ? Object.values(data) : [];
+  const lists = parts.filter(Array.isArray);
+  const records = lists.length === 0 ? parts.filter(isRecord) : [];
+  return lists.length === 1 ? lists[0] : records.length === 1 ? listWithin(records[0]) : undefined;
+}
+
 function listOf({ config, settings, read }: NodeContext): unknown {
   const [given, setting] = [config["collection"], settings["collection"]];
   const isReference = isString(given) && isString(setting) && setting.includes("{{");
   const value = isReference ? evaluate(withoutBraces(setting), read) : given;
-  return onlyList(saidData(value)) ?? onlyList(value) ?? value;
+  const list = onlyList(saidData(value)) ?? onlyList(value);
+  return list ?? listWithin(saidData(value) ?? value);
 }
 
 const keyOf = ({ nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) => `${nodeId}:${attempt}`;

@@ -192,6 +192,7 @@ test("a loop gives each turn's result, with its own state", async () => {
 test.each([
   ["a model's answer", "Here they are:\n```json\n[1, 2]\n```"],
   ["a tool's", [{ type: "text", text: "[1,2]" }]],
+  ["within a service's answer", { code: 0, data: { total: 2, rows: [1, 2] } }],
   ["several texts of a tool", ["1", "2"].map((text) => ({ type: "text", text: `No. ${text}` }))],
 ])("a loop has a turn for each element of a list that is %s", async (_whose, data) => {
   const { run } = await setUp();
