@@ -24,7 +24,7 @@ import {
   orchestrationStopObservers,
   unattendedStarts,
 } from "../orchestrations/services.ts";
-import { saidData } from "../orchestrations/runs/saidData.ts";
+import { saidData } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";

@@ -26,6 +26,7 @@ import {
   webhookCurlSample,
 } from "./samples/samples.ts";
 import { parseArgumentFieldText, parseValueInputText } from "./typedValues.ts";
+import { inferSchemaFromSample } from "./valueSchemas.ts";
 import { canonicalVariableReference, localizeVariableLabel, splitVariableLabel } from "./variables/labels.ts";
 import { describeVariable, promptVariableOptions } from "./variables/options.ts";
 import { sqlCompletionContext } from "./variables/sqlCompletion.ts";
@@ -141,6 +142,27 @@ test("a field offers what earlier steps give, once each", () => {
     `{{${form}.result[].id}}`,
     `{{${form}.result[].姓名}}`,
   ]);
+});
+
+test("in a loop, the fields of the current item are offered, as declared or as a run has given them", () => {
+  const [source, loop, step] = [id, id.replace("3", "4"), id.replace("3", "5")];
+  const offered = (config: Record<string, unknown>, outputs?: object) => {
+    const nodes = [
+      { id: source, componentKey: "native.http-request", config },
+      { id: loop, componentKey: "native.loop", config: { collection: `{{${source}.out}}` } },
+      { id: step, componentKey: "native.llm", config: {}, groupId: loop },
+    ];
+    const edges = [{ sourceNodeId: source, sourcePort: "out", targetNodeId: loop, targetPort: "in" }];
+    const samples = new Map([[source, { outputs }]]);
+    return promptVariableOptions({ nodes, edges }, nodes[2] as never, t, samples).map(({ value }) => value);
+  };
+  const answer = { total: 1, people: [{ name: "Mia", "E-mail address": "m@x.org" }] };
+  const fields = ["{{loop.item.name}}", "{{loop.item.E-mail_address}}"];
+  expect(offered({ outputSchema: inferSchemaFromSample(answer) })).toEqual(expect.arrayContaining(fields));
+  expect(offered({}, { out: answer })).toEqual(
+    expect.arrayContaining([...fields, `{{${source}.out.total}}`]),
+  );
+  expect(offered({})).not.toContain(fields[0]);
 });
 
 test.each([

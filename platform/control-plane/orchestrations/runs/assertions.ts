@@ -5,7 +5,7 @@ import { recordTable } from "../../storage/records.ts";
 import { requireEditor, requirePresent } from "../access.ts";
 import { compare } from "./components/flow.ts";
 import { createPresenter } from "./presentation.ts";
-import { readSaidPath } from "./saidData.ts";
+import { readSaidPath } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { loadNodes, runGraph, type StoredRun } from "./store.ts";
 
 interface TestCase {

@@ -20,7 +20,7 @@ import { orchestrationVariables } from "../services.ts";
 import { NodeFailure, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
 import { missingBefore } from "./omissions.ts";
 import type { RunPlan } from "./plan.ts";
-import { readSaidPath } from "./saidData.ts";
+import { readSaidPath } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import type { FrameKey, NodeState, RunContent, StoredRun } from "./store.ts";
 import { referencedSecret, resolveValue } from "./values.ts";
 

@@ -5,7 +5,7 @@ import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/cli
 import { NodeFailure, type NodeContext } from "./component.ts";
 import { referenceReader, type Frame } from "./context.ts";
 import type { LiveRun } from "./liveRun.ts";
-import { saidData } from "./saidData.ts";
+import { listIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { saveTurn, type NodeState, type TurnState } from "./store.ts";
 import { evaluate, resolveValue } from "./values.ts";
 
@@ -32,26 +32,11 @@ interface Progress {
 
 const withoutBraces = (text: string) => text.replace(/^\s*\{\{([^{}]*)\}\}\s*$/, "$1");
 
-/** Many programs answer a list as the only field of an object. */
-function onlyList(data: unknown): unknown {
-  const [only, ...others] = isRecord(data) ? Object.values(data) : [data];
-  return Array.isArray(only) && others.length === 0 ? only : undefined;
-}
-
-/** Others add its length or a status: `{"code":0,"data":{"total":2,"rows":[…]}}`. */
-function listWithin(data: unknown): unknown {
-  const parts = isRecord(data) ? Object.values(data) : [];
-  const lists = parts.filter(Array.isArray);
-  const records = lists.length === 0 ? parts.filter(isRecord) : [];
-  return lists.length === 1 ? lists[0] : records.length === 1 ? listWithin(records[0]) : undefined;
-}
-
 function listOf({ config, settings, read }: NodeContext): unknown {
   const [given, setting] = [config["collection"], settings["collection"]];
   const isReference = isString(given) && isString(setting) && setting.includes("{{");
   const value = isReference ? evaluate(withoutBraces(setting), read) : given;
-  const list = onlyList(saidData(value)) ?? onlyList(value);
-  return list ?? listWithin(saidData(value) ?? value);
+  return listIn(value);
 }
 
 const keyOf = ({ nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) => `${nodeId}:${attempt}`;

@@ -9,7 +9,7 @@ import { edgeOutcome, nodePorts, type NodePorts } from "@corvane/client-sdk/orch
 import { isFilledText, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { answerText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import type { Arrival } from "./component.ts";
-import { readSaidPath } from "./saidData.ts";
+import { readSaidPath } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import type { NodeState } from "./store.ts";
 
 /** What a run reads of its graph again and again. */

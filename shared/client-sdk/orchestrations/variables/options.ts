@@ -1,5 +1,5 @@
 import type { Translate } from "@corvane/localization/translator.ts";
-import { isFilledText, isOneOf, isRecord, isString } from "../../validation/values.ts";
+import { isFilledText, isOneOf, isRecord, isString, valueAt } from "../../validation/values.ts";
 import { graphOutputSchema, outputName } from "../flow/schemas.ts";
 import { LOOP_VARIABLES } from "../flow/loops.ts";
 import type { GraphNode, OrchestrationGraph } from "../graph.ts";
@@ -7,7 +7,10 @@ import { graphStructure } from "../graphStructure.ts";
 import { findReferredName, referableNames } from "../fieldNames.ts";
 import { nodeName } from "../nodeNames.ts";
 import { declaredOutputSchema, nodePorts } from "../ports.ts";
-import type { OrchestrationValueSchema, ValueType } from "../valueSchemas.ts";
+import { parseUpstreamReferenceTemplate } from "../references.ts";
+import { listIn, readSaidPath, saidData } from "../saidData.ts";
+import { sampleValueFromJsonSchema } from "../samples/samples.ts";
+import { inferSchemaFromSample, type OrchestrationValueSchema, type ValueType } from "../valueSchemas.ts";
 import { canonicalVariableReference, localizeVariableLabel, type VariableLabels } from "./labels.ts";
 
 /** A value that a field can refer to. */
@@ -58,12 +61,27 @@ function fieldsBelow(
   ];
 }
 
+/** What nodes gave in a run. */
+type Samples = ReadonlyMap<string, { readonly outputs: unknown }>;
+
+const shapeOf = (value: unknown) => inferSchemaFromSample(saidData(value) ?? value);
+
+/** What was declared, or else the shape of what a run has given. */
+function knownSchema(declared: OrchestrationValueSchema, seen: unknown): OrchestrationValueSchema {
+  const { type = "any", properties } = declared;
+  const isOpen = type === "any" || (type === "object" && !properties);
+  return isOpen && seen !== undefined && seen !== null ? shapeOf(seen) : declared;
+}
+
 /** What other nodes can refer to, in the order of its outputs. */
-export const nodeOutputFields = (node: GraphNode, graph: OrchestrationGraph): OutputField[] =>
+const nodeOutputFields = (node: GraphNode, graph: OrchestrationGraph, outputs?: unknown): OutputField[] =>
   nodePorts(node)
     // A hidden "out" only repeats another output, for edges that name no port.
     .outputs.filter(({ name, types, hidden }) => !types.includes("Tool") && !(hidden && name === "out"))
-    .flatMap(({ name }) => fieldsBelow([name], name, graphOutputSchema(node, name, graph), false))
+    .flatMap(({ name }) => {
+      const schema = knownSchema(graphOutputSchema(node, name, graph), valueAt(outputs, name));
+      return fieldsBelow([name], name, schema, false);
+    })
     .slice(0, MAX_FIELDS_PER_NODE);
 
 const typeName = (type: ValueType, t: Translate) => t(`orchestration.schemaEditor.type.${type}`);
@@ -73,9 +91,10 @@ export function nodeVariableOptions(
   node: GraphNode,
   graph: OrchestrationGraph,
   t: Translate,
+  outputs?: unknown,
 ): VariableOption[] {
   const name = nodeName(node, graph.nodes, t);
-  return nodeOutputFields(node, graph).map(({ path, name: field, type, isNamed }) => {
+  return nodeOutputFields(node, graph, outputs).map(({ path, name: field, type, isNamed }) => {
     const reference = `${node.id}.${path.join(".")}`;
     const label = isNamed ? field : outputName(field, t);
     return {
@@ -110,18 +129,39 @@ const plainOption = (
   rawType,
 });
 
+/** The fields of the elements that a loop goes through. */
+function itemFields(loop: GraphNode, graph: OrchestrationGraph, samples?: Samples): OutputField[] {
+  const reference = parseUpstreamReferenceTemplate(loop.config["collection"]);
+  const source = graph.nodes.find(({ id }) => id === reference?.sourceNodeId);
+  if (!reference || !source) return [];
+  const [port = "", ...path] = reference.path;
+  const seen = readSaidPath(samples?.get(source.id)?.outputs, reference.path);
+  const list = listIn(
+    seen ?? readSaidPath(sampleValueFromJsonSchema(graphOutputSchema(source, port, graph)), path),
+  );
+  const [item] = Array.isArray(list) ? (list as readonly unknown[]) : [];
+  return fieldsBelow(["item"], "", shapeOf(item), true).slice(1, MAX_FIELDS_PER_NODE);
+}
+
 /** Variables of the loop whose iteration a node belongs to, or of the loop itself. */
-function loopOptions(loop: GraphNode, nodes: readonly GraphNode[], t: Translate): VariableOption[] {
-  const group = nodeName(loop, nodes, t);
+function loopOptions(
+  loop: GraphNode,
+  graph: OrchestrationGraph,
+  t: Translate,
+  samples?: Samples,
+): VariableOption[] {
+  const group = nodeName(loop, graph.nodes, t);
   const state = loop.config["initial_state"];
+  const fields = itemFields(loop, graph, samples).map(({ path, name, type }) => ({
+    ...plainOption(`loop.${path.join(".")}`, group, name, type, t),
+    label: [t("orchestration.loop.variable.item"), ...path.slice(1, -1), name].join(" › "),
+  }));
   return [
-    ...LOOP_VARIABLES.map((name) =>
-      localizeVariableLabel(
-        `loop.${name}`,
-        plainOption(`loop.${name}`, group, name, name === "index" ? "number" : "any", t),
-        t,
-      ),
-    ),
+    ...LOOP_VARIABLES.flatMap((name) => {
+      const type = name === "index" ? "number" : "any";
+      const option = plainOption(`loop.${name}`, group, name, type, t);
+      return [localizeVariableLabel(`loop.${name}`, option, t), ...(name === "item" ? fields : [])];
+    }),
     ...referableNames(Object.keys(isRecord(state) ? state : {})).map(({ name, segment }) =>
       plainOption(`loop.state.${segment}`, group, name, "any", t),
     ),
@@ -168,19 +208,19 @@ export function promptVariableOptions(
   graph: OrchestrationGraph,
   node: GraphNode,
   t: Translate,
-  samples?: ReadonlyMap<string, { readonly outputs: unknown }>,
+  samples?: Samples,
 ): VariableOption[] {
   const structure = graphStructure(graph);
   const loop = node.componentKey === "native.loop" ? node : structure.loopsOf(node)[0];
   const upstream = structure.upstreamOf(node);
   const offered = new Map<string, VariableOption>();
   const options = [
-    ...(loop ? loopOptions(loop, graph.nodes, t) : []),
+    ...(loop ? loopOptions(loop, graph, t, samples) : []),
     ...graph.nodes
       .filter(({ id }) => upstream.has(id) && id !== node.id)
       .reverse()
       .flatMap((source) => [
-        ...nodeVariableOptions(source, graph, t),
+        ...nodeVariableOptions(source, graph, t, samples?.get(source.id)?.outputs),
         ...columnOptions(source, samples?.get(source.id)?.outputs, graph, t),
       ]),
   ];

@@ -6,7 +6,7 @@ import { startModel, streamHeaders, type Reply } from "../../../../agent-runtime
 import { connectTestModel } from "../../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../../testing/controlPlane.ts";
 import { createFlows, graphOf, outputsOf, settled } from "../testing/flows.ts";
-import { resultIn } from "../saidData.ts";
+import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { missingFields } from "./models.ts";
 
 const usage = { prompt_tokens: 10, completion_tokens: 6000 };

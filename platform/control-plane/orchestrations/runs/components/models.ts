@@ -13,7 +13,7 @@ import { answerOffering } from "../../../models/answerOffering.ts";
 import { listOfferings, requireUsable, type Offering } from "../../../models/offerings.ts";
 import { THOUGHT_TOKENS } from "../../../models/upstream/chat/chat.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
-import { resultIn } from "../saidData.ts";
+import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 
 export const jsonObject: Schema<ValueRecord> = /* @__PURE__ */ z.lazy(() =>
   z.record(z.string(), z.unknown()),

@@ -26,7 +26,7 @@ import { listSearchServices } from "../../../models/configurations.ts";
 import { workspacePolicy } from "../../governance/policy.ts";
 import { openSecret } from "../../../storage/sealedSecrets.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
-import { readSaidPath } from "../saidData.ts";
+import { readSaidPath } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { splitTemplate } from "../values.ts";
 
 /**

@@ -26,7 +26,7 @@ import {
   type Waiting,
   type WaitingComponent,
 } from "../component.ts";
-import { resultIn } from "../saidData.ts";
+import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import type { NodeState } from "../store.ts";
 import { stepServersOf } from "./connectors.ts";
 import { instructionsOf } from "./instructions.ts";

@@ -1,7 +1,7 @@
-import { findReferredName } from "@corvane/client-sdk/orchestrations/fieldNames.ts";
-import { answerText, toolText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
-import { isRecord, isString, parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
+import { findReferredName } from "./fieldNames.ts";
+import { answerText, toolText } from "./typedValues.ts";
+import { readOwnPath } from "../results/presentation.ts";
+import { isRecord, isString, parseGivenJson } from "../validation/values.ts";
 
 /** Texts in JSON may hold code, too, but none that ends at the beginning of a line. */
 const CODE = [/```(?:json)?(.*?)```/gs, /^[^\S\n]*```(?:json)?(.*?)^[^\S\n]*```/gms];
@@ -46,4 +46,24 @@ export function readSaidPath(value: unknown, path: readonly string[]): unknown {
   if (found !== undefined) return found;
   const said = saidData(value);
   return said === undefined ? undefined : readSaidPath(said, path);
+}
+
+/** Many programs answer a list as the only field of an object. */
+function onlyList(data: unknown): unknown {
+  const [only, ...others] = isRecord(data) ? Object.values(data) : [data];
+  return Array.isArray(only) && others.length === 0 ? only : undefined;
+}
+
+/** Others add its length or a status: `{"code":0,"data":{"total":2,"rows":[…]}}`. */
+function listWithin(data: unknown): unknown {
+  const parts = isRecord(data) ? Object.values(data) : [];
+  const lists = parts.filter(Array.isArray);
+  const records = lists.length === 0 ? parts.filter(isRecord) : [];
+  return lists.length === 1 ? lists[0] : records.length === 1 ? listWithin(records[0]) : undefined;
+}
+
+/** What "for each" goes through. */
+export function listIn(value: unknown): unknown {
+  const list = onlyList(saidData(value)) ?? onlyList(value);
+  return list ?? listWithin(saidData(value) ?? value);
 }
