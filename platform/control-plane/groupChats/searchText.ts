@@ -1,5 +1,6 @@
 import { readableContent, readContent } from "@corvane/client-sdk/messages/content.ts";
 import { groupChatMessageSearchText } from "@corvane/client-sdk/messages/groupMentions.ts";
+import { withoutMarkdown } from "@corvane/client-sdk/text/markdownExcerpt.ts";
 import type { StoredMessage } from "./store.ts";
 
 type SearchedMessage = Pick<
@@ -7,10 +8,17 @@ type SearchedMessage = Pick<
   "senderType" | "senderId" | "senderName" | "content" | "details" | "sequence"
 >;
 
+/** As it was written, and as people read it: a sentence may have a bold word or a link in its middle. */
+function readingsOf({ content, details }: Pick<StoredMessage, "content" | "details">): readonly string[] {
+  const text = readableContent(content, details.mentions ?? [], { task: "" });
+  const plain = withoutMarkdown(text);
+  return text.includes(plain) ? [text] : [text, plain];
+}
+
 /** What people read of a message: its sender's name and its text, with names in place of codes. */
 export function searchTextOf({ senderType, senderId, senderName, ...message }: SearchedMessage): string {
-  const { content, details, sequence } = message;
-  const shown = readableContent(content, details.mentions ?? [], { task: "" });
+  const { sequence } = message;
+  const shown = readingsOf(message).join("\n");
   const sender = senderType === "SYSTEM" ? [] : [{ label: senderName, type: senderType, targetId: senderId }];
   const text = groupChatMessageSearchText({ senderType, senderId, content: shown, sequence }, sender);
   // Nobody sees a message's number, and a short one would be found in every room.
@@ -26,7 +34,8 @@ export function matchingPart(
   query: string,
 ): string {
   const isRecord = readContent(content).kind === "record";
-  const text = readableContent(content, details.mentions ?? [], { task: "" });
+  const readings = readingsOf({ content, details });
+  const text = readings.find((each) => foldedQuery(each).includes(query)) ?? "";
   const match = foldedQuery(text).indexOf(query);
   if (match < 0 || (!isRecord && match < SHOWN_LENGTH)) return content;
   // Each message of a record is a paragraph that begins with its sender's name.
