@@ -191,6 +191,9 @@ export async function searchDocuments(
 export const referenceOf = (documentId: string, revision: number, ordinal: number): string =>
   `${documentId}.${revision}.${ordinal}`;
 
+/** Most words of a letter or a spoken question only lead to what is asked. */
+const ASKED_TERMS = 3;
+
 /** The passages that bear most on a question, from any documents. */
 export async function retrieveEvidence(
   plane: ControlPlane,
@@ -213,6 +216,7 @@ export async function retrieveEvidence(
   const scores = shareScores(
     terms,
     passages.map((passage) => new Set(indexTerms(passageText(passage)))),
+    ASKED_TERMS,
   );
   const ranked = rows
     .map((row, index) => ({ row, passage: passages[index], score: scores[index] ?? 0 }))
@@ -234,7 +238,7 @@ export async function retrieveEvidence(
         headingPath: passage.headingPath,
         content: passage.content,
         startMs: passage.startMs,
-        score,
+        score: Math.min(1, score),
       };
     }),
   };

@@ -4,13 +4,20 @@ export const matchAny = (terms: readonly string[]): string => terms.map((term) =
 
 /**
  * How much of a query each candidate holds, from 0 to 1. A term counts the less the more candidates have it.
+ * With `enough`, that many terms of a long query count as all of it, and more of them give a score above 1.
  */
-export function shareScores(terms: readonly string[], candidates: readonly ReadonlySet<string>[]): number[] {
+export function shareScores(
+  terms: readonly string[],
+  candidates: readonly ReadonlySet<string>[],
+  enough = Infinity,
+): number[] {
   const weighted = terms.map((term) => {
-    const frequency = Math.max(1, candidates.filter((has) => has.has(term)).length);
-    return { term, weight: Math.log(1 + candidates.length / frequency) };
+    const found = candidates.filter((has) => has.has(term)).length;
+    return { term, found, weight: Math.log(1 + candidates.length / Math.max(1, found)) };
   });
   const weightOf = (some: typeof weighted) => some.reduce((sum, { weight }) => sum + weight, 0);
-  const whole = weightOf(weighted);
+  const known = weighted.filter(({ found }) => found > 0);
+  const most = enough === Infinity ? Infinity : (enough * weightOf(known)) / Math.max(1, known.length);
+  const whole = Math.min(weightOf(weighted), most);
   return candidates.map((has) => weightOf(weighted.filter(({ term }) => has.has(term))) / whole);
 }

@@ -105,6 +105,27 @@ test("a library is searched and filled with the rights of whoever starts the run
   );
 });
 
+test("a long letter finds the passage that answers it, and a question about something else finds none", async () => {
+  const { plane, knowledgeBaseId, flows } = await setUp();
+  const search = (query: string) => ["knowledge", { knowledgeBaseId, query }] as const;
+  const steps = {
+    begin: ["start"],
+    letter: search(
+      "Hello, my brother and I arrive on Friday night with two boats. Is the tide high then? Tom",
+    ),
+    other: search("Where do I find a baker?"),
+  } as const;
+  const links = [
+    ["begin", "letter"],
+    ["begin", "other"],
+  ] as const;
+  const { id } = await flows.start(await flows.draw(graphOf(steps, links)));
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  const view = await flows.view(id);
+  expect(outputsOf(view, "letter")?.["out"]).toMatchObject([{ title: "Tides" }]);
+  expect(outputsOf(view, "other")?.["out"]).toEqual([]);
+});
+
 test("a document that nobody can review is kept as a draft, and the run says so", async () => {
   const { plane, client, addMember, knowledgeBaseId, documentId, open } = await setUp();
   const author = addMember("MEMBER");
