@@ -1,8 +1,7 @@
 import type { AgentMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, test } from "vitest";
-import { repliesWithFiles } from "./replies.ts";
-import { messageExecutionReplies } from "./replies.ts";
+import { messageExecutionReplies, phoneReplies, repliesWithFiles } from "./replies.ts";
 
 type Line = readonly [author: string | undefined, text: string];
 
@@ -20,7 +19,6 @@ const said = ([author, text]: Line, index: number): AgentMessageEntry => ({
 
 const both = { targetIds: ["a", "b"], replyActors: { a: "a", b: "b" } };
 const squad = { targetIds: ["s"], replyActors: { s: "s", "*": "s" } };
-const phone = { targetIds: [], replyActors: { "*": "assistant" } };
 
 test.each<[string, Line[], Parameters<typeof messageExecutionReplies>[1], Record<string, string>]>([
   [
@@ -53,18 +51,26 @@ test.each<[string, Line[], Parameters<typeof messageExecutionReplies>[1], Record
     squad,
     { s: "2" },
   ],
-  [
-    "the assistant's, on a phone",
-    [
-      ["m", "1"],
-      [undefined, "All done"],
-    ],
-    phone,
-    { assistant: "All done" },
-  ],
 ])("an answer is %s", (_, lines, targets, expected) => {
   const replies = messageExecutionReplies(lines.map(said), targets);
   expect(Object.fromEntries(replies.map(({ agentId, content }) => [agentId, content]))).toEqual(expected);
+});
+
+test("a phone reads what those have said whom its assistant has asked, but not their teams", () => {
+  const toolCall = { name: "agent_run", title: "Mia", kind: "think", status: "completed" } as const;
+  const ran = (agentId: string) => ({
+    kind: "tool" as const,
+    sequence: 0,
+    at: 1,
+    toolCall: { ...toolCall, id: agentId, input: { agentId } },
+  });
+  const read = (...lines: Line[]) =>
+    phoneReplies([ran("Mia"), ran("leo"), ...lines.map(said)]).map(({ content }) => content);
+  expect(read(["m", "1"], ["mia", "4,200"], ["leo", "17"], [undefined, "Both have answered"])).toEqual([
+    "mia:\n4,200\n\nleo:\n17\n\nBoth have answered",
+  ]);
+  expect(read(["m", "1"], ["mia", "4,200"])).toEqual(["4,200"]);
+  expect(read([undefined, "Noon"])).toEqual(["Noon"]);
 });
 
 test("files go with their maker's answer, and the leader's with the last one", () => {

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { failureField, isForbiddenByRules } from "@corvane/client-sdk/errors/failures.ts";
 import { MAX_MESSAGE_FILES } from "@corvane/client-sdk/groupChats/records.ts";
+import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { fullTextName, missingFilesNote, shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
@@ -59,6 +60,26 @@ export function messageExecutionReplies(history: readonly StructuredHistoryEntry
   // The files that the leader has attached arrive all the same.
   if (leader === undefined) given.at(-1)?.messages.push(...answers.filter(({ actor }) => !actor));
   return given;
+}
+
+/** Nobody sees on a phone what those say whom its assistant has asked, so they answer there, too. */
+export function phoneReplies(history: readonly StructuredHistoryEntry[]) {
+  const asked = history.flatMap((entry) => {
+    if (entry.kind !== "tool" || entry.actor || entry.toolCall.name !== "agent_run") return [];
+    const id = valueAt(entry.toolCall.input, "agentId");
+    return isString(id) ? [[id.toLowerCase(), id] as const] : [];
+  });
+  const said = messageExecutionReplies(history, {
+    targetIds: [],
+    replyActors: { ...Object.fromEntries(asked), "": "assistant" },
+  });
+  const texts = said.map(({ content, messages }) => {
+    const name = messages[0]?.actor?.name;
+    return name === undefined ? content : `${name}:\n${content}`;
+  });
+  return messageExecutionReplies(history, { targetIds: [], replyActors: { "*": "assistant" } }).map((reply) =>
+    texts.length > 1 ? { ...reply, content: texts.join("\n\n") } : reply,
+  );
 }
 
 export type ReplyDraft = ReturnType<typeof messageExecutionReplies>[number];

@@ -14,7 +14,7 @@ import { createTranslator } from "@corvane/localization";
 import { createFormatter } from "@corvane/localization/intl.ts";
 import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { Deliveries } from "../deliveries.ts";
-import { messageExecutionReplies, repliesWithFiles, replyFileName, uploadReply } from "../replies.ts";
+import { phoneReplies, repliesWithFiles, replyFileName, uploadReply } from "../replies.ts";
 import { codeOf } from "../failures.ts";
 import { executionState, type MessageSessions } from "../sessions.ts";
 import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
@@ -26,7 +26,6 @@ import { channelEntries, openQuestions, questionReplyId, type ChannelTurn, type 
 /** Services take no answer to a message that is older. The conversation has it. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
 const FIRST_RETRY_MS = 2000;
-const ANSWER_ACTORS = { targetIds: [], replyActors: { "*": "assistant" } };
 
 type Remark =
   | `modelFailure.${ModelFailureCode}`
@@ -129,7 +128,7 @@ export class ChannelAnswers {
     const state = turn.ended?.state ?? (isOver ? "completed" : live);
     switch (state) {
       case "completed": {
-        const drafts = messageExecutionReplies(entries, ANSWER_ACTORS);
+        const drafts = phoneReplies(entries);
         if (drafts.length > 0) {
           const throughSequence = entries.at(-1)?.sequence ?? place.fromSequence;
           const fromSequence = place.filesFrom ?? place.fromSequence;
