@@ -18,6 +18,15 @@ test("a long script keeps its indents and its code block in every message", () =
   expect(sent).toEqual(lines);
 });
 
+test("a long table is one in every message", () => {
+  const head = "| Name | Amount |\n|---|---:|";
+  const rows = Array.from({ length: 30 }, (_, row) => `| Ann ${row} | ${row}.50 |`);
+  const parts = splitText(`Here it is:\n\n${head}\n${rows.join("\n")}\n\nThat is all.`, 200, 20);
+  expect(parts.length).toBeGreaterThan(3);
+  expect(parts.every((part) => part.length <= 200 && part.split(head).length === 2)).toBe(true);
+  expect(parts.flatMap((part) => part.split("\n").filter((line) => line.includes("Ann")))).toEqual(rows);
+});
+
 test("a message ends within no number", () => {
   const text = "营业收入".repeat(11);
   expect(splitText(`${text}12345678元`, 50, 2)).toEqual([text, "12345678元"]);

@@ -22,6 +22,12 @@ function openFence(text: string): CodeFence | undefined {
   return open;
 }
 
+const TABLE_HEAD = /(?:^|\n)([ \t]*\|.*\n[ \t]*\|[ \t]*:?-[-:| \t]*)(?:\n[ \t]*\|.*)*$/;
+
+/** The head of the table that a text breaks off in, without which its next rows would be no table. */
+const openTableHead = (text: string, rest: string): string | undefined =>
+  /^\n[ \t]*\|/.test(rest) ? TABLE_HEAD.exec(text)?.[1] : undefined;
+
 const withoutHalfEmoji = (text: string) => text.replace(/[\uD800-\uDBFF]$/, "");
 
 /** Ends where a paragraph, a line or a word does, and in Chinese not within a number. */
@@ -32,8 +38,8 @@ function firstPart(text: string, maxLength: number): string {
 }
 
 /**
- * Cuts a long text into messages. A code block that goes on in the next one is closed, and opened there again. What goes
- * beyond the last part is left out.
+ * Cuts a long text into messages. A code block that goes on in the next one is closed, and opened there again; a table's
+ * head is repeated. What goes beyond the last part is left out.
  */
 export function splitText(text: string, maxLength: number, maxParts: number): string[] {
   const parts: string[] = [];
@@ -54,7 +60,9 @@ export function splitText(text: string, maxLength: number, maxParts: number): st
     if (isLast) return parts;
     // The next line keeps its indent.
     const next = rest.slice(part.length).replace(/^(?:[^\S\n]*\n)+|^ /, "");
-    rest = fence ? `${fence.opening}\n${next}` : next;
+    const head = openTableHead(part, rest.slice(part.length)) ?? "";
+    const again = fence?.opening ?? (head.length > maxLength / 4 ? "" : head);
+    rest = again ? `${again}\n${next}` : next;
   }
   return rest.trim() ? [...parts, rest] : parts;
 }
