@@ -28,7 +28,7 @@ import { openLoginSession } from "../login/sessions.ts";
 import type { ControlPlane } from "../module.ts";
 import { LOCAL_HOSTS_VARIABLE } from "../orchestrations/runs/components/web.ts";
 import { runContent, selectRuns } from "../orchestrations/runs/store.ts";
-import { createFlows, graphOf, settled } from "../orchestrations/runs/testing/flows.ts";
+import { createFlows, graphOf, outputsOf, settled } from "../orchestrations/runs/testing/flows.ts";
 import { mayReadFile, storeFile } from "../files/fileStore.ts";
 import { fragment } from "../storage/fragments.ts";
 import { createTestSquad } from "../squads/testing/squads.ts";
@@ -773,6 +773,43 @@ test("nothing starts by itself without what its form requires, which default val
   await trigger(calledId, '{ "order": 7 }');
   const latest = selectRuns(plane, fragment`TRUE`).at(-1);
   expect(runContent(plane, { id: latest?.id ?? "" }).values["input"]).toBe('{ "order": 7 }');
+});
+
+test("a call fills in the form with which an orchestration begins, by its webhook and by an automation's", async () => {
+  const { create, trigger, plane, client, scope, newToken } = await setUp();
+  const flows = createFlows(client, { ...scope, accessToken: newToken() });
+  const fields = [
+    { name: "Shelf name", type: "string", required: true, defaultValue: "all" },
+    { name: "count", type: "number" },
+    { name: "list", type: "attachment" },
+  ];
+  const flow = await flows.draw(graphOf({ ask: ["user-input", { fields }] }, []));
+  await client.publishOrchestrationV1(...flows.own, flow, '"2"', newToken());
+  const formOfLatest = async () => {
+    const id = selectRuns(plane, fragment`TRUE ORDER BY position DESC`)[0]?.id ?? "";
+    await settled(plane, id);
+    return outputsOf(await flows.view(id), "ask");
+  };
+  const given = { "Shelf name": "Shelf 4", count: "12", list: crypto.randomUUID() };
+  const filled = { "Shelf name": "Shelf 4", count: 12, list: null };
+
+  const called = { type: "WEBHOOK", definitionId: flow, enabled: true, configuration: {} } as const;
+  const { trigger: hook, secret } = await client.createOrchestrationTrigger(
+    ...flows.own,
+    { ...called, timezone: "UTC", misfirePolicy: "SKIP", maxCatchUp: 1 },
+    newToken(),
+  );
+  const call = (body: string) =>
+    fetch(hook.webhookUrl ?? "", { method: "POST", headers: { Authorization: `Bearer ${secret}` }, body });
+  await call(JSON.stringify(given));
+  expect(await formOfLatest()).toMatchObject({ out: JSON.stringify(given), fields: filled });
+  await call("Count again");
+  expect(await formOfLatest()).toMatchObject({ out: "Count again", fields: { "Shelf name": "all" } });
+
+  const byFlow = { executorKind: "ORCHESTRATION", executorId: flow, description: "" } as const;
+  const byCall = [{ kind: "WEBHOOK" as const, enabled: true }];
+  await trigger(await create({ ...byFlow, triggers: byCall }), JSON.stringify(given));
+  expect(await formOfLatest()).toMatchObject({ fields: filled });
 });
 
 test("its creator hears when a colleague stops the orchestration that it runs", async () => {

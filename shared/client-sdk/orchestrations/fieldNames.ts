@@ -1,7 +1,7 @@
 import { isUnsafeKey } from "../results/presentation.ts";
 
 /** How a reference spells a field such as "Order number" or "金额（元）", whose signs would end it. */
-const spelledName = (name: string): string => name.trim().replace(/[^\p{L}\p{N}_-]+/gu, "_");
+export const spelledName = (name: string): string => name.trim().replace(/[^\p{L}\p{N}_-]+/gu, "_");
 
 /** The fields that a reference can name, each with its spelling there. Of two that are spelled alike, the exact one counts. */
 export function referableNames(names: readonly string[]) {

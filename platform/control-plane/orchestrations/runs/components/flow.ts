@@ -4,7 +4,9 @@ import {
   isSameValue,
   orderOf,
 } from "@corvane/client-sdk/orchestrations/expressions/comparison.ts";
+import { spelledName } from "@corvane/client-sdk/orchestrations/fieldNames.ts";
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import { readSaidPath, saidData } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import {
   dataText,
   parseValueInputText,
@@ -38,7 +40,11 @@ export const start: ImmediateComponent = {
 
 export const webhook: ImmediateComponent = {
   kind: "immediate",
-  run: ({ values }) => ({ outputs: { out: values["payload"] ?? values } }),
+  run({ run, values }) {
+    // An automation hands on what it was called with as a text.
+    const sent = run.isUnattended ? saidData(values["input"]) : undefined;
+    return { outputs: { out: values["payload"] ?? (isRecord(sent) ? { ...sent, ...values } : values) } };
+  },
 };
 
 function fieldValue(context: NodeContext, field: ValueRecord, given: unknown): unknown {
@@ -49,22 +55,36 @@ function fieldValue(context: NodeContext, field: ValueRecord, given: unknown): u
   return type === "members" && Array.isArray(value) ? value.map(profileOf) : profileOf(value);
 }
 
+/** What an outside system has sent, or has had an automation start with. It can't name files. */
+function sentValue({ run, values }: NodeContext, { name, type }: ValueRecord): unknown {
+  const sent = run.isWebhook ? values["payload"] : run.isUnattended && values["input"];
+  if (!isString(name) || type === "attachment") return undefined;
+  return readSaidPath(sent, [name.trim()]) ?? readSaidPath(sent, [spelledName(name)]);
+}
+
+function startText({ run, values, config, settings }: NodeContext): unknown {
+  const { input, payload } = values;
+  if (!run.isWebhook || settings["showInput"] === false) return input ?? config["input_value"];
+  const named = readSaidPath(payload, ["input"]);
+  return [named, input].find(isFilledText) ?? (isEmpty(payload) ? "" : payload);
+}
+
 /** Takes the fields by their names, also those that stand under `fields`. */
 export const userInput: ImmediateComponent = {
   kind: "immediate",
   rawFields: ["fields"],
   run(context) {
-    const { values, config, settings } = context;
+    const { values, settings } = context;
     const given = { ...values, ...(isRecord(values["fields"]) && values["fields"]) };
     const fields = recordsIn(settings["fields"]).flatMap((field) => {
       const { name, defaultValue } = field;
       if (!isFilledText(name)) return [];
       const key = name.trim();
-      return [[key, fieldValue(context, field, Object.hasOwn(given, key) ? given[key] : defaultValue)]];
+      const own = Object.hasOwn(given, key) ? given[key] : defaultValue;
+      return [[key, fieldValue(context, field, sentValue(context, field) ?? own)]];
     });
     const files = Array.isArray(values["files"]) ? values["files"] : [];
-    const text = values["input"] ?? config["input_value"];
-    return { outputs: { out: valueText(text), fields: Object.fromEntries(fields), files } };
+    return { outputs: { out: valueText(startText(context)), fields: Object.fromEntries(fields), files } };
   },
 };
 
