@@ -24,15 +24,18 @@ const answer =
   };
 
 /** A flow that has a model write a letter. */
-async function write(replies: readonly Reply[], provider: ModelProviderId = "DEEPSEEK") {
+async function write(
+  replies: readonly Reply[],
+  provider: ModelProviderId = "DEEPSEEK",
+  prompts: object = { messages: [{ role: "user", content: "Write" }] },
+) {
   const { plane, client, scope } = await startTestWorkspace();
   const model = await startModel(replies);
   const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
   connectTestModel(plane, scope, { provider, baseUrl, models: ["m"] });
   const flows = createFlows(client, scope);
-  const messages = [{ role: "user", content: "Write" }];
-  const letter = ["llm", { modelId: "m", messages, retryCount: 0 }] as const;
-  const flow = await flows.draw(graphOf({ begin: ["start"], letter }, [["begin", "letter"]]));
+  const letter = ["llm", { modelId: "m", retryCount: 0, ...prompts }] as const;
+  const flow = await flows.draw(graphOf({ begin: ["user-input"], letter }, [["begin", "letter"]]));
   const { id } = await flows.start(flow);
   await settled(plane, id);
   const view = await flows.view(id);
@@ -51,6 +54,14 @@ test.each<[string, Reply]>([
   ["MODEL_PROVIDER_ANSWER_EMPTY", answer({ content: "<think>Dear or Hello?" })],
 ])("a flow goes on with no answer that isn't whole, which counts all the same: %s", async (code, reply) => {
   expect(await write([reply])).toMatchObject({ outcome: code, counted: 6000 });
+});
+
+test("a prompt is the question where nothing came in, as from a form with fields alone", async () => {
+  const { outcome, requests } = await write([answer({ content: "Dear" })], "DEEPSEEK", {
+    system_prompt: "Write",
+  });
+  const messages = requests.map((request) => valueAt(request, "messages"));
+  expect([outcome, messages]).toEqual(["Dear", [[{ role: "user", content: "Write" }]]]);
 });
 
 test("an answer with which the provider has broken off is asked for again, and both are counted", async () => {

@@ -38,11 +38,13 @@ function messagesOf({ config, input, textFor, missingFor }: NodeContext): object
   const asked = textFor("models", input);
   const hasQuestion = given.some(({ role }) => role === "user");
   const missing = missingFor("models");
+  // Where nothing came in, as from a form with fields alone, the prompt is the question.
+  const question = hasQuestion ? "" : asked || system;
   return [
-    ...(system ? [{ role: "system", content: system }] : []),
+    ...(system && system !== question ? [{ role: "system", content: system }] : []),
     ...(missing ? [{ role: "system", content: missing }] : []),
     ...given,
-    ...(hasQuestion || !asked ? [] : [{ role: "user", content: asked }]),
+    ...(question ? [{ role: "user", content: question }] : []),
   ];
 }
 
