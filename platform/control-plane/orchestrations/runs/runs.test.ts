@@ -70,6 +70,17 @@ test("a run takes the branch that holds, waits at a join and gives what its outp
   for (const node of view.nodes) parseDebugNode({ endedAt: view.run.updatedAt, ...node });
 });
 
+test("a form without a text of its own gives its fields as one, for steps that name none of them", async () => {
+  const { run } = await setUp();
+  const fields = ["Customer name", "Product"].map((name) => ({ name, type: "string" }));
+  const form = graphOf({ ask: ["user-input", { fields }] }, []);
+  const given = { "Customer name": "Tom", Product: "Lamp" };
+  const textOf = async (input: string) =>
+    outputsOf(await run(form, { input, fields: given }), "ask")?.["out"];
+  expect(await textOf("")).toBe("Customer name: Tom\n\nProduct: Lamp");
+  expect(await textOf("At once")).toBe("At once");
+});
+
 test("the date is that of whoever has started the run", async () => {
   const { run, plane } = await setUp();
   const dateIn = async (zone: string) => {
