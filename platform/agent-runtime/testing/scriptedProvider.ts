@@ -21,6 +21,8 @@ export interface ChatRequest {
 export interface ToolUse {
   readonly tool: string;
   readonly input: object | string;
+  /** Before it, in the same answer. */
+  readonly said?: string;
 }
 
 /** A text answer, tool calls, or a function that handles the connection itself. */
@@ -44,6 +46,7 @@ export function streamReply(response: ServerResponse, reply: Exclude<Reply, Func
     for (const character of reply) response.write(words(character));
     response.write(chunk({}, "stop"));
   } else {
+    for (const { said } of [reply].flat()) if (said) response.write(words(said));
     const calls = [reply].flat().map(({ tool, input }, index) => ({
       index,
       id: `call_${index}`,

@@ -228,6 +228,37 @@ test("in the cloud, each message goes on with the files that were sent and made 
   expect(given.map(({ name }) => name)).toEqual(["letter.txt", "theirs.txt"]);
 });
 
+test("the cloud's questions reach the phone with what leads up to each of them", async () => {
+  const { scope, plane } = await startTestWorkspace();
+  const ask = (said: string, question: string) => ({
+    said,
+    tool: "request_user_input",
+    input: { questions: [{ question }] },
+  });
+  const replies: Reply[] = [
+    ask("Astoria: 120 €. Bella: 95 €.", "Which one?"),
+    ask("Good.", "When?"),
+    "Booked.",
+  ];
+  using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const said: string[] = [];
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
+  channel.connect({
+    download: () => Promise.reject(new Error("none")),
+    upload: () => Promise.reject(new Error("none")),
+    update: async (_owner, _target, sent) => void said.push(...sent.map(({ content }) => content)),
+  });
+  const write = (text: string) =>
+    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
+  await write("Find a hotel");
+  await vi.waitFor(() => expect(said).toEqual(["Astoria: 120 €. Bella: 95 €.", "1. Which one?"]));
+  await write("Bella");
+  await vi.waitFor(() => expect(said.slice(2)).toEqual(["Good.", "1. When?"]));
+  await write("On Friday");
+  await vi.waitFor(() => expect(said.slice(4)).toEqual(["Booked."]));
+});
+
 test("while an administrator is to decide, the phone is told, and may go on with something else", async () => {
   const { client, scope, plane, addMember } = await startTestWorkspace();
   addMember("ADMIN");

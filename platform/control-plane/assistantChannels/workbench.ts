@@ -101,6 +101,8 @@ interface StoredMessage extends WorkbenchOwnerScope {
   readonly reply:
     | {
         readonly text: string;
+        /** What leads up to a question. */
+        readonly before?: string;
         readonly fileIds: readonly string[];
         /** Of the question. Services drop a reply whose key they know, so each has its own. */
         readonly asks?: string;
@@ -649,7 +651,8 @@ export class CloudMessageWorkbench {
             locale,
           )
         : prompt;
-    this.#ask(stored, locale, text, { id: requestId, title: prompt || text, input: { questions } });
+    const before = this.#plane.service(executionQueue).saidBeforeQuestion(execution.id);
+    this.#ask(stored, locale, text, { id: requestId, title: prompt || text, input: { questions } }, before);
   }
 
   /** On the phone, and beside it in the conversation, where the member can answer as well. */
@@ -658,8 +661,9 @@ export class CloudMessageWorkbench {
     locale: Locale,
     text: string,
     asked: { readonly id: string; readonly title: string; readonly input: unknown },
+    before = "",
   ): void {
-    this.#keepReply(stored, "ASKING", { text, fileIds: [], asks: asked.id });
+    this.#keepReply(stored, "ASKING", { text, before, fileIds: [], asks: asked.id });
     const toolCall = {
       ...asked,
       name: "request_user_input",
@@ -667,7 +671,9 @@ export class CloudMessageWorkbench {
       status: "completed",
       awaitingUserInput: true,
     } as const;
-    appendToConversation(this.#plane, stored, locale, [{ kind: "tool", toolCall }], "waiting_input");
+    const said = { kind: "agent-message", messagePhase: "commentary", text: before } as const;
+    const entries = [...(before ? [said] : []), { kind: "tool", toolCall } as const];
+    appendToConversation(this.#plane, stored, locale, entries, "waiting_input");
   }
 
   async #deliver(owner: WorkbenchOwnerScope, stored: StoredMessage): Promise<void> {
@@ -705,7 +711,7 @@ export class CloudMessageWorkbench {
   async #send(
     owner: WorkbenchOwnerScope,
     stored: StoredMessage,
-    { text, fileIds, asks = stored.state }: NonNullable<StoredMessage["reply"]>,
+    { text, before = "", fileIds, asks = stored.state }: NonNullable<StoredMessage["reply"]>,
     transport: ChannelTransport,
   ): Promise<void> {
     const { sql } = this.#plane;
@@ -743,6 +749,7 @@ export class CloudMessageWorkbench {
     const missing = missingFilesNote(sent.length, unfit, this.#localeOf(owner, stored.provider));
     // Apart, since the answer may have arrived before anybody knew.
     const note = missing ? [{ id: `${reply.id}:missing`, content: missing, fileIds: [] }] : [];
-    await transport.update(owner, message, [{ ...reply, fileIds: sent }, ...note], progress);
+    const first = before ? [{ id: `${reply.id}:before`, content: before, fileIds: [] }] : [];
+    await transport.update(owner, message, [...first, { ...reply, fileIds: sent }, ...note], progress);
   }
 }

@@ -77,9 +77,15 @@ export const placesOfOutputs = ({ sql }: ControlPlane, attemptId: string): Reado
     ),
   );
 
-export const textSinceLastStep = ({ sql }: ControlPlane, attemptId: string): string =>
+/** An answer to the agent's question is such a step, too, for whoever has read what stood before it. */
+export const textSinceLastStep = (
+  { sql }: ControlPlane,
+  attemptId: string,
+  isReadWithQuestions = false,
+): string =>
   (sql.get`SELECT group_concat(content, '' ORDER BY seq) AS text FROM execution_messages
     WHERE attempt_id = ${attemptId} AND kind = 'TEXT' AND seq > (
       SELECT ifnull(max(seq), 0) FROM execution_messages
-      WHERE attempt_id = ${attemptId} AND (kind = 'TOOL_CALL' OR tool = ${DISCARDED_TEXT}))`?.["text"] ??
-    "") as string;
+      WHERE attempt_id = ${attemptId} AND (kind = 'TOOL_CALL' OR tool = ${DISCARDED_TEXT} OR (${Number(isReadWithQuestions)} AND kind = 'HUMAN_RESOLVED')))`?.[
+    "text"
+  ] ?? "") as string;

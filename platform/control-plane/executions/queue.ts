@@ -248,6 +248,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
 
+    saidBeforeQuestion: (attemptId) => textSinceLastStep(plane, attemptId, true).trim(),
+
     result(attemptId) {
       const { record } = requireExecution(plane, attemptId);
       return {

@@ -187,6 +187,8 @@ export interface ExecutionQueue {
   knewFile(attemptId: string, file: Pick<FileRecord, "id" | "createdAt">): boolean;
   /** What the agent has said since its last step. */
   written(attemptId: string): string;
+  /** For places that show the question alone: what leads up to it. */
+  saidBeforeQuestion(attemptId: string): string;
   result(attemptId: string): ExecutionResult;
   /** The same of all who have worked on one task. Where a later one has gone on with a file, that stands for both. */
   results(

@@ -20,6 +20,11 @@ interface HistoryRow {
   readonly clarificationContext?: unknown;
 }
 
+interface SaidRow extends HistoryRow {
+  readonly messagePhase?: string;
+  readonly actor?: { readonly name: string };
+}
+
 const ASKING_TOOL = "request_user_input";
 
 /** Whether the agent asks the user something with this tool call. */
@@ -147,6 +152,25 @@ export const serializeWorkbenchClarificationAnswersForHistory = (
   rounds
     .map(({ id, question }) => (rounds.length > 1 ? `${question}\n` : "") + (answers.get(id) ?? ""))
     .join("\n\n");
+
+/**
+ * What the agents have said before the latest question, for places that don't show the conversation: their answers,
+ * and whatever leads up to the question.
+ */
+export function saidBeforeQuestion(history: readonly SaidRow[]): string {
+  const asked = history.findLastIndex(({ toolCall }) => toolCall && isWorkbenchClarification(toolCall));
+  const begin = history.findLastIndex(({ kind }, index) => index < asked && kind === "user-message");
+  const before = history.slice(begin + 1, Math.max(asked, 0));
+  const lastStep = before.findLastIndex(({ kind }) => kind === "tool");
+  return before
+    .flatMap(({ kind, text = "", messagePhase, actor }, index) => {
+      if (kind !== "agent-message" || messagePhase === "discarded" || text.trim() === "") return [];
+      if (index > lastStep) return text.trim();
+      if (messagePhase !== "final_answer") return [];
+      return actor ? `${actor.name}:\n${text.trim()}` : text.trim();
+    })
+    .join("\n\n");
+}
 
 /** The unanswered batch of questions that went out over WeChat, if it is the latest thing asked. */
 export function pendingWeixinQuestions(history: readonly HistoryRow[]): WorkbenchClarificationRound[] {

@@ -296,13 +296,20 @@ test("the phone answers the agent's questions, and allows what it wants to do", 
   await weixin.start(message("m1", "Plan a trip"));
   const first = await prompts.next();
   await writeFile(path.join(folder, "plan.md"), "# Plan");
-  first.agent.emit(wrote("plan.md"), question("q1", "Where to?", ["Sea", "Hills"]));
+  const leadUp = {
+    kind: "agent-message",
+    messageId: "a0",
+    messagePhase: "commentary",
+    text: "Hills: 9 km",
+  } as const;
+  first.agent.emit(wrote("plan.md"), leadUp, question("q1", "Where to?", ["Sea", "Hills"]));
   first.end({ awaitingUserInput: true });
   await desktop.until("waiting_input", SESSION);
-  await vi.waitFor(() => expect(said).toEqual(["WEIXIN m1 1. Where to?\nA. Sea\nB. Hills"]));
+  const asked = (id: string) => [`WEIXIN ${id} Hills: 9 km`, `WEIXIN ${id} 1. Where to?\nA. Sea\nB. Hills`];
+  await vi.waitFor(() => expect(said).toEqual(asked("m1")));
   // Sent once more, it gets the question once more, and no agent works on it.
   await weixin.start(message("m1-again", "Plan a trip"));
-  await vi.waitFor(() => expect(said[1]).toBe("WEIXIN m1-again 1. Where to?\nA. Sea\nB. Hills"));
+  await vi.waitFor(() => expect(said.slice(2)).toEqual(asked("m1-again")));
   await weixin.start(message("m2", "b"));
   const second = await prompts.next();
   expect(second.text).toContain("Hills");

@@ -6,6 +6,7 @@ import {
 } from "@corvane/client-sdk/executions/status.ts";
 import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
+import { saidBeforeQuestion } from "@corvane/client-sdk/workbench/clarifications.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import { useCallback, useMemo, useState, useSyncExternalStore } from "react";
 import type { MessageExecutionView } from "../../../../src/shared/groupChats/executions.ts";
@@ -24,6 +25,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ResourceScope } from "../../preview/resourceScope.tsx";
 import type { PreviewTarget, ResourceActions } from "../../preview/types.ts";
 import { lazyScreen } from "../../start/lazyScreen.tsx";
+import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
 import { WorkingNotice } from "../../transcript/notices.tsx";
 import { Segment } from "../../transcript/Segment.tsx";
 import { openQuestion } from "../../workbench/conversation/openQuestion.ts";
@@ -175,6 +177,7 @@ function Run({ runs, view, readers }: RunProps) {
     isOwn && !isSettled && session?.state === "waiting_input"
       ? openQuestion({ entries: steps, hasMoreAfter: false })
       : undefined;
+  const leadUp = question && !isOpen && saidBeforeQuestion(steps);
   const [resolving, setResolving] = useState<string>();
   const since = view.history?.[0]?.at ?? steps[0]?.at;
   const isWaiting = state === "waiting_input" || question !== undefined;
@@ -267,6 +270,7 @@ function Run({ runs, view, readers }: RunProps) {
           }
         />
       ))}
+      {leadUp && <AgentMarkdown text={leadUp} readOnly />}
       {question && (
         <QuestionCard
           key={question.sequence}

@@ -7,6 +7,7 @@ import {
   modelFailureCodeIn,
   type ModelFailureCode,
 } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { saidBeforeQuestion } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { omissionTexts } from "@corvane/client-sdk/results/omissions.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
@@ -167,7 +168,7 @@ export class ChannelAnswers {
     const questions = openQuestions(session.history, turn.provider);
     if (questions.length === 0)
       return this.#say(name, turn, "desktop", "assistantChannels.weixin.needsDesktop");
-    return this.ask(name, turn, questions);
+    return this.ask(name, turn, questions, session);
   }
 
   async #answer(
@@ -201,9 +202,18 @@ export class ChannelAnswers {
     if (missing) await this.#reply(name, turn, { id: "missing-files", content: missing, fileIds: [] });
   }
 
-  async ask(name: string, turn: ChannelTurn, questions: Questions): Promise<void> {
+  async ask(
+    name: string,
+    turn: ChannelTurn,
+    questions: Questions,
+    { history }: Pick<StoredWorkbenchSession, "history">,
+  ): Promise<void> {
+    const id = questionReplyId(questions);
+    // Nobody can choose one of three hotels by their names.
+    const said = resultTextWithoutFiles(saidBeforeQuestion(history), []);
+    if (said) await this.#reply(name, turn, { id: `before-${id}`, content: said, fileIds: [] });
     const content = formatWeixinQuestions(questions, await this.#setup.locale());
-    await this.#reply(name, turn, { id: questionReplyId(questions), content, fileIds: [] });
+    await this.#reply(name, turn, { id, content, fileIds: [] });
   }
 
   async askCard(name: string, turn: ChannelTurn, { id, text }: CardQuestion): Promise<void> {

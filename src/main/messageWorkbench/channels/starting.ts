@@ -124,11 +124,11 @@ export class ChannelStarts {
     const questions = session?.state === "waiting_input" ? openQuestions(session.history, turn.provider) : [];
     if (session && open.attachments.length === 0 && asksAgain(session.history, questions, turn.text)) {
       open.isQueued = false;
-      await this.#answers.ask(name, turn, questions);
+      await this.#answers.ask(name, turn, questions, session);
       return this.#journal.finish(name);
     }
     if (session && questions.length > 0 && !(await this.#knowsQuestion(turn, questions)))
-      return this.#waitForAnswer(name, open, session.id, questions);
+      return this.#waitForAnswer(name, open, session, questions);
     const fromSequence = session?.history.at(-1)?.sequence ?? 0;
     const asking = questions.length > 0 ? (await this.#begun(conversation)).at(-1)?.turn.place : undefined;
     const filesFrom = asking?.filesFrom ?? asking?.fromSequence;
@@ -249,13 +249,18 @@ export class ChannelStarts {
   }
 
   /** A message that was written without knowing the agent's question gets its turn after the answer. */
-  async #waitForAnswer(name: string, open: OpenTurn, sessionId: string, questions: Questions): Promise<void> {
+  async #waitForAnswer(
+    name: string,
+    open: OpenTurn,
+    session: StoredWorkbenchSession,
+    questions: Questions,
+  ): Promise<void> {
     // One that was asked at the desktop reaches the phone with this message.
     const isTold = this.#journal.open
       .values()
-      .some(({ turn: { place, ended } }) => place?.sessionId === sessionId && !ended);
-    if (!isTold) await this.#answers.ask(name, open.turn, questions);
-    this.#holdBack(name, open, sessionId, questionReplyId(questions));
+      .some(({ turn: { place, ended } }) => place?.sessionId === session.id && !ended);
+    if (!isTold) await this.#answers.ask(name, open.turn, questions, session);
+    this.#holdBack(name, open, session.id, questionReplyId(questions));
   }
 
   /** Until the question is over, and after those that have waited for that already. */
