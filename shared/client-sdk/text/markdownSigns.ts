@@ -48,10 +48,18 @@ const marks = (
   },
 });
 
-const mask = marks("mask", ASTERISK, (_token, length) => length >= MASK_LENGTH);
+const betweenDigits = marks(
+  "betweenDigits",
+  ASTERISK,
+  (_token, length, before, after) =>
+    length >= MASK_LENGTH || (length === 1 && /\d/.test(before) && /\d/.test(after)),
+);
 
-/** For files, which other programs read, too: there, "138****5678 or 139****4321" is only a fault of theirs. */
-export const masks: Extension = { text: { [ASTERISK]: mask } };
+/**
+ * For files, which other programs read, too: there, "138****5678 or 139****4321" and "120*80*60" are only faults of
+ * theirs, since other numbers come out.
+ */
+export const numberSigns: Extension = { text: { [ASTERISK]: betweenDigits } };
 
 const attention = standardConstruct("text", ASTERISK, "attention");
 
@@ -167,6 +175,9 @@ const line: Construct = {
   },
 };
 
+/** Whoever ends a line means it, as notes programs take it. */
+export const lineEnds: Extension = { text: Object.fromEntries(LINE_ENDS.map((code) => [code, line])) };
+
 /** The rule for lists, which is tried next, takes only the mark that its list has begun with. */
 function beginNoList({ containerState }: Context): void {
   if (containerState) Object.assign(containerState, { type: "listUnordered", marker: ASTERISK });
@@ -214,6 +225,6 @@ export const signs: Extension = {
     [UNDERSCORE]: underscores,
     [TILDE]: tildes,
     [BACKSLASH]: backslash,
-    ...Object.fromEntries(LINE_ENDS.map((code) => [code, line])),
+    ...lineEnds.text,
   },
 };

@@ -55,3 +55,12 @@ test("a file reads as in other programs", () => {
     "root heading text paragraph strong text text list listItem paragraph text".split(" "),
   );
 });
+
+test("a note keeps its line ends, and it and files their numbers", () => {
+  const text = "Mon: Ann\nTue: Bob\\\n120*80*60 cm *wide*";
+  const end = [{ type: "break" }, { value: "120*80*60 cm " }, { type: "emphasis" }];
+  const note = [{ value: "Mon: Ann" }, { type: "break" }, { value: "Tue: Bob" }, ...end];
+  expect(parseMarkdown(text, "note").children).toMatchObject([{ children: note }]);
+  const file = [{ value: "Mon: Ann\nTue: Bob" }, ...end];
+  expect(parseMarkdown(text, "file").children).toMatchObject([{ children: file }]);
+});

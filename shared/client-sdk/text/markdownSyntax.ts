@@ -2,14 +2,14 @@ import type { ListItem, Nodes, Root } from "mdast";
 import type { Options } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm, type Extension } from "micromark-extension-gfm";
-import { masks, signs, standardConstruct, type Construct } from "./markdownSigns.ts";
+import { lineEnds, numberSigns, signs, standardConstruct, type Construct } from "./markdownSigns.ts";
 import { webAddresses } from "./webAddresses.ts";
 
 /**
- * "answer" is what models write: line ends, numbers and most signs stand for themselves. "file" is a note or an ".md"
- * file, which says the same here as in other programs.
+ * "answer" is what models write: line ends, numbers and most signs stand for themselves. "file" is an ".md" file, which
+ * says the same here as in other programs. "note" is one that people type here, line by line.
  */
-export type MarkdownKind = "answer" | "file";
+export type MarkdownKind = "answer" | "file" | "note";
 
 type MdastExtension = Exclude<NonNullable<Options["mdastExtensions"]>[number], readonly unknown[]>;
 
@@ -89,9 +89,10 @@ const github = gfm({ singleTilde: false });
 
 /** Putting them together takes longer than parsing a sentence. */
 const FILE: MarkdownSyntax = {
-  extensions: [github, webAddresses, masks],
+  extensions: [github, webAddresses, numberSigns],
   mdastExtensions: [gfmFromMarkdown()],
 };
+const NOTE: MarkdownSyntax = { ...FILE, extensions: [...FILE.extensions, lineEnds] };
 const ANSWER: MarkdownSyntax = {
   extensions: [github, webAddresses, signs],
   mdastExtensions: [gfmFromMarkdown(), listNumbers],
@@ -99,7 +100,7 @@ const ANSWER: MarkdownSyntax = {
 
 /** The rules by which every parser reads a text, whatever becomes of it. */
 export function markdownSyntax(text: string, kind: MarkdownKind): MarkdownSyntax {
-  if (kind === "file") return FILE;
+  if (kind !== "answer") return kind === "note" ? NOTE : FILE;
   return text.includes("]:")
     ? { ...ANSWER, extensions: [...ANSWER.extensions, usedDefinitions(text)] }
     : ANSWER;

@@ -53,7 +53,7 @@ function PlainText({ document, revision, words = "" }: Omit<DocumentContentProps
           <div className="mx-auto max-w-184 px-6 py-5 leading-6">
             <ReadingMark />
             {mediaType === "text/markdown" ? (
-              <AgentMarkdown kind="file" text={content} />
+              <AgentMarkdown kind="note" text={content} />
             ) : (
               <p className="break-words whitespace-pre-wrap">
                 <VisibleText text={content} />

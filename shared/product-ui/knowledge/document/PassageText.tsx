@@ -67,7 +67,7 @@ interface PassageBodyProps {
 /** Of all files, only Markdown holds Markdown. */
 function PassageBody({ headings, text, mediaType }: PassageBodyProps) {
   if (mediaType === "text/markdown")
-    return <AgentMarkdown kind="file" text={markdownHeadings(headings) + text} />;
+    return <AgentMarkdown kind="note" text={markdownHeadings(headings) + text} />;
   return (
     <>
       {headings.map(({ heading, level }) => (

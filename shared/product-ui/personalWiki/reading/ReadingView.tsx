@@ -142,7 +142,7 @@ const Block = memo(function Block({ kind, source, continues, start }: MarkdownBl
       )}
     >
       <RenderBoundary fallback={<p className="whitespace-pre-wrap">{source}</p>}>
-        <Markdown kind="file" text={text} components={components} urlTransform={keepUrl} />
+        <Markdown kind="note" text={text} components={components} urlTransform={keepUrl} />
       </RenderBoundary>
     </div>
   );

@@ -63,7 +63,7 @@ export function FileContent(props: FileContentProps) {
           ))}
         </DescriptionList>
       )}
-      <Markdown kind="file" text={body} />
+      <Markdown kind="note" text={body} />
     </div>
   );
 }
