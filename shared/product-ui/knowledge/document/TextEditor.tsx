@@ -17,6 +17,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { EditorDocument } from "../../components/text/editor/editorDocument.ts";
 import { MarkdownEditor } from "../../components/text/editor/MarkdownEditor.tsx";
 import { markdownExtensions } from "../../components/text/editor/markdownExtensions.ts";
+import { pastedTables } from "../../components/text/editor/pastedTables.ts";
 import { TextCompare } from "../../components/text/TextCompare.tsx";
 import { readDraft, useSendingDraft, writeDraft } from "../../data/drafts.ts";
 import { onWindowEvent } from "../../data/signal.ts";
@@ -102,7 +103,10 @@ function OpenedText({
     () =>
       new EditorDocument(
         kept?.text ?? opened.text,
-        markdownExtensions(opened.text, document.title, translate),
+        [
+          markdownExtensions(opened.text, document.title, translate),
+          opened.mediaType === "text/markdown" ? pastedTables : [],
+        ],
         () => setChanges((count) => count + 1),
       ),
   );

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import * as z from "zod/mini";
 import { EditorDocument } from "../../components/text/editor/editorDocument.ts";
 import { markdownExtensions } from "../../components/text/editor/markdownExtensions.ts";
+import { pastedTables } from "../../components/text/editor/pastedTables.ts";
 import type { WikiName } from "../../components/text/editor/wikiLinks.ts";
 import { moveDrafts, readDraft, writeDraft } from "../../data/drafts.ts";
 import { useStableCallbacks } from "../../data/useStableCallback.ts";
@@ -130,7 +131,7 @@ export function useNoteSessions({
         (text, onChange) =>
           new EditorDocument(
             text,
-            markdownExtensions(text, document.title, page.translate as typeof t, links),
+            [markdownExtensions(text, document.title, page.translate as typeof t, links), pastedTables],
             onChange,
           ),
         readDraft(draftsKey + document.path, draftSchema),

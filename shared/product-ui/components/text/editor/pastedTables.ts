@@ -1,0 +1,50 @@
+import { syntaxTree } from "@codemirror/language";
+import type { EditorState, Extension } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { plainBlocks } from "@corvane/client-sdk/text/literalText.ts";
+
+const rowOf = (cells: readonly string[]) =>
+  `| ${cells.map((cell) => cell.trim().replaceAll("|", "\\|")).join(" | ")} |`;
+
+/** Spreadsheets put a cell of several lines between quotes. */
+const oneLineCells = (text: string) =>
+  text.replace(/(^|\t)"((?:[^"]|"")*)"(?=[\t\n]|$)/gm, (written, start: string, cell: string) =>
+    cell.includes("\n") ? start + cell.trim().replaceAll('""', '"').replaceAll("\n", "<br>") : written,
+  );
+
+function isInCode(state: EditorState): boolean {
+  const tree = syntaxTree(state);
+  for (let node = tree.resolveInner(state.selection.main.from, -1); ; node = node.parent) {
+    if (/Code|Front/.test(node.name)) return true;
+    if (!node.parent) return false;
+  }
+}
+
+/** What makes the text before the selection end with an empty line. */
+function gapBefore({ doc, selection }: EditorState): string {
+  const { from } = selection.main;
+  const line = doc.lineAt(from);
+  if (doc.sliceString(line.from, from).trim()) return "\n\n";
+  return line.number > 1 && doc.line(line.number - 1).text.trim() ? "\n" : "";
+}
+
+/** Rows of a spreadsheet become a table: in Markdown, tabs are blanks, and nobody could tell the columns any more. */
+export function withPastedTables(text: string, state: EditorState): string {
+  if (!text.includes("\t") || isInCode(state)) return text;
+  const blocks = plainBlocks(oneLineCells(text.replace(/\r\n?/g, "\n")));
+  if (!blocks.some(({ kind }) => kind === "columns")) return text;
+  let [result, isAfterTable] = ["", false];
+  for (const block of blocks) {
+    if (block.kind === "columns") {
+      const [header = [], ...rows] = block.rows;
+      const lines = [rowOf(header), rowOf(header.map(() => "---")), ...rows.map(rowOf)];
+      const gap = result.trim() ? "\n\n" : gapBefore(state);
+      result = `${result.trimEnd()}${gap}${lines.join("\n")}\n\n`;
+    } else if (block.kind === "lines") result += isAfterTable ? block.text.replace(/^\n+/, "") : block.text;
+    isAfterTable = block.kind === "columns";
+  }
+  return result;
+}
+
+/** For Markdown alone: in other texts, tabs stay what they are. */
+export const pastedTables: Extension = EditorView.clipboardInputFilter.of(withPastedTables);
