@@ -6,8 +6,15 @@ import { formatWeixinQuestions, weixinAnswerPrompt, type ChannelQuestion } from 
 
 /** What the product itself asks before something changes, as a question for a phone. */
 
-/** Breaks what would hide a part of the text, or turn the signs of a change into bullets, where Markdown is drawn. */
-const literal = (text: string) => text.replace(/[\]<&`|~\\]|^[ \t]*[-+*=#:]/gm, "$&\u200b");
+/**
+ * Breaks what would hide a part of the text, or turn the signs of a change into bullets, where Markdown is drawn. Nothing
+ * unseen keeps a star from beginning emphasis, which would leave ".log .tmp" of "*.log *.tmp", so another star stands there.
+ */
+const literal = (text: string) =>
+  text
+    .replace(/\*(?=\S)|(?<=^[ \t]*)\*/gm, "\u2217")
+    .replace(/(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu, "\u200b_\u200b")
+    .replace(/[\]<&`|~\\]|^[ \t]*[-+=#:]/gm, "$&\u200b");
 
 const inOneLine = (text: string) => literal(visibleText(text).replaceAll(/\s+/g, " "));
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { markdownLines } from "../text/markdownText.ts";
 import type { WorkbenchClarificationRound } from "../workbench/clarifications.ts";
 import { formatCardQuestion, quotesQuestion, readCardAnswer } from "./cardQuestions.ts";
 import { formatWeixinQuestions, weixinAnswerPrompt } from "./questions.ts";
@@ -33,6 +34,14 @@ test("questions go to the phone with letters, and letters come back as choices",
     expect(weixinAnswerPrompt(two, reply)).toBe("q?\nq0\n\nr?\ny");
   for (const reply of ["A, B", "1A, 1B", "1A", "1A, 2B, 3C", "1A, 2C"])
     expect(weixinAnswerPrompt(two, reply)).toBe(reply);
+});
+
+test("a command keeps its stars and underscores where Markdown is drawn", () => {
+  for (const text of ["find . -name '*.log' -o -name '*.tmp' -delete", "* a *b*", "print(__name__, 5*3*2)"]) {
+    const card = { question: "Run it?", entries: [{ kind: "command", text }], act: "Run" } as const;
+    const drawn = markdownLines(formatCardQuestion(card, "en-US"));
+    expect(drawn.replaceAll("\u200b", "").replaceAll("\u2217", "*")).toContain(text);
+  }
 });
 
 test("a card's question shows all of its text where Markdown is drawn, and takes only a plain yes", () => {
