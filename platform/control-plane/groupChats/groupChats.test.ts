@@ -414,6 +414,9 @@ test("searches find what people read, also in messages from before, and nothing 
   for (const [query, expected] of cases) expect([query, await found(query)]).toEqual([query, expected]);
   const [record] = await ben.api.searchGroupChatMessagesV1("wrong room", undefined, undefined, undefined);
   expect(record?.message.content).toMatch(/^.+:\nwrong room$/);
+  await ben.api.sendGroupChatMessageV1(id, message(`${"word ".repeat(99)}the **late** fee`));
+  const [late] = await ben.api.searchGroupChatMessagesV1("late fee", undefined, undefined, undefined);
+  expect(late?.message.content).toMatch(/the \*\*late\*\* fee$/);
 
   plane.database.exec("ALTER TABLE chat_messages DROP COLUMN search_text");
   (groupChatMigrations["add-search-texts"] as (of: typeof plane) => void)(plane);
