@@ -13,6 +13,8 @@ test.each([
   ["", `Shifts\n${SHIFTS}`, `Shifts\n\n${TABLE}`],
   ["", 'a|b\t"1 ""x""\n2"\nc\td', '| a\\|b | 1 "x"<br>2 |\n| --- | --- |\n| c | d |\n\n'],
   ["```\n", SHIFTS, SHIFTS],
+  ["", "•\tCall Ann\r\n•\tPay\r\n", "•\tCall Ann\r\n•\tPay\r\n"],
+  ["", `To do\n1.\tCall\n2.\tPay\n\n${SHIFTS}`, `To do\n1.\tCall\n2.\tPay\n\n${TABLE}`],
   ["", "\tif a:\n\t\treturn\r\n", "\tif a:\n\t\treturn\r\n"],
 ])("after %j, %j is pasted as %j", (doc, text, pasted) => {
   const extensions = markdown({ base: markdownLanguage });

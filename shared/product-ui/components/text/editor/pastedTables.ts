@@ -1,7 +1,7 @@
 import { syntaxTree } from "@codemirror/language";
 import type { EditorState, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { plainBlocks } from "@corvane/client-sdk/text/literalText.ts";
+import { plainBlocks, type LiteralBlock } from "@corvane/client-sdk/text/literalText.ts";
 
 const rowOf = (cells: readonly string[]) =>
   `| ${cells.map((cell) => cell.trim().replaceAll("|", "\\|")).join(" | ")} |`;
@@ -11,6 +11,12 @@ const oneLineCells = (text: string) =>
   text.replace(/(^|\t)"((?:[^"]|"")*)"(?=[\t\n]|$)/gm, (written, start: string, cell: string) =>
     cell.includes("\n") ? start + cell.trim().replaceAll('""', '"').replaceAll("\n", "<br>") : written,
   );
+
+/** Word processors put a tab between an item's mark and its text. */
+const MARK = /^\s*(?:[^\p{L}\p{N}\s]|o|[(（]?(?:(?:\d{1,4}\.){0,5}\d{1,4}|\p{L}{1,4})[.)、）])\s*$/u;
+const isTable = (block: LiteralBlock) =>
+  block.kind === "columns" &&
+  !block.rows.every(([mark = "", ...texts]) => texts.length === 1 && MARK.test(mark));
 
 function isInCode(state: EditorState): boolean {
   const tree = syntaxTree(state);
@@ -32,16 +38,22 @@ function gapBefore({ doc, selection }: EditorState): string {
 export function withPastedTables(text: string, state: EditorState): string {
   if (!text.includes("\t") || isInCode(state)) return text;
   const blocks = plainBlocks(oneLineCells(text.replace(/\r\n?/g, "\n")));
-  if (!blocks.some(({ kind }) => kind === "columns")) return text;
+  if (!blocks.some(isTable)) return text;
   let [result, isAfterTable] = ["", false];
-  for (const block of blocks) {
-    if (block.kind === "columns") {
+  for (const [at, block] of blocks.entries()) {
+    if (block.kind !== "columns" && block.kind !== "lines") continue;
+    if (block.kind === "columns" && isTable(block)) {
       const [header = [], ...rows] = block.rows;
       const lines = [rowOf(header), rowOf(header.map(() => "---")), ...rows.map(rowOf)];
       const gap = result.trim() ? "\n\n" : gapBefore(state);
       result = `${result.trimEnd()}${gap}${lines.join("\n")}\n\n`;
-    } else if (block.kind === "lines") result += isAfterTable ? block.text.replace(/^\n+/, "") : block.text;
-    isAfterTable = block.kind === "columns";
+      isAfterTable = true;
+      continue;
+    }
+    const lines =
+      block.kind === "lines" ? block.text : block.rows.map((cells) => cells.join("\t")).join("\n");
+    result += isAfterTable ? lines.replace(/^\n+/, "") : `${at > 0 ? "\n" : ""}${lines}`;
+    isAfterTable = false;
   }
   return result;
 }
