@@ -55,7 +55,13 @@ test("a squad is created with a leader that a model has drafted", async () => {
 test("a stale edit shows the conflict and keeps the form", async () => {
   let version = 1;
   let name = "Crew";
-  const squad = { id: "crew", ownerId: "gone", routingStrategy: "PARALLEL", useCount: 0 } as const;
+  const squad = {
+    id: "crew",
+    ownerId: "gone",
+    routingStrategy: "PARALLEL",
+    instructions: "",
+    useCount: 0,
+  } as const;
   const load = () => ({
     ...options,
     selected: { ...squad, name, version, members: [], humanMembers: [], allowedActions: ["UPDATE" as const] },
