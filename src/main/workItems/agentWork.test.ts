@@ -316,10 +316,14 @@ test("a squad's work is done once each has done their part, whoever ends last", 
   expect(await end(again.id, succeed)).toBe("IN_REVIEW");
 });
 
-test.each(["PARALLEL", "SEQUENTIAL"] as const)(
-  "of a squad's two parts that weren't done (%s), one that is tried again doesn't end the task",
-  async (routingStrategy) => {
-    const { plane, owner, items, workspaceId, agent, start, runs, wait } = await setUp();
+test.each([
+  ["PARALLEL", "tried again"],
+  ["SEQUENTIAL", "tried again"],
+  ["PARALLEL", "asked in a comment to go on"],
+] as const)(
+  "a squad's task (%s) whose two parts weren't done ends once both are %s",
+  async (routingStrategy, how) => {
+    const { plane, owner, items, workspaceId, agent, start, runs, comment, wait } = await setUp();
     const writer = await createWorkAgent(owner.client, owner, owner.accessToken, "Writer");
     const leader = await createWorkAgent(owner.client, owner, owner.accessToken, "Lead");
     const parts = { [agent.id]: "Figures", [writer.id]: "Text" };
@@ -338,12 +342,17 @@ test.each(["PARALLEL", "SEQUENTIAL"] as const)(
     for (const { id } of begun) end(id, (execution) => fail(plane, execution, "EXECUTION_MODEL_UNAVAILABLE"));
     wait(60_000);
     const statuses: unknown[] = [];
-    for (const { id } of begun) {
-      const again = plane.service(executionQueue).retry(owner.caller(), id);
-      end(again.id, (execution) => finish(plane, execution, "SUCCEEDED"));
+    for (const { id, workerId, workerName } of begun) {
+      if (how === "tried again") plane.service(executionQueue).retry(owner.caller(), id);
+      else await comment(item.id, `${mentionToken({ id: workerId, name: workerName, type: "AGENT" })} go on`);
+      end(runs(item.id)[0]?.id ?? "", (execution) => finish(plane, execution, "SUCCEEDED"));
       statuses.push((await items.get(workspaceId, item.id)).status);
     }
     expect(statuses).toEqual(["BLOCKED", "IN_REVIEW"]);
+    expect((await items.listDelegations(workspaceId, item.id)).map(({ status }) => status)).toEqual([
+      "SUBMITTED",
+      "SUBMITTED",
+    ]);
   },
 );
 

@@ -1,4 +1,6 @@
 import type { WorkDelegation } from "@corvane/client-sdk/workItems/delegations.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import type { ControlPlane } from "../../module.ts";
 import { recordTable, type StoredRecord } from "../../storage/records.ts";
 import { COLLABORATION_AGGREGATE } from "../activity.ts";
 
@@ -20,3 +22,9 @@ export const delegationTable = recordTable<DelegationFields>({
   conflictCode: "WORK_DELEGATION_STATE_CONFLICT",
   event: ({ id, workItemId }) => ({ aggregateId: workItemId, payload: { workItemId, delegationId: id } }),
 });
+
+/** The part of the work whose latest execution this is. */
+export const delegationOf = (
+  plane: ControlPlane,
+  { id: attemptId, ...scope }: Pick<ExecutionRecord, "id" | "tenantId" | "workspaceId">,
+): Delegation | undefined => delegationTable.list(plane, scope, { where: { attemptId } }, 1)[0];

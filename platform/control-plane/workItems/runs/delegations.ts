@@ -11,7 +11,7 @@ import { addEntry, callerActor } from "../activity.ts";
 import type { WorkItem } from "../services.ts";
 import { requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
-import { delegationTable, type Delegation } from "./delegationStore.ts";
+import { delegationOf, delegationTable, type Delegation } from "./delegationStore.ts";
 import { enqueueWork, sandboxRuntimeFor, squadBriefing } from "./start.ts";
 
 /** The comment with the result has all of it. */
@@ -38,11 +38,29 @@ const toResponse = ({ role }: WorkspaceCaller, delegation: Delegation): WorkDele
   allowedActions: role === "VIEWER" ? [] : [...ACTIONS[delegation.status]],
 });
 
-/** A delegation follows its latest execution, and a retry of a failed one. */
-export function followDelegation(plane: ControlPlane, execution: ExecutionRecord): void {
-  const { id: attemptId, source, state, retryOf, failureSafeMessage } = execution;
-  const delegation =
-    source.type === "WORK_DELEGATION" && delegationTable.find(plane, execution, source.id ?? "");
+/** What a new execution goes on with: a failed part that is tried again, or whose agent a comment addresses. */
+function failedPart(
+  plane: ControlPlane,
+  { id, parentId = id }: WorkItem,
+  { tenantId, workspaceId, source, retryOf, workerId: delegateId }: ExecutionRecord,
+): Delegation | undefined {
+  const scope = { tenantId, workspaceId };
+  if (retryOf !== null) return delegationOf(plane, { ...scope, id: retryOf });
+  if (source.type !== "WORK_ITEM_COMMENT") return undefined;
+  return delegationTable
+    .list(plane, scope, { where: { workItemId: [id, parentId], delegateId }, descending: true })
+    .find(({ workItemId, childWorkItemId = workItemId }) => childWorkItemId === id);
+}
+
+/** A delegation follows its latest execution, and a new one that goes on after a failure. */
+export function followDelegation(
+  plane: ControlPlane,
+  item: WorkItem,
+  execution: ExecutionRecord,
+  isNew: boolean,
+): void {
+  const { id: attemptId, state, failureSafeMessage } = execution;
+  const delegation = isNew ? failedPart(plane, item, execution) : delegationOf(plane, execution);
   if (!delegation) return;
   const change = (fields: RecordChange<Delegation>) =>
     void delegationTable.update(
@@ -51,14 +69,11 @@ export function followDelegation(plane: ControlPlane, execution: ExecutionRecord
       { id: delegation.id, tag: null, eventType: "DELEGATION_UPDATED" },
       fields,
     );
-  if (delegation.status === "FAILED" && delegation.attemptId === retryOf)
-    return change({ status: "RUNNING", attemptId });
-  if (
-    delegation.status !== "RUNNING" ||
-    delegation.attemptId !== attemptId ||
-    !isTerminalExecutionState(state)
-  )
+  if (isNew) {
+    if (delegation.status === "FAILED") change({ status: "RUNNING", attemptId });
     return;
+  }
+  if (delegation.status !== "RUNNING" || !isTerminalExecutionState(state)) return;
   if (state !== "SUCCEEDED") return change({ status: "FAILED", resultSummary: failureSafeMessage ?? "" });
   const queue = plane.service(executionQueue);
   const result = queue.result(attemptId);
@@ -116,6 +131,7 @@ export const workDelegations = controlPlaneModule({
   migrations: {
     "create-work-delegations": delegationTable.createTable(),
     "index-work-delegations": delegationTable.createIndex("workItemId"),
+    "index-work-delegation-attempts": delegationTable.createIndex("attemptId"),
   },
   handlers: (plane) => {
     const ofItem = (caller: WorkspaceCaller, id: string) => ({

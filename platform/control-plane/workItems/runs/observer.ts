@@ -23,7 +23,7 @@ import { isVisibleTo, itemNotFound, loadItem, projectOf } from "../store.ts";
 import { followExecution, unfinishedExecutions } from "../writes.ts";
 import { addCompletion, clearCompletions } from "./completions.ts";
 import { followDelegation } from "./delegations.ts";
-import { delegationTable } from "./delegationStore.ts";
+import { delegationOf } from "./delegationStore.ts";
 import { releaseTriggers } from "./triggers.ts";
 
 /** Pages refuse more. Runs deliver fewer, and name what is left. */
@@ -48,22 +48,24 @@ function admit(
   clearCompletions(plane, item);
 }
 
-/** When the worker was first asked for this part of the work: it may have been tried again since, or sent back. */
-function firstAskedAt(
-  executions: readonly ExecutionRecord[],
-  { source, retryOf, createdAt }: ExecutionRecord,
-): string {
-  const earlier = executions.findLast(
-    ({ id, source: other }) =>
-      id === retryOf ||
-      (source.type === "WORK_DELEGATION" && other.type === source.type && other.id === source.id),
-  );
-  return earlier && earlier.createdAt < createdAt ? firstAskedAt(executions, earlier) : createdAt;
-}
-
 /** Also whoever should have gone on from somebody else's part, which has failed. */
 const hasFailed = ({ state, cancelReason }: ExecutionRecord): boolean =>
   isOneOf(state, ["FAILED", "EXPIRED"]) || cancelReason === PREDECESSOR_UNSUCCESSFUL;
+
+/** When the worker was first asked for this part of the work: it may have failed since, or been sent back. */
+function firstAskedAt(
+  executions: readonly ExecutionRecord[],
+  { id, source, retryOf, workerId, createdAt }: ExecutionRecord,
+): string {
+  const older = executions.slice(executions.findIndex((each) => each.id === id) + 1);
+  const previous = older.find((each) => each.workerId === workerId);
+  const isSamePart = (other: ExecutionRecord) =>
+    source.type === "WORK_ITEM_COMMENT"
+      ? other === previous && hasFailed(other)
+      : source.type === "WORK_DELEGATION" && other.source.id === source.id;
+  const earlier = older.findLast((other) => other.id === retryOf || isSamePart(other));
+  return earlier ? firstAskedAt(older, earlier) : createdAt;
+}
 
 /** Another part of the same work, as in a squad, has failed, and nobody has had it done again or given up. */
 function hasFailedBeside(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): boolean {
@@ -71,10 +73,10 @@ function hasFailedBeside(plane: ControlPlane, item: WorkItem, execution: Executi
   const executions = plane.service(executionQueue).list({ workspaceId, workItemId });
   const askedAt = firstAskedAt(executions, execution);
   const latest = new Map(executions.toReversed().map((each) => [each.workerId, each]));
-  const isWanted = ({ source, workerId: otherId }: ExecutionRecord) =>
-    source.type === "WORK_DELEGATION"
-      ? delegationTable.find(plane, item, source.id ?? "")?.status === "FAILED"
-      : assignees.some(({ id }) => id === otherId);
+  const isWanted = (other: ExecutionRecord) => {
+    const part = delegationOf(plane, other);
+    return part ? part.status === "FAILED" : assignees.some(({ id }) => id === other.workerId);
+  };
   return [...latest.values()].some(
     (other) =>
       other.workerId !== execution.workerId &&
@@ -86,10 +88,12 @@ function hasFailedBeside(plane: ControlPlane, item: WorkItem, execution: Executi
 
 /** An agent that was only asked something in a comment leaves the status alone. */
 function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
-  const { state, source, workerId } = execution;
-  const isAssigned = (each: Pick<ExecutionRecord, "source" | "workerId">) =>
-    each.source.type !== "WORK_ITEM_COMMENT" || item.assignees.some(({ id }) => id === each.workerId);
-  if (!isAssigned({ source, workerId })) return;
+  const { state } = execution;
+  const isAssigned = (each: ExecutionRecord) =>
+    each.source.type !== "WORK_ITEM_COMMENT" ||
+    item.assignees.some(({ id }) => id === each.workerId) ||
+    delegationOf(plane, each) !== undefined;
+  if (!isAssigned(execution)) return;
   if (state === "RUNNING" && isOneOf(item.status, ["TODO", "IN_REVIEW", "BLOCKED"])) {
     followExecution(plane, item, workerOf(execution), "IN_PROGRESS");
   } else if (
@@ -192,7 +196,7 @@ export const observeExecutions =
     const item = loadItem(plane, execution.workItemId);
     if (!item) return;
     if (previous === undefined) admit(plane, item, execution);
-    followDelegation(plane, execution);
+    followDelegation(plane, item, execution, previous === undefined);
     if (previous === undefined) return;
     const { state, workerId } = execution;
     notifyRequester(plane, item, execution, previous);
