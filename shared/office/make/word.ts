@@ -34,8 +34,25 @@ const headingOf = ({ depth }: Heading) => HEADINGS[depth - 1] ?? "Heading6";
 const breaksOf = (text: string, style: IRunOptions): TextRun[] =>
   text.split("\n").map((line, at) => new TextRun({ ...style, text: line, ...(at > 0 && { break: 1 }) }));
 
-function runsOf(nodes: readonly PhrasingContent[], style: IRunOptions = {}): ParagraphChild[] {
-  return nodes.flatMap((node): ParagraphChild[] => {
+/** What Markdown has no signs for is written as HTML, as in "m<sup>2</sup>". */
+const LOOKS = new Map<string, IRunOptions>([
+  ["sub", { subScript: true }],
+  ["sup", { superScript: true }],
+  ["u", { underline: {} }],
+]);
+
+function runsOf(nodes: readonly PhrasingContent[], given: IRunOptions = {}): ParagraphChild[] {
+  let [style, closing] = [given, ""];
+  return nodes.flatMap((node, at): ParagraphChild[] => {
+    if (node.type === "html") {
+      const [, name = ""] = /^<(\w+)>$/.exec(node.value) ?? [];
+      const [look, end] = [LOOKS.get(name), `</${name}>`];
+      const isClosed = nodes.some((each, index) => index > at && each.type === "html" && each.value === end);
+      if (closing ? node.value === closing : look && isClosed) {
+        [style, closing] = closing ? [given, ""] : [{ ...given, ...look }, end];
+        return [];
+      }
+    }
     switch (node.type) {
       case "text":
         return [new TextRun({ ...style, text: node.value.replaceAll("\n", " ") })];
