@@ -109,17 +109,28 @@ test("formulas see other sheets, with conditions as Excel takes them", async () 
 });
 
 test("where commas stand before decimals, numbers are numbers, and no comma parts one", async () => {
-  const rows = ["Pos. | Menge | Preis", "--- | --- | ---", "1.10 | 1.200 | 12,50", "2 | 850 | **1.249,00 €**"];
+  const rows = [
+    "Pos. | Menge | Preis",
+    "--- | --- | ---",
+    "1.10 | 1.200 | 12,50",
+    "2 | 850 | **1.249,00 €**",
+  ];
   expect(await sheet(...rows, "=B2+B3 | | =C2+C3")).toEqual([
     "A1: Pos. | B1: Menge | C1: Preis",
     "A2: 1.10 | B2: 1,200 | C2: 12.50",
     "A3: 2 | B3: 850 | C3: 1,249.00 €",
     "A4: 2,050 (=B2+B3) | C4: 1,261.50 € (=C2+C3)",
   ]);
-  const lines = await documentText(await workbookFromMarkdown("Posten;Betrag\nMiete;85,50 €\nTee;7,00 €"), ".xlsx");
+  const lines = await documentText(
+    await workbookFromMarkdown("Posten;Betrag\nMiete;85,50 €\nTee;7,00 €"),
+    ".xlsx",
+  );
   expect(lines).toContain("A2: Miete | B2: 85.50 €\n");
   expect(await sheet("Öl | 1.200", "Tee | 85")).toEqual(["A1: Öl | B1: 1,200", "A2: Tee | B2: 85"]);
-  expect(await sheet("Rooms | Sum", "12,15 | 1.200")).toEqual(["A1: Rooms | B1: Sum", "A2: 12,15 | B2: 1.200"]);
+  expect(await sheet("Rooms | Sum", "12,15 | 1.200")).toEqual([
+    "A1: Rooms | B1: Sum",
+    "A2: 12,15 | B2: 1.200",
+  ]);
 });
 
 test("slips in formulas are mended, and what is none stays a text, as Excel refuses the whole file otherwise", async () => {

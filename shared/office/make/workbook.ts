@@ -61,7 +61,10 @@ function separatedRows(lines: readonly string[], hasCommas: boolean): WorkbookCe
     const [table, count = 0] = [rows.slice(start), rows[start]?.length];
     const isSentences = count === 2 && table.every(([, second]) => second?.startsWith(" "));
     if (start >= 0 && table.length > 1 && !isSentences && table.every(({ length }) => length === count))
-      return [...rows.slice(0, start).map(([title = ""]) => [{ value: title.trim() }]), ...tableOf(table, hasCommas)];
+      return [
+        ...rows.slice(0, start).map(([title = ""]) => [{ value: title.trim() }]),
+        ...tableOf(table, hasCommas),
+      ];
   }
   return undefined;
 }

@@ -53,18 +53,34 @@ export function markdownTable(rows: readonly (readonly string[])[]): string {
   return [line(header), line(Array<string>(width).fill("---")), ...rest.map(line)].join("\n");
 }
 
-/** A table within a table's cell is read as the cell's text. */
+/** Forms and letters put everything into a single column, or tables beside each other. */
+const holdsTable = (cells: readonly TableCell[]) =>
+  cells.some(({ blocks }) => blocks.some((block) => /^\| .*\n\| -/.test(block)));
+
 function tableBlocks(rows: readonly (readonly TableCell[])[], isNested: boolean): string[] {
-  // Forms and letters put everything into a single column.
-  if (isNested || rows.every(({ length }) => length < 2))
-    return rows.flatMap((cells) => cells.flatMap(({ blocks }) => blocks));
-  const texts = rows.map((cells) =>
-    cells.flatMap(({ blocks, span }) => [
-      blocks.join(" ").replace(/\s*\n\s*/g, " "),
-      ...Array<string>(Math.min(span, 64) - 1).fill(""),
-    ]),
-  );
-  return texts.length > 0 ? [markdownTable(texts)] : [];
+  const blocksOf = (cells: readonly TableCell[]) => cells.flatMap(({ blocks }) => blocks);
+  if ((isNested && rows.length < 2) || rows.every(({ length }) => length < 2)) return rows.flatMap(blocksOf);
+  const found: string[] = [];
+  let texts: string[][] = [];
+  const endTable = () => {
+    if (texts.length > 0) found.push(markdownTable(texts));
+    texts = [];
+  };
+  for (const cells of rows) {
+    if (holdsTable(cells)) {
+      endTable();
+      found.push(...blocksOf(cells));
+      continue;
+    }
+    texts.push(
+      cells.flatMap(({ blocks, span }) => [
+        blocks.join(" ").replace(/\s*\n\s*/g, " "),
+        ...Array<string>(Math.min(span, 64) - 1).fill(""),
+      ]),
+    );
+  }
+  endTable();
+  return found;
 }
 
 export function readBlocks(source: string, write: WriteParagraph = ({ text }) => text): string[] {

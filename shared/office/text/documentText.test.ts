@@ -33,6 +33,8 @@ test("a Word table keeps its columns, whatever is empty or merged", async () => 
   expect(await word(`<w:tbl><w:tr>${cell(paragraph("Dear Ann,") + paragraph("yes."))}</w:tr></w:tbl>`)).toBe(
     "Dear Ann,\n\nyes.",
   );
+  const invoice = `<w:tbl><w:tr>${cell(paragraph("Invoice"))}${cell(table)}</w:tr></w:tbl>`;
+  expect(await word(invoice)).toBe(`Invoice\n\n${await word(table)}`);
 });
 
 test("raised digits don't become part of the number before them", async () => {
@@ -126,6 +128,20 @@ test("clauses have their numbers, and what readers see beside the text is there"
     "[^footnote-2]: Since May",
     "[^comment-0]: Li: Check this",
   ]);
+});
+
+test("lists that begin with another number count from there", async () => {
+  const level = (at: number, text: string) =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const list = (id: number, at: number, start: number) =>
+    `<w:num w:numId="${id}"><w:abstractNumId w:val="1"/><w:lvlOverride w:ilvl="${at}"><w:startOverride w:val="${start}"/></w:lvlOverride></w:num>`;
+  const clause = (id: number, at: number) =>
+    paragraph("x", `<w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="${id}"/></w:numPr>`);
+  const numbering = `<w:abstractNum w:abstractNumId="1"><w:numStyleLink w:val="Clauses"/></w:abstractNum><w:abstractNum w:abstractNumId="2"><w:styleLink w:val="Clauses"/>${level(0, "%1.")}${level(1, "%1.%2")}</w:abstractNum>`;
+  const body = [clause(5, 0), clause(6, 0), clause(6, 0), clause(7, 1), clause(7, 1), clause(5, 0)].join("");
+  const lists = '<w:num w:numId="5"><w:abstractNumId w:val="1"/></w:num>' + list(6, 0, 7) + list(7, 1, 3);
+  const text = await word(body, { "word/numbering.xml": numbering + lists });
+  expect(text.match(/[\d.]+/g)).toEqual(["1.", "7.", "8.", "8.3", "8.4", "9."]);
 });
 
 test("a workbook reads as it is shown, with its formulas", async () => {

@@ -6,8 +6,11 @@ const scan = {
   format: new XmlScanner("numFmt"),
   legal: new XmlScanner("isLgl"),
   level: new XmlScanner("lvl"),
+  link: new XmlScanner("numStyleLink"),
+  linked: new XmlScanner("styleLink"),
   list: new XmlScanner("num"),
-  override: new XmlScanner("startOverride"),
+  override: new XmlScanner("lvlOverride"),
+  overrideStart: new XmlScanner("startOverride"),
   start: new XmlScanner("start"),
   text: new XmlScanner("lvlText"),
 };
@@ -88,31 +91,40 @@ export function formatNumber(number: number, format: string): string {
 
 /** Writes the number or bullet of each paragraph of a list, as "4.2" for a contract's clause. */
 export function listMarkers(numbering: string): (list: string, level: number) => string {
-  const abstracts = new Map(
-    Array.from(scan.abstract.all(numbering), (element) => [
-      attributesOf(element).get("w:abstractNumId"),
-      { levels: Array.from(scan.level.all(element.content), levelOf), counts: [] as (number | undefined)[] },
-    ]),
-  );
+  const abstracts = Array.from(scan.abstract.all(numbering), (element) => ({
+    id: attributesOf(element).get("w:abstractNumId"),
+    link: valueIn(element.content, scan.link),
+    linked: valueIn(element.content, scan.linked),
+    levels: Array.from(scan.level.all(element.content), levelOf),
+    counts: [] as (number | undefined)[],
+  }));
   const lists = new Map(
-    Array.from(scan.list.all(numbering), (element) => [
-      attributesOf(element).get("w:numId"),
-      {
-        // Lists of one kind go on with each other's numbers, unless one begins anew.
-        abstract: abstracts.get(valueIn(element.content, scan.abstractId)),
-        restart: valueIn(element.content, scan.override),
-      },
-    ]),
+    Array.from(scan.list.all(numbering), (element) => {
+      const abstractId = valueIn(element.content, scan.abstractId);
+      // Lists of one kind go on with each other's numbers, unless one begins anew.
+      const own = abstracts.find(({ id }) => id === abstractId);
+      const abstract = own?.link === undefined ? own : abstracts.find(({ linked }) => linked === own.link);
+      const levels = [...(abstract?.levels ?? [])];
+      const restarts = new Set<number>();
+      for (const override of scan.override.all(element.content)) {
+        const at = Number(attributesOf(override).get("w:ilvl"));
+        const changed = scan.level.first(override.content);
+        const level = changed ? levelOf(changed) : levels[at];
+        const start = valueIn(override.content, scan.overrideStart);
+        if (level) levels[at] = start === undefined ? level : { ...level, start: Number(start) };
+        if (start !== undefined) restarts.add(at);
+      }
+      return [attributesOf(element).get("w:numId"), { counts: abstract?.counts ?? [], levels, restarts }];
+    }),
   );
-  const begun = new Set<string>();
-  return (list, givenLevel) => {
-    const { abstract, restart } = lists.get(list) ?? {};
+  return (id, givenLevel) => {
+    const list = lists.get(id);
     const level = Math.min(MAX_LEVEL, givenLevel || 0);
-    const { format = "none", text = "", isLegal = false } = abstract?.levels[level] ?? {};
-    if (!abstract || format === "none") return "";
-    const { counts, levels } = abstract;
-    if (restart !== undefined && !begun.has(list)) counts.length = 0;
-    begun.add(list);
+    const { format = "none", text = "", isLegal = false } = list?.levels[level] ?? {};
+    if (!list || format === "none") return "";
+    const { counts, levels, restarts } = list;
+    for (const at of restarts) counts[at] = undefined;
+    restarts.clear();
     counts[level] = (counts[level] ?? (levels[level]?.start ?? 1) - 1) + 1;
     counts.length = level + 1;
     if (format === "bullet") return "-";
