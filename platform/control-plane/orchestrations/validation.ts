@@ -1,5 +1,9 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
-import { validateOrchestrationGraph } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
+import { callInputs } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import {
+  calledOrchestrations,
+  validateOrchestrationGraph,
+} from "@corvane/client-sdk/orchestrations/graphValidation.ts";
 import type { OrchestrationValidation } from "@corvane/client-sdk/orchestrations/records.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
@@ -7,7 +11,7 @@ import { createTranslator } from "@corvane/localization/translator.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane } from "../module.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
-import { componentPolicyTable } from "./store.ts";
+import { componentPolicyTable, loadGraph, orchestrationTable } from "./store.ts";
 
 const MAX_ERRORS = 200;
 const MAX_ERROR_LENGTH = 2000;
@@ -18,6 +22,17 @@ export const restrictedComponents = (plane: ControlPlane, scope: WorkspaceScope)
     componentPolicyTable
       .list(plane, scope, { where: { availability: ["DISABLED", "HIDDEN"] } })
       .map(({ id }) => id),
+  );
+
+/** What the orchestrations that the graph's steps call ask of them now. */
+const calledInputs = (plane: ControlPlane, scope: WorkspaceScope, { nodes }: EditableGraph) =>
+  new Map(
+    [...calledOrchestrations(nodes)].flatMap((id) => {
+      const { activeVersion } = orchestrationTable.find(plane, scope, id) ?? {};
+      return activeVersion
+        ? [[id, callInputs(loadGraph(plane, activeVersion.snapshotId).nodes)] as const]
+        : [];
+    }),
   );
 
 /** What keeps the graph from being published. Warnings don't. */
@@ -32,7 +47,9 @@ export function graphErrors(
   const unavailable = graph.nodes
     .filter(({ componentKey }) => restricted.has(componentKey))
     .map(({ id }) => ({ code: "COMPONENT_UNAVAILABLE" as const, nodeId: id, path: undefined }));
-  const errors = validateOrchestrationGraph(graph).filter(({ severity }) => severity === "error");
+  const errors = validateOrchestrationGraph(graph, calledInputs(plane, scope, graph)).filter(
+    ({ severity }) => severity === "error",
+  );
   return [...unavailable, ...errors].map(({ code, nodeId, path }) => {
     const node = nodeId === undefined ? undefined : byId.get(nodeId);
     return present({

@@ -4,6 +4,7 @@ import type {
   PublishedOrchestrationVersion,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import { callInputs } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type {
   OrchestrationEntryForm,
   OrchestrationSteps,
@@ -286,24 +287,6 @@ export function callContract(
   const { activeVersion: active, name } = requirePresent(plane, caller, id);
   if (!active) throw new ApiError(409, "ORCHESTRATION_NOT_PUBLISHED");
   const graph = loadGraph(plane, active.snapshotId);
-  const entries = graph.nodes.filter(({ componentKey }) => componentKey === "native.user-input");
-  const inputs = entries.flatMap(({ config }) => [
-    ...(config["showInput"] === false
-      ? []
-      : [{ name: "input", label: "", type: "string", required: config["inputRequired"] === true }]),
-    ...listIn(config, "fields").flatMap(({ name: key, label, type, required }) =>
-      isFilledText(key)
-        ? [
-            {
-              name: key.trim(),
-              label: isFilledText(label) ? label : key.trim(),
-              type: isFilledText(type) ? type : "string",
-              required: required === true,
-            },
-          ]
-        : [],
-    ),
-  ]);
   const outputs = graph.nodes
     .filter(({ componentKey }) => componentKey === "native.output")
     .flatMap((node) => [
@@ -318,7 +301,7 @@ export function callContract(
     name,
     snapshotId: active.snapshotId,
     definitionVersion: active.definitionVersion,
-    inputs,
+    inputs: callInputs(graph.nodes),
     outputs: [...new Map(outputs.map((output) => [output.name, output])).values()],
     graph: { nodes, edges, viewport },
   };

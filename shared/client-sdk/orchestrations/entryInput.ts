@@ -1,5 +1,15 @@
-import { isFilledText, isRecord, isString, ownValue, type ValueRecord } from "../validation/values.ts";
+import { isUnsafeKey } from "../results/presentation.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  ownValue,
+  recordsIn,
+  type ValueRecord,
+} from "../validation/values.ts";
+import { isMissingValue } from "./configuration.ts";
 import type { OrchestrationNode } from "./graph.ts";
+import type { OrchestrationCallContract } from "./productRecords.ts";
 import { valueText } from "./typedValues.ts";
 
 /** What a flow asks of whoever starts it. A published version's entry form says the same. */
@@ -49,6 +59,43 @@ export function describeEntryInput(
       : [],
   };
 }
+
+type CallInputs = OrchestrationCallContract["inputs"];
+
+/** What a step must give that calls the orchestration. What has a default value can be left out. */
+export const callInputs = (
+  nodes: readonly Pick<OrchestrationNode, "componentKey" | "config">[],
+): CallInputs =>
+  nodes
+    .filter(({ componentKey }) => componentKey === "native.user-input")
+    .flatMap(({ config }) => [
+      ...(config["showInput"] === false
+        ? []
+        : [{ name: "input", label: "", type: "string", required: config["inputRequired"] === true }]),
+      ...recordsIn(config["fields"]).flatMap((field) => {
+        const { label, type, required } = field;
+        const name = nameOfField(field);
+        if (name === "") return [];
+        return [
+          {
+            name,
+            label: isFilledText(label) ? label : name,
+            type: isFilledText(type) ? type : "string",
+            required: required === true && defaultOfField(field) === "",
+          },
+        ];
+      }),
+    ]);
+
+/** A call gives these by itself: what came to its step. */
+const PASSED_ON = ["input", "files"];
+
+/** The required fields that a call leaves empty. */
+export const missingCallFields = (inputs: CallInputs, given: ValueRecord): CallInputs =>
+  inputs.filter(
+    ({ name, required }) =>
+      required && !PASSED_ON.includes(name) && !isUnsafeKey(name) && isMissingValue(ownValue(given, name)),
+  );
 
 /** Nothing that must be given is missing. Files name the field that they belong to, or "files". */
 export function isEntryInputComplete(

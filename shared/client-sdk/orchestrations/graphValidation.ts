@@ -1,11 +1,13 @@
-import { isFilledText, type ValueRecord } from "../validation/values.ts";
+import { isFilledText, isRecord, isString, isUuidShaped, type ValueRecord } from "../validation/values.ts";
 import type { ConfigurationProblem } from "./components/component.ts";
 import { findComponent } from "./components/registry.ts";
 import { activeFields, validateOrchestrationConfiguration } from "./configuration.ts";
+import { missingCallFields } from "./entryInput.ts";
 import type { GraphEdge, GraphNode, OrchestrationGraph } from "./graph.ts";
 import { graphStructure, type GraphStructure } from "./graphStructure.ts";
 import { edgeSourcePort, nodePorts, type NodePorts } from "./ports.ts";
 import { portTypesCompatible } from "./portTypes.ts";
+import type { OrchestrationCallContract } from "./productRecords.ts";
 import { collectUpstreamReferences, type ReferencedOutput } from "./references.ts";
 
 /** Each has its sentence under "orchestration.problem". */
@@ -37,7 +39,7 @@ export interface GraphIssue {
   readonly edgeId?: string | undefined;
   /** The configuration field. */
   readonly path?: string;
-  /** Of incompatible ports, what their message names. */
+  /** Of incompatible ports, what their message names; of a call, the field that it lacks. */
   readonly details?: Readonly<Record<string, string>>;
 }
 
@@ -147,11 +149,35 @@ function loopIssues(loop: GraphNode, { bodyOf }: GraphStructure): Found[] {
   return isFilledText(exit) && !hasExit ? [{ code: "LOOP_EXIT_INVALID", path: "exit_node_id" }] : [];
 }
 
+/** By orchestration, what it asks of the steps that call it. What isn't known isn't missed. */
+export type CalledInputs = ReadonlyMap<string, OrchestrationCallContract["inputs"]>;
+
+/** The orchestrations that a graph's steps call. */
+export const calledOrchestrations = (nodes: readonly Pick<GraphNode, "componentKey" | "config">[]) =>
+  new Set(
+    nodes.flatMap(({ componentKey, config: { orchestration_id: id } }) =>
+      componentKey === "native.orchestration" && isString(id) && isUuidShaped(id) ? [id] : [],
+    ),
+  );
+
+function callIssues({ config }: GraphNode, called: CalledInputs): Found[] {
+  const { orchestration_id: id, fields = {} } = config;
+  const inputs = isString(id) ? called.get(id) : undefined;
+  // Others are references to all of them.
+  const [missing] = inputs && isRecord(fields) ? missingCallFields(inputs, fields) : [];
+  return missing ? [{ code: "REQUIRED", path: "fields", details: { field: missing.label } }] : [];
+}
+
 /** Only agents can call tools, which run where they do. */
 const hasTools = ({ id }: GraphNode, { incoming }: GraphStructure) =>
   incoming.get(id)?.some(({ targetPort }) => targetPort === "tools") ?? false;
 
-function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf): GraphIssue[] {
+function nodeIssues(
+  node: GraphNode,
+  structure: GraphStructure,
+  portsOf: PortsOf,
+  called: CalledInputs,
+): GraphIssue[] {
   const component = findComponent(node.componentKey);
   const issues: Found[] = [
     ...(component ? [] : [{ code: "COMPONENT_UNKNOWN" } as const]),
@@ -159,6 +185,7 @@ function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf
     ...(component ? checkedConfiguration(node).issues : []),
     ...(component?.role === "step" ? referenceIssues(node, structure, portsOf) : []),
     ...(node.componentKey === "native.loop" ? loopIssues(node, structure) : []),
+    ...(node.componentKey === "native.orchestration" ? callIssues(node, called) : []),
     ...(node.componentKey === "native.llm" && hasTools(node, structure)
       ? [{ code: "NOT_SUPPORTED" } as const]
       : []),
@@ -170,7 +197,10 @@ function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf
 }
 
 /** Everything that keeps a graph from being published (errors) or that its author should know (warnings). */
-export function validateOrchestrationGraph(graph: OrchestrationGraph): GraphIssue[] {
+export function validateOrchestrationGraph(
+  graph: OrchestrationGraph,
+  called: CalledInputs = new Map(),
+): GraphIssue[] {
   const structure = graphStructure(graph);
   const portsOf: PortsOf = (node) => checkedConfiguration(node).ports;
   const entries = graph.nodes.filter(isEntry).map(({ id }) => id);
@@ -180,7 +210,7 @@ export function validateOrchestrationGraph(graph: OrchestrationGraph): GraphIssu
   );
   return [
     ...(entries.length > 0 ? [] : [{ code: "ENTRY_MISSING", severity: "error" } as const]),
-    ...graph.nodes.flatMap((node) => nodeIssues(node, structure, portsOf)),
+    ...graph.nodes.flatMap((node) => nodeIssues(node, structure, portsOf, called)),
     ...edgeIssues(graph, structure, portsOf),
     ...Array.from(
       structure.cyclicNodeIds(),

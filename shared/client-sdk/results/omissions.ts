@@ -13,6 +13,7 @@ export const OMISSION_REASONS = [
   ...STEP_REASONS,
   "DOCUMENT_CUT",
   "DRAFT_KEPT",
+  "FIELD_EMPTY",
   "NO_REPLY",
   "PAGE_CUT",
   "PAGES_FAILED",

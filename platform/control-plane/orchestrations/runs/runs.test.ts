@@ -4,6 +4,7 @@ import path from "node:path";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { parseDebugNode, parseOrchestrationRun } from "@corvane/client-sdk/orchestrations/records.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve } from "../../../../src/host/testing/httpServer.ts";
 import { startScriptedProvider, type Reply } from "../../../agent-runtime/testing/scriptedProvider.ts";
@@ -121,6 +122,53 @@ test("a schedule's run has the date of the schedule's time zone", async () => {
     dates.push(runOutputs(plane, requireRun(plane, scope, run.id))["text"]);
   }
   expect(new Set(dates).size).toBe(2);
+});
+
+test("a call fills in the fields of the called flow's form, not the text that it hands on", async () => {
+  const { plane, client, scope, own, draw, start, view, wait } = await setUp();
+  const fields = [
+    { name: "to", type: "string", required: true },
+    { name: "cc", type: "string" },
+    { name: "tone", type: "string", required: true, defaultValue: "kind" },
+  ];
+  const inner = await draw(graphOf({ ask: ["user-input", { fields }] }, []));
+  await client.publishOrchestrationV1(...own, inner, '"2"', scope.accessToken);
+  const caller = (given: ValueRecord) => {
+    const call = ["orchestration", { orchestration_id: inner, fields: given }] as const;
+    const page = ["mock-data", { data: { to: "eve", cc: "eve" } }] as const;
+    return draw(
+      graphOf({ begin: ["start"], page, call }, [
+        ["begin", "page"],
+        ["page", "call"],
+      ]),
+    );
+  };
+  await expect(start(await caller({ to: " " }))).rejects.toMatchObject({
+    details: { errors: [{ code: "REQUIRED", path: "fields" }] },
+  });
+  const { id: partial } = await start(await caller({ to: "{{sys.nothing}}" }));
+  await settled(plane, partial);
+  expect(requireRun(plane, scope, partial).omissions).toMatchObject([{ reason: "FIELD_EMPTY" }]);
+
+  const flow = await caller({ to: "bob" });
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  await workspaceApi(client, { ...scope, bearer: scope.accessToken }).createOrchestrationTrigger({
+    definitionId: flow,
+    type: "CRON",
+    enabled: true,
+    configuration: { expression: "0 * * * * *" },
+    timezone: "UTC",
+    misfirePolicy: "SKIP",
+    maxCatchUp: 1,
+  });
+  wait(60_000);
+  fireDueSchedules(plane);
+  const [run] = selectRuns(plane, fragment`record ->> 'orchestrationId' = ${flow}`);
+  expect(await settled(plane, run?.id ?? "")).toBe("COMPLETED");
+  const [called] = selectRuns(plane, fragment`parent_id = ${run?.id ?? ""}`);
+  expect(outputsOf(await view(called?.id ?? ""), "ask")).toMatchObject({
+    fields: { to: "bob", cc: null, tone: "kind" },
+  });
 });
 
 test("people read what steps give as texts, and programs as the data that it is", async () => {

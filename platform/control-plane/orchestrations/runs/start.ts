@@ -1,6 +1,10 @@
 import { referencedMessageFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
-import { defaultOfField } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import {
+  callInputs,
+  defaultOfField,
+  missingCallFields,
+} from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { orchestrationRunIntent, type RunStartAction } from "@corvane/client-sdk/orchestrations/runIntent.ts";
@@ -449,11 +453,17 @@ export function startCalledRun(
     askToConfirm(plane, caller, orchestration);
     return undefined;
   }
-  const { acceptFiles } = entryForm(plane, caller, orchestrationId, snapshotId);
+  const { acceptFiles, fields } = entryForm(plane, caller, orchestrationId, snapshotId);
   const values = { ...(acceptFiles && { files: filesOf() }), ...given };
   const { runtimeId, id: sourceId } = parent;
   const start = { values, userText, source: "API", sourceId, runtimeId, parent } as const;
-  return startPublished(plane, caller, orchestrationId, start, snapshotId);
+  const child = startPublished(plane, caller, orchestrationId, start, snapshotId);
+  // Its author has seen to the fields that were there; a reference may still have found nothing.
+  const inputs = callInputs([{ componentKey: "native.user-input", config: { showInput: false, fields } }]);
+  if (missingCallFields(inputs, given).length === 0) return child;
+  const incomplete = { ...child, omissions: [{ reason: "FIELD_EMPTY" as const }] };
+  saveRun(plane, incomplete);
+  return incomplete;
 }
 
 export function requireRun(

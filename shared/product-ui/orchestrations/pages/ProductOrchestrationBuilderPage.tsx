@@ -35,6 +35,7 @@ import { useOrchestrationsScreen } from "../context.ts";
 import { GraphPreview } from "../editor/GraphPreview.tsx";
 import type { GraphSession } from "../editor/session/session.ts";
 import { openGraphSession } from "../editor/session/sessions.ts";
+import { useCalledInputs } from "../editor/validation/useCalledInputs.ts";
 import { WaitingVersion } from "../governance/WaitingVersion.tsx";
 import { useGraphFileImport } from "../import/useGraphFileImport.tsx";
 import { useResources } from "../inspector/useResources.ts";
@@ -151,6 +152,7 @@ function Builder({ detail, initialRunId, session }: BuilderProps & { readonly se
   const { summary, canEdit } = detail;
   const definition = useStore(session.store, (state) => state.definition);
   const resources = useResources(summary.id, workspaceId);
+  const called = useCalledInputs(definition.nodes);
   const [webhook, setWebhook] = useState<IssuedWebhook>();
   const memberName = (id: string, self = t("members.you")) =>
     id === actorId ? self : resources.data?.members?.find((member) => member.id === id)?.name;
@@ -277,7 +279,7 @@ function Builder({ detail, initialRunId, session }: BuilderProps & { readonly se
           isEditable={canEdit}
           catalog={resources.data?.componentCatalog}
           inspector={resources.inspector}
-          validation={useMemo(() => ({ squads: resources.data?.squads }), [resources.data])}
+          validation={useMemo(() => ({ squads: resources.data?.squads, called }), [resources.data, called])}
           resourceNames={resources.names}
           memberName={(id) => memberName(id, t("orchestration.notice.yourself"))}
           problemText={(failure) => failureSentence(failure, t)}

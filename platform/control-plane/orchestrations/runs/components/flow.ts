@@ -56,9 +56,13 @@ function fieldValue(context: NodeContext, field: ValueRecord, given: unknown): u
   return type === "members" && Array.isArray(value) ? value.map(profileOf) : profileOf(value);
 }
 
-/** What an outside system has sent, or has had an automation start with. It can't name files. */
+/**
+ * What an outside system has sent, or has had an automation start with. It can't name files. A step that calls the
+ * orchestration says itself what the fields hold: the text that it hands on may come from anybody.
+ */
 function sentValue({ run, values }: NodeContext, { name, type }: ValueRecord): unknown {
-  const sent = run.isWebhook ? values["payload"] : run.isUnattended && values["input"];
+  const isStarted = run.isUnattended && run.parentRunId === undefined;
+  const sent = run.isWebhook ? values["payload"] : isStarted && values["input"];
   if (!isString(name) || type === "attachment") return undefined;
   return readSaidPath(sent, [name.trim()]) ?? readSaidPath(sent, [spelledName(name)]);
 }

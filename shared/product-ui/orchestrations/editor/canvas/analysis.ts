@@ -90,5 +90,5 @@ export function useGraphAnalysis(
       isStopped = true;
       clearTimeout(timer);
     };
-  }, [session, canvas, context.squads, t]);
+  }, [session, canvas, context.squads, context.called, t]);
 }

@@ -1,4 +1,5 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { CalledInputs } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
 import { computeBranchEdgeRouting } from "../../layout/edgeRouting.ts";
@@ -226,6 +227,24 @@ test("problems are found once each, with the setting that they concern", () => {
     collectGraphIssues({ nodes, edges }, { squads }, t).map(({ nodeId, code }) => `${nodeId}: ${code}`);
   expect(found()).toEqual(["m: missing-llm-model", "o: missing-output-variable"]);
   expect(found([])).toContain("q: unknown-squad");
+});
+
+test("a call that leaves a required field of the called flow empty is told with the field's name", () => {
+  const id = "10000000-0000-4000-8000-000000000001";
+  const graph = (fields: unknown) => ({
+    nodes: [node("s", "start"), node("c", "orchestration", { config: { orchestration_id: id, fields } })],
+    edges: [edge("s", "c")],
+  });
+  const field = { type: "string", required: true };
+  const inputs = [
+    { ...field, name: "input", label: "" },
+    { ...field, name: "to", label: "Recipient" },
+  ];
+  const found = (fields: unknown, called?: CalledInputs) =>
+    collectGraphIssues(graph(fields), { called }, t).map(({ message }) => message);
+  const called = new Map([[id, inputs]]);
+  expect(found({}, called)).toEqual([expect.stringContaining("Recipient")]);
+  expect([found({}), found({ to: "Ann" }, called), found("{{input}}", called)].flat()).toEqual([]);
 });
 
 test.each([

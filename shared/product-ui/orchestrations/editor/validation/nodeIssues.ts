@@ -13,6 +13,7 @@ import type { OrchestrationDefinition, OrchestrationNode } from "@corvane/client
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import {
   validateOrchestrationGraph,
+  type CalledInputs,
   type GraphIssue,
 } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -35,6 +36,8 @@ export interface NodeIssue {
 export interface NodeValidationContext {
   /** Undefined while they load: then nothing is missed. */
   readonly squads?: readonly { readonly id: string }[] | undefined;
+  /** Of the orchestrations that steps call. */
+  readonly called?: CalledInputs | undefined;
 }
 
 type CheckedNode = Pick<OrchestrationNode, "id" | "componentKey" | "config">;
@@ -126,13 +129,14 @@ export function collectGraphIssues(
     canvas.flatMap(({ code, nodeId }) => (code === "missing-llm-model" ? [nodeId] : [])),
   );
   const components = new Map(graph.nodes.map(({ id, componentKey }) => [id, componentKey]));
-  const sentence = ({ code, nodeId = "", path }: GraphIssue) => {
+  const sentence = ({ code, nodeId = "", path, details }: GraphIssue) => {
     const problem = t(`orchestration.problem.${code}`);
     const setting =
-      path === undefined ? undefined : settingLabel(t, defaultLocale, components.get(nodeId) ?? "", path);
+      details?.["field"] ??
+      (path === undefined ? undefined : settingLabel(t, defaultLocale, components.get(nodeId) ?? "", path));
     return setting === undefined ? problem : t("orchestration.problems.setting", { setting, problem });
   };
-  const structural = validateOrchestrationGraph(graph)
+  const structural = validateOrchestrationGraph(graph, context.called)
     // Said already, in better words.
     .filter(({ nodeId, path }) => path !== "modelId" || !withoutModel.has(nodeId))
     .map((issue, index): NodeIssue => {
