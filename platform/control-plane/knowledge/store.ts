@@ -289,4 +289,5 @@ export const knowledgeCenterMigrations = {
   "read-all-again": rereading.readAllAgain,
   "read-workbooks-again": rereading.readWorkbooksAgain,
   "read-headings-again": rereading.readAllAgain,
+  "read-lists-again": rereading.readListsAgain,
 };

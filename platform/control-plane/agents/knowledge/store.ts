@@ -78,6 +78,7 @@ export const knowledgeMigrations = {
   "read-all-again": rereading.readAllAgain,
   "read-workbooks-again": rereading.readWorkbooksAgain,
   "read-headings-again": rereading.readAllAgain,
+  "read-lists-again": rereading.readListsAgain,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

@@ -33,9 +33,21 @@ const tablesIn = (text: string): readonly Table[] =>
     end: start + table.length,
   }));
 
+/** All of a ".csv" file below what may stand above its header. */
+function listIn(text: string): readonly Table[] {
+  const lines = text.slice(0, TARGET_LENGTH).split("\n");
+  const countOf = (sign: string) => lines.filter((line) => line.includes(sign)).length;
+  const separator = [",", ";", "\t"].reduce((best, sign) => (countOf(sign) > countOf(best) ? sign : best));
+  const isRow = (line: string) => line.split(separator).filter((cell) => cell.trim()).length > 1;
+  const start = lines
+    .slice(0, Math.max(0, lines.findIndex(isRow)))
+    .join("\n")
+    .replace(/.$/s, "$&\n").length;
+  return [{ start, body: text.indexOf("\n", start) + 1 || text.length, end: text.length }];
+}
+
 /** A table that is cut gets its head again, without which nobody could tell what its numbers are. */
-function* pieces(text: string): Generator<string> {
-  const tables = tablesIn(text);
+function* pieces(text: string, tables = tablesIn(text)): Generator<string> {
   for (let start = 0, next = 0; start < text.length;) {
     while ((tables[next]?.end ?? Infinity) <= start) next += 1;
     const table = tables[next];
@@ -61,7 +73,13 @@ function* pieces(text: string): Generator<string> {
 }
 
 /** Splits Markdown at its headings, and long sections at paragraphs or sentences. */
-export function splitIntoChunks(markdown: string): KnowledgePassage[] {
+export function splitIntoChunks(markdown: string, mediaType?: string): KnowledgePassage[] {
+  if (mediaType === "text/csv") {
+    const list = trimText(markdown.replace(/\r\n?/g, "\n"));
+    return Array.from(pieces(list, listIn(list)), (content) => ({ headingPath: [], content })).filter(
+      ({ content }) => content !== "",
+    );
+  }
   const chunks: KnowledgePassage[] = [];
   let headings: { readonly level: number; readonly title: string }[] = [];
   let lines: string[] = [];

@@ -159,6 +159,13 @@ test("each part of a long table names its columns", async () => {
   const written = chunks.flatMap(({ content }) => content.match(/K-\d+/g));
   expect(written).toEqual(rows.map(([name]) => name));
   expect(Math.max(...chunks.map(({ content }) => content.length))).toBeLessThanOrEqual(1000);
+  const list = rows.map(([name, price]) => `${name};${price},50`).join("\r\n");
+  const parts = splitIntoChunks(`Prices, May;\r\nArticle;Price\r\n${list}`, "text/csv");
+  expect(parts.length).toBeGreaterThan(4);
+  expect(parts.every(({ content }) => /^(?:Prices, May;\n)?Article;Price\nK-\d{4};/.test(content))).toBe(
+    true,
+  );
+  expect(parts.flatMap(({ content }) => content.match(/K-\d+/g))).toEqual(rows.map(([name]) => name));
 });
 
 test("a table's head stays with its rows, and a row that is too long with nothing else", () => {

@@ -20,6 +20,9 @@ export const rereadingMigrations = (records: string) => ({
   readWorkbooksAgain: `
     INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
     WHERE data ->> '$.mediaType' = '${XLSX_MEDIA_TYPE}'`,
+  readListsAgain: `
+    INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
+    WHERE data ->> '$.mediaType' = 'text/csv'`,
 });
 
 /** Reads queued documents again, one after the other beside the day's work. Until then their old text is found. */

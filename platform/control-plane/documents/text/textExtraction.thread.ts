@@ -17,7 +17,7 @@ async function run(job: ThreadJob): Promise<ExtractionResult | WebPage | { reado
     const { documentAsFile } = await import("@corvane/client-sdk/text/fileMarkdown.ts");
     return { text: documentAsFile(text, mediaType) };
   }
-  const chunks = splitIntoChunks(text);
+  const chunks = splitIntoChunks(text, mediaType);
   return chunks.length > 0 ? { chunks } : { failure: "TEXT_EMPTY" };
 }
 
