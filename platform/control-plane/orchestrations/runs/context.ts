@@ -18,6 +18,7 @@ import type { ControlPlane } from "../../module.ts";
 import { findAppearance } from "../../workspaces/membership.ts";
 import { orchestrationVariables } from "../services.ts";
 import { NodeFailure, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
+import { startTexts } from "./components/instructions.ts";
 import { missingBefore } from "./omissions.ts";
 import type { RunPlan } from "./plan.ts";
 import { readSaidPath } from "@corvane/client-sdk/orchestrations/saidData.ts";
@@ -145,9 +146,6 @@ export function nodeContext(
   rawFields = component?.rawFields ?? [],
 ): NodeContext {
   const { plane, run, content, plan } = situation;
-  const { arrivals, hasSources } = plan.arrivals(node, frame.states);
-  const input = hasSources ? inputOf(arrivals) : (frame.turn?.variables["item"] ?? content.values);
-  const read = referenceReader(situation, frame, input);
   const settings = plan.settingsOf(node);
   const textFor = (audience: Audience, value: unknown) =>
     readableText(value, {
@@ -156,6 +154,18 @@ export function nodeContext(
       isStep: (id) => plan.byId.has(id),
       tableOf: audience === "asked" ? rowsTable : undefined,
     });
+  /** A form without a text gives its fields: a step that names none of them would know nothing of them. */
+  function withFields(arrival: Arrival): Arrival {
+    const isForm = plan.byId.get(arrival.sourceNodeId)?.componentKey === "native.user-input";
+    if (!isForm || arrival.value !== "") return arrival;
+    const fields = frame.states.get(arrival.sourceNodeId)?.outputs["fields"];
+    const lines = startTexts({ values: { fields }, textFor }).map(({ line }) => line);
+    return { ...arrival, value: lines.join("\n\n") };
+  }
+  const { arrivals: given, hasSources } = plan.arrivals(node, frame.states);
+  const arrivals = given.map(withFields);
+  const input = hasSources ? inputOf(arrivals) : (frame.turn?.variables["item"] ?? content.values);
+  const read = referenceReader(situation, frame, input);
   function resolveField(field: string, value: unknown): unknown {
     const audience = component?.readableFields?.[field];
     return resolveValue(value, read, audience && ((each) => textFor(audience, each)));

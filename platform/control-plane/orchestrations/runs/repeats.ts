@@ -183,6 +183,7 @@ export function startRetry(
           ? earlier.runtimeId
           : undefined,
       isReadByOthers: earlier.isReadByOthers,
+      isWebhook: earlier.isWebhook,
       earlier,
     });
     for (const state of states) saveNode(plane, run.id, { ...state, isTakenOver: true });

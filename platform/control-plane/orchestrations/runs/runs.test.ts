@@ -71,15 +71,18 @@ test("a run takes the branch that holds, waits at a join and gives what its outp
   for (const node of view.nodes) parseDebugNode({ endedAt: view.run.updatedAt, ...node });
 });
 
-test("a form without a text of its own gives its fields as one, for steps that name none of them", async () => {
+test("a form that was given no text gives its fields as one to steps that name nothing of it", async () => {
   const { run } = await setUp();
   const fields = ["Customer name", "Product"].map((name) => ({ name, type: "string" }));
-  const form = graphOf({ ask: ["user-input", { fields }] }, []);
+  const steps = { ask: ["user-input", { fields }], say: ["output"], note: ["output", { template: `Note: ${ref("ask")}` }] } as const;
+  const form = graphOf(steps, [["ask", "say"], ["ask", "note"]]);
   const given = { "Customer name": "Tom", Product: "Lamp" };
-  const textOf = async (input: string) =>
-    outputsOf(await run(form, { input, fields: given }), "ask")?.["out"];
-  expect(await textOf("")).toBe("Customer name: Tom\n\nProduct: Lamp");
-  expect(await textOf("At once")).toBe("At once");
+  const textsOf = async (input: string) => {
+    const view = await run(form, { input, fields: given });
+    return ["say", "note"].map((name) => outputsOf(view, name)?.["text"]);
+  };
+  expect(await textsOf("")).toEqual(["Customer name: Tom\n\nProduct: Lamp", "Note: "]);
+  expect(await textsOf("At once")).toEqual(["At once", "Note: At once"]);
 });
 
 test("the date is that of whoever has started the run", async () => {

@@ -23,7 +23,6 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
 import { evaluate } from "../values.ts";
-import { startTexts } from "./instructions.ts";
 import { memberProfile } from "./members.ts";
 
 /** By the names that somebody has given them. */
@@ -67,16 +66,11 @@ function sentValue({ run, values }: NodeContext, { name, type }: ValueRecord): u
   return readSaidPath(sent, [name.trim()]) ?? readSaidPath(sent, [spelledName(name)]);
 }
 
-/** A form with fields alone gives these: a step that names none of them would know nothing of them. */
-function startText(context: NodeContext): unknown {
-  const { run, values, config } = context;
+function startText({ run, values, config }: NodeContext): unknown {
   const { input, payload } = values;
   const sent = run.isWebhook ? readSaidPath(payload, ["input"]) : undefined;
   const text = [sent, input ?? config["input_value"]].find(isFilledText);
-  if (text !== undefined) return text;
-  if (run.isWebhook) return isEmpty(payload) ? "" : payload;
-  const lines = startTexts(context).map(({ line }) => line);
-  return lines.join("\n\n");
+  return text ?? (run.isWebhook && !isEmpty(payload) ? payload : "");
 }
 
 /** Takes the fields by their names, also those that stand under `fields`. */

@@ -10,7 +10,7 @@ const isNothing = (value: unknown) =>
   value === null || value === undefined || (typeof value === "object" && Object.keys(value).length === 0);
 
 /** What the run was started with, but for its files: each text by itself, and with its field's name. */
-export function startTexts({ values, textFor }: NodeContext) {
+export function startTexts({ values, textFor }: Pick<NodeContext, "values" | "textFor">) {
   const { files: _files, fields, ...given } = values;
   return Object.entries({ ...given, ...(isRecord(fields) && fields) }).flatMap(([name, value]) => {
     const text = fileIdsIn(value).length > 0 ? "" : trimText(textFor("asked", value));
