@@ -42,16 +42,20 @@ const signFrom = (sign: string, ...fonts: readonly string[]) =>
   fonts.map((font) => symbolSign(font, sign.charCodeAt(0))).find(Boolean) ?? sign;
 
 /** Codes that only fonts of icons have, as web pages and CVs do for a phone or a house. */
-const ICONS = /[\uF001-\uF020\uF09B\uF100-\uF5FF]/;
+const ICONS = /[\uF001-\uF01F\uF09B\uF100-\uF5FF]/;
 
 /** For a text that doesn't name its fonts, as a PDF's: lists begin with one font's signs, formulas hold the other's. */
-export const withLikelySigns = (text: string): string =>
-  ICONS.test(text)
-    ? text
-    : text
-        // LibreOffice stores the bullets of slides so.
-        .replaceAll("\uF095", "●")
-        .replace(/(?<=^ *)[\uF021-\uF0FF]|[\uF0A7\uF0A8\uF0D8-\uF0FF]/gm, (sign) =>
-          signFrom(sign, "wingdings", "symbol"),
-        )
-        .replace(/[\uF021-\uF0FF]/g, (sign) => signFrom(sign, "symbol"));
+export function withLikelySigns(given: string): string {
+  // Word's usual bullet, which no font of icons has.
+  const text = given.replaceAll("\uF0B7", "•");
+  if (ICONS.test(text)) return text;
+  return (
+    text
+      // LibreOffice stores the bullets of slides so.
+      .replaceAll("\uF095", "●")
+      .replace(/(?<=^ *)[\uF021-\uF0FF]|[\uF0A7\uF0A8\uF0D8-\uF0FF]/gm, (sign) =>
+        signFrom(sign, "wingdings", "symbol"),
+      )
+      .replace(/[\uF021-\uF0FF]/g, (sign) => signFrom(sign, "symbol"))
+  );
+}

@@ -85,7 +85,8 @@ test("signs from symbol fonts and the words of diagrams are there, and reading a
 test.each([
   ["25 \uF0B1 2 \uF06Dm", "25 ± 2 μm"],
   ["5 \uF0E0 7\n  \uF0B7 one\n\uF06C two", "5 → 7\n  • one\n● two"],
-  ["\uF0E0 ann@example.com \uF09B ann", "\uF0E0 ann@example.com \uF09B ann"],
+  ["\uF061\uF020\uF03D 5", "α\uF020= 5"],
+  ["\uF0E0 ann@example.com \uF09B ann\n\uF0B7 French", "\uF0E0 ann@example.com \uF09B ann\n• French"],
 ])("%j, of which no font is known, reads %j", (text, read) => expect(withLikelySigns(text)).toBe(read));
 
 test("clauses have their numbers, and what readers see beside the text is there", async () => {
