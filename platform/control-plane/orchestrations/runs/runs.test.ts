@@ -74,8 +74,15 @@ test("a run takes the branch that holds, waits at a join and gives what its outp
 test("a form that was given no text gives its fields as one to steps that name nothing of it", async () => {
   const { run } = await setUp();
   const fields = ["Customer name", "Product"].map((name) => ({ name, type: "string" }));
-  const steps = { ask: ["user-input", { fields }], say: ["output"], note: ["output", { template: `Note: ${ref("ask")}` }] } as const;
-  const form = graphOf(steps, [["ask", "say"], ["ask", "note"]]);
+  const steps = {
+    ask: ["user-input", { fields }],
+    say: ["output"],
+    note: ["output", { template: `Note: ${ref("ask")}` }],
+  } as const;
+  const form = graphOf(steps, [
+    ["ask", "say"],
+    ["ask", "note"],
+  ]);
   const given = { "Customer name": "Tom", Product: "Lamp" };
   const textsOf = async (input: string) => {
     const view = await run(form, { input, fields: given });

@@ -20,6 +20,7 @@ test.each([
   ["[[1]](a.md)", "[[1]](a.md)"],
   ["- ```sh\n  [[ -f a ]]\n  ```\n[[b]]", "- ```sh\n  [[ -f a ]]\n  ```\n[b](wiki-link:b)"],
   ["```npm start```\n[[b]]", "```npm start```\n[b](wiki-link:b)"],
+  ["```npm start``` or [[b]] `x`", "```npm start``` or [b](wiki-link:b) `x`"],
   ["[[Setup|run `npm start`]] `[[code]]`", "[run `npm start`](wiki-link:Setup) `[[code]]`"],
 ])("links: %s", (text, expected) => expect(readableWikiMarkdown(text)).toBe(expected));
 

@@ -6,7 +6,7 @@ import type { MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 const FENCED = String.raw`^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*(?<fence>\x60{3,}(?![^\n]*\x60)|~{3,})[^\n]*\n(?:(?![ \t>]*\k<fence>)[^\n]*\n)*[^\n]*`;
 /** Code within a wiki link belongs to its label. */
 const CODE = new RegExp(
-  String.raw`\[\[[^[\]\n]+\]\]|(${FENCED}|\x60\x60[^\n]*?\x60\x60|\x60[^\x60\n]+\x60)`,
+  String.raw`\[\[[^[\]\n]+\]\]|(${FENCED}|(?<!\x60)(?<ticks>\x60+)(?!\x60)[^\n]*?(?<!\x60)\k<ticks>(?!\x60))`,
   "gm",
 );
 const COLOURED =

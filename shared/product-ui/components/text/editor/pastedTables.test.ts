@@ -16,6 +16,8 @@ test.each([
   ["", "•\tCall Ann\r\n•\tPay\r\n", "•\tCall Ann\r\n•\tPay\r\n"],
   ["", `To do\n1.\tCall\n2.\tPay\n\n${SHIFTS}`, `To do\n1.\tCall\n2.\tPay\n\n${TABLE}`],
   ["", "\tif a:\n\t\treturn\r\n", "\tif a:\n\t\treturn\r\n"],
+  ["", "\ta = 1\t# one\n\tb = 2\t# two\n", "\ta = 1\t# one\n\tb = 2\t# two\n"],
+  ["", `\`\`\`\n${SHIFTS}\`\`\``, `\`\`\`\n${SHIFTS}\`\`\``],
 ])("after %j, %j is pasted as %j", (doc, text, pasted) => {
   const extensions = markdown({ base: markdownLanguage });
   const state = EditorState.create({ doc, selection: { anchor: doc.length }, extensions });

@@ -16,7 +16,11 @@ const oneLineCells = (text: string) =>
 const MARK = /^\s*(?:[^\p{L}\p{N}\s]|o|[(（]?(?:(?:\d{1,4}\.){0,5}\d{1,4}|\p{L}{1,4})[.)、）])\s*$/u;
 const isTable = (block: LiteralBlock) =>
   block.kind === "columns" &&
+  // Code and lists are indented; nobody copies a spreadsheet's empty first column.
+  block.rows.some(([first]) => first?.trim()) &&
   !block.rows.every(([mark = "", ...texts]) => texts.length === 1 && MARK.test(mark));
+
+const FENCE = /^[\s>]*(?:`{3}|~{3})/m;
 
 function isInCode(state: EditorState): boolean {
   const tree = syntaxTree(state);
@@ -36,7 +40,8 @@ function gapBefore({ doc, selection }: EditorState): string {
 
 /** Rows of a spreadsheet become a table: in Markdown, tabs are blanks, and nobody could tell the columns any more. */
 export function withPastedTables(text: string, state: EditorState): string {
-  if (!text.includes("\t") || isInCode(state)) return text;
+  // A part of another note may hold code, too.
+  if (!text.includes("\t") || FENCE.test(text) || isInCode(state)) return text;
   const blocks = plainBlocks(oneLineCells(text.replace(/\r\n?/g, "\n")));
   if (!blocks.some(isTable)) return text;
   let [result, isAfterTable] = ["", false];
