@@ -1,5 +1,5 @@
 /** Where the marks of Markdown emphasise, and where they are signs of the text. */
-const LETTER = /[\p{L}\p{N}]/u;
+export const LETTER = /[\p{L}\p{N}]/u;
 const CHINESE = /[\u2E80-\u2FFF\u3001-\uA4CF\uAC00-\uD7AF\uF900-\uFAFF\uFE30-\uFE4F\uFF00-\uFFEF“”‘’…—]/;
 const BEGINNING = /[（【「『《〈“‘]/;
 const ENDING = /[，。！？；：、）】」』》〉”’…]/;

@@ -1,6 +1,6 @@
 import type { Extension } from "micromark-extension-gfm";
 import { parse } from "micromark";
-import { markRole, MASK_LENGTH } from "./markdownMarks.ts";
+import { LETTER, markRole, MASK_LENGTH } from "./markdownMarks.ts";
 
 export type Construct = Extract<NonNullable<Extension["text"]>[string], { readonly tokenize: unknown }>;
 type Context = ThisParameterType<Construct["tokenize"]>;
@@ -48,18 +48,18 @@ const marks = (
   },
 });
 
-const betweenDigits = marks(
-  "betweenDigits",
+const inWords = marks(
+  "inWords",
   ASTERISK,
   (_token, length, before, after) =>
-    length >= MASK_LENGTH || (length === 1 && /\d/.test(before) && /\d/.test(after)),
+    length >= MASK_LENGTH || (length === 1 && LETTER.test(before) && LETTER.test(after)),
 );
 
 /**
- * For files, which other programs read, too: there, "138****5678 or 139****4321" and "120*80*60" are only faults of
- * theirs, since other numbers come out.
+ * For files, which other programs read, too: there, "138****5678 or 139****4321", "120*80*60" and "Schüler*innen und
+ * Lehrer*innen" are only faults of theirs, since other numbers and words come out.
  */
-export const numberSigns: Extension = { text: { [ASTERISK]: betweenDigits } };
+export const fileSigns: Extension = { text: { [ASTERISK]: inWords } };
 
 const attention = standardConstruct("text", ASTERISK, "attention");
 
@@ -175,8 +175,7 @@ const line: Construct = {
   },
 };
 
-/** Whoever ends a line means it, as notes programs take it. */
-export const lineEnds: Extension = { text: Object.fromEntries(LINE_ENDS.map((code) => [code, line])) };
+const lineEnds = Object.fromEntries(LINE_ENDS.map((code) => [code, line]));
 
 /** The rule for lists, which is tried next, takes only the mark that its list has begun with. */
 function beginNoList({ containerState }: Context): void {
@@ -193,15 +192,15 @@ const plus: Construct = {
   },
 };
 
-/** Several numbers in a row are no items within each other, but a date, as in "2026. 12. 30." */
-const date: Construct = {
-  name: "date",
+/** Reads on while `beginning` holds. */
+const noItem = (name: string, whole: RegExp, beginning: RegExp): Construct => ({
+  name,
   tokenize(effects, _ok, nok) {
     let start = "";
     const follow: State = (code) => {
       start += signOf(code) || " ";
-      if (/^\d+\. +\d+\.\s$/.test(start)) beginNoList(this);
-      else if (code !== null && code >= TAB && /^\d+(?:\.(?: +(?:\d+\.?)?)?)?$/.test(start)) {
+      if (whole.test(start)) beginNoList(this);
+      else if (code !== null && code >= TAB && beginning.test(start)) {
         effects.consume(code);
         return follow;
       }
@@ -212,19 +211,57 @@ const date: Construct = {
       return follow(code);
     };
   },
-};
+});
+
+/** Several numbers in a row are no items within each other, but a date, as in "2026. 12. 30." */
+const date = noItem("date", /^\d+\. +\d+\.\s$/, /^\d+(?:\.(?: +(?:\d+\.?)?)?)?$/);
+
+const plusAmount = noItem("plusAmount", /^\+ +[\d\p{Sc}]$/u, /^\+ *$/);
 
 const DIGITS = Array.from({ length: 10 }, (_, digit) => 48 + digit);
+const dates = Object.fromEntries(DIGITS.map((code) => [code, date]));
+
+/** "C:\_old" and "\\server\_sales", unless a program has escaped their signs. */
+const networkPath: Construct = {
+  name: "networkPath",
+  tokenize(effects, ok, nok) {
+    const isAfterDrive = this.previous === COLON;
+    const isAfterSpace = !signOf(this.previous).trim();
+    let path = "";
+    const follow: State = (code) => {
+      const sign = signOf(code);
+      if (PATH.test(sign)) {
+        path += sign;
+        effects.consume(code);
+        return follow;
+      }
+      effects.exit("data");
+      const isPath = isAfterDrive ? /^\\[^\\]/ : /^\\\\[\p{L}\p{N}]/u;
+      return isPath.test(path) && !path.includes("\\\\", 1) ? ok(code) : nok(code);
+    };
+    return (code) => {
+      if (!isAfterDrive && !isAfterSpace) return nok(code);
+      effects.enter("data");
+      return follow(code);
+    };
+  },
+};
+
+/** What people type line by line, as notes programs take it, without the loss of signs that are no marks. */
+export const noteSigns: Extension = {
+  document: { [PLUS]: plusAmount, ...dates },
+  text: { [BACKSLASH]: networkPath, ...lineEnds },
+};
 
 /** Line ends, signs and numbers of what models write stay as they are. */
 export const signs: Extension = {
   disable: { null: ["setextUnderline"] },
-  document: { [PLUS]: plus, ...Object.fromEntries(DIGITS.map((code) => [code, date])) },
+  document: { [PLUS]: plus, ...dates },
   text: {
     [ASTERISK]: asterisks,
     [UNDERSCORE]: underscores,
     [TILDE]: tildes,
     [BACKSLASH]: backslash,
-    ...lineEnds.text,
+    ...lineEnds,
   },
 };

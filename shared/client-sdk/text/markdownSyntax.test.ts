@@ -1,7 +1,14 @@
 import type { Nodes } from "mdast";
 import { expect, test } from "vitest";
 import { markdownToHtml } from "../structuredViews/markdownHtml.ts";
+import { plainAsFile } from "./fileMarkdown.ts";
+import { ownNumber } from "./markdownSyntax.ts";
 import { parseMarkdown } from "./markdownText.ts";
+
+const wordsOf = (node: Nodes): string => {
+  if (node.type === "break") return "\n";
+  return "children" in node ? node.children.map(wordsOf).join("") : "value" in node ? node.value : "";
+};
 
 const drawn = (html: string) =>
   html
@@ -63,4 +70,19 @@ test("a note keeps its line ends, and it and files their numbers", () => {
   expect(parseMarkdown(text, "note").children).toMatchObject([{ children: note }]);
   const file = [{ value: "Mon: Ann\nTue: Bob" }, ...end];
   expect(parseMarkdown(text, "file").children).toMatchObject([{ children: file }]);
+});
+
+test.each([
+  "8. 5. Trip\n10. 5. Party",
+  "+ 50 EUR paid",
+  "Schüler*innen und Lehrer*innen, 单价*数量*折扣",
+  "see \\\\nas\\_scans or C:\\Old\\_scans",
+])("a note keeps every sign of %j", (text) => {
+  expect(wordsOf(parseMarkdown(text, "note"))).toBe(text);
+  expect(wordsOf(parseMarkdown(plainAsFile(text), "note"))).toBe(text);
+});
+
+test("the items of a file keep their numbers", () => {
+  const [list] = parseMarkdown("24. Dec\n31. Dec\n2. Jan", "file").children;
+  expect(list?.type === "list" && list.children.map(ownNumber)).toEqual([undefined, 31, 2]);
 });

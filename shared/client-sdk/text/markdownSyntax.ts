@@ -2,7 +2,7 @@ import type { ListItem, Nodes, Root } from "mdast";
 import type { Options } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm, type Extension } from "micromark-extension-gfm";
-import { lineEnds, numberSigns, signs, standardConstruct, type Construct } from "./markdownSigns.ts";
+import { fileSigns, noteSigns, signs, standardConstruct, type Construct } from "./markdownSigns.ts";
 import { webAddresses } from "./webAddresses.ts";
 
 /**
@@ -89,10 +89,10 @@ const github = gfm({ singleTilde: false });
 
 /** Putting them together takes longer than parsing a sentence. */
 const FILE: MarkdownSyntax = {
-  extensions: [github, webAddresses, numberSigns],
-  mdastExtensions: [gfmFromMarkdown()],
+  extensions: [github, webAddresses, fileSigns],
+  mdastExtensions: [gfmFromMarkdown(), listNumbers],
 };
-const NOTE: MarkdownSyntax = { ...FILE, extensions: [...FILE.extensions, lineEnds] };
+const NOTE: MarkdownSyntax = { ...FILE, extensions: [...FILE.extensions, noteSigns] };
 const ANSWER: MarkdownSyntax = {
   extensions: [github, webAddresses, signs],
   mdastExtensions: [gfmFromMarkdown(), listNumbers],
