@@ -61,6 +61,42 @@ test("files are written, read in parts, changed and found", async () => {
   );
 });
 
+test("a file is read by the blanks, quotes and accents that models write, and changed only by its own name", async () => {
+  const names = [
+    "at 3.04\u202fPM.txt",
+    "Ann\u2019s/Cafe\u0301.txt",
+    "a b.txt",
+    "a\u00a0b.txt",
+    "Pay\u2013roll",
+  ];
+  const read = (name: string) => ({ tool: "read_file", input: { path: name } });
+  const reads = ["at 3.04 PM.txt", "Ann's/Caf\u00e9.txt", "a b.txt", "a\u2003b.txt", "Pay-roll"].map(read);
+  const { cwd, prompt, toolResults } = await startConversation(
+    [
+      reads,
+      { tool: "edit_file", input: { path: "at 3.04 PM.txt", old: "0", new: "changed" } },
+      { tool: "write_file", input: { path: "at 3.04 PM.txt", content: "new" } },
+      "Done.",
+    ],
+    { answer: (_method, step) => ({ isAllowed: !JSON.stringify(step).includes("Pay\u2013roll") }) },
+  );
+  await mkdir(path.join(cwd, "Ann\u2019s"));
+  await Promise.all(names.map((name, index) => writeFile(path.join(cwd, name), String(index))));
+  await prompt("What is there?", { checksSteps: true });
+  expect(toolResults()).toEqual([
+    expect.stringMatching(/^1\t0\n.*"at 3\.04\\u202fPM\.txt"/),
+    expect.stringMatching(/^1\t1\n.*"Ann\\u2019s\/Cafe\\u0301\.txt"/),
+    "1\t2",
+    // Either of the two could be meant.
+    expect.stringContaining("There is no"),
+    expect.stringContaining("wasn't allowed"),
+    expect.stringContaining("There is no"),
+    expect.stringContaining("is written"),
+  ]);
+  const texts = [names[0] ?? "", "at 3.04 PM.txt"].map((name) => readFile(path.join(cwd, name), "utf8"));
+  expect(await Promise.all(texts)).toEqual(["0", "new"]);
+});
+
 test("a long listing has no holes, and says how many come after it", async () => {
   const { cwd, prompt, toolResults } = await startConversation([{ tool: "list_files", input: {} }, "Done."]);
   const names = Array.from({ length: 1300 }, (_, index) => `${index + 1000}.txt`);

@@ -10,15 +10,16 @@ interface Line {
   readonly folded: string;
 }
 
-/** Without what models get wrong most: kinds of blanks, quotation marks and dashes, and full-width forms. */
-const fold = (line: string): string =>
-  line
-    .normalize("NFKC")
+/** Models write these for all kinds of blanks, quotation marks and dashes. */
+export const usualSigns = (text: string): string =>
+  text
     .replace(/[“”„‟«»「」『』]/g, '"')
     .replace(/[‘’‚‛`´]/g, "'")
     .replace(/[‐-―−]/g, "-")
-    .replace(/[\s\u200B\uFEFF]+/g, " ")
-    .trim();
+    .replace(/[\s\u200B\uFEFF]+/g, " ");
+
+/** Without what models get wrong most, full-width forms among it. */
+const fold = (line: string): string => usualSigns(line.normalize("NFKC")).trim();
 
 const linesOf = (text: string): Line[] =>
   text

@@ -5,11 +5,12 @@ import { isDocument, readDocumentText } from "../documents/documentJobs.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { openFile } from "./openFile.ts";
 import { count, optional, text } from "../input.ts";
-import { openedFile, previewOf, authorizePath } from "./places.ts";
+import { findLookalike, spelledOut } from "./lookalikes.ts";
+import { openedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { findVision, lookAt, PICTURE_TYPES } from "./pictures.ts";
 import { addReadPart, type ReadPart } from "./readParts.ts";
 import { versionOf } from "./replaceFile.ts";
-import { defineTool, describeTool, ToolFailure } from "../tool.ts";
+import { defineTool, describeTool, ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 
 const CHUNK_BYTES = 1 << 18;
 const MAX_LINES = 2_000;
@@ -131,33 +132,51 @@ export const readFileHeader = describeTool({
   title: ({ path: name }, translate) => translate("read", { name }),
 });
 
+async function readPart(
+  place: Place,
+  from: number,
+  lines: number,
+  context: ToolContext,
+): Promise<ToolResult> {
+  const file = await openFile(place.path, place.name);
+  try {
+    const reported = { resources: openedFile(place), output: previewOf(place) };
+    const { session, locale } = context.turn;
+    const version = versionOf(await file.stat());
+    const type = PICTURE_TYPES.get(path.extname(place.path).toLowerCase());
+    session.seenFiles.set(place.path, version);
+    if (type) return { ...(await lookAt(file, place.name, type, context)), ...reported };
+    const window = new LineWindow(from, lines);
+    if (isDocument(place.path)) {
+      const isWhole = window.take(await readDocumentText(file, place, context.signal));
+      // A PDF may be printed again, but text must never replace an office file.
+      if (/\.pdf$/i.test(place.path)) session.knownFiles.set(place.path, version);
+      const { text } = window.finish(isWhole);
+      const isViewable = !session.settings.cloud && findVision(context) !== undefined;
+      return { text: isViewable ? `${text}\n${LOOK}` : text, ...reported };
+    }
+    const { text, part } = await readLines(file, place.name, window, locale, context.signal);
+    session.seenFiles.delete(place.path);
+    addReadPart(session, place.path, version, part);
+    return { text, ...reported };
+  } finally {
+    await file.close();
+  }
+}
+
 export const readFile = defineTool({
   ...readFileHeader,
   async run({ path: given, from = 1, lines = MAX_LINES }, context) {
-    const place = await authorizePath(context, given, "read", "read");
-    const file = await openFile(place.path, place.name);
-    try {
-      const reported = { resources: openedFile(place), output: previewOf(place) };
-      const { session, locale } = context.turn;
-      const version = versionOf(await file.stat());
-      const type = PICTURE_TYPES.get(path.extname(place.path).toLowerCase());
-      session.seenFiles.set(place.path, version);
-      if (type) return { ...(await lookAt(file, place.name, type, context)), ...reported };
-      const window = new LineWindow(from, Math.min(lines, MAX_LINES));
-      if (isDocument(place.path)) {
-        const isWhole = window.take(await readDocumentText(file, place, context.signal));
-        // A PDF may be printed again, but text must never replace an office file.
-        if (/\.pdf$/i.test(place.path)) session.knownFiles.set(place.path, version);
-        const { text } = window.finish(isWhole);
-        const isViewable = !session.settings.cloud && findVision(context) !== undefined;
-        return { text: isViewable ? `${text}\n${LOOK}` : text, ...reported };
-      }
-      const { text, part } = await readLines(file, place.name, window, locale, context.signal);
-      session.seenFiles.delete(place.path);
-      addReadPart(session, place.path, version, part);
-      return { text, ...reported };
-    } finally {
-      await file.close();
-    }
+    const lookalike = await findLookalike(context.turn.session.cwd, given);
+    const place = await authorizePath(context, lookalike ?? given, "read", "read");
+    const { name } = place;
+    // The workspace's rules know only the name that the model has written.
+    if (lookalike !== undefined)
+      await context.permits.check(context.translate("read", { name }), () => ({ path: name }));
+    const result = await readPart(place, from, Math.min(lines, MAX_LINES), context);
+    if (lookalike === undefined) return result;
+    const { text, shown = text } = result;
+    const remark = `(This is ${spelledOut(name)}, which looks the same. Other tools take only that name.)`;
+    return { ...result, text: `${text}\n${remark}`, shown };
   },
 });
