@@ -15,6 +15,7 @@ import type { Translate } from "@corvane/localization";
 import { boundedParagraphs } from "./boundedParagraphs.ts";
 import { QuickReuse } from "./quickReuse.ts";
 import { completeWikiNames, followLinks, wikiLinkMarks, type WikiLinkPort } from "./wikiLinks.ts";
+import { listKeys } from "./listKeys.ts";
 import { markdownStyle } from "./markdownStyle.ts";
 import { taskBoxes } from "./taskBoxes.ts";
 
@@ -46,6 +47,7 @@ const searchPhrases = (t: Translate): Record<string, string> =>
 
 const { language: whole, support } = markdown({
   base: markdownLanguage,
+  addKeymap: false,
   completeHTMLTags: false,
   extensions: boundedParagraphs,
 });
@@ -81,6 +83,7 @@ export function markdownExtensions(
     EditorView.contentAttributes.of({ "aria-label": label, spellcheck: "true" }),
     EditorState.phrases.of(searchPhrases(t)),
     language(text),
+    listKeys,
     // Quotes and parentheses close by themselves in programs, not in prose.
     Prec.high(EditorState.languageData.of(() => [{ closeBrackets: { brackets: ["["] } }])),
     closeBrackets(),

@@ -1,0 +1,24 @@
+import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
+import { EditorState, type Transaction } from "@codemirror/state";
+import { expect, test } from "vitest";
+import { listKeys, newLine } from "./listKeys.ts";
+
+test.each([
+  ["1. a|\n2. b\n3. c", "x", "1. a\n2. |\n2. b\n3. c", "1. a\n2. x|\n3. b\n4. c"],
+  ["1. a|\n2. b\n3. c", "4", "1. a\n2. |\n2. b\n3. c", "1. a\n2. 4|\n2. b\n3. c"],
+  ["7. Rent|\n8. Notice", "x", "7. Rent\n8. |\n8. Notice", "7. Rent\n8. x|\n8. Notice"],
+  ["1. a\n2. |\n2. b", "x", "1. a\n|\n2. b", "1. a\nx|\n2. b"],
+])("in %j, a new line with %j changes no other before it is an item", (text, typed, begun, done) => {
+  const extensions = [markdown({ base: markdownLanguage, addKeymap: false }), listKeys];
+  const [doc, anchor] = [text.replace("|", ""), text.indexOf("|")];
+  let state = EditorState.create({ doc, selection: { anchor }, extensions });
+  const dispatch = (transaction: Transaction) => (state = transaction.state);
+  const shown = () => {
+    const { head } = state.selection.main;
+    return `${state.sliceDoc(0, head)}|${state.sliceDoc(head)}`;
+  };
+  newLine({ state, dispatch });
+  expect(shown()).toBe(begun);
+  dispatch(state.update(state.replaceSelection(typed), { userEvent: "input.type" }));
+  expect(shown()).toBe(done);
+});

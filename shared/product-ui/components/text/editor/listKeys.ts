@@ -1,0 +1,64 @@
+import { deleteMarkupBackward, insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
+import { syntaxTree } from "@codemirror/language";
+import { EditorState, Prec, type ChangeSpec, type Extension, type StateCommand } from "@codemirror/state";
+import { keymap } from "@codemirror/view";
+
+const goOn = insertNewlineContinueMarkupCommand({ nonTightLists: false });
+
+/** Goes on with a list, and leaves the lines below alone: the new one's number may be taken away again. */
+export const newLine: StateCommand = ({ state, dispatch }) =>
+  goOn({
+    state,
+    dispatch(transaction) {
+      const { main, ranges } = state.selection;
+      if (ranges.length > 1) return dispatch(transaction);
+      const changes: ChangeSpec[] = [];
+      transaction.changes.iterChanges((from, to, _from, _to, insert) => {
+        if (from <= main.to) changes.push({ from, to, insert });
+      });
+      const { selection } = transaction;
+      dispatch(state.update({ changes, selection, scrollIntoView: true, userEvent: "input" }));
+    },
+  });
+
+/** What makes the items below count on from the one that gets its first word. */
+function laterNumbers(state: EditorState): ChangeSpec[] {
+  const { doc, selection } = state;
+  const line = doc.lineAt(selection.main.head);
+  const indent = /^[\s>]*(?=\d+[.)]\s+$)/.exec(line.text)?.[0].length;
+  if (indent === undefined || selection.main.head !== line.to) return [];
+  const item = syntaxTree(state).resolveInner(line.from + indent, 1).parent;
+  const numberOf = ({ from }: { readonly from: number }) =>
+    Number.parseInt(doc.sliceString(from, from + 10), 10);
+  const first = item?.parent?.getChild("ListItem");
+  // Others are dates, rooms or clauses.
+  if (!item || !first || numberOf(first) !== 1) return [];
+  const changes: ChangeSpec[] = [];
+  let number = numberOf(item);
+  for (let next = item.nextSibling; next && numberOf(next) === number; next = next.nextSibling) {
+    const { from } = next;
+    changes.push({ from, to: from + String(number).length, insert: String(number + 1) });
+    number += 1;
+  }
+  return changes;
+}
+
+const countOn = EditorState.transactionFilter.of((transaction) => {
+  if (!transaction.isUserEvent("input.type")) return transaction;
+  const { startState, newDoc } = transaction;
+  const { head } = startState.selection.main;
+  // A number may be the line's own.
+  if (/^[\d\s]/.test(newDoc.sliceString(head, head + 1))) return transaction;
+  const changes = laterNumbers(startState);
+  return changes.length > 0 ? [transaction, { changes }] : transaction;
+});
+
+export const listKeys: Extension = [
+  countOn,
+  Prec.high(
+    keymap.of([
+      { key: "Enter", run: newLine },
+      { key: "Backspace", run: deleteMarkupBackward },
+    ]),
+  ),
+];
