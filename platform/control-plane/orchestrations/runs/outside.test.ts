@@ -329,6 +329,8 @@ test("an uploaded file is read by the run that names it, called ones and those w
   const run = await start(flow, { files: [{ id }] });
   expect(await settled(plane, run.id)).toBe("COMPLETED");
   expect(outputsOf(await view(run.id), "ask")).toEqual({ out: content });
+  const byField = await start(flow, { input: "Read it", fields: { plan: [{ id }] } });
+  expect(await settled(plane, byField.id)).toBe("COMPLETED");
   const readByColleague = () => client.getFileContentV1(...own, id, colleague.accessToken);
   await expect(readByColleague()).rejects.toThrow("FILE_NOT_FOUND");
   await debug(flow, {}, { files: [{ id }] });

@@ -87,15 +87,26 @@ export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
     return isKnown && mayReadFile(context.plane, context.caller(), id);
   });
 
-/** Of what comes in, or of what the run was started with; people's answers take nothing from that. */
-export function incomingFileIds({ plane, input, arrivals, values }: NodeContext): string[] {
+/** The form's own, or else those of its fields: a step that names none of them would go without. */
+function formFileIds({ plane, values }: NodeContext, named: readonly string[]): string[] {
+  const own = fileIdsIn(values["files"]);
+  if (own.length > 0 || named.length > 0) return own;
+  return filesStartedWith(values).filter((id) => findFile(plane, id));
+}
+
+/**
+ * Of what comes in, or of what the run was started with; people's answers take nothing from that. `named` are those
+ * that the step's text names.
+ */
+export function incomingFileIds(context: NodeContext, named: readonly string[] = []): string[] {
+  const { plane, input, arrivals } = context;
   const found = [
     // The rows of other systems have such ids, too.
     ...fileIdsIn(isString(input) ? undefined : input).filter((id) => findFile(plane, id)),
     ...arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? [] : fileIdsIn(files))),
   ];
   const answered = arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? fileIdsIn(files) : []));
-  const ids = [...new Set([...(found.length > 0 ? found : fileIdsIn(values["files"])), ...answered])];
+  const ids = [...new Set([...(found.length > 0 ? found : formFileIds(context, named)), ...answered])];
   if (ids.length > MAX_INPUT_FILES) throw new NodeFailure("ORCHESTRATION_TOO_MANY_FILES");
   return ids;
 }

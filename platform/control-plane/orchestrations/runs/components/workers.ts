@@ -51,7 +51,8 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
   const task = taskOf(context, field);
   const caller = context.caller();
   const stepServers = stepServersOf(context);
-  const inputFileIds = [...new Set([...incomingFileIds(context), ...filesLinkedIn(context, task)])];
+  const named = filesLinkedIn(context, task);
+  const inputFileIds = [...new Set([...incomingFileIds(context, named), ...named])];
   const executions: ExecutionRecord[] = [];
   for (const { profile, briefing, waits } of assignments) {
     const work: ExecutionTask = {
