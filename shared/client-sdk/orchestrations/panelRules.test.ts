@@ -132,6 +132,13 @@ test("a field offers what earlier steps give, once each", () => {
   expect(options[3]?.chipLabel).toBe("金额（元）");
   expect(describeVariable(`${form}.fields.金额_元_`, graph.nodes, t)?.label).toBe("金额（元）");
 
+  const config = { extraction_mode: "fields", targetFields: ["Total amount", { name: "due" }] };
+  const extractor = { ...node(form, "native.document-extractor"), config };
+  const read = { ...graph, nodes: [extractor, ...graph.nodes.slice(1)] };
+  expect(promptVariableOptions(read, graph.nodes[1] as never, t).map(({ value }) => value)).toEqual(
+    expect.arrayContaining([`{{${form}.fields.Total_amount}}`, `{{${form}.fields.due}}`]),
+  );
+
   const query = { ...graph, nodes: [node(form, "native.sql-database"), ...graph.nodes.slice(1)] };
   const columns = (outputs?: object) =>
     promptVariableOptions(query, query.nodes[1] as never, t, new Map([[form, { outputs }]]))

@@ -1,3 +1,4 @@
+import { isFilledText, isString, valueAt } from "../../../validation/values.ts";
 import {
   anyInput,
   dataOutput,
@@ -21,7 +22,20 @@ export const documentExtractor: OrchestrationComponent = {
   inputs: anyInput,
   outputs: [
     textOutput("out"),
-    { ...hidden(dataOutput("fields", { type: "object" })), when: extractsFields },
+    {
+      ...hidden(
+        dataOutput("fields", ({ targetFields }) => ({
+          type: "object",
+          properties: Object.fromEntries(
+            (Array.isArray(targetFields) ? targetFields : []).flatMap((field: unknown) => {
+              const name = isString(field) ? field : valueAt(field, "name");
+              return isFilledText(name) ? [[name.trim(), { type: "any" as const }]] : [];
+            }),
+          ),
+        })),
+      ),
+      when: extractsFields,
+    },
     errorOutput,
   ],
   fields: {
