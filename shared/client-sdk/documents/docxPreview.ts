@@ -1,10 +1,12 @@
 import { escapeHtml } from "../text/html.ts";
 import { readLocalDocxDocumentXml } from "./officePackage.ts";
 import { officeXmlText } from "./officeText.ts";
-import { XmlScanner } from "./xml.ts";
+import { attributesOf, XmlScanner } from "./xml.ts";
 
 const MAX_CONTENT_BLOCKS = 20_000;
 const MAX_CONTENT_DEPTH = 64;
+/** In Word. */
+const MAX_COLUMNS = 63;
 const MAX_CONTENT_HTML_BYTES = 16 * 1024 * 1024;
 const STRUCTURE_INVALID = "DOCX_CONTENT_STRUCTURE_INVALID";
 
@@ -25,6 +27,8 @@ interface Block {
 
 const bodies = new XmlScanner("body");
 const blocks = new XmlScanner("p|tbl|tr|tc");
+const gaps = new XmlScanner("gridBefore");
+const spans = new XmlScanner("gridSpan");
 const ELEMENTS: Readonly<Record<string, string>> = { tbl: "table", tr: "tr", tc: "td" };
 
 /** Text boxes nest paragraphs and tables inside a paragraph. */
@@ -66,7 +70,13 @@ function readBlocks(body: string): Block[] {
 
 function render({ kind, start, end, children }: Block, body: string): string {
   if (kind === "p") return `<p>${escapeHtml(officeXmlText(body.slice(start, end))) || "<br>"}</p>`;
-  return `<${ELEMENTS[kind]}>${children.map((child) => render(child, body)).join("")}</${ELEMENTS[kind]}>`;
+  // What follows a merged cell stands below its own heading.
+  const properties = kind === "tbl" ? "" : body.slice(start, children[0]?.start ?? end);
+  const width = Number(attributesOf((kind === "tr" ? gaps : spans).first(properties)).get("w:val"));
+  const span = width > 0 ? ` colspan="${Math.min(width, MAX_COLUMNS)}"` : "";
+  const [own, gap] = kind === "tr" ? ["", span && `<td${span}></td>`] : [span, ""];
+  const content = children.map((child) => render(child, body)).join("");
+  return `<${ELEMENTS[kind]}${own}>${gap}${content}</${ELEMENTS[kind]}>`;
 }
 
 /** A Word document's text and tables as a page without scripts, pictures or styles of its own. Never fails. */

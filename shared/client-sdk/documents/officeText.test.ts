@@ -18,6 +18,11 @@ const nested = (depth: number) => "<w:p>".repeat(depth) + "</w:p>".repeat(depth)
 
 test.each([
   ["a text box", "<w:p><w:t>a</w:t><w:tab/><w:p><w:t>b </w:t><w:br/></w:p></w:p>", "<p>a\tb\n</p>"],
+  [
+    "merged cells",
+    '<w:tbl><w:tr><w:trPr><w:gridBefore w:val="1"/></w:trPr><w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p/></w:tc><w:tc><w:p/></w:tc></w:tr></w:tbl>',
+    '<table><tr><td colspan="1"></td><td colspan="2"><p><br></p></td><td><p><br></p></td></tr></table>',
+  ],
   ["64 levels", nested(64), "<p><br></p>"],
   ["65 levels", nested(65), undefined],
   ["too many blocks", "<w:p/>".repeat(20_001), undefined],
