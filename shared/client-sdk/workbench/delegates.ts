@@ -1,7 +1,8 @@
 import type { DelegationLimits, WorkerKind } from "../agents/workers.ts";
 import type { ExecutionUsage, HumanQuestion } from "../executions/records.ts";
 import type { ModelPricing } from "../modelProviders/pricing.ts";
-import type { WorkbenchAgentActor } from "./history.ts";
+import { isString, valueAt } from "../validation/values.ts";
+import type { StructuredHistoryEntry, WorkbenchAgentActor } from "./history.ts";
 import type { WorkbenchSquadRouting } from "./squads.ts";
 
 /** What the host and the agent runtime share about the workers that a conversation passes work on to. */
@@ -114,3 +115,12 @@ export const delegateActor = ({ id, name, workerKind }: AcpAgentDelegate): Workb
 /** The worker that runs for a delegate. */
 export const delegateWorkerId = ({ id, executionTargetId }: AcpAgentDelegate): string =>
   executionTargetId ?? id;
+
+/** Who has worked for the conversation's agent in this step. A call that was refused only names somebody. */
+export function askedAgentId(entry: StructuredHistoryEntry): string | undefined {
+  if (entry.kind !== "tool" || entry.actor || entry.toolCall.name !== "agent_run") return undefined;
+  const { status, input, output } = entry.toolCall;
+  const hasWorked = status === "completed" || valueAt(output, "errorCode") === "TOOL_DELEGATE_FAILED";
+  const id = valueAt(input, "agentId");
+  return hasWorked && isString(id) ? id.toLowerCase() : undefined;
+}

@@ -6,6 +6,7 @@ import {
   participantTargetKey,
   type ParticipantTarget,
 } from "@corvane/client-sdk/workbench/mentions.ts";
+import { askedAgentId } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
@@ -86,7 +87,10 @@ export async function resolveParticipantTargets(
   });
 }
 
-/** Those whom the message calls in first, then those of earlier ones from the newest back. */
+/**
+ * Those whom the message calls in first, then those of earlier ones from the newest back. Last come those whom earlier
+ * ones have only named: they may have asked something that this message answers.
+ */
 function recentConversationParticipantTargets(
   called: readonly ParticipantTarget[],
   history: readonly StructuredHistoryEntry[],
@@ -98,6 +102,11 @@ function recentConversationParticipantTargets(
   };
   if (!take(called))
     history.findLast((entry) => entry.kind === "user-message" && take(messageTargets(entry)));
+  const mentioned = new Set([...targets.values()].map(({ id }) => id.toLowerCase()));
+  for (const entry of history.toReversed()) {
+    const id = askedAgentId(entry);
+    if (id !== undefined && !mentioned.has(id)) take([{ type: "AGENT", id }]);
+  }
   return [...targets.values()].slice(0, MAX_AGENT_DELEGATES);
 }
 
