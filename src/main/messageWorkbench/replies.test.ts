@@ -69,6 +69,9 @@ test("a phone reads what those have said whom its assistant has asked, but not t
   expect(read(["m", "1"], ["mia", "4,200"], ["leo", "17"], [undefined, "Both have answered"])).toEqual([
     "mia:\n4,200\n\nleo:\n17\n\nBoth have answered",
   ]);
+  expect(read(["mia", "May: 1"], ["mia", "June: 2"], [undefined, "Done"])).toEqual([
+    "mia:\nMay: 1\n\nmia:\nJune: 2\n\nDone",
+  ]);
   expect(read(["m", "1"], ["mia", "4,200"])).toEqual(["4,200"]);
   expect(read([undefined, "Noon"])).toEqual(["Noon"]);
 });

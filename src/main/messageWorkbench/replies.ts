@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { failureField, isForbiddenByRules } from "@corvane/client-sdk/errors/failures.ts";
 import { MAX_MESSAGE_FILES } from "@corvane/client-sdk/groupChats/records.ts";
-import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { fullTextName, missingFilesNote, shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { askedAgentId } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { AgentMessageEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { isDeliveredCopy } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -62,20 +62,18 @@ export function messageExecutionReplies(history: readonly StructuredHistoryEntry
   return given;
 }
 
-/** Nobody sees on a phone what those say whom its assistant has asked, so they answer there, too. */
+/**
+ * Nobody sees on a phone what those say whom its assistant has asked, so they answer there, too: each time, as nothing
+ * tells whether a later answer stands for an earlier one.
+ */
 export function phoneReplies(history: readonly StructuredHistoryEntry[]) {
-  const asked = history.flatMap((entry) => {
-    if (entry.kind !== "tool" || entry.actor || entry.toolCall.name !== "agent_run") return [];
-    const id = valueAt(entry.toolCall.input, "agentId");
-    return isString(id) ? [[id.toLowerCase(), id] as const] : [];
-  });
-  const said = messageExecutionReplies(history, {
-    targetIds: [],
-    replyActors: { ...Object.fromEntries(asked), "": "assistant" },
-  });
-  const texts = said.map(({ content, messages }) => {
-    const name = messages[0]?.actor?.name;
-    return name === undefined ? content : `${name}:\n${content}`;
+  const asked = new Set(history.map(askedAgentId));
+  const answers = history.filter(isAnswer).filter(({ text }) => text.trim());
+  const last = answers.findLast(({ actor }) => !actor);
+  const texts = answers.flatMap((entry) => {
+    const { actor, text } = entry;
+    if (!actor) return entry === last ? [text] : [];
+    return asked.has(actor.id.toLowerCase()) ? [`${actor.name}:\n${text}`] : [];
   });
   return messageExecutionReplies(history, { targetIds: [], replyActors: { "*": "assistant" } }).map((reply) =>
     texts.length > 1 ? { ...reply, content: texts.join("\n\n") } : reply,
