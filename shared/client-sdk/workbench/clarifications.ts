@@ -27,6 +27,15 @@ interface SaidRow extends HistoryRow {
 
 const ASKING_TOOL = "request_user_input";
 
+/** They neither look anything up nor change anything, so what was said before them still leads up to the question. */
+const QUIET_TOOLS = new Set([
+  "analysis",
+  "context_compaction",
+  "model_reconnect",
+  "model_wait",
+  "update_plan",
+]);
+
 /** Whether the agent asks the user something with this tool call. */
 export const isWorkbenchClarification = ({ id, name, awaitingUserInput }: AskingCall): boolean =>
   awaitingUserInput === true ||
@@ -161,7 +170,9 @@ export function saidBeforeQuestion(history: readonly SaidRow[]): string {
   const asked = history.findLastIndex(({ toolCall }) => toolCall && isWorkbenchClarification(toolCall));
   const begin = history.findLastIndex(({ kind }, index) => index < asked && kind === "user-message");
   const before = history.slice(begin + 1, Math.max(asked, 0));
-  const lastStep = before.findLastIndex(({ kind }) => kind === "tool");
+  const lastStep = before.findLastIndex(
+    ({ kind, toolCall }) => kind === "tool" && !QUIET_TOOLS.has(toolCall?.name ?? ""),
+  );
   return before
     .flatMap(({ kind, text = "", messagePhase, actor }, index) => {
       if (kind !== "agent-message" || messagePhase === "discarded" || text.trim() === "") return [];

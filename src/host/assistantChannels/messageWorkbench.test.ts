@@ -302,7 +302,11 @@ test("the phone answers the agent's questions, and allows what it wants to do", 
     messagePhase: "commentary",
     text: "Hills: 9 km",
   } as const;
-  first.agent.emit(wrote("plan.md"), leadUp, question("q1", "Where to?", ["Sea", "Hills"]));
+  const ticked: SessionUpdate = {
+    kind: "tool-call",
+    toolCall: { id: "p1", name: "update_plan", title: "Plan", kind: "think", status: "completed" },
+  };
+  first.agent.emit(wrote("plan.md"), leadUp, ticked, question("q1", "Where to?", ["Sea", "Hills"]));
   first.end({ awaitingUserInput: true });
   await desktop.until("waiting_input", SESSION);
   const asked = (id: string) => [`WEIXIN ${id} Hills: 9 km`, `WEIXIN ${id} 1. Where to?\nA. Sea\nB. Hills`];
