@@ -179,8 +179,9 @@ function requireEnabling(
 ): void {
   const failures = items.flatMap(({ id }) => {
     const { name, activeVersion } = requirePresent(plane, caller, id);
+    // What it calls may ask for more by now: its runs go on all the same, and say so.
     const [error] = activeVersion
-      ? graphErrors(plane, caller, loadGraph(plane, activeVersion.snapshotId))
+      ? graphErrors(plane, caller, loadGraph(plane, activeVersion.snapshotId), new Map())
       : [];
     if (!error) return [];
     const { code: issueCode, nodeId, componentKey, path } = error;

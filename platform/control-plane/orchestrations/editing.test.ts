@@ -296,8 +296,21 @@ test("a version is published, replaced, made active again and kept through the t
   expect(left?.["rows"]).toBe(0);
 });
 
-test("enabling names what is wrong with the published graph", async () => {
+test("enabling names what is wrong with the published graph, but not what a called one asks for by now", async () => {
   const { owner, create, load, batch } = await setUp();
+  const [called, caller] = [await create(), await create()];
+  const call = node("orchestration", { orchestration_id: called.id });
+  await batch(caller.id, caller.version, [
+    { type: "ADD_NODE", node: node("start") },
+    { type: "ADD_NODE", node: call },
+  ]);
+  await owner.publishOrchestrationV1(caller.id, `"${caller.version + 1}"`);
+  const form = node("user-input", { fields: [{ name: "to", type: "string", required: true }] });
+  await batch(called.id, called.version, [{ type: "ADD_NODE", node: form }]);
+  await owner.publishOrchestrationV1(called.id, `"${called.version + 1}"`);
+  const paused = { id: caller.id, expectedVersion: (await load(caller.id)).version };
+  await owner.applyOrchestrationLifecycleBatch({ action: "ENABLE", items: [paused] });
+
   const { id, version } = await create();
   await batch(id, version, [{ type: "ADD_NODE", node: node("start") }]);
   await owner.publishOrchestrationV1(id, `"${version + 1}"`);

@@ -40,6 +40,7 @@ export function graphErrors(
   plane: ControlPlane,
   scope: WorkspaceScope & { readonly locale: Locale },
   graph: EditableGraph,
+  called = calledInputs(plane, scope, graph),
 ) {
   const translate = createTranslator(scope.locale);
   const restricted = restrictedComponents(plane, scope);
@@ -47,9 +48,7 @@ export function graphErrors(
   const unavailable = graph.nodes
     .filter(({ componentKey }) => restricted.has(componentKey))
     .map(({ id }) => ({ code: "COMPONENT_UNAVAILABLE" as const, nodeId: id, path: undefined }));
-  const errors = validateOrchestrationGraph(graph, calledInputs(plane, scope, graph)).filter(
-    ({ severity }) => severity === "error",
-  );
+  const errors = validateOrchestrationGraph(graph, called).filter(({ severity }) => severity === "error");
   return [...unavailable, ...errors].map(({ code, nodeId, path }) => {
     const node = nodeId === undefined ? undefined : byId.get(nodeId);
     return present({
