@@ -30,7 +30,8 @@ interface TableCell {
 const TAGS = new XmlScanner(
   [
     "p|tbl|tr|tc|r|t|tab|br|cr|noBreakHyphen|ptab|pPr|tabs|pStyle|numId|ilvl|vanish|gridSpan|gridBefore",
-    "txbxContent|Fallback|moveFrom|rt|footnoteReference|endnoteReference|commentReference",
+    "txbxContent|Fallback|del|moveFrom|rt|footnoteReference|endnoteReference|commentReference",
+    "pPrChange|rPrChange|tcPrChange",
   ].join("|"),
 );
 
@@ -88,7 +89,7 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
   const flows: string[][] = [[]];
   const paragraphs: Paragraph[] = [];
   const tables: TableCell[][][] = [];
-  /** The element that is being passed over, since it repeats what stands elsewhere, as reading aids do. */
+  /** The element that is being passed over, since it repeats what stands elsewhere, or tells how it was before. */
   let skipped: string | undefined;
   let [isHidden, isInProperties, isInTabs] = [false, false, false];
 
@@ -148,8 +149,12 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
         if (paragraph) paragraph.level = Number(valueOf(tag));
         return;
       case "Fallback":
+      case "del":
       case "moveFrom":
+      case "pPrChange":
+      case "rPrChange":
       case "rt":
+      case "tcPrChange":
         if (tag.kind === "start") skipped = tag.name;
         return;
       default:

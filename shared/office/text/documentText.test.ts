@@ -143,6 +143,10 @@ test("lists that begin with another number count from there", async () => {
   const lists = '<w:num w:numId="5"><w:abstractNumId w:val="1"/></w:num>' + list(6, 0, 7) + list(7, 1, 3);
   const text = await word(body, { "word/numbering.xml": numbering + lists });
   expect(text.match(/[\d.]+/g)).toEqual(["1.", "7.", "8.", "8.3", "8.4", "9."]);
+  // How it was before a tracked change counts for nothing.
+  const change = '<w:pPrChange><w:pPr><w:numPr><w:numId w:val="6"/></w:numPr></w:pPr></w:pPrChange>';
+  const changed = clause(5, 0).replace("</w:pPr>", `${change}$&`) + clause(5, 0);
+  expect((await word(changed, { "word/numbering.xml": numbering + lists })).match(/\d/g)).toEqual(["1", "2"]);
 });
 
 test("a workbook reads as it is shown, with its formulas", async () => {
