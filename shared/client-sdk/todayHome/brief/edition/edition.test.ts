@@ -205,6 +205,11 @@ test.each([
   ["", "万一来不及，十万火急，成千上万，晚上万科开会", false],
   ["", "사원 구조 조사, 천만에요, 이만 줄입니다", false],
   ["", "One of the two people; a hundred things to do", false],
+  ["Rechnung über 1.250,00 €", "€1,250", false],
+  ["Facture de 12 500,50 €", "€12,500.50", false],
+  ["CHF 1'250.00", "€1,250", false],
+  ["Umsatz 12,5 Mio. €", "€12.5 million", false],
+  ["Rechnung über 1.250,00 €", "€1,350", true],
 ])("beside “%s”, “%s” is foreign: %s", (source, text, isForeign) => {
   expect(createForeignAmountTest(source).isInText(text)).toBe(isForeign);
 });
@@ -218,6 +223,17 @@ test.each([
   const source = "留在一季度 246 万元，移到二季度 182 万元。\n12月前 5 人把 21 份记录整理好 18 份";
   expect(createForeignAmountTest(source).isInExplanation(text)).toBe(isForeign);
   expect(createForeignAmountTest(source).isInText(text)).toBe(true);
+});
+
+test.each([
+  ["机票 3200 元，酒店 4100 元，打车 450 元", "合计 7750 元", "合计 8750 元"],
+  ["Flug: 1.320 €\nHotel: 410 €\nTaxi: 45 €", "€1,775 in total", "€1,785 in total"],
+  ["合同 128 万元，首付 30%", "首付 38.4 万元", "首付 48.4 万元"],
+  ["24 chairs at 89 EUR each", "€2,136 for all chairs", "€2,316 for all chairs"],
+  ["项目完成 80%", "还剩 20%", "还剩 30%"],
+])("from “%s” follows “%s”, not “%s”", (source, told, invented) => {
+  const { isInExplanation } = createForeignAmountTest(source);
+  expect([told, invented].map(isInExplanation)).toEqual([false, true]);
 });
 
 test("a stored edition keeps no more of a conversation than it quotes, and is refused once it was changed", () => {

@@ -73,6 +73,9 @@ const WORDS: ReadonlyMap<string, number> = new Map([
   ["m", 1e6],
   ["bn", 1e9],
   ["b", 1e9],
+  ["mio", 1e6],
+  ["mln", 1e6],
+  ["mrd", 1e9],
 ]);
 const TENTHS = "tenths";
 /** By what stands for it; of a sign, other currencies may be meant as well. */
@@ -165,6 +168,9 @@ const isSameUnit = (one: string, other: string) =>
   one === other ||
   [one, other].some((sign) => SIGNS.get(sign)?.some((unit) => unit === one || unit === other));
 
+/** From more sums than that, almost any amount could be worked out. */
+const MAX_RECKONED = 50;
+
 const lastPlaceOf = (value: number) => 10 ** (/0*$/.exec(String(value))?.[0].length ?? 0);
 const digitsOf = (value: number) => value.toExponential().replace(/e.*|\./g, "").length;
 
@@ -184,34 +190,81 @@ function pairsOf(amounts: readonly StatedAmount[]) {
   return sorted.flatMap((less, index) => sorted.slice(index + 1).map((more) => ({ less, more })));
 }
 
-/** What a reader works out from two amounts: how far they are apart, what they come to, and their shares. */
+/** What several sums that are told one after the other come to. */
+function totalsOf(amounts: readonly StatedAmount[]): StatedAmount[] {
+  return amounts.flatMap((first, start) => {
+    const following = amounts.slice(start + 1);
+    const end = following.findIndex(({ unit }) => !isSameUnit(first.unit, unit));
+    let { value } = first;
+    return following.slice(0, end < 0 ? undefined : end).map((next) => ({ ...first, value: (value += next.value) }));
+  });
+}
+
+/** A share of a sum, what is left or comes on top, and what several cost or one of them does. */
+const workedOut = ({ value: sum }: StatedAmount, { value, unit }: StatedAmount): readonly number[] =>
+  unit === "%"
+    ? [(sum * value) / 100, sum * (1 - value / 100), sum * (1 + value / 100)]
+    : [sum * value, sum / value];
+
+const isNearly = (told: number, value: number) => Math.abs(told - value) <= 0.001 * value;
+
+/** What a reader works out from a source's amounts: how far they are apart, what they come to, and their shares. */
 function createReckoning(source: string): (amount: StatedAmount) => boolean {
-  const sums = pairsOf(todayBriefNumberValues(source).filter(({ isBare }) => !isBare))
-    .filter(({ less, more }) => less.unit !== "%" && isSameUnit(less.unit, more.unit))
+  const stated = todayBriefNumberValues(source).filter(({ isBare, unit }) => !isBare && unit !== "%");
+  const sums = pairsOf(stated)
+    .filter(({ less, more }) => isSameUnit(less.unit, more.unit))
     .flatMap(({ less, more }) =>
       [more.value - less.value, more.value + less.value].map((value) => ({ ...more, value })),
     );
   // Of numbers that have nothing to do with each other, some pair would make any share.
-  const shares = source.split(/[\n。；;]/).flatMap((sentence) =>
-    pairsOf(todayBriefNumberValues(sentence, true))
+  const sentences = source
+    .split(/[\n。；;]/)
+    .map((sentence) => todayBriefNumberValues(sentence, true))
+    .filter(({ length }) => length > 0);
+  const shares = sentences.flatMap((amounts) => [
+    ...amounts.filter(({ unit }) => unit === "%").map(({ value }) => 1 - value / 100),
+    ...pairsOf(amounts)
       .filter(({ less, more }) => less.value > 0 && less.unit !== "" && less.unit === more.unit)
       .flatMap(({ less: { value: less }, more: { value: more } }) => [
         less / more,
         more / less - 1,
         1 - less / more,
       ]),
-  );
+  ]);
+  const isShort = stated.length <= MAX_RECKONED;
+  const exact = [
+    ...totalsOf(isShort ? stated : []),
+    ...(isShort ? sentences : []).flatMap((amounts) =>
+      amounts
+        .filter(({ isBare, unit }) => !isBare && unit !== "%")
+        .flatMap((sum) =>
+          amounts
+            .filter(({ isBare, unit, value }) => value > 0 && (isBare || unit === "%"))
+            .flatMap((other) => workedOut(sum, other).map((value) => ({ ...sum, value }))),
+        ),
+    ),
+  ];
   return (amount) =>
     amount.unit === "%"
       ? shares.some((share) => isSameValue(amount, share * 100))
-      : sums.some((sum) => isSameUnit(amount.unit, sum.unit) && isSameValue(amount, sum.value));
+      : sums.some((sum) => isSameUnit(amount.unit, sum.unit) && isSameValue(amount, sum.value)) ||
+        exact.some(({ unit, value }) => isSameUnit(amount.unit, unit) && isNearly(amount.value, value));
 }
+
+/** "1.250,00", "1 250,00" and "1'250.00", as much of Europe writes them, in the way that is read here. */
+const withDecimalPoints = (source: string) =>
+  source
+    .replace(/(?<![\d.,])\d{1,3}(?:([.\s'’])\d{3})(?:\1\d{3})*(?![\d]|[.'’]\d{3})/g, (number) =>
+      number.replace(/\D/g, ""),
+    )
+    .replace(/(?<![\d.,])(\d+),(\d{1,2})(?![\d,])/g, "$1.$2");
 
 /** Tells what its sources say, in their words or written in another way, from what they don't. */
 export function createForeignAmountTest(source: string) {
-  const known = todayBriefNumberValues(source);
+  const readings = [...new Set([source, withDecimalPoints(source)])];
+  const known = readings.flatMap((reading) => todayBriefNumberValues(reading));
   const headings = Array.from(source.matchAll(HEADING_SCALE), ([, scale = ""]) => valueOf(scale));
-  const numbers = source.normalize("NFKC").match(new RegExp(NUMBER, "g")) ?? [];
+  const numbers = readings.join("\n").normalize("NFKC").match(new RegExp(NUMBER, "g")) ?? [];
   const written = new Set(numbers.map((number) => Number(number.replaceAll(",", ""))));
   const stands = (amount: StatedAmount) =>
     known.some(
@@ -223,7 +276,9 @@ export function createForeignAmountTest(source: string) {
   /** What can't be read as a number must be told in the same words. */
   const hasForeignWords = (text: string) =>
     unreadNumbers(plainText(text)).some((number) => !words.includes(number));
-  let reckoning: ReturnType<typeof createReckoning> | undefined;
+  let reckonings: readonly ReturnType<typeof createReckoning>[] | undefined;
+  const follows = (amount: StatedAmount) =>
+    (reckonings ??= readings.map(createReckoning)).some((isReckoned) => isReckoned(amount));
   return {
     isInText: (text: string): boolean =>
       hasForeignWords(text) ||
@@ -232,7 +287,7 @@ export function createForeignAmountTest(source: string) {
     isInExplanation: (text: string): boolean =>
       hasForeignWords(text) ||
       todayBriefNumberValues(text).some(
-        (amount) => !amount.isBare && !stands(amount) && !(reckoning ??= createReckoning(source))(amount),
+        (amount) => !amount.isBare && !stands(amount) && !follows(amount),
       ),
     /** For the figures of a chart, whose unit stands elsewhere. */
     isNumber: (value: number): boolean => !written.has(value) && !stands({ value, unit: "", isBare: true }),
