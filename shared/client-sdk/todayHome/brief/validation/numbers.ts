@@ -196,7 +196,9 @@ function totalsOf(amounts: readonly StatedAmount[]): StatedAmount[] {
     const following = amounts.slice(start + 1);
     const end = following.findIndex(({ unit }) => !isSameUnit(first.unit, unit));
     let { value } = first;
-    return following.slice(0, end < 0 ? undefined : end).map((next) => ({ ...first, value: (value += next.value) }));
+    return following
+      .slice(0, end < 0 ? undefined : end)
+      .map((next) => ({ ...first, value: (value += next.value) }));
   });
 }
 
@@ -286,9 +288,7 @@ export function createForeignAmountTest(source: string) {
     /** The same for a text that explains, which may say what follows from its sources. */
     isInExplanation: (text: string): boolean =>
       hasForeignWords(text) ||
-      todayBriefNumberValues(text).some(
-        (amount) => !amount.isBare && !stands(amount) && !follows(amount),
-      ),
+      todayBriefNumberValues(text).some((amount) => !amount.isBare && !stands(amount) && !follows(amount)),
     /** For the figures of a chart, whose unit stands elsewhere. */
     isNumber: (value: number): boolean => !written.has(value) && !stands({ value, unit: "", isBare: true }),
   };

@@ -381,6 +381,21 @@ test.each<[string, string, (fake: Fake) => void]>([
   await (await open(fake)).reached(status);
 });
 
+test("a brief that had nothing to tell looks at what has happened since once it is asked for again", async () => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  const compose = fake.source.composeHarness.getMockImplementation();
+  fake.source.composeHarness.mockRejectedValue(failureOf("NO_CARD_CANDIDATE"));
+  putOff(fake.execution, "NO_NEW_TOPIC");
+  const { archive, reached } = await open(fake);
+  await reached("empty");
+  fake.source.collect.mockResolvedValue(materials(["Call the factory"]));
+  fake.source.composeHarness.mockImplementation((value) => compose!(value));
+  archive.resume();
+  await reached(undefined);
+  expect(archive.state().editions?.[0]?.narrative.cards).toMatchObject([{ title: "Call the factory" }]);
+});
+
 test("a desktop that takes a brief over keeps the cards whose sources only the first can read", async () => {
   vi.setSystemTime("2026-05-04T09:00:00Z");
   const first = fakeSource();

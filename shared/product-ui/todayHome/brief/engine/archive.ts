@@ -319,6 +319,14 @@ export function createTodayBriefArchive(
         // Its cards have been found wrong, or what they rest on is gone.
         const isRefused = code === "NO_CARD_CANDIDATE" || stage === "assembly-insufficient-material";
         settle({ edition, status, draft: isRefused ? undefined : draft, ...(reason && { reason }) });
+        // Whoever asks again later wants to know what has happened since.
+        const forgotten = {
+          action: "checkpoint",
+          stage: "prepared-batch",
+          signature: "",
+          value: null,
+        } as const;
+        if (status === "empty") await current.execution?.update(forgotten).catch(() => undefined);
         await finish("failed").catch(() => undefined);
       }
     } finally {
