@@ -1,7 +1,7 @@
 import type { MeetingMinutes, MeetingTopic } from "@corvane/client-sdk/meetings/records.ts";
 
-/** "Budget: we keep it" is written as a label and its sentence. */
-const LABELLED = /^([^:：\r\n]{1,40})[:：]\s*(\S[\s\S]*)$/;
+/** "Budget: we keep it" is written as a label and its sentence; "Bus at 10:30" and an address aren't. */
+const LABELLED = /^([^:：\r\n]{1,40})[:：](?!(?<=\d.)\d|\/\/)\s*(\S[\s\S]*)$/;
 
 export interface DiscussionGroup {
   readonly title: string;

@@ -39,11 +39,17 @@ test("a topic's short label becomes its heading, unless its group has a title", 
     { text: `${"x".repeat(41)}: too long for a label` },
     { text: "Next: Legal answers", groupTitle: "Northwind", heading: "Step" },
     { text: "Date: 18 March" },
+    { text: "Bus at 10:30" },
   ];
   expect(groupDiscussionTopics({ title: { text: "Q1" }, topics })).toEqual([
     {
       title: "Q1",
-      items: [{ heading: "预算", text: "提高到\n320 万" }, topics[1], { heading: "Date", text: "18 March" }],
+      items: [
+        { heading: "预算", text: "提高到\n320 万" },
+        topics[1],
+        { heading: "Date", text: "18 March" },
+        topics[4],
+      ],
     },
     { title: "Northwind", items: [topics[2]] },
   ]);

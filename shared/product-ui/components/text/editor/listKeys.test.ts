@@ -1,7 +1,7 @@
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { EditorState, type Transaction } from "@codemirror/state";
 import { expect, test } from "vitest";
-import { listKeys, newLine } from "./listKeys.ts";
+import { listKeys, newLine, tab } from "./listKeys.ts";
 
 test.each([
   ["1. a|\n2. b\n3. c", "x", "1. a\n2. |\n2. b\n3. c", "1. a\n2. x|\n3. b\n4. c"],
@@ -21,4 +21,22 @@ test.each([
   expect(shown()).toBe(begun);
   dispatch(state.update(state.replaceSelection(typed), { userEvent: "input.type" }));
   expect(shown()).toBe(done);
+});
+
+test.each([
+  ["Room 5|", "Room 5\t|"],
+  ["24. Dec|", "24. Dec\t|"],
+  ["- one\n- two|", "- one\n  - two|"],
+  ["1. |a", "  1. |a"],
+  ["|a", "  |a"],
+])("a tab in %j gives %j", (text, typed) => {
+  const [doc, anchor] = [text.replace("|", ""), text.indexOf("|")];
+  tab({
+    state: EditorState.create({ doc, selection: { anchor } }),
+    dispatch({ state }) {
+      const { head } = state.selection.main;
+      expect(`${state.sliceDoc(0, head)}|${state.sliceDoc(head)}`).toBe(typed);
+    },
+  });
+  expect.assertions(1);
 });

@@ -1,3 +1,4 @@
+import { indentLess, indentMore, insertTab } from "@codemirror/commands";
 import { deleteMarkupBackward, insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
 import { syntaxTree } from "@codemirror/language";
 import { EditorState, Prec, type ChangeSpec, type Extension, type StateCommand } from "@codemirror/state";
@@ -53,12 +54,24 @@ const countOn = EditorState.transactionFilter.of((transaction) => {
   return changes.length > 0 ? [transaction, { changes }] : transaction;
 });
 
+/** A number may be a date's or a room's, with columns behind it. */
+const INDENTED = /^[\s>]*(?:[-*+]\s.*|\d{1,9}[.)]\s*)?$/;
+
+/** Indents a line at its start, and a list's item; behind words it stands between columns, as in word processors. */
+export const tab: StateCommand = (target) => {
+  const { doc, selection } = target.state;
+  const { head } = selection.main;
+  const command = INDENTED.test(doc.sliceString(doc.lineAt(head).from, head)) ? indentMore : insertTab;
+  return command(target);
+};
+
 export const listKeys: Extension = [
   countOn,
   Prec.high(
     keymap.of([
       { key: "Enter", run: newLine },
       { key: "Backspace", run: deleteMarkupBackward },
+      { key: "Tab", run: tab, shift: indentLess },
     ]),
   ),
 ];
