@@ -56,6 +56,8 @@ const DATES: readonly (readonly [RegExp, string])[] = [
   [/^(\d{4})\/(\d{2})\/(\d{2})$/, "yyyy\\/mm\\/dd"],
   [/^(\d{4})\/(\d{1,2})\/(\d{1,2})$/, "yyyy\\/m\\/d"],
   [/^(\d{4})年(\d{1,2})月(\d{1,2})日$/, "yyyy\\年m\\月d\\日"],
+  [/^(\d{2})\.(\d{2})\.(\d{4})$/, "dd.mm.yyyy"],
+  [/^(\d{1,2})\.(\d{1,2})\.(\d{4})$/, "d.m.yyyy"],
 ];
 /** Before that, spreadsheets count a day that there never was. */
 const FIRST_YEAR = 1901;
@@ -66,7 +68,8 @@ const FIRST_YEAR = 1901;
  */
 function readDate(text: string): WorkbookCell | undefined {
   for (const [pattern, format] of DATES) {
-    const [year = 0, month = 0, day = 0] = pattern.exec(text)?.slice(1).map(Number) ?? [];
+    const parts = pattern.exec(text)?.slice(1).map(Number) ?? [];
+    const [year = 0, month = 0, day = 0] = format.startsWith("d") ? parts.toReversed() : parts;
     const date = new Date(Date.UTC(year, month - 1, day));
     if (year >= FIRST_YEAR && date.getUTCMonth() === month - 1 && date.getUTCDate() === day)
       return { formula: `DATE(${year},${month},${day})`, value: text, format };

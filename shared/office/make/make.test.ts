@@ -18,6 +18,8 @@ test.each([
   ["12.5%", "12.5%"],
   ["3/4", "3/4"],
   ["2026年2月5日", "2026年2月5日"],
+  ["=B1/8 | 50元", "6.25元 (=B1/8) | B1: 50元"],
+  ["=B1+30 | 05.02.2026", "07.03.2026 (=B1+30) | B1: 05.02.2026"],
   ["**5**", "5"],
   ["a \\| b<br>c", "a | b\\nc"],
   ["=2+3*-2^2/4%", "302 (=2+3*-2^2/4%)"],
@@ -180,6 +182,7 @@ test("a Word file has the text's headings, lists and tables", async () => {
     "3. Tea\n   - green\n4. Cake\n7. Milk\n8. Bread",
     "1. Anew",
     "Ann Lee\nMill Road 3\n60*40*40 cm",
+    "_____ _____",
     "4. ### Prices",
     "| a | b |\n| --- | --- |\n|  | 1 |",
   ].join("\n\n<!-- -->\n\n");
@@ -194,6 +197,7 @@ test("a Word file has the text's headings, lists and tables", async () => {
     "8. Bread",
     "1. Anew",
     "Ann Lee\nMill Road 3\n60*40*40 cm",
+    "_____ _____",
     "### 4. Prices",
     "| a | b |\n| --- | --- |\n|  | 1 |",
   ]);

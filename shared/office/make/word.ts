@@ -166,8 +166,12 @@ export function wordFromMarkdown(markdown: string): Promise<Uint8Array> {
     }
     if (node.type === "blockquote") return node.children.flatMap((child) => blocksOf(child, level + 1));
     if (node.type === "footnoteDefinition") return node.children.flatMap((child) => blocksOf(child, level));
-    if (node.type === "thematicBreak")
+    if (node.type === "thematicBreak") {
+      const line = markdown.slice(node.position?.start.offset, node.position?.end.offset);
+      // Where people sign, there may be two beside each other.
+      if (/^_{5}/.test(line)) return [new Paragraph({ ...indent, text: line })];
       return [new Paragraph({ border: { bottom: { style: BorderStyle.SINGLE, size: 6, color: LINE } } })];
+    }
     if (node.type === "html" && !node.value.startsWith("<!--"))
       return [new Paragraph({ ...spaced, children: breaksOf(node.value, {}) })];
     return [];

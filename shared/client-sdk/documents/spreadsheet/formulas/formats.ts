@@ -5,5 +5,5 @@ export const isDateFormat = (format = ""): boolean =>
 export function withDecimals(format: string | undefined, value: number): string | undefined {
   const shown = format?.includes("%") ? value * 100 : value;
   if (Number.isInteger(Number(shown.toPrecision(12)))) return format;
-  return format?.replace(/(#,##0|^0)(%?)$/, "$1.00$2");
+  return format?.replace(/(#,##0|^0)(%?|"[^"]*")$/, "$1.00$2");
 }
