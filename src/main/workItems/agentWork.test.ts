@@ -1,3 +1,4 @@
+import type { SquadSettings } from "@corvane/client-sdk/controlPlane/operations/squads.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { parseWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
@@ -38,10 +39,20 @@ async function setUp() {
       if (execution.record.state === "QUEUED") enterState(plane, execution, "RUNNING");
       step(execution);
     });
+  const create = (name: string) => createWorkAgent(owner.client, owner, owner.accessToken, name);
+  const agent = await create("Analyst");
+  /** The analyst does the figures, and a writer the text. */
+  async function createForSquad(routingStrategy: SquadSettings["routingStrategy"] = "PARALLEL") {
+    const parts = { [agent.id]: "Figures", [(await create("Writer")).id]: "Text" };
+    const settings = { name: "Crew", leaderId: (await create("Lead")).id, routingStrategy };
+    const { id } = await createTestSquad(owner.client, owner, settings, parts);
+    return owner.create("Annual report", { assignees: [{ type: "SQUAD", id }] });
+  }
   return {
     ...team,
     items: owner.items,
-    agent: await createWorkAgent(owner.client, owner, owner.accessToken, "Analyst"),
+    agent,
+    createForSquad,
     runs,
     drive,
     start: (item: WorkItem) => void plane.service(workItemRecords).start(owner.caller(), item),
@@ -267,12 +278,8 @@ test.each([
 });
 
 test("a squad gets a plan with one delegation for each member", async () => {
-  const { owner, items, workspaceId, agent, start, runs } = await setUp();
-  const writer = await createWorkAgent(owner.client, owner, owner.accessToken, "Writer");
-  const leader = await createWorkAgent(owner.client, owner, owner.accessToken, "Lead");
-  const parts = { [agent.id]: "Figures", [writer.id]: "Text" };
-  const squad = await createTestSquad(owner.client, owner, { name: "Crew", leaderId: leader.id }, parts);
-  const item = owner.create("Annual report", { assignees: [{ type: "SQUAD", id: squad.id }] });
+  const { items, workspaceId, start, runs, createForSquad } = await setUp();
+  const item = await createForSquad();
   start(item);
   const {
     id,
@@ -293,12 +300,8 @@ test("a squad gets a plan with one delegation for each member", async () => {
 });
 
 test("a squad's work is done once each has done their part, whoever ends last", async () => {
-  const { plane, owner, items, workspaceId, agent, start, runs } = await setUp();
-  const writer = await createWorkAgent(owner.client, owner, owner.accessToken, "Writer");
-  const leader = await createWorkAgent(owner.client, owner, owner.accessToken, "Lead");
-  const parts = { [agent.id]: "Figures", [writer.id]: "Text" };
-  const squad = await createTestSquad(owner.client, owner, { name: "Crew", leaderId: leader.id }, parts);
-  const item = owner.create("Annual report", { assignees: [{ type: "SQUAD", id: squad.id }] });
+  const { plane, owner, items, workspaceId, start, runs, createForSquad } = await setUp();
+  const item = await createForSquad();
   const end = async (attemptId = "", step: (execution: Execution) => void) => {
     plane.transaction(() => {
       const execution = requireExecution(plane, attemptId);
@@ -323,13 +326,8 @@ test.each([
 ] as const)(
   "a squad's task (%s) whose two parts weren't done ends once both are %s",
   async (routingStrategy, how) => {
-    const { plane, owner, items, workspaceId, agent, start, runs, comment, wait } = await setUp();
-    const writer = await createWorkAgent(owner.client, owner, owner.accessToken, "Writer");
-    const leader = await createWorkAgent(owner.client, owner, owner.accessToken, "Lead");
-    const parts = { [agent.id]: "Figures", [writer.id]: "Text" };
-    const settings = { name: "Crew", leaderId: leader.id, routingStrategy };
-    const squad = await createTestSquad(owner.client, owner, settings, parts);
-    const item = owner.create("Annual report", { assignees: [{ type: "SQUAD", id: squad.id }] });
+    const { plane, owner, items, workspaceId, start, runs, comment, wait, createForSquad } = await setUp();
+    const item = await createForSquad(routingStrategy);
     const end = (attemptId: string, step: (execution: Execution) => void) =>
       plane.transaction(() => {
         const execution = requireExecution(plane, attemptId);
@@ -353,6 +351,27 @@ test.each([
       "SUBMITTED",
       "SUBMITTED",
     ]);
+  },
+);
+
+test.each(["while it is worked on", "after it has failed"])(
+  "a squad's work is done without a part that is given up %s",
+  async (when) => {
+    const { plane, items, workspaceId, start, runs, drive, createForSquad } = await setUp();
+    const item = await createForSquad();
+    start(item);
+    const first = runs(item.id)[1]?.id ?? "";
+    drive(item.id, (execution) => finish(plane, execution, "SUCCEEDED"));
+    if (when === "after it has failed")
+      plane.transaction(() => {
+        const execution = requireExecution(plane, first);
+        enterState(plane, execution, "RUNNING");
+        fail(plane, execution, "EXECUTION_AGENT_FAILED");
+      });
+    const delegations = await items.listDelegations(workspaceId, item.id);
+    const { id, version } = delegations.find(({ attemptId }) => attemptId === first) ?? expect.unreachable();
+    await items.cancelDelegation(workspaceId, id, version, "Not needed");
+    expect((await items.get(workspaceId, item.id)).status).toBe("IN_REVIEW");
   },
 );
 

@@ -13,6 +13,7 @@ import { requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
 import { delegationOf, delegationTable, type Delegation } from "./delegationStore.ts";
 import { enqueueWork, sandboxRuntimeFor, squadBriefing } from "./start.ts";
+import { followGivenUpPart } from "./status.ts";
 
 /** The comment with the result has all of it. */
 const MAX_SHOWN_RESULT = 20_000;
@@ -179,7 +180,11 @@ export const workDelegations = controlPlaneModule({
             status: "CANCELLED",
             reason,
           }));
-          plane.service(executionQueue).cancel(cancelled.attemptId, reason);
+          const execution = plane.service(executionQueue).cancel(cancelled.attemptId, reason);
+          if (!cancelled.childWorkItemId) {
+            const item = requireItem(plane, caller, cancelled.workItemId);
+            followGivenUpPart(plane, item, execution, callerActor(plane, caller));
+          }
           closeChild(plane, caller, cancelled);
           return cancelled;
         }),

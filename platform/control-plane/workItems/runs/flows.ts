@@ -7,7 +7,7 @@ import type { NamedActor } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { loadItem } from "../store.ts";
 import { followExecution, withdrawRequests } from "../writes.ts";
-import { workerOf } from "./observer.ts";
+import { workerOf } from "./status.ts";
 
 /** Each agent delivers what it has made in an orchestration; other files come from whoever started that. */
 export function deliverFiles(

@@ -5,35 +5,28 @@ import {
 } from "@corvane/client-sdk/executions/records.ts";
 import { executionFailureText } from "@corvane/client-sdk/executions/failureTexts.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
-import { isOneOf, toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { createTranslator } from "@corvane/localization";
 import { postedAnswer } from "../../executions/postedAnswers.ts";
-import { executionQueue, PREDECESSOR_UNSUCCESSFUL } from "../../executions/services.ts";
+import { executionQueue } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { requireNotArchived } from "../../projects/services.ts";
 import { notify, subscriberIds } from "../activity.ts";
 import { addComment, loadComment } from "../collaboration/commentStore.ts";
 import { COMMENT_FILE_OWNER } from "../fileOwners.ts";
-import type { NamedActor } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { isVisibleTo, itemNotFound, loadItem, projectOf } from "../store.ts";
-import { followExecution, unfinishedExecutions } from "../writes.ts";
+import { unfinishedExecutions } from "../writes.ts";
 import { addCompletion, clearCompletions } from "./completions.ts";
 import { followDelegation } from "./delegations.ts";
-import { delegationOf } from "./delegationStore.ts";
+import { followStatus, workerOf } from "./status.ts";
 import { releaseTriggers } from "./triggers.ts";
 
 /** Pages refuse more. Runs deliver fewer, and name what is left. */
 const MAX_RESULT_FILES = 100;
-
-export const workerOf = ({ workerKind, workerId, workerName }: ExecutionRecord): NamedActor => ({
-  type: workerKind,
-  id: workerId,
-  name: workerName,
-});
 
 /** Also for retries and direct executions, which reach the queue without passing through this domain. */
 function admit(
@@ -46,69 +39,6 @@ function admit(
   if (unfinishedExecutions(plane, item, workerId).length > 1)
     throw new ApiError(409, "WORK_ACTIVE_EXECUTION");
   clearCompletions(plane, item);
-}
-
-/** Also whoever should have gone on from somebody else's part, which has failed. */
-const hasFailed = ({ state, cancelReason }: ExecutionRecord): boolean =>
-  isOneOf(state, ["FAILED", "EXPIRED"]) || cancelReason === PREDECESSOR_UNSUCCESSFUL;
-
-/** When the worker was first asked for this part of the work: it may have failed since, or been sent back. */
-function firstAskedAt(
-  executions: readonly ExecutionRecord[],
-  { id, source, retryOf, workerId, createdAt }: ExecutionRecord,
-): string {
-  const older = executions.slice(executions.findIndex((each) => each.id === id) + 1);
-  const previous = older.find((each) => each.workerId === workerId);
-  const isSamePart = (other: ExecutionRecord) =>
-    source.type === "WORK_ITEM_COMMENT"
-      ? other === previous && hasFailed(other)
-      : source.type === "WORK_DELEGATION" && other.source.id === source.id;
-  const earlier = older.findLast((other) => other.id === retryOf || isSamePart(other));
-  return earlier ? firstAskedAt(older, earlier) : createdAt;
-}
-
-/** Another part of the same work, as in a squad, has failed, and nobody has had it done again or given up. */
-function hasFailedBeside(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): boolean {
-  const { id: workItemId, workspaceId, assignees } = item;
-  const executions = plane.service(executionQueue).list({ workspaceId, workItemId });
-  const askedAt = firstAskedAt(executions, execution);
-  const latest = new Map(executions.toReversed().map((each) => [each.workerId, each]));
-  const isWanted = (other: ExecutionRecord) => {
-    const part = delegationOf(plane, other);
-    return part ? part.status === "FAILED" : assignees.some(({ id }) => id === other.workerId);
-  };
-  return [...latest.values()].some(
-    (other) =>
-      other.workerId !== execution.workerId &&
-      hasFailed(other) &&
-      (other.finishedAt ?? "") >= askedAt &&
-      isWanted(other),
-  );
-}
-
-/** An agent that was only asked something in a comment leaves the status alone. */
-function followStatus(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
-  const { state } = execution;
-  const isAssigned = (each: ExecutionRecord) =>
-    each.source.type !== "WORK_ITEM_COMMENT" ||
-    item.assignees.some(({ id }) => id === each.workerId) ||
-    delegationOf(plane, each) !== undefined;
-  if (!isAssigned(execution)) return;
-  if (state === "RUNNING" && isOneOf(item.status, ["TODO", "IN_REVIEW", "BLOCKED"])) {
-    followExecution(plane, item, workerOf(execution), "IN_PROGRESS");
-  } else if (
-    isTerminalExecutionState(state) &&
-    item.status === "IN_PROGRESS" &&
-    !unfinishedExecutions(plane, item).some(isAssigned)
-  ) {
-    const isWhole = state === "SUCCEEDED" && !hasFailedBeside(plane, item, execution);
-    followExecution(
-      plane,
-      item,
-      workerOf(execution),
-      isWhole ? "IN_REVIEW" : state === "CANCELLED" ? "TODO" : "BLOCKED",
-    );
-  }
 }
 
 /** The language in which the run was asked for, for recipients who have chosen none. */
