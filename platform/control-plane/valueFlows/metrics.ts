@@ -22,8 +22,16 @@ const MAX_SNAPSHOTS = 2000;
 /** Sums of larger ones could become infinite. */
 const MAX_VALUE = 1e15;
 
+/** As in "2.5 hours" and "45 分钟". */
+const UNIT_WORD = /(?<=\d)\s*\p{L}+\.?$/u;
+
+function readNumber(text: string): number {
+  const amount = amountIn(text);
+  return Number.isNaN(amount) ? amountIn(text.replace(UNIT_WORD, "")) : amount;
+}
+
 function toNumber(value: unknown): number | undefined {
-  const number = isString(value) ? amountIn(value.trim()) : typeof value === "number" ? value : Number.NaN;
+  const number = isString(value) ? readNumber(value.trim()) : typeof value === "number" ? value : Number.NaN;
   return Math.abs(number) <= MAX_VALUE ? number : undefined;
 }
 

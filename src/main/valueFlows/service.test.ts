@@ -79,7 +79,7 @@ test("a flow is defined, published and followed to its end with evidence", async
     "VALUE_FLOW_EVIDENCE_REQUIRED",
   );
   wait(24 * 60 * 60_000);
-  await mine.advance(workspaceId, instance, next.version, { Price: "7", Contract: "No. 5" });
+  await mine.advance(workspaceId, instance, next.version, { Price: "7 coupons", Contract: "No. 5" });
 
   const done = await mine.getInstance(workspaceId, instance);
   expect(done.status).toBe("COMPLETED");

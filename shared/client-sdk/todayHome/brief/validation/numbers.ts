@@ -1,3 +1,4 @@
+import { withDecimalPoints } from "../../../text/amounts.ts";
 import { unreadNumbers, withNumbersRead } from "./numberWords.ts";
 
 /** Whether the figures of a card stand in what it rests on. */
@@ -252,14 +253,6 @@ function createReckoning(source: string): (amount: StatedAmount) => boolean {
       : sums.some((sum) => isSameUnit(amount.unit, sum.unit) && isSameValue(amount, sum.value)) ||
         exact.some(({ unit, value }) => isSameUnit(amount.unit, unit) && isNearly(amount.value, value));
 }
-
-/** "1.250,00", "1 250,00" and "1'250.00", as much of Europe writes them, in the way that is read here. */
-const withDecimalPoints = (source: string) =>
-  source
-    .replace(/(?<![\d.,])\d{1,3}(?:([.\s'’])\d{3})(?:\1\d{3})*(?![\d]|[.'’]\d{3})/g, (number) =>
-      number.replace(/\D/g, ""),
-    )
-    .replace(/(?<![\d.,])(\d+),(\d{1,2})(?![\d,])/g, "$1.$2");
 
 /** Tells what its sources say, in their words or written in another way, from what they don't. */
 export function createForeignAmountTest(source: string) {
