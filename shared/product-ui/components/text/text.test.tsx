@@ -52,6 +52,12 @@ test("merged paragraphs keep their blank lines, and a list ends the run", () => 
   expect(markup.match(/<p>.*?<\/p>/gs)).toEqual(["<p>a\n\nb\n\n\nc</p>", "<p>d</p>"]);
 });
 
+test("columns that are typed into a note with tabs are read as such", () => {
+  const markup = renderToStaticMarkup(<Markdown kind="note" text={"Shifts\n\tMon\tTue\nAnn\t\t2"} />);
+  expect(markup).toContain("<p>Shifts</p>");
+  expect(markup.match(/<t[hd]>[^<]*/g)).toEqual(["<th>", "<th>Mon", "<th>Tue", "<td>Ann", "<td>", "<td>2"]);
+});
+
 test("a table of many rows shows the first ones and says how many are left", () => {
   const table = `| n |\n|---|\n${Array.from({ length: 20_007 }, (_, index) => `| ${index} |\n`).join("")}`;
   const markup = renderToStaticMarkup(<Markdown kind="answer" text={table} />);
