@@ -1,4 +1,3 @@
-import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { nameMatchesQuery } from "@corvane/localization";
 import { use, useId, useState, type KeyboardEvent } from "react";
@@ -8,7 +7,7 @@ import { Input } from "../../components/forms/Input.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { componentIcon } from "../componentIcons.ts";
-import { nodeSummary } from "./canvas/nodeSummary.ts";
+import { namedSummary, nodeSummary } from "./canvas/nodeSummary.ts";
 import { ResourceNamesContext, useEditor } from "./context.ts";
 
 const MAX_FOUND = 50;
@@ -29,11 +28,10 @@ export function NodeFinder({
   const [active, setActive] = useState(0);
   const found = session.definition.nodes
     .map((node) => {
-      const summary = nodeSummary(node, session.definition.nodes, t);
       return {
         node,
         name: nodeName(node, session.definition.nodes, t),
-        summary: names.get(summary) ?? (isUuid(summary) ? "" : summary),
+        summary: namedSummary(nodeSummary(node, session.definition.nodes, t), names),
       };
     })
     .filter(({ name, summary }) =>

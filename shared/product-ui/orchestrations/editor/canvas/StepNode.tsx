@@ -1,6 +1,5 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodeCardName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
-import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeProps } from "@xyflow/react";
 import CircleAlert from "lucide-react/icons/circle-alert";
 import Lock from "lucide-react/icons/lock";
@@ -16,7 +15,7 @@ import { ResourceNamesContext, useEditor } from "../context.ts";
 import { BlocksContext } from "./blocks.ts";
 import type { EditorNode, EditorNodeData } from "./flow.ts";
 import { NodeIcon } from "./icons.tsx";
-import { nodeSummary } from "./nodeSummary.ts";
+import { namedSummary, nodeSummary } from "./nodeSummary.ts";
 import { Ports } from "./Ports.tsx";
 import { SubflowPreview, SubflowToggle } from "./Subflow.tsx";
 
@@ -34,7 +33,7 @@ function StepContent({ node, hiddenCount }: Pick<EditorNodeData, "node" | "hidde
   const summary =
     hiddenCount > 0
       ? t("orchestration.canvas.hidden", { count: hiddenCount })
-      : (names.get(stored) ?? (isUuid(stored) ? "" : stored));
+      : namedSummary(stored, names);
   return (
     <>
       <span className="step-node-icon">

@@ -3,7 +3,7 @@ import { effectiveConfiguration } from "@corvane/client-sdk/orchestrations/confi
 import type { GraphNode, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { settingAddress, settingText } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { describeVariable } from "@corvane/client-sdk/orchestrations/variables/options.ts";
-import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, isString, isUuid, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 
 type TextOf = (value: unknown) => string;
@@ -103,3 +103,7 @@ export function nodeSummary(
   cache.set(config, { summary, source: hasReferences ? { nodes, t } : undefined });
   return summary;
 }
+
+/** A resource by its name; an id says nothing to people. */
+export const namedSummary = (summary: string, names: ReadonlyMap<string, string>): string =>
+  names.get(summary) ?? (isUuid(summary) ? "" : summary);

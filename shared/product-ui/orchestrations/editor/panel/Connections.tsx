@@ -7,14 +7,14 @@ import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import Plus from "lucide-react/icons/plus";
 import Unlink from "lucide-react/icons/unlink";
-import { useMemo, useState } from "react";
+import { use, useMemo, useState } from "react";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { Combobox } from "../../../components/forms/Combobox.tsx";
 import { useFormat, useTranslate } from "../../../i18n/useTranslate.ts";
-import { nodeSummary } from "../canvas/nodeSummary.ts";
+import { namedSummary, nodeSummary } from "../canvas/nodeSummary.ts";
 import { connectionsFrom } from "../connections.ts";
-import { useEditor } from "../context.ts";
+import { ResourceNamesContext, useEditor } from "../context.ts";
 import { draftEdge } from "../edits.ts";
 import { orchestrationConnectionLabel } from "../validation/labels.ts";
 
@@ -28,6 +28,7 @@ interface ConnectionsProps {
 function ConnectButton({ graph, node }: Omit<ConnectionsProps, "disabled">) {
   const t = useTranslate();
   const { session } = useEditor();
+  const names = use(ResourceNamesContext);
   const possible = useMemo(() => connectionsFrom(graph, node), [graph, node]);
   const byId = new Map(graph.nodes.map((each) => [each.id, each]));
   return (
@@ -42,7 +43,7 @@ function ConnectButton({ graph, node }: Omit<ConnectionsProps, "disabled">) {
               {
                 value: String(index),
                 label: nodeName(target, graph.nodes, t),
-                description: nodeSummary(target, graph.nodes, t),
+                description: namedSummary(nodeSummary(target, graph.nodes, t), names),
                 ...(group !== undefined && { group }),
               },
             ]
