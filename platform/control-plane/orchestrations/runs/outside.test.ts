@@ -5,10 +5,11 @@ import { newHttpParameterRow, type HttpParameterType } from "@corvane/client-sdk
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve, type RequestHandler } from "../../../../src/host/testing/httpServer.ts";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
+import { storeFile } from "../../files/fileStore.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
-import { findRun } from "./store.ts";
+import { findRun, RUN_FILE_OWNER } from "./store.ts";
 import { canRetryUnattended } from "./repeats.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
 
@@ -345,6 +346,30 @@ test("an uploaded file is read by the run that names it, called ones and those w
   await client.deleteOrchestration(...own, flow, '"3"', accessToken);
   await client.purgeOrchestration(...own, flow, '"4"', accessToken);
   expect(plane.sql.all`SELECT id FROM files`).toEqual([]);
+});
+
+test("in a loop through files, each turn's steps read its own, also after one that gives none", async () => {
+  const { plane, client, scope, start, view } = await setUp(() => undefined);
+  const form = ["user-input", { fields: [{ name: "letters", type: "attachment" }] }] as const;
+  const steps = {
+    form,
+    each: ["loop", { collection: `{{${nodeId("form")}.fields.letters}}` }],
+    pause: ["mock-data", { data: "passed" }, "each"],
+    read: ["document-extractor", {}, "each"],
+  } as const;
+  const links = [
+    ["form", "each"],
+    ["pause", "read"],
+  ] as const;
+  const flow = await createFlows(client, scope).draw(graphOf(steps, links));
+  const upload = (text: string) => {
+    const content = { fileName: `${text}.txt`, mediaType: "text/plain", content: Buffer.from(text) };
+    return storeFile(plane, scope, { type: RUN_FILE_OWNER, id: flow }, content);
+  };
+  const letters = [await upload("one"), await upload("two")].map(({ id }) => ({ id }));
+  const { id } = await start(flow, { fields: { letters } });
+  await settled(plane, id);
+  expect(outputsOf(await view(id), "each")).toMatchObject({ out: ["one", "two"] });
 });
 
 test("the policy has a step tried again, unless it changes something, and stops runs at its cost limits", async () => {

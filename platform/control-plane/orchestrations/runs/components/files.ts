@@ -87,9 +87,13 @@ export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
     return isKnown && mayReadFile(context.plane, context.caller(), id);
   });
 
-/** The form's own, or else those of its fields: a step that names none of them would go without. */
-function formFileIds({ plane, values }: NodeContext, named: readonly string[]): string[] {
-  const own = fileIdsIn(values["files"]);
+/**
+ * The form's own, or else those of its fields: a step that names none of them would go without. Where a loop goes
+ * through files, a turn has its own.
+ */
+function formFileIds({ plane, values, read }: NodeContext, named: readonly string[]): string[] {
+  const current = fileIdsIn(read(["loop", "item"])).filter((id) => findFile(plane, id));
+  const own = current.length > 0 ? current : fileIdsIn(values["files"]);
   if (own.length > 0 || named.length > 0) return own;
   return filesStartedWith(values).filter((id) => findFile(plane, id));
 }
