@@ -7,7 +7,8 @@ import type {
   OrchestrationNode,
   OrchestrationPoint,
 } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { defaultNodeSize, FLOW_SPACING, type MeasuredSizes } from "./canvas/geometry.ts";
+import { defaultNodeSize, FLOW_SPACING, overlaps, type MeasuredSizes } from "./canvas/geometry.ts";
+import { enclosingGroups, frameAround } from "./canvas/groups.ts";
 import { collectDownstreamNodeIds, findFreePositionAfterNode } from "./canvas/placement.ts";
 import { matchingInput, matchingOutput, type Connection, type OpenEnd } from "./connections.ts";
 
@@ -63,6 +64,47 @@ export function addNode(
   return { nodeId: node.id, commands: [{ type: "ADD_CONNECTED_NODE", node, edge }] };
 }
 
+/** Containers grow with what is put into them: moves what follows them out of their way. */
+function makeRoom(
+  { nodes, edges, viewport }: Graph,
+  [first, ...others]: readonly [OrchestrationNode, ...OrchestrationNode[]],
+  sizes: MeasuredSizes,
+): OrchestrationGraphCommand[] {
+  const isDown = flowDirection({ viewport }) === "DOWN";
+  const all = new Map([...nodes, first, ...others].map((node) => [node.id, node]));
+  const boxOf = (node: OrchestrationNode) => ({
+    ...node.position,
+    ...(sizes[node.id] ?? defaultNodeSize(node)),
+  });
+  const positions: Record<string, OrchestrationPoint> = {};
+  for (const group of enclosingGroups(first, all)) {
+    const members = withMembers([...all.values()], [group.id]);
+    const inside = [...members].flatMap((id) => (id === group.id ? [] : (all.get(id) ?? [])));
+    const { width, height } = frameAround(group, inside, sizes);
+    const reach = {
+      ...group.position,
+      width: width + (isDown ? 0 : FLOW_SPACING),
+      height: height + (isDown ? FLOW_SPACING : 0),
+    };
+    const following = [...collectDownstreamNodeIds({ nodes, edges }, group.id, "")].flatMap((id) =>
+      members.has(id) ? [] : (all.get(id) ?? []),
+    );
+    const startOf = ({ position }: OrchestrationNode) => (isDown ? position.y : position.x);
+    const covered = following.filter((node) => overlaps(reach, boxOf(node))).map(startOf);
+    if (covered.length === 0) continue;
+    const start = Math.min(...covered);
+    const missing = (isDown ? reach.y + reach.height : reach.x + reach.width) - start;
+    for (const node of following) {
+      if (startOf(node) < start) continue;
+      const { x, y } = node.position;
+      const position = rounded(isDown ? { x, y: y + missing } : { x: x + missing, y });
+      positions[node.id] = position;
+      all.set(node.id, { ...node, position });
+    }
+  }
+  return Object.keys(positions).length > 0 ? [{ type: "MOVE_NODES", positions }] : [];
+}
+
 /** As `addNode`, at the nearest free place after the node. */
 export function addNodeAfter(
   graph: Graph,
@@ -71,8 +113,15 @@ export function addNodeAfter(
   sizes: MeasuredSizes,
 ): AddedNode {
   const size = defaultNodeSize({ componentKey, minimized: false });
-  const position = findFreePositionAfterNode(graph, end.node, flowDirection(graph), size, sizes);
-  return addNode(componentKey, position, end);
+  const { groupId } = end.node;
+  // What stands outside its container makes room.
+  const members = groupId === undefined ? undefined : withMembers(graph.nodes, [groupId]);
+  const near = members ? graph.nodes.filter(({ id }) => members.has(id)) : graph.nodes;
+  const place = { ...graph, nodes: near };
+  const position = findFreePositionAfterNode(place, end.node, flowDirection(graph), size, sizes);
+  const added = addNode(componentKey, position, end);
+  const node = { ...draftNode(componentKey, position, groupId), id: added.nodeId };
+  return { ...added, commands: [...added.commands, ...makeRoom(graph, [node], sizes)] };
 }
 
 /** Puts a new node between two others, and moves what follows out of its way. */
@@ -105,6 +154,11 @@ export function insertNodeOnEdge(
   const x = target.position.x + (targetSize.width - size.width) / 2;
   const y = target.position.y + (targetSize.height - size.height) / 2;
   const placed = { ...node, position: rounded(isDown ? { x, y: place } : { x: place, y }) };
+  const places = new Map(positions);
+  const shifted = graph.nodes.flatMap((each) => {
+    const position = places.get(each.id);
+    return position ? [{ ...each, position }] : [];
+  });
   return {
     nodeId: node.id,
     commands: [
@@ -127,6 +181,7 @@ export function insertNodeOnEdge(
           targetPort: edge.targetPort,
         }),
       },
+      ...makeRoom(graph, [placed, ...shifted], sizes),
     ],
   };
 }

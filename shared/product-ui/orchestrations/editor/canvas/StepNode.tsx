@@ -31,9 +31,7 @@ function StepContent({ node, hiddenCount }: Pick<EditorNodeData, "node" | "hidde
   const { session } = useEditor();
   const stored = useStore(session.store, ({ definition }) => nodeSummary(node, definition.nodes, t));
   const summary =
-    hiddenCount > 0
-      ? t("orchestration.canvas.hidden", { count: hiddenCount })
-      : namedSummary(stored, names);
+    hiddenCount > 0 ? t("orchestration.canvas.hidden", { count: hiddenCount }) : namedSummary(stored, names);
   return (
     <>
       <span className="step-node-icon">

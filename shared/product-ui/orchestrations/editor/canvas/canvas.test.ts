@@ -4,7 +4,7 @@ import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
 import { computeBranchEdgeRouting } from "../../layout/edgeRouting.ts";
 import { connectionProblem, onlyWayOn } from "../connections.ts";
-import { insertNodeOnEdge } from "../edits.ts";
+import { addNodeAfter, insertNodeOnEdge } from "../edits.ts";
 import { createEntryAndOutputNodeCommands } from "../firstNodes.ts";
 import { importedNodeMatchBadge, orchestrationConnectionLabel } from "../validation/labels.ts";
 import { collectGraphIssues } from "../validation/nodeIssues.ts";
@@ -172,6 +172,19 @@ test("a step goes in between where the flow has one way on, and moves the rest a
     { type: "DELETE_EDGES", edgeIds: ["ab"] },
     { type: "ADD_CONNECTED_NODE", node: { position: { x: 0, y: 130 } }, edge: { sourceNodeId: "a" } },
     { type: "ADD_EDGE", edge: { sourceNodeId: added?.nodeId, targetNodeId: "b" } },
+  ]);
+});
+
+test("a loop that grows with its second step moves what follows it out of its way", () => {
+  const first = node("a", "llm", { groupId: "l", position: { x: 24, y: 64 } });
+  const nodes = [node("l", "loop"), first, node("b", "output", { position: { x: 24, y: 220 } })];
+  const graph = { nodes, edges: [edge("l", "b")], viewport: { x: 0, y: 0, zoom: 1 } };
+  const added = addNodeAfter(graph, "native.llm", { node: first, port: "text", side: "after" }, {});
+  // Below the first one, whose loop ends 24 below it.
+  const y = 64 + 58 + 72;
+  expect(added.commands).toMatchObject([
+    { type: "ADD_CONNECTED_NODE", node: { groupId: "l", position: { x: 24, y } } },
+    { type: "MOVE_NODES", positions: { b: { x: 24, y: y + 58 + 24 + 72 } } },
   ]);
 });
 

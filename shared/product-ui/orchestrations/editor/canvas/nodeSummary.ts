@@ -3,7 +3,13 @@ import { effectiveConfiguration } from "@corvane/client-sdk/orchestrations/confi
 import type { GraphNode, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { settingAddress, settingText } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { describeVariable } from "@corvane/client-sdk/orchestrations/variables/options.ts";
-import { isFilledText, isRecord, isString, isUuid, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  isUuid,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 
 type TextOf = (value: unknown) => string;
