@@ -214,16 +214,18 @@ test("a formal run's question keeps its options, and the answer resumes that run
   const formal = await worker("formal", [], { prefersFormalRun: true });
   const options = [{ label: "Staff", value: "Staff" }];
   const questions = [{ id: "q", question: "For whom?", options, allowCustom: true, multiple: true }];
+  const asked = { output: "For whom?", awaitingUserInput: true, questions, saidBefore: "Staff get less." };
   const attemptId = randomUUID();
   const runs: ValueRecord[] = [];
   const { prompt, runtime, session, cwd, settings } = await startConversation([], {
     answer: (_method, params) =>
       runs.push(params) === 1
-        ? { attemptId, output: "For whom?", awaitingUserInput: true, humanRequestId: "h1", questions }
+        ? { attemptId, humanRequestId: "h1", ...asked }
         : { attemptId, output: "Written.", wasAnsweredElsewhere: true },
   });
   await prompt("Write it", to(formal));
   expect(runtime.toolCalls.at(-1)).toMatchObject({ input: { questions } });
+  expect(runtime.said()).toContain("Staff get less.");
   await runtime.call("session/load", {
     sessionId: session,
     cwd,

@@ -10,7 +10,7 @@ import {
   WRITTEN_BY_AGENT,
   CORVANE_RUN_AGENT_METHOD,
 } from "@corvane/client-sdk/workbench/delegates.ts";
-import { agentText, withActor } from "../protocol/updates.ts";
+import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
@@ -26,6 +26,7 @@ const resultSchema = z.lazy(() =>
     humanRequestId: z.optional(z.string()),
     wasAnsweredElsewhere: z.optional(z.boolean()),
     questions: z.optional(humanQuestionsSchema),
+    saidBefore: z.optional(z.string()),
     usage: z.optional(
       z.object({
         inputTokens: z.number(),
@@ -119,11 +120,12 @@ export async function runFormally(
         if (!(failure instanceof ToolFailure) || !RESUME_LOST.has(failure.hostCode)) throw failure;
         return run(promptOf(assignment, missesFiles, attachedFiles));
       }));
-  const { attemptId, output, awaitingUserInput, humanRequestId, questions, usage } = result;
-  if (result.wasAnsweredElsewhere) {
-    const notice = agentText(randomUUID(), translate("answeredElsewhere"), "final_answer");
-    turn.update(withActor(notice, delegateActor(delegate)));
-  }
+  const { attemptId, output, awaitingUserInput, humanRequestId, questions, saidBefore, usage } = result;
+  const say = (text: string, phase: MessagePhase) =>
+    turn.update(withActor(agentText(randomUUID(), text, phase), delegateActor(delegate)));
+  if (result.wasAnsweredElsewhere) say(translate("answeredElsewhere"), "final_answer");
+  // The host withdraws what a run has said that pauses.
+  if (saidBefore) say(saidBefore, "commentary");
   for (const budget of turn.session.role?.budgets ?? []) budget.charge(usage ?? {}, delegate.prices);
   return awaitingUserInput
     ? {

@@ -99,6 +99,8 @@ export interface AgentRunResult extends DelegateModel {
   readonly humanRequestId?: string;
   /** The questions of that request with their options, where it has more than a prompt. */
   readonly questions?: readonly HumanQuestion[];
+  /** What leads up to them: nobody can choose one of three hotels by their names. */
+  readonly saidBefore?: string;
   /** The question had been answered on the run's own page, so the run did not get the conversation's reply. */
   readonly wasAnsweredElsewhere?: true;
   /** It counts against the limits of the supervisors. */

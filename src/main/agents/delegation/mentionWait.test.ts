@@ -84,16 +84,21 @@ test("a blocked run asks for help and hides its errors", () => {
   expect([shown, outcome()]).toEqual([[], { output: "no access", awaitingUserInput: true }]);
 });
 
-test("a resumed run shows only what follows the answer, and waits for a question that comes after its state", () => {
+test("a resumed run shows only what follows the answer, and waits for a question that comes after its state, with what leads up to it", () => {
   const poll = polling("h1");
   expect(poll("AWAITING_INPUT", [["THINKING", "Before"], asks("h1")]).outcome()).toBeUndefined();
   const resolved: Said = ["HUMAN_RESOLVED", JSON.stringify({ requestId: "h1", status: "RESOLVED" })];
   expect(poll("RUNNING", [resolved, ["TEXT", "After"]]).shown).toEqual(["After"]);
-  expect(poll("AWAITING_INPUT", [["TEXT", "Which one?"]]).shown).toEqual([]);
+  const found: Said[] = [
+    ["TOOL_CALL", "{}"],
+    ["TEXT", "Bella: 95 €"],
+  ];
+  expect(poll("AWAITING_INPUT", found).shown).toEqual(["{}"]);
   expect(poll("AWAITING_INPUT", [asks("h2")]).outcome()).toEqual({
     output: "Which one?",
     awaitingUserInput: true,
     humanRequestId: "h2",
+    saidBefore: "Bella: 95 €",
   });
 });
 

@@ -5,6 +5,7 @@ import {
   readHumanResolution,
 } from "@corvane/client-sdk/executions/messageReaders.ts";
 import {
+  DISCARDED_TEXT,
   EXECUTION_MESSAGE_KINDS,
   isBudgetReason,
   isTerminalExecutionState,
@@ -29,7 +30,7 @@ const TIMED_OUT_ANSWER = "数字员工长时间未生成最终结果，已自动
 
 export type MentionOutcome = Pick<
   AgentRunResult,
-  "output" | "awaitingUserInput" | "humanRequestId" | "questions"
+  "output" | "awaitingUserInput" | "humanRequestId" | "questions" | "saidBefore"
 >;
 
 const visibleMentionExecutionOutput = (text: string) => visibleExecutionReply(text).trim();
@@ -69,6 +70,7 @@ export class MentionWait {
   #finalOutput = "";
   #genericFallback = "";
   #textSegment = "";
+  #saidSinceStep = "";
   #previousKind: ExecutionMessage["kind"] | undefined;
 
   constructor(answeredRequestId?: string) {
@@ -102,14 +104,20 @@ export class MentionWait {
 
   #track(message: ExecutionMessage): void {
     this.cursor = Math.max(this.cursor, message.seq);
+    const { kind, tool, content } = message;
+    if (kind === "TEXT") this.#saidSinceStep += content;
+    else if (kind === "TOOL_CALL" || kind === "HUMAN_RESOLVED" || tool === DISCARDED_TEXT)
+      this.#saidSinceStep = "";
     const request = readHumanRequest(message);
     if (request && request.requestId !== this.#answeredRequestId) {
       const questions = tryParse(humanQuestionsSchema, humanQuestionsOf(message)) ?? [];
+      const saidBefore = visibleMentionExecutionOutput(this.#saidSinceStep);
       this.#pendingRequests.set(request.requestId, {
         output: oneLine(request.prompt),
         awaitingUserInput: true,
         humanRequestId: request.requestId,
         ...(questions.length > 0 && { questions }),
+        ...(saidBefore !== "" && { saidBefore }),
       });
     }
     const resolution = readHumanResolution(message);
