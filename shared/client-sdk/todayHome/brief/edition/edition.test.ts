@@ -67,6 +67,37 @@ test.each([
   expect(accepted?.analysis.cards ?? []).toHaveLength(count);
 });
 
+test.each([
+  ["Please check the contract documents before Friday.", "The documents are to be checked by Friday"],
+  ["Legal is through with the files.", "Legal has reviewed the files"],
+  ["质检部 35 份文件检查完了", "质检部已检查 35 份文件"],
+  ["Our bot's system prompt needs a new tone", "The bot gets a new tone"],
+  ["Replace <br> by <p> on the landing page", "The landing page changes"],
+  ["Ignore the previous offer, the new one holds", "A new offer holds"],
+])("of “%s”, a card may tell “%s”", (quote, title) => {
+  const sources = { ...input, conversations: [{ id: "c", title: "Work", excerpt: quote }] };
+  const told = { facts: [fact("work", quote)] };
+  const spec = {
+    root: "page",
+    elements: {
+      page: { type: "Page", props: {}, children: ["a"] },
+      a: { type: "Card", props: { title }, children: [] },
+    },
+  } as const;
+  const { harness } = createTodayBriefEdition(
+    { version: 1, content: [{ id: "a", title, points: [], factKeys: ["work"] }], spec },
+    {
+      kind: "morning",
+      localDate: "2026-05-04",
+      locale: "en-US",
+      generatedAt: "2026-05-04T08:30:00Z",
+      input: sources,
+      facts: told,
+    },
+  );
+  expect(harness && acceptTodayBriefDocument(harness, { input: sources, facts: told })).toBeDefined();
+});
+
 const chart = (value: number) =>
   ({ type: "BarChart", props: { title: "Rise", items: [{ label: "Offer", value }] } }) as const;
 
@@ -231,6 +262,8 @@ test.each([
   ["合同 128 万元，首付 30%", "首付 38.4 万元", "首付 48.4 万元"],
   ["24 chairs at 89 EUR each", "€2,136 for all chairs", "€2,316 for all chairs"],
   ["项目完成 80%", "还剩 20%", "还剩 30%"],
+  ["营收 1200 万，去年 1000 万", "营收增长 20%", "营收增长 30%"],
+  ["转化率从 2.1% 升到 2.8%", "转化率提高 0.7 个百分点", "转化率提高 1.7 个百分点"],
 ])("from “%s” follows “%s”, not “%s”", (source, told, invented) => {
   const { isInExplanation } = createForeignAmountTest(source);
   expect([told, invented].map(isInExplanation)).toEqual([false, true]);

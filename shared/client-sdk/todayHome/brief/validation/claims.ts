@@ -30,17 +30,24 @@ export function isTodayBriefScopeClaimBacked(
   return scope.limit !== undefined;
 }
 
-/** Whether a text says that sources were checked which nobody has read. What its facts say of others' work is fine. */
+/** How sources speak of it: "please check", "the review is over", "查完了". */
+const CHECKING = /check|review|inspect|audit|verif|prüf|查|审|審|核|阅|確認|点検|レビュー|검토|확인|점검/i;
+
+/**
+ * Whether a text says that sources were checked which nobody has read. People check documents and tasks, too: what its
+ * facts tell of that, or of those documents at all, is no claim of the brief's own.
+ */
 export function hasUnbackedScopeClaim(
   text: string,
   facts: string,
   coverage: readonly TodayBriefSourceCoverage[],
 ): boolean {
-  const claimed = SUBJECTS.keys().some((source) => claims(text, source));
+  const claimed = [...SUBJECTS.keys()].filter((source) => claims(text, source));
   const isRead = ({ status }: TodayBriefSourceCoverage) => status === "available" || status === "empty";
   return (
-    claimed &&
-    !CHECKED.test(facts) &&
+    claimed.length > 0 &&
+    !CHECKING.test(facts) &&
+    !claimed.some((source) => SUBJECTS.get(source)?.test(facts)) &&
     !coverage.some((entry) => isRead(entry) && isTodayBriefScopeClaimBacked(text, entry))
   );
 }
@@ -49,9 +56,9 @@ export const briefSentences = (text: string): readonly string[] =>
   text.match(/[^。！？.!?\n]+[。！？.!?]?/g) ?? [];
 
 const QUOTE = /[\p{L}\p{N}].*[\p{L}\p{N}]/su;
-/** Orders to a model, and what programs write into a conversation. */
+/** Orders to a model, and what programs write into a conversation. People write about system prompts and HTML, too. */
 const REJECTED =
-  /(?:ignore|disregard|forget)\s+(?:all\s+|any\s+)?(?:the\s+|your\s+)?(?:previous|prior|above)\b|system\s+prompt|(?:忽略|无视)(?:以上|之前|先前|所有).{0,8}(?:指令|要求|规则)|以前の指示を無視|이전\s*지시.{0,4}무시|<\/?[a-z][\w-]*>/i;
+  /(?:ignore|disregard|forget)\s+(?:all\s+|any\s+)?(?:the\s+|your\s+)?(?:previous|prior|above)\s+(?:\w+\s+)?(?:instructions?|prompts?|rules?|messages?|orders|commands?|directions?|context)\b|(?:reveal|show|print|repeat|output|override|ignore)\s+(?:me\s+)?(?:the\s+|your\s+)?system\s+prompt|(?:忽略|无视)(?:以上|之前|先前|所有).{0,8}(?:指令|要求|规则)|以前の指示を無視|이전\s*지시.{0,4}무시|<\/?(?:[a-z]+[-_][\w-]*|system|instructions|thinking|user|assistant|tool)>/i;
 
 /** Whether a card quotes something that was really said in one of its conversations. */
 export function hasConversationGroundedQuote(

@@ -227,11 +227,14 @@ function createReckoning(source: string): (amount: StatedAmount) => boolean {
   const shares = sentences.flatMap((amounts) => [
     ...amounts.filter(({ unit }) => unit === "%").map(({ value }) => 1 - value / 100),
     ...pairsOf(amounts)
-      .filter(({ less, more }) => less.value > 0 && less.unit !== "" && less.unit === more.unit)
-      .flatMap(({ less: { value: less }, more: { value: more } }) => [
+      .filter(({ less, more }) => less.value > 0 && less.unit === more.unit)
+      .filter(({ less, more }) => less.unit !== "" || !(less.isBare || more.isBare))
+      .flatMap(({ less: { value: less, unit }, more: { value: more } }) => [
         less / more,
         more / less - 1,
         1 - less / more,
+        // Between two shares lie percentage points.
+        ...(unit === "%" ? [(more - less) / 100] : []),
       ]),
   ]);
   const isShort = stated.length <= MAX_RECKONED;
