@@ -5,11 +5,14 @@ const rowOf = (cells: readonly string[]) =>
 
 /** Word processors put a tab between an item's mark and its text. */
 const MARK = /^\s*(?:[^\p{L}\p{N}\s]|o|[(（]?(?:(?:\d{1,4}\.){0,5}\d{1,4}|\p{L}{1,4})[.)、）])\s*$/u;
+/** An item, a quotation or a table's row, which may hold tabs, too. */
+const MARKDOWN = /^\s*[-*+>] |\|/;
 const isTable = (block: LiteralBlock) =>
   block.kind === "columns" &&
   // Code and lists are indented; nobody copies a spreadsheet's empty first column.
   block.rows.some(([first]) => first?.trim()) &&
-  !block.rows.every(([mark = "", ...texts]) => texts.length === 1 && MARK.test(mark));
+  !block.rows.every(([mark = "", ...texts]) => texts.length === 1 && MARK.test(mark)) &&
+  !block.rows.every((cells) => MARKDOWN.test(cells.join("\t")));
 
 const FENCE = /^[\s>]*(?:`{3}|~{3})/m;
 

@@ -56,6 +56,9 @@ test("columns that are typed into a note with tabs are read as such", () => {
   const markup = renderToStaticMarkup(<Markdown kind="note" text={"Shifts\n\tMon\tTue\nAnn\t\t2"} />);
   expect(markup).toContain("<p>Shifts</p>");
   expect(markup.match(/<t[hd]>[^<]*/g)).toEqual(["<th>", "<th>Mon", "<th>Tue", "<td>Ann", "<td>", "<td>2"]);
+  const others = "- Mon\t9:00\n- Tue\t10:00\n\n|a\t|b\t|\n|---\t|---\t|\n|c\t|d\t|";
+  const kept = renderToStaticMarkup(<Markdown kind="note" text={others} />);
+  expect(kept.match(/<li>|<t[hd]>[^<]*/g)).toEqual(["<li>", "<li>", "<th>a", "<th>b", "<td>c", "<td>d"]);
 });
 
 test("a table of many rows shows the first ones and says how many are left", () => {
