@@ -1,6 +1,7 @@
 /** Reads and draws PDF files. It keeps the thread busy, so it runs only in threads of its own. */
 import { fileURLToPath } from "node:url";
 import { withLikelySigns } from "@corvane/client-sdk/documents/symbolFonts.ts";
+import { withoutRadicals } from "@corvane/client-sdk/text/radicals.ts";
 import { AnnotationType, getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { pageText, type PlacedText } from "./text/pageLines.ts";
 
@@ -111,7 +112,7 @@ async function readPage(
     .filter(({ str, width }) => str !== "" && width > 0)
     .map(({ str, width, height, transform }) => {
       const [x = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]) as number[];
-      return { text: str, x, y, width, size: height };
+      return { text: withoutRadicals(str), x, y, width, size: height };
     });
   if (hasTexts) addEntered(texts, entered, (x, y) => viewport.convertToViewportPoint(x, y) as number[]);
   return { width: viewport.width, height: viewport.height, texts };

@@ -290,4 +290,5 @@ export const knowledgeCenterMigrations = {
   "read-workbooks-again": rereading.readWorkbooksAgain,
   "read-headings-again": rereading.readAllAgain,
   "read-lists-again": rereading.readListsAgain,
+  "read-radicals-again": rereading.readPdfsAgain,
 };

@@ -77,12 +77,12 @@ test("a PDF is searched outwards from the estimate, across line breaks and unrea
   expect(await locatePdfEvidencePage(pdf(7), target)).toEqual({ pageNumber: 7, y: 680 });
 });
 
-test("a passage is found by its words where a page stores its bullets in another way", async () => {
-  const items = ["\uF0B7 ", "Rice from the north\n", "\uF0B7 ", "Tea"].map((str, at) => ({
+test("a passage is found by its words where a page stores bullets and radicals in another way", async () => {
+  const items = ["\uF0B7 ", "Rice from the \u2ECB\u2F25\n", "\uF0B7 ", "Tea"].map((str, at) => ({
     str,
     transform: [at],
   }));
   const pdf = { numPages: 1, getPage: async () => ({ getTextContent: async () => ({ items }) }) };
-  const listed = { ...target, excerpt: "• Rice from the north\n• Tea" };
+  const listed = { ...target, excerpt: "• Rice from the 车女\n• Tea" };
   expect(await locatePdfEvidencePage(pdf, listed)).toEqual({ pageNumber: 1, y: 1 });
 });

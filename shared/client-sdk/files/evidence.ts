@@ -1,4 +1,5 @@
 import { workspaceHref } from "../navigation/routes.ts";
+import { withoutRadicals } from "../text/radicals.ts";
 import {
   absentOr,
   isCount,
@@ -198,15 +199,21 @@ const TELLING_LENGTH = 24;
  * or by the first part that tells enough.
  */
 export function laidOutExcerpt({ excerpt }: Pick<AttachmentEvidenceTarget, "excerpt">): string | undefined {
-  const parts = excerpt?.replace(/\s/g, "").split(SIGNS).filter(Boolean);
-  const longest = parts?.toSorted((one, other) => other.length - one.length)[0];
-  return (parts?.find(({ length }) => length >= TELLING_LENGTH) ?? longest)?.slice(0, MAX_FINGERPRINT_LENGTH);
+  const parts = withoutRadicals(excerpt ?? "")
+    .replace(/\s/g, "")
+    .split(SIGNS)
+    .filter(Boolean);
+  const longest = parts.toSorted((one, other) => other.length - one.length)[0];
+  return (parts.find(({ length }) => length >= TELLING_LENGTH) ?? longest)?.slice(0, MAX_FINGERPRINT_LENGTH);
 }
 
 function matchingItem(items: readonly PdfTextItem[], target: AttachmentEvidenceTarget) {
   const { fingerprint, fingerprintLength } = target;
   const wanted = laidOutExcerpt(target);
-  const texts = items.map(({ str, hasEOL }) => (wanted ? str.replace(/\s/g, "") : hasEOL ? `${str}\n` : str));
+  const texts = items.map(({ str, hasEOL }) => {
+    const text = withoutRadicals(str);
+    return wanted ? text.replace(/\s/g, "") : hasEOL ? `${text}\n` : text;
+  });
   const text = texts.join("");
   let rest = wanted ? text.indexOf(wanted) : findFingerprintOffset(text, fingerprint, fingerprintLength);
   return rest < 0 ? undefined : items[texts.findIndex(({ length }) => (rest -= length) < 0)];

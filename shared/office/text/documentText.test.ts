@@ -209,6 +209,16 @@ test("a page's table keeps its columns, and text in columns its order", () => {
     "Acme                          70",
     "Holding",
   ]);
+  // Browsers let marks that follow each other share their room.
+  const marks = [
+    piece("《甲》", 0, 10),
+    piece("、", 25, 10),
+    piece("《乙》", 30, 10),
+    piece("（一）", 50, 10),
+  ];
+  expect(pageText(marks.map((each) => ({ ...each, width: each.text.length * 10 })))).toBe(
+    "《甲》、《乙》（一）",
+  );
   const column = (x: number) => Array.from({ length: 12 }, (_, at) => piece(`line ${at}`, x, 12 * at));
   const lines = pageText([...column(0), ...column(200)]).split("\n");
   expect(lines).toEqual([...column(0), ...column(0)].map(({ text }) => text));

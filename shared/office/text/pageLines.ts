@@ -3,9 +3,23 @@ import { raisedDigits } from "@corvane/client-sdk/text/raisedDigits.ts";
 /** In points, from the page's top left corner; `y` is the baseline. */
 export type PlacedText = Readonly<Record<"x" | "y" | "size" | "width", number> & { text: string }>;
 
+/** With where its signs begin and end, whatever room is around them. */
+type InkedText = PlacedText & Readonly<Record<"left" | "right", number>>;
+
 interface Line {
   readonly y: number;
-  readonly pieces: PlacedText[];
+  readonly pieces: InkedText[];
+}
+
+/** Chinese marks fill only half of their room. Where several follow each other, browsers let them share the rest. */
+const [OPENING, CLOSING] = ["（［｛〔《〈「『【〖“‘", "，、。．：；！？）］｝〕》〉」』】〗”’"];
+
+function withInk(piece: PlacedText): InkedText {
+  const { text, x, width, size } = piece;
+  const isWide = width > text.length * size * 0.8;
+  const halfOf = (mark = " ", marks: string) =>
+    marks.includes(mark) && (isWide || mark > "\u3000") ? size / 2 : 0;
+  return { ...piece, left: x + halfOf(text[0], OPENING), right: x + width - halfOf(text.at(-1), CLOSING) };
 }
 
 /** A table's cells often come one after the other, each with all its lines. */
@@ -26,7 +40,7 @@ const isBeside = (piece: PlacedText, text: PlacedText, end: number): boolean =>
   Math.abs(piece.y - text.y) < text.size * 0.6;
 
 /** In the order of the file, which follows a text from column to column, with the rows of tables put together. */
-function linesOf(pieces: readonly PlacedText[]): Line[] {
+function linesOf(pieces: readonly InkedText[]): Line[] {
   const lines: Line[] = [];
   let last: { readonly line: Line; readonly text: PlacedText; end: number } | undefined;
   for (const piece of pieces) {
@@ -44,7 +58,7 @@ function linesOf(pieces: readonly PlacedText[]): Line[] {
       .findLast(
         ({ y, pieces: found }) =>
           Math.abs(y - piece.y) < Math.max(2, piece.size * 0.4) &&
-          found.every((other) => piece.x > endOf(other) - piece.size * 0.3 || endOf(piece) <= other.x),
+          found.every((other) => piece.left > other.right - piece.size * 0.3 || piece.right <= other.left),
       );
     if (line) line.pieces.push(piece);
     else lines.push({ y: piece.y, pieces: [piece] });
@@ -64,12 +78,12 @@ function letterWidth(pieces: readonly PlacedText[]): number {
 
 /** The text of a page, in which what stands in columns keeps its place below their heads. */
 export function pageText(placed: readonly PlacedText[]): string {
-  const pieces = placed.filter(({ text }) => text.trim() !== "");
+  const pieces = placed.filter(({ text }) => text.trim() !== "").map(withInk);
   const unit = Math.max(1, letterWidth(pieces));
   const left = Math.min(...pieces.map(({ x }) => x));
   const lines = linesOf(pieces).map(({ pieces: found }) => {
     let [text, end, columns] = ["", left, 1];
-    for (const piece of found.toSorted((one, other) => one.x - other.x)) {
+    for (const piece of found.toSorted((one, other) => one.left - other.left)) {
       const gap = piece.x - end;
       if (text === "" || gap > piece.size * COLUMN_GAP) {
         if (text !== "") columns += 1;

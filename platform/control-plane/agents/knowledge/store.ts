@@ -79,6 +79,7 @@ export const knowledgeMigrations = {
   "read-workbooks-again": rereading.readWorkbooksAgain,
   "read-headings-again": rereading.readAllAgain,
   "read-lists-again": rereading.readListsAgain,
+  "read-radicals-again": rereading.readPdfsAgain,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

@@ -23,6 +23,9 @@ export const rereadingMigrations = (records: string) => ({
   readListsAgain: `
     INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
     WHERE data ->> '$.mediaType' = 'text/csv'`,
+  readPdfsAgain: `
+    INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
+    WHERE data ->> '$.mediaType' = 'application/pdf'`,
 });
 
 /** Reads queued documents again, one after the other beside the day's work. Until then their old text is found. */
