@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import { DesktopApp } from "./DesktopApp.tsx";
 import { DesktopErrorBoundary } from "./DesktopErrorBoundary.tsx";
 import type { DesktopFrame } from "./desktopFrame.ts";
+import { copyNumbers } from "./copiedNumbers.ts";
 import { keepFocus } from "./keepFocus.ts";
 import { restCaretWhenIdle } from "./restingCaret.ts";
 import { showCutTexts } from "./cutTexts.ts";
@@ -11,6 +12,7 @@ import { ignoreStrayClicks } from "./strayClicks.ts";
 export function showFrame(frame: DesktopFrame): void {
   ignoreStrayClicks();
   showCutTexts();
+  copyNumbers();
   restCaretWhenIdle();
   installPointerTracking();
   keepFocus();

@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { surfaces } from "../surfaces.ts";
 import { DesktopErrorBoundary } from "./DesktopErrorBoundary.tsx";
+import { copyNumbers } from "./copiedNumbers.ts";
 import { keepFocus } from "./keepFocus.ts";
 import { ignoreStrayClicks } from "./strayClicks.ts";
 import { SurfaceApp } from "./SurfaceApp.tsx";
@@ -11,6 +12,7 @@ export async function showSurface(name: string): Promise<void> {
   const { dataset } = document.documentElement;
   if (dataset["frameless"] === "") dataset["frameless"] = "ready";
   ignoreStrayClicks();
+  copyNumbers();
   keepFocus();
   createRoot(document.querySelector("#root") as Element).render(
     <DesktopErrorBoundary>

@@ -1,0 +1,84 @@
+import { withExactCells } from "@corvane/client-sdk/text/spreadsheetCells.ts";
+
+const TEXT = ".cvn-markdown";
+const PARTS = "ol, ul, table, thead, tbody, tr";
+
+function numbersOf(items: readonly Element[]): Map<Element, number> {
+  const numbers = new Map<Element, number>();
+  for (const list of new Set(items.map((item) => item.parentElement as HTMLOListElement))) {
+    let number = list.start - 1;
+    for (const item of list.children) {
+      number = item.hasAttribute("value") ? (item as HTMLLIElement).value : number + 1;
+      numbers.set(item, number);
+    }
+  }
+  return numbers;
+}
+
+/** Whoever selects the end of an item alone doesn't want its number. */
+function isCut(item: Element, { startContainer, startOffset }: Range): boolean {
+  if (!item.contains(startContainer)) return false;
+  const before = document.createRange();
+  before.setStart(item, 0);
+  before.setEnd(startContainer, startOffset);
+  return before.toString().trim() !== "";
+}
+
+/** What is selected, with the lists and tables around it. */
+function cloneSelected(range: Range, around: Element): HTMLElement {
+  let content: Node = range.cloneContents();
+  for (let part: Element | null = around; part?.matches(PARTS); part = part.parentElement) {
+    const shell = part.cloneNode(false) as Element;
+    shell.append(content);
+    content = shell;
+  }
+  const root = document.createElement("div");
+  root.append(content);
+  for (const control of root.querySelectorAll("button, svg, .select-none")) control.remove();
+  return root;
+}
+
+function textOf(root: HTMLElement): string {
+  Object.assign(root.style, { position: "fixed", opacity: "0" });
+  document.body.append(root);
+  try {
+    return root.innerText;
+  } finally {
+    root.remove();
+  }
+}
+
+/**
+ * In the plain text of a selection, the browser leaves out the numbers of lists, such as the days of dates, and a
+ * table's first cell where it is empty, so that values stand below other headings.
+ */
+export function copyNumbers(): void {
+  addEventListener("copy", (event) => {
+    const [selection, { target, clipboardData }] = [getSelection(), event];
+    if (event.defaultPrevented || !clipboardData || selection?.rangeCount !== 1) return;
+    if (target instanceof Element && target.closest("input, textarea, [contenteditable]")) return;
+    const range = selection.getRangeAt(0);
+    const common = range.commonAncestorContainer;
+    const around = common instanceof Element ? common : common.parentElement;
+    if (!around || range.collapsed) return;
+    const selected = (parts: string) =>
+      [...around.querySelectorAll(parts)].filter((part) => range.intersectsNode(part));
+    const items = selected("ol > li");
+    if (![...items, ...selected("tr, td")].some((part) => part.closest(TEXT))) return;
+
+    const root = cloneSelected(range, around);
+    const copies = root.querySelectorAll<HTMLLIElement>("ol > li");
+    if (copies.length !== items.length) return;
+    const numbers = numbersOf(items);
+    for (const [at, item] of items.entries()) copies[at]?.setAttribute("value", `${numbers.get(item)}`);
+    clipboardData.setData("text/html", withExactCells(root.innerHTML));
+    for (const [at, item] of items.entries()) {
+      const copy = copies[at];
+      const first = copy?.firstElementChild;
+      const start = first?.matches("p") && !first.previousSibling?.textContent?.trim() ? first : copy;
+      if (item.closest(TEXT) && !isCut(item, range)) start?.prepend(`${numbers.get(item)}. `);
+    }
+    clipboardData.setData("text/plain", textOf(root));
+    event.preventDefault();
+  });
+}
