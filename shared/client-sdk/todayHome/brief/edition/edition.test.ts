@@ -22,6 +22,7 @@ import {
   type TodayBriefCardBlock,
 } from "./cards.ts";
 import { untoldTodayBriefFacts } from "./earlier.ts";
+import { withAmountsQuoted } from "./extractFacts.ts";
 import { selectTodayHomeBriefBatch } from "./select.ts";
 import { createTodayBriefEdition, readTodayBriefEdition, withoutTodayBriefSources } from "./stored.ts";
 
@@ -114,6 +115,21 @@ test.each<[string, Partial<TodayBriefContentCard>, StaticViewSpec["elements"][st
   const text = JSON.stringify(accepted);
   expect(text).toContain(`"type":"${shown}"`);
   expect(text).not.toMatch(/5000|3m|€40/);
+});
+
+test("an amount that a fact tells is quoted with it, if its source holds it", () => {
+  const texts = new Map([
+    ["conversation:c", "user: It costs 1,250 EUR, as agreed.\nPlease pay by Friday. Or by 9 May."],
+  ]);
+  const evidenceOf = (text: string) =>
+    withAmountsQuoted({ ...fact("pay", "Please pay by Friday."), text }, texts).evidence.map(
+      ({ quote }) => quote,
+    );
+  expect(evidenceOf("Pay €1,250 by Friday.")).toEqual([
+    "Please pay by Friday.",
+    "It costs 1,250 EUR, as agreed.",
+  ]);
+  expect(evidenceOf("Pay €1,350 by Friday.")).toEqual(["Please pay by Friday."]);
 });
 
 test("a fact's own wording proves no amount", () => {

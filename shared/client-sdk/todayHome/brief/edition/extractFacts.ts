@@ -1,3 +1,4 @@
+import { logRedaction, redactSecrets } from "../../../text/redaction.ts";
 import { classifyTodayBriefFailure, type TodayBriefFailure } from "../../briefFailure.ts";
 import type { TodayBriefExecution } from "../execution.ts";
 import {
@@ -12,6 +13,7 @@ import { isUnusableTodayBriefAnswer, todayBriefMustStop } from "../generationFai
 import type { TodayBriefMaterials } from "../materials.ts";
 import type { TodayBriefSource } from "../source.ts";
 import { todayBriefEvidenceText } from "../sources.ts";
+import { createForeignAmountTest, todayBriefNumberValues } from "../validation/numbers.ts";
 import { openTodayBriefFactsCheckpoint, type BriefStorage } from "./factsCheckpoint.ts";
 
 interface ExtractionOptions {
@@ -30,6 +32,30 @@ const withOwnKeys = (facts: readonly TodayBriefFact[]): TodayBriefFact[] =>
     const origin = todayBriefSourceFingerprint([fact.kind, fact.evidence]);
     return { ...fact, key: `${fact.key.slice(0, 150)}-${origin.slice(-8)}` };
   });
+
+const SPEAKER = /^(?:user|assistant): /;
+const MAX_ADDED = 5;
+const MAX_ADDED_LENGTH = 1000;
+/** As many as a fact may have. */
+const MAX_EVIDENCE = 50;
+
+/** A model may quote less than it tells. Amounts are checked against the quotes, so the sentences that hold them join these. */
+export function withAmountsQuoted(fact: TodayBriefFact, texts: ReadonlyMap<string, string>): TodayBriefFact {
+  const { stands } = createForeignAmountTest(fact.evidence.map(({ quote }) => quote).join("\n"));
+  const missing = todayBriefNumberValues(fact.text).filter((amount) => !amount.isBare && !stands(amount));
+  if (missing.length === 0) return fact;
+  const added = [...new Set(fact.evidence.map(({ sourceId }) => sourceId))].flatMap((sourceId) =>
+    (texts.get(sourceId) ?? "")
+      .split(/\n|(?<=[。！？!?；;])|(?<=\.)\s/)
+      .map((sentence) => sentence.replace(SPEAKER, "").trim())
+      .filter(({ length }) => length <= MAX_ADDED_LENGTH)
+      .filter((sentence) => missing.some(createForeignAmountTest(sentence).stands))
+      // What no model was shown is no evidence.
+      .filter((sentence) => redactSecrets(sentence, logRedaction) === sentence)
+      .map((quote) => ({ sourceId, quote })),
+  );
+  return { ...fact, evidence: [...fact.evidence, ...added.slice(0, MAX_ADDED)].slice(0, MAX_EVIDENCE) };
+}
 
 interface ExtractedFacts {
   readonly facts: readonly TodayBriefFact[];
@@ -51,6 +77,7 @@ export async function extractTodayBriefFacts({
   const { locale, storageKey } = source;
   // What the companion remembers are statements already.
   const texts = todayBriefEvidenceText(input).filter(([id]) => !id.startsWith("memory:"));
+  const known = new Map(texts);
   const signatures = new Map(texts.map(([id, text]) => [id, todayBriefSourceFingerprint(text)]));
   const checkpoint = openTodayBriefFactsCheckpoint(storage, storageKey, signatures, generatedAt);
   let failed: TodayBriefFailure | undefined;
@@ -75,7 +102,8 @@ export async function extractTodayBriefFacts({
         const { facts, rejectedReasons } = parseTodayBriefFactsResponse(summary, input);
         if (facts.length === 0 && Object.keys(rejectedReasons).length > 0)
           throw new Error("TODAY_BRIEF_FACTS_INVALID");
-        return { facts: withOwnKeys(facts), isComplete: true };
+        const told = facts.map((fact) => withAmountsQuoted(fact, known));
+        return { facts: withOwnKeys(told), isComplete: true };
       } catch (failure) {
         const classified = classifyTodayBriefFailure(failure, "facts");
         const { code, details } = classified;

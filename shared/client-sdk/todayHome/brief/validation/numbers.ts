@@ -278,6 +278,7 @@ export function createForeignAmountTest(source: string) {
   const follows = (amount: StatedAmount) =>
     (reckonings ??= readings.map(createReckoning)).some((isReckoned) => isReckoned(amount));
   return {
+    stands,
     isInText: (text: string): boolean =>
       hasForeignWords(text) ||
       todayBriefNumberValues(text).some((amount) => !amount.isBare && !stands(amount)),
