@@ -156,6 +156,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     enqueue: (requester, task) => plane.transaction(() => enqueue(plane, requester, task, null)),
     find: (attemptId) => findExecution(plane, attemptId)?.record,
     localeOf: (attemptId) => findExecution(plane, attemptId)?.control.locale,
+    briefingOf: (attemptId) => taskOf(plane, attemptId).request?.briefing,
     visibleTo: (actorId) => visibleTo(plane, actorId),
     list: (filter, limit = DEFAULT_LIST_LIMIT) =>
       selectExecutions(

@@ -159,6 +159,8 @@ export interface ExecutionQueue {
   find(attemptId: string): ExecutionRecord | undefined;
   /** The requester's language when it was enqueued. */
   localeOf(attemptId: string): Locale | undefined;
+  /** What its agent was told beside the request, such as its part in a squad. */
+  briefingOf(attemptId: string): string | undefined;
   /** Newest first. */
   list(filter: ExecutionFilter, limit?: number): ExecutionRecord[];
   /** A condition on `executions` for those that the person may see. */

@@ -343,6 +343,7 @@ test.each([
     for (const { id, workerId, workerName } of begun) {
       if (how === "tried again") plane.service(executionQueue).retry(owner.caller(), id);
       else await comment(item.id, `${mentionToken({ id: workerId, name: workerName, type: "AGENT" })} go on`);
+      expect(taskOf(plane, runs(item.id)[0]?.id ?? "").prompt).toMatch(/Your part in the squad Crew: \w+$/);
       end(runs(item.id)[0]?.id ?? "", (execution) => finish(plane, execution, "SUCCEEDED"));
       statuses.push((await items.get(workspaceId, item.id)).status);
     }

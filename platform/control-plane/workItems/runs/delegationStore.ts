@@ -3,6 +3,7 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import type { ControlPlane } from "../../module.ts";
 import { recordTable, type StoredRecord } from "../../storage/records.ts";
 import { COLLABORATION_AGGREGATE } from "../activity.ts";
+import type { WorkItem } from "../services.ts";
 
 /** Work is delegated when a child item goes to an agent, and when an item goes to a squad. */
 interface DelegationFields extends Omit<
@@ -28,3 +29,17 @@ export const delegationOf = (
   plane: ControlPlane,
   { id: attemptId, ...scope }: Pick<ExecutionRecord, "id" | "tenantId" | "workspaceId">,
 ): Delegation | undefined => delegationTable.list(plane, scope, { where: { attemptId } }, 1)[0];
+
+/** What the worker was last given to do in the item, as one of a squad or as a subtask. */
+export const latestPart = (
+  plane: ControlPlane,
+  { id, parentId = id, tenantId, workspaceId }: WorkItem,
+  delegateId: string,
+): Delegation | undefined =>
+  delegationTable
+    .list(
+      plane,
+      { tenantId, workspaceId },
+      { where: { workItemId: [id, parentId], delegateId }, descending: true },
+    )
+    .find(({ workItemId, childWorkItemId = workItemId }) => childWorkItemId === id);

@@ -11,7 +11,7 @@ import { addEntry, callerActor } from "../activity.ts";
 import type { WorkItem } from "../services.ts";
 import { requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
-import { delegationOf, delegationTable, type Delegation } from "./delegationStore.ts";
+import { delegationOf, delegationTable, latestPart, type Delegation } from "./delegationStore.ts";
 import { enqueueWork, sandboxRuntimeFor, squadBriefing } from "./start.ts";
 import { followGivenUpPart } from "./status.ts";
 
@@ -42,15 +42,12 @@ const toResponse = ({ role }: WorkspaceCaller, delegation: Delegation): WorkDele
 /** What a new execution goes on with: a failed part that is tried again, or whose agent a comment addresses. */
 function failedPart(
   plane: ControlPlane,
-  { id, parentId = id }: WorkItem,
+  item: WorkItem,
   { tenantId, workspaceId, source, retryOf, workerId: delegateId }: ExecutionRecord,
 ): Delegation | undefined {
-  const scope = { tenantId, workspaceId };
-  if (retryOf !== null) return delegationOf(plane, { ...scope, id: retryOf });
+  if (retryOf !== null) return delegationOf(plane, { tenantId, workspaceId, id: retryOf });
   if (source.type !== "WORK_ITEM_COMMENT") return undefined;
-  return delegationTable
-    .list(plane, scope, { where: { workItemId: [id, parentId], delegateId }, descending: true })
-    .find(({ workItemId, childWorkItemId = workItemId }) => childWorkItemId === id);
+  return latestPart(plane, item, delegateId);
 }
 
 /** A delegation follows its latest execution, and a new one that goes on after a failure. */

@@ -5,7 +5,7 @@ import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskExecutionIntent } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
 import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { actAs } from "../../executions/queue.ts";
-import type { Requester } from "../../executions/services.ts";
+import { executionQueue, type Requester } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { addEntry, announceCollaboration, type StoredEntry } from "../activity.ts";
@@ -14,6 +14,7 @@ import { isWorker } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord } from "../store.ts";
 import { requireSquad, unfinishedExecutions } from "../writes.ts";
+import { latestPart } from "./delegationStore.ts";
 import { enqueueWork, isAtWork, squadBriefing, type WorkerReference } from "./start.ts";
 
 interface AddressedWorker extends WorkerReference {
@@ -93,13 +94,17 @@ function dispatch(plane: ControlPlane, item: WorkItem, trigger: Trigger): "DISPA
   const after = unfinishedExecutions(plane, item).find(
     ({ source, workerId }) => source.id === commentId && worker.inTurnWith?.includes(workerId),
   )?.id;
+  // "Go on" doesn't say with what.
+  const part = latestPart(plane, item, worker.id);
+  const failedBriefing =
+    part?.status === "FAILED" ? plane.service(executionQueue).briefingOf(part.attemptId) : undefined;
   enqueueWork(
     plane,
     caller,
     item,
     { ...worker, after },
     { type: "WORK_ITEM_COMMENT", id: commentId },
-    { runtimeId, instruction, briefing: worker.briefing },
+    { runtimeId, instruction, briefing: worker.briefing ?? failedBriefing },
   );
   return "DISPATCHED";
 }
