@@ -9,7 +9,8 @@ const MAX_DIGITS = 15;
 /** These reach other files, programs and the web, while a table's texts may be a stranger's. */
 const REACHES_OUT = /[[\]|]|\b(?:CALL|DDE|HYPERLINK|IMAGE|REGISTER(?:\.ID)?|RTD|WEBSERVICE)\b/i;
 
-const COMMA_NUMBER = /^([-€ ]*)(\d{1,3}(?:[.\u00A0\u202F]\d{3})+|\d+)(,\d+)?(?=\s?(?:[%€]|EUR|CHF|$))/;
+const COMMA_NUMBER =
+  /^([-€ ]*)(\d{1,3}(?:[.\u00A0\u202F]\d{3})+|\d{1,3}(?: \d{3})+(?=,\d| ?€)|\d+)(,\d+)?(?=\s?(?:[%€]|EUR|CHF|$))/;
 
 /** "1.200,50 €" as "1,200.50 €". What is no such number gives nothing: "1.2" may be a chapter. */
 const withPoint = (text: string): string =>
@@ -21,7 +22,7 @@ const withPoint = (text: string): string =>
       )
     : "";
 
-const AMOUNT_WITH_COMMA = /^[-€ ]*\d[\d.\u00A0\u202F]*,\d\d?(?:\s?(?:[%€]|EUR|CHF))?$/;
+const AMOUNT_WITH_COMMA = /^[-€ ]*\d[\d. \u00A0\u202F]*,\d\d?(?:\s?(?:[%€]|EUR|CHF))?$/;
 const AMOUNT_WITH_POINT = /^[-¥￥$€£₩ ]*\d[\d,]*\.\d\d?(?:\s?(?:[%€元円원]|EUR|CHF))?$/;
 const THOUSANDS = /^-?[1-9]\d{0,2}(?:\.\d{3})+(?: ?€)?$/;
 

@@ -128,6 +128,10 @@ test("where commas stand before decimals, numbers are numbers, and no comma part
     ".xlsx",
   );
   expect(lines).toContain("A2: Miete | B2: 85.50 €\n");
+  expect(await sheet("Été | 1 200,50 €", "06 12 | 612 345 678")).toEqual([
+    "A1: Été | B1: 1,200.50 €",
+    "A2: 06 12 | B2: 612 345 678",
+  ]);
   expect(await sheet("Öl | 1.200", "Tee | 85")).toEqual(["A1: Öl | B1: 1,200", "A2: Tee | B2: 85"]);
   expect(await sheet("Rooms | Sum", "12,15 | 1.200")).toEqual([
     "A1: Rooms | B1: Sum",
