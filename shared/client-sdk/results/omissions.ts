@@ -14,6 +14,7 @@ export const OMISSION_REASONS = [
   "DOCUMENT_CUT",
   "DRAFT_KEPT",
   "FIELD_EMPTY",
+  "FILE_UNREAD",
   "NO_REPLY",
   "PAGE_CUT",
   "PAGES_FAILED",

@@ -40,6 +40,12 @@ export const omissionMessages = defineMessages({
     "呼び出されたフローの必須項目に値が渡されませんでした。",
     "호출된 플로의 필수 항목에 값이 전달되지 않았습니다.",
   ],
+  "omission.FILE_UNREAD": [
+    "有文件无法读取为文字，模型没有看到其内容。",
+    "The model didn't see what a file holds, as no text could be read from it.",
+    "テキストを読み取れないファイルがあり、モデルはその内容を見ていません。",
+    "텍스트를 읽을 수 없는 파일이 있어 모델이 그 내용을 보지 못했습니다.",
+  ],
   "omission.NO_REPLY": [
     "被询问的人没有答复。",
     "Whoever was asked didn't answer.",

@@ -1,5 +1,5 @@
 import { KNOWLEDGE_FILE_TYPES as TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
-import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
+import { decodeText, markedEncoding } from "@corvane/client-sdk/text/encoding.ts";
 import { readWordDocument } from "@corvane/office/text/word.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { readHtml, readWebArchive } from "./html.ts";
@@ -24,5 +24,13 @@ const READERS = new Map<string | undefined, (bytes: Uint8Array) => string | Prom
   ["application/vnd.xmind.workbook", readMindMap],
 ]);
 
+/** Pictures, sounds and archives have zeros, which only texts in UTF-16 have, too. */
+function readPlain(bytes: Uint8Array): string {
+  const text = decodeText(bytes);
+  const isBinary = bytes.includes(0) && !markedEncoding(bytes) && text.includes("\ufffd");
+  if (isBinary) throw new Error("The file holds no text");
+  return text;
+}
+
 export const extractText = async (bytes: Uint8Array, mediaType: string): Promise<string> =>
-  toPlainText(await (READERS.get(mediaType) ?? decodeText)(bytes)).toWellFormed();
+  toPlainText(await (READERS.get(mediaType) ?? readPlain)(bytes)).toWellFormed();

@@ -42,6 +42,8 @@ export interface Arrival {
   readonly files: unknown;
   /** Somebody has attached the files to their answer. */
   readonly isAnswer: boolean;
+  /** It comes from the form with which the run was started. */
+  readonly isForm: boolean;
 }
 
 export interface NodeContext {

@@ -156,8 +156,7 @@ export function nodeContext(
     });
   /** A form without a text gives its fields: a step that names none of them would know nothing of them. */
   function withFields(arrival: Arrival): Arrival {
-    const isForm = plan.byId.get(arrival.sourceNodeId)?.componentKey === "native.user-input";
-    if (!isForm || arrival.value !== "") return arrival;
+    if (!arrival.isForm || arrival.value !== "") return arrival;
     const fields = frame.states.get(arrival.sourceNodeId)?.outputs["fields"];
     const lines = startTexts({ values: { fields }, textFor }).map(({ line }) => line);
     return { ...arrival, value: lines.join("\n\n") };

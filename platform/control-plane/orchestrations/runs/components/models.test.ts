@@ -5,7 +5,9 @@ import { expect, test } from "vitest";
 import { startModel, streamHeaders, type Reply } from "../../../../agent-runtime/testing/model.ts";
 import { connectTestModel } from "../../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../../testing/controlPlane.ts";
-import { createFlows, graphOf, outputsOf, settled } from "../testing/flows.ts";
+import { storeFile } from "../../../files/fileStore.ts";
+import { findRun, RUN_FILE_OWNER } from "../store.ts";
+import { createFlows, graphOf, nodeId, outputsOf, settled } from "../testing/flows.ts";
 import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { missingFields } from "./models.ts";
 
@@ -100,4 +102,42 @@ test.each([
   [null, 1],
 ])("of a required sum, %j lacks %i", (result, count) => {
   expect(missingFields(result, { type: "object", required: ["sum"] })).toHaveLength(count);
+});
+
+test("a model gets what the files say that its prompt names, or that come with the form", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const model = await startModel(["A", "B", "C", "D", "E", "F"].map((content) => answer({ content })));
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { provider: "DEEPSEEK", baseUrl, models: ["m"] });
+  const flows = createFlows(client, scope);
+  const sum = (prompt: string) => ["llm", { modelId: "m", retryCount: 0, system_prompt: prompt }] as const;
+  const steps = {
+    form: ["user-input"],
+    first: sum("Sum it up"),
+    later: sum("Say thanks"),
+    named: sum(`Sum up {{${nodeId("form")}.fields.plan}}`),
+  } as const;
+  const links = [
+    ["form", "first"],
+    ["first.text", "later"],
+    ["later.text", "named"],
+  ] as const;
+  const flow = await flows.draw(
+    graphOf({ ...steps, form: ["user-input", { fields: [{ name: "plan", type: "attachment" }] }] }, links),
+  );
+  const run = async (fileName: string, mediaType: string, content: Buffer) => {
+    const file = { fileName, mediaType, content };
+    const { id } = await storeFile(plane, scope, { type: RUN_FILE_OWNER, id: flow }, file);
+    const started = await flows.start(flow, { input: "", fields: { plan: [{ id }] } });
+    await settled(plane, started.id);
+    return findRun(plane, started.id);
+  };
+  expect((await run("plan.txt", "text/plain", Buffer.from("Tea at five")))?.omissions).toBeUndefined();
+  expect(model.requests.map((request) => JSON.stringify(request).includes("Tea at five"))).toEqual([
+    true,
+    false,
+    true,
+  ]);
+  const image = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
+  expect((await run("plan.png", "image/png", image))?.omissions?.[0]?.reason).toBe("FILE_UNREAD");
 });
