@@ -67,6 +67,15 @@ function passageText(value: unknown): string | undefined {
   return `**${title}** (${library})\n\n${value["content"]}`;
 }
 
+/** Members that a form's field holds, as people name them. Undefined for all else. */
+export function memberNames(value: unknown): string | undefined {
+  const names = [value].flat().map((each) => {
+    const { actorId, displayName } = isRecord(each) ? each : {};
+    return isUuidShaped(actorId) && isFilledText(displayName) ? displayName : undefined;
+  });
+  return names.length > 0 && names.every((name) => name !== undefined) ? names.join(", ") : undefined;
+}
+
 /** How a step's result stands in a text that no program reads. */
 export function readableText(value: unknown, reading: Reading): string {
   const { audience, t, isStep, tableOf } = reading;

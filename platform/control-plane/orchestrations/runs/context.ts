@@ -6,7 +6,7 @@ import {
 } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { toolText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { readableText, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { memberNames, readableText, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isUuidShaped, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -167,7 +167,8 @@ export function nodeContext(
   const read = referenceReader(situation, frame, input);
   function resolveField(field: string, value: unknown): unknown {
     const audience = component?.readableFields?.[field];
-    return resolveValue(value, read, audience && ((each) => textFor(audience, each)));
+    const textOf = (each: unknown) => memberNames(each) ?? textFor(audience ?? "people", each);
+    return resolveValue(value, read, audience && textOf);
   }
   const config = Object.fromEntries(
     Object.entries(settings)

@@ -587,6 +587,29 @@ test("whoever is asked reads rows as a table", async () => {
   expect(item).toEqual({ text: "Pay \n\n| name | due |\n| --- | --- |\n| A\\|B |  |\n| C | 5 |\n\n?" });
 });
 
+test("whom a form's field holds can be asked, and stands in texts with their name", async () => {
+  const { plane, addMember, draw, start } = await setUp();
+  const { actorId } = addMember("MEMBER", "bob@example.com");
+  const fields = [{ name: "who", type: "member", memberOutput: "object-v1" }];
+  const who = ref("form", "fields.who");
+  const steps = {
+    form: ["user-input", { fields }],
+    ask: ["member", { member_id: who, instructions: `Take over from ${who}` }],
+    tell: ["output", { template: `${who} has it` }],
+  } as const;
+  const links = [
+    ["form", "ask"],
+    ["form", "tell"],
+  ] as const;
+  const { id } = await start(await draw(graphOf(steps, links)), { input: "", fields: { who: actorId } });
+  await reached(plane, id, "ask", "WAITING");
+  const item = plane.sql.get`SELECT record ->> 'description' AS text FROM work_items`;
+  expect(item).toEqual({ text: "Take over from bob" });
+  await reached(plane, id, "tell", "COMPLETED");
+  const [said] = loadNodes(plane, id, fragment`node_id = ${nodeId("tell")}`);
+  expect(said?.outputs["text"]).toBe("bob has it");
+});
+
 /** The step says so, and the run in every list. */
 const waitsForModel = (plane: ControlPlane, runId: string) => {
   const step = loadNodes(plane, runId, fragment`1`).some(

@@ -1,7 +1,7 @@
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isDeepStrictEqual } from "node:util";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
-import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { memberNames, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { isFilledText, isRecord, recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeContext } from "../component.ts";
 import { fileIdsIn } from "./files.ts";
@@ -13,7 +13,7 @@ const isNothing = (value: unknown) =>
 export function startTexts({ values, textFor }: Pick<NodeContext, "values" | "textFor">) {
   const { files: _files, fields, ...given } = values;
   return Object.entries({ ...given, ...(isRecord(fields) && fields) }).flatMap(([name, value]) => {
-    const text = fileIdsIn(value).length > 0 ? "" : trimText(textFor("asked", value));
+    const text = fileIdsIn(value).length > 0 ? "" : trimText(memberNames(value) ?? textFor("asked", value));
     if (!isFilledText(text) || text === "null") return [];
     return { text, line: name === "input" || name === "payload" ? text : `${name}: ${text}` };
   });

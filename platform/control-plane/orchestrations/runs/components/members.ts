@@ -12,6 +12,7 @@ import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
   isFilledText,
   isOneOf,
+  isRecord,
   isString,
   isTextList,
   valueAt,
@@ -65,10 +66,13 @@ export function memberProfile(
   };
 }
 
+/** Whom a form's field holds is given with their profile. */
+const memberIdIn = (value: unknown): unknown => (isRecord(value) ? (value["actorId"] ?? value) : value);
+
 export const memberInfo: ImmediateComponent = {
   kind: "immediate",
   run(context) {
-    const { member_id: id } = context.config;
+    const id = memberIdIn(context.config["member_id"]);
     const profile = memberProfile(context, isString(id) ? id : "", context.config);
     return { outputs: { ...profile, out: profile } };
   },
@@ -76,7 +80,8 @@ export const memberInfo: ImmediateComponent = {
 
 function participantsOf({ config }: NodeContext): TaskParticipant[] {
   const { assignee_mode: mode, member_id: id, participants } = config;
-  const found = normalizeTaskParticipants(mode === "MEMBER" ? [id] : participants);
+  const given = mode === "MEMBER" ? [id] : Array.isArray(participants) ? participants : [participants];
+  const found = normalizeTaskParticipants(given.map(memberIdIn));
   if (!found) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "participants");
   // Agents are given work by their own components: nobody else can answer for a person.
   if (found.some(({ type }) => type !== "MEMBER"))
