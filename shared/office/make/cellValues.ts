@@ -32,9 +32,9 @@ export function usesDecimalCommas(cells: readonly string[]): boolean {
   const holds = (pattern: RegExp) => texts.some((text) => pattern.test(text));
   const isGerman = holds(/[äöüß]/i);
   if (!isGerman && !holds(/[€À-ÖØ-öø-ž]|\b(?:EUR|CHF)\b|\.\d{3},\d/)) return false;
-  const isWithComma = (text: string) => AMOUNT_WITH_COMMA.test(text) || (isGerman && THOUSANDS.test(text));
-  const count = texts.filter(isWithComma).length;
-  return count > texts.filter((text) => AMOUNT_WITH_POINT.test(text)).length;
+  const amounts = texts.filter((text) => AMOUNT_WITH_COMMA.test(text) || (isGerman && THOUSANDS.test(text)));
+  const isCertain = amounts.length > 1 || amounts.some((text) => /[%€RF]$|\.\d{3}/.test(text));
+  return isCertain && amounts.length > texts.filter((text) => AMOUNT_WITH_POINT.test(text)).length;
 }
 
 function readNumber(text: string): WorkbookCell | undefined {
