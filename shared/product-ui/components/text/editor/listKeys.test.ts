@@ -7,6 +7,9 @@ test.each([
   ["1. a|\n2. b\n3. c", "x", "1. a\n2. |\n2. b\n3. c", "1. a\n2. x|\n3. b\n4. c"],
   ["1. a|\n2. b\n3. c", "4", "1. a\n2. |\n2. b\n3. c", "1. a\n2. 4|\n2. b\n3. c"],
   ["7. Rent|\n8. Notice", "x", "7. Rent\n8. |\n8. Notice", "7. Rent\n8. x|\n8. Notice"],
+  ["- a|", "- b", "- a\n- |", "- a\n- b|"],
+  ["8. 5. Trip|", "x", "8. 5. Trip|", "8. 5. Tripx|"],
+  ["24. Dec|", "31. Dec", "24. Dec\n25. |", "24. Dec\n31. Dec|"],
   ["1. a\n2. |\n2. b", "x", "1. a\n|\n2. b", "1. a\nx|\n2. b"],
 ])("in %j, a new line with %j changes no other before it is an item", (text, typed, begun, done) => {
   const extensions = [markdown({ base: markdownLanguage, addKeymap: false }), listKeys];
@@ -19,7 +22,7 @@ test.each([
   };
   newLine({ state, dispatch });
   expect(shown()).toBe(begun);
-  dispatch(state.update(state.replaceSelection(typed), { userEvent: "input.type" }));
+  for (const sign of typed) dispatch(state.update(state.replaceSelection(sign), { userEvent: "input.type" }));
   expect(shown()).toBe(done);
 });
 

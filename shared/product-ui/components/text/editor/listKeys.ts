@@ -1,13 +1,36 @@
 import { indentLess, indentMore, insertTab } from "@codemirror/commands";
 import { deleteMarkupBackward, insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
 import { syntaxTree } from "@codemirror/language";
-import { EditorState, Prec, type ChangeSpec, type Extension, type StateCommand } from "@codemirror/state";
+import {
+  Annotation,
+  EditorState,
+  Prec,
+  StateField,
+  type ChangeSpec,
+  type Extension,
+  type StateCommand,
+} from "@codemirror/state";
 import { keymap } from "@codemirror/view";
 
 const goOn = insertNewlineContinueMarkupCommand({ nonTightLists: false });
 
+/** As in "12. 5. Trip", which is no item within another. */
+const DATE = /^\s*\d+\. +\d+\.\s/;
+
+const goesOn = Annotation.define<true>();
+
+/** Behind the last mark that came by itself. */
+const givenMark = StateField.define<number>({
+  create: () => -1,
+  update(end, transaction) {
+    if (transaction.annotation(goesOn)) return transaction.newSelection.main.head;
+    return end < 0 ? end : transaction.changes.mapPos(end, -1);
+  },
+});
+
 /** Goes on with a list, and leaves the lines below alone: the new one's number may be taken away again. */
 export const newLine: StateCommand = ({ state, dispatch }) =>
+  !DATE.test(state.doc.lineAt(state.selection.main.head).text) &&
   goOn({
     state,
     dispatch(transaction) {
@@ -18,7 +41,8 @@ export const newLine: StateCommand = ({ state, dispatch }) =>
         if (from <= main.to) changes.push({ from, to, insert });
       });
       const { selection } = transaction;
-      dispatch(state.update({ changes, selection, scrollIntoView: true, userEvent: "input" }));
+      const annotations = goesOn.of(true);
+      dispatch(state.update({ changes, selection, annotations, scrollIntoView: true, userEvent: "input" }));
     },
   });
 
@@ -44,13 +68,27 @@ function laterNumbers(state: EditorState): ChangeSpec[] {
   return changes;
 }
 
+const MARK = /^(?:[-*+]|\d{1,9}[.)])$/;
+
+/** Whoever writes the marks of a list themselves would have each twice. */
+function secondMark(state: EditorState): ChangeSpec[] {
+  const { doc, selection } = state;
+  const end = state.field(givenMark);
+  const line = doc.lineAt(selection.main.head);
+  if (end <= line.from || end > selection.main.head || !MARK.test(doc.sliceString(end, selection.main.head)))
+    return [];
+  const mark = /(?:[-*+]|\d{1,9}[.)])\s+$/.exec(doc.sliceString(line.from, end));
+  return mark ? [{ from: line.from + mark.index, to: end }] : [];
+}
+
 const countOn = EditorState.transactionFilter.of((transaction) => {
   if (!transaction.isUserEvent("input.type")) return transaction;
   const { startState, newDoc } = transaction;
   const { head } = startState.selection.main;
+  const typed = newDoc.sliceString(head, head + 1);
   // A number may be the line's own.
-  if (/^[\d\s]/.test(newDoc.sliceString(head, head + 1))) return transaction;
-  const changes = laterNumbers(startState);
+  if (/\d/.test(typed)) return transaction;
+  const changes = typed === " " ? secondMark(startState) : laterNumbers(startState);
   return changes.length > 0 ? [transaction, { changes }] : transaction;
 });
 
@@ -66,6 +104,7 @@ export const tab: StateCommand = (target) => {
 };
 
 export const listKeys: Extension = [
+  givenMark,
   countOn,
   Prec.high(
     keymap.of([
