@@ -1,11 +1,11 @@
 /** Where the marks of Markdown emphasise, and where they are signs of the text. */
-export const LETTER = /[\p{L}\p{N}]/u;
+const LETTER = /[\p{L}\p{N}]/u;
 const CHINESE = /[\u2E80-\u2FFF\u3001-\uA4CF\uAC00-\uD7AF\uF900-\uFAFF\uFE30-\uFE4F\uFF00-\uFFEF“”‘’…—]/;
 const BEGINNING = /[（【「『《〈“‘]/;
 const ENDING = /[，。！？；：、）】」』》〉”’…]/;
 const PUNCTUATION = /[\p{P}\p{S}]/u;
 /** Nothing is emphasised with as many: in "138****5678", they stand for digits. */
-export const MASK_LENGTH = 4;
+const MASK_LENGTH = 4;
 
 const isSpace = (sign: string) => sign === "" || /\s/.test(sign);
 const isPunctuation = (sign: string) => PUNCTUATION.test(sign) && !CHINESE.test(sign);
@@ -35,7 +35,9 @@ export interface MarkRole {
  * has no blanks between words, so its letters and punctuation don't hold marks back as others do.
  */
 export function markRole(marks: string, before: string, after: string): MarkRole {
-  if (areSigns(marks, before, after)) return { opens: false, closes: false };
+  // As in "**S**pecific", but not in "x**2".
+  const isInWord = marks === "**" && /\p{L}/u.test(before) && /\p{L}/u.test(after);
+  if (areSigns(marks, before, after)) return { opens: false, closes: isInWord };
   const opens =
     !isSpace(after) &&
     !ENDING.test(after) &&

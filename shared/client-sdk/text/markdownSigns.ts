@@ -1,26 +1,18 @@
 import type { Extension } from "micromark-extension-gfm";
-import { parse } from "micromark";
-import { LETTER, markRole, MASK_LENGTH } from "./markdownMarks.ts";
+import {
+  signOf,
+  standardConstruct,
+  type Construct,
+  type Context,
+  type State,
+  type Token,
+} from "./markdownConstructs.ts";
+import { markRole } from "./markdownMarks.ts";
 
-export type Construct = Extract<NonNullable<Extension["text"]>[string], { readonly tokenize: unknown }>;
-type Context = ThisParameterType<Construct["tokenize"]>;
-type State = Parameters<Construct["tokenize"]>[1];
-type Token = ReturnType<Parameters<Construct["tokenize"]>[0]["enter"]>;
-
-const [ASTERISK, UNDERSCORE, TILDE, BACKSLASH, PLUS, COLON] = [42, 95, 126, 92, 43, 58];
+const [ASTERISK, UNDERSCORE, TILDE, BACKSLASH, PLUS, DASH, COLON] = [42, 95, 126, 92, 43, 45, 58];
+const EQUALS = 61;
 const LINE_ENDS = [-5, -4, -3];
 const TAB = -2;
-
-const standard = parse().constructs;
-
-/** One of the standard rules that are tried at a sign. */
-export function standardConstruct(rules: "text" | "contentInitial", code: number, name: string): Construct {
-  const found = [standard[rules][code] ?? []].flat().find((construct) => construct.name === name);
-  if (!found) throw new Error(`Markdown has no rule for ${name}`);
-  return found;
-}
-
-const signOf = (code: number | null) => (code === null || code < 0 ? "" : String.fromCharCode(code));
 
 /** Takes all marks in a row, and `settle` says what becomes of them: nothing leaves them to the next rule. */
 const marks = (
@@ -47,19 +39,6 @@ const marks = (
     };
   },
 });
-
-const inWords = marks(
-  "inWords",
-  ASTERISK,
-  (_token, length, before, after) =>
-    length >= MASK_LENGTH || (length === 1 && LETTER.test(before) && LETTER.test(after)),
-);
-
-/**
- * For files, which other programs read, too: there, "138****5678 or 139****4321", "120*80*60" and "Schüler*innen und
- * Lehrer*innen" are only faults of theirs, since other numbers and words come out.
- */
-export const fileSigns: Extension = { text: { [ASTERISK]: inWords } };
 
 const attention = standardConstruct("text", ASTERISK, "attention");
 
@@ -145,37 +124,64 @@ const backslash: Construct = {
 };
 
 const lineEnding = standardConstruct("text", -4, "lineEnding");
-const lines = new WeakSet<Token>();
 
-const line: Construct = {
-  name: "line",
-  tokenize(effects, ok, nok) {
-    const enter: typeof effects.enter = (type, fields) => {
-      const token = effects.enter(type, fields);
-      if (type === "lineEnding") lines.add(token);
-      return token;
-    };
-    return lineEnding.tokenize.call(this, { ...effects, enter }, ok, nok);
-  },
-  resolveAll(events, context) {
-    const all = events.flatMap((event, index): typeof events => {
-      const [step, token] = event;
-      const previous = events[index - 1]?.[1].type ?? "";
-      if (step === "exit" || !lines.has(token) || previous.startsWith("hardBreak")) return [event];
-      const lineBreak: Token = {
-        type: "hardBreakTrailing",
-        start: { ...token.start },
-        end: { ...token.start },
+/** As programs wrap long lines: the next word had no room. */
+const WRAPPED_WIDTHS = { least: 60, most: 120 };
+
+function isWrapped(lines: readonly string[], at: number, width: number): boolean {
+  const [line = "", next = ""] = lines.slice(at, at + 2);
+  const [word = ""] = /^\S+/.exec(next.trimStart()) ?? [];
+  return (
+    width >= WRAPPED_WIDTHS.least &&
+    width <= WRAPPED_WIDTHS.most &&
+    line.length + 1 + word.length > width &&
+    !/[.:!?。：！？]["”*_]*$/.test(line.trimEnd()) &&
+    /^[\p{L}\p{N}([`"“„]/u.test(word)
+  );
+}
+
+/** `rewraps` joins the lines of paragraphs that a program has wrapped. */
+const lineEnds = (rewraps: boolean) => {
+  const ends = new WeakSet<Token>();
+  const line: Construct = {
+    name: "line",
+    tokenize(effects, ok, nok) {
+      const enter: typeof effects.enter = (type, fields) => {
+        const token = effects.enter(type, fields);
+        if (type === "lineEnding") ends.add(token);
+        return token;
       };
-      return [["enter", lineBreak, context], ["exit", lineBreak, context], event];
-    });
-    // The caller holds on to the array.
-    for (const [index, event] of all.entries()) events[index] = event;
-    return events;
-  },
+      return lineEnding.tokenize.call(this, { ...effects, enter }, ok, nok);
+    },
+    resolveAll(events, context) {
+      const [first, last] = [events[0]?.[1], events.at(-1)?.[1]];
+      const lines =
+        rewraps && first && last
+          ? context.sliceSerialize({ start: first.start, end: last.end }).split(/\r\n?|\n/)
+          : [];
+      const width = lines.reduce((most, { length }) => Math.max(most, length), 0);
+      let at = -1;
+      const all = events.flatMap((event, index): typeof events => {
+        const [step, token] = event;
+        if (step === "exit" || token.type !== "lineEnding") return [event];
+        at += 1;
+        const previous = events[index - 1]?.[1].type ?? "";
+        if (!ends.has(token) || previous.startsWith("hardBreak") || isWrapped(lines, at, width))
+          return [event];
+        const lineBreak: Token = {
+          type: "hardBreakTrailing",
+          start: { ...token.start },
+          end: { ...token.start },
+        };
+        return [["enter", lineBreak, context], ["exit", lineBreak, context], event];
+      });
+      // The caller holds on to the array.
+      for (const [index, event] of all.entries()) events[index] = event;
+      return events;
+    },
+  };
+  return Object.fromEntries(LINE_ENDS.map((code) => [code, line]));
 };
-
-const lineEnds = Object.fromEntries(LINE_ENDS.map((code) => [code, line]));
 
 /** The rule for lists, which is tried next, takes only the mark that its list has begun with. */
 function beginNoList({ containerState }: Context): void {
@@ -213,10 +219,36 @@ const noItem = (name: string, whole: RegExp, beginning: RegExp): Construct => ({
   },
 });
 
-/** Several numbers in a row are no items within each other, but a date, as in "2026. 12. 30." */
-const date = noItem("date", /^\d+\. +\d+\.\s$/, /^\d+(?:\.(?: +(?:\d+\.?)?)?)?$/);
+/**
+ * Several numbers in a row are no items within each other, but a date, as in "2026. 12. 30." Nor does a list count with
+ * "01."
+ */
+const date = noItem("date", /^(?:\d+\. +\d+\.|0\d+[.)])\s$/, /^\d+(?:[.)](?: +(?:\d+\.?)?)?)?$/);
 
 const plusAmount = noItem("plusAmount", /^\+ +[\d\p{Sc}]$/u, /^\+ *$/);
+
+/** For texts that add and subtract line by line. */
+export const minusAmounts: Extension = {
+  document: { [DASH]: noItem("minusAmount", /^- +[\d\p{Sc}]$/u, /^- *$/) },
+};
+
+const underline = standardConstruct("flow", DASH, "setextUnderline");
+
+/** Below several lines, or as "--" above a signature's name, it makes no heading. */
+const headingLine: Construct = {
+  ...underline,
+  name: "headingLine",
+  tokenize(effects, ok, nok) {
+    const last = (type: Token["type"]) => this.events.findLast(([, token]) => token.type === type)?.[1];
+    const { line } = this.now();
+    const isBelowOne = line - (last("content")?.start.line ?? line) <= 1;
+    const settle: State = (code) => {
+      const dashes = last("setextHeadingLineSequence");
+      return isBelowOne && dashes && dashes.end.offset - dashes.start.offset > 2 ? ok(code) : nok(code);
+    };
+    return underline.tokenize.call(this, effects, settle, nok);
+  },
+};
 
 const DIGITS = Array.from({ length: 10 }, (_, digit) => 48 + digit);
 const dates = Object.fromEntries(DIGITS.map((code) => [code, date]));
@@ -247,11 +279,18 @@ const networkPath: Construct = {
   },
 };
 
-/** What people type line by line, as notes programs take it, without the loss of signs that are no marks. */
-export const noteSigns: Extension = {
+/** Signs that are no marks, as in "120*80*60", stay in what people and programs write as Markdown. */
+const markdownSigns = (rewraps: boolean): Extension => ({
+  disable: { null: ["setextUnderline"] },
   document: { [PLUS]: plusAmount, ...dates },
-  text: { [BACKSLASH]: networkPath, ...lineEnds },
-};
+  flow: { [DASH]: headingLine, [EQUALS]: headingLine },
+  text: { [ASTERISK]: asterisks, [BACKSLASH]: networkPath, ...lineEnds(rewraps) },
+});
+
+/** Some programs wrap the lines of their files. */
+export const fileSigns = markdownSigns(true);
+/** What people type line by line. */
+export const noteSigns = markdownSigns(false);
 
 /** Line ends, signs and numbers of what models write stay as they are. */
 export const signs: Extension = {
@@ -262,6 +301,6 @@ export const signs: Extension = {
     [UNDERSCORE]: underscores,
     [TILDE]: tildes,
     [BACKSLASH]: backslash,
-    ...lineEnds,
+    ...lineEnds(false),
   },
 };

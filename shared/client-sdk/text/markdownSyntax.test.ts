@@ -57,19 +57,25 @@ test("a file reads as in other programs", () => {
     node.type,
     ...("children" in node ? node.children.flatMap(types) : []),
   ];
-  const text = "Title\n===\n\n__a__\nb\n\n+ c";
+  const text = "Title\n===\n\n__a__ b\n\n+ c";
   expect(types(parseMarkdown(text, "file"))).toEqual(
     "root heading text paragraph strong text text list listItem paragraph text".split(" "),
   );
 });
 
-test("a note keeps its line ends, and it and files their numbers", () => {
+test("notes and files keep their line ends and numbers", () => {
   const text = "Mon: Ann\nTue: Bob\\\n120*80*60 cm *wide*";
   const end = [{ type: "break" }, { value: "120*80*60 cm " }, { type: "emphasis" }];
   const note = [{ value: "Mon: Ann" }, { type: "break" }, { value: "Tue: Bob" }, ...end];
-  expect(parseMarkdown(text, "note").children).toMatchObject([{ children: note }]);
-  const file = [{ value: "Mon: Ann\nTue: Bob" }, ...end];
-  expect(parseMarkdown(text, "file").children).toMatchObject([{ children: file }]);
+  for (const kind of ["note", "file"] as const)
+    expect(parseMarkdown(text, kind).children).toMatchObject([{ children: note }]);
+});
+
+test("the lines of a paragraph that a program has wrapped are one in a file", () => {
+  const wrapped =
+    "This paragraph is wrapped by the program that wrote it, as in many projects\nwhose files are read in a window of eighty columns, and its last line may be\nshort.";
+  expect(wordsOf(parseMarkdown(`${wrapped}\nAnn`, "file"))).toBe(`${wrapped}\nAnn`);
+  expect(JSON.stringify(parseMarkdown(`${wrapped}\nAnn`, "file")).match(/"break"/g)).toHaveLength(1);
 });
 
 test.each([

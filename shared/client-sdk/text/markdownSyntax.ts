@@ -2,12 +2,14 @@ import type { ListItem, Nodes, Root } from "mdast";
 import type { Options } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm, type Extension } from "micromark-extension-gfm";
-import { fileSigns, noteSigns, signs, standardConstruct, type Construct } from "./markdownSigns.ts";
+import { standardConstruct, type Construct } from "./markdownConstructs.ts";
+import { quotes } from "./markdownQuotes.ts";
+import { fileSigns, minusAmounts, noteSigns, signs } from "./markdownSigns.ts";
 import { webAddresses } from "./webAddresses.ts";
 
 /**
- * "answer" is what models write: line ends, numbers and most signs stand for themselves. "file" is an ".md" file, which
- * says the same here as in other programs. "note" is one that people type here, line by line.
+ * "answer" is what models write: line ends, numbers and most signs stand for themselves. "file" is an ".md" file, whose
+ * lines a program may have wrapped. "note" is one that people type here, line by line.
  */
 export type MarkdownKind = "answer" | "file" | "note";
 
@@ -85,23 +87,23 @@ function usedDefinitions(text: string): Extension {
   };
 }
 
-const github = gfm({ singleTilde: false });
+const mdastExtensions = [gfmFromMarkdown(), listNumbers];
+const common = [gfm({ singleTilde: false }), webAddresses, quotes];
 
 /** Putting them together takes longer than parsing a sentence. */
-const FILE: MarkdownSyntax = {
-  extensions: [github, webAddresses, fileSigns],
-  mdastExtensions: [gfmFromMarkdown(), listNumbers],
-};
-const NOTE: MarkdownSyntax = { ...FILE, extensions: [...FILE.extensions, noteSigns] };
-const ANSWER: MarkdownSyntax = {
-  extensions: [github, webAddresses, signs],
-  mdastExtensions: [gfmFromMarkdown(), listNumbers],
-};
+const EXTENSIONS = {
+  answer: [...common, signs],
+  file: [...common, fileSigns],
+  note: [...common, noteSigns],
+} as const satisfies Record<MarkdownKind, Extension[]>;
+
+/** As in "100, + 20, = 120", line by line. */
+const SUM = /^(?:\+ +|= *)[\d\p{Sc}]/mu;
 
 /** The rules by which every parser reads a text, whatever becomes of it. */
 export function markdownSyntax(text: string, kind: MarkdownKind): MarkdownSyntax {
-  if (kind !== "answer") return kind === "note" ? NOTE : FILE;
-  return text.includes("]:")
-    ? { ...ANSWER, extensions: [...ANSWER.extensions, usedDefinitions(text)] }
-    : ANSWER;
+  const extensions: Extension[] = [...EXTENSIONS[kind]];
+  if (SUM.test(text)) extensions.push(minusAmounts);
+  if (kind === "answer" && text.includes("]:")) extensions.push(usedDefinitions(text));
+  return { extensions, mdastExtensions };
 }

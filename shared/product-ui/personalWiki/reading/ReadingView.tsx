@@ -24,7 +24,7 @@ import { readableWikiMarkdown, STYLE_SCHEME, wikiTarget, withDefinitions } from 
 
 /** Longer notes lay out only the paragraphs on screen. */
 const MAX_EAGER_LENGTH = 30_000;
-const FRONT_MATTER = /^---\r?\n(?:(?!---)[^\n]*\n)*?---[ \t]*(?:\n|$)/;
+const FRONT_MATTER = /^---\r?\n(?=[^\s:][^\n:]*:\s)(?:(?!---)[^\n]*\n)*?---[ \t]*(?:\n|$)/;
 /** Footnotes and named links reach across blocks. */
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]: /m;
 
