@@ -1,4 +1,5 @@
 import type { SquadSettings } from "@corvane/client-sdk/controlPlane/operations/squads.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { parseWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
@@ -354,6 +355,28 @@ test.each([
     ]);
   },
 );
+
+test("whoever first asks what a squad's agent lacks, and then gives it, has the part done", async () => {
+  const { plane, items, workspaceId, start, runs, comment, createForSquad, drive, succeed } = await setUp();
+  const item = await createForSquad("SEQUENTIAL");
+  start(item);
+  const [{ workerId, workerName }, first] = runs(item.id) as [ExecutionRecord, ExecutionRecord];
+  plane.transaction(() => finish(plane, requireExecution(plane, first.id), "SUCCEEDED"));
+  drive(item.id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
+  const say = (text: string) =>
+    comment(item.id, `${mentionToken({ id: workerId, name: workerName, type: "AGENT" })} ${text}`);
+  await say("What do you lack?");
+  succeed(item.id, "The prices");
+  await say("It costs 2, go on");
+  expect(taskOf(plane, runs(item.id)[0]?.id ?? "").prompt).toMatch(/Your part in the squad Crew: \w+$/);
+  drive(item.id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
+  expect((await items.get(workspaceId, item.id)).status).toBe("BLOCKED");
+  await say("Now it should work");
+  succeed(item.id, "The whole text");
+  expect((await items.get(workspaceId, item.id)).status).toBe("IN_REVIEW");
+  const parts = await items.listDelegations(workspaceId, item.id);
+  expect(parts.map(({ resultSummary }) => resultSummary)).toContain("The whole text");
+});
 
 test.each(["while it is worked on", "after it has failed"])(
   "a squad's work is done without a part that is given up %s",

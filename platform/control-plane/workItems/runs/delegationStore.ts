@@ -1,5 +1,6 @@
 import type { WorkDelegation } from "@corvane/client-sdk/workItems/delegations.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { executionQueue } from "../../executions/services.ts";
 import type { ControlPlane } from "../../module.ts";
 import { recordTable, type StoredRecord } from "../../storage/records.ts";
 import { COLLABORATION_AGGREGATE } from "../activity.ts";
@@ -30,16 +31,21 @@ export const delegationOf = (
   { id: attemptId, ...scope }: Pick<ExecutionRecord, "id" | "tenantId" | "workspaceId">,
 ): Delegation | undefined => delegationTable.list(plane, scope, { where: { attemptId } }, 1)[0];
 
-/** What the worker was last given to do in the item, as one of a squad or as a subtask. */
-export const latestPart = (
+/**
+ * What a comment has the worker go on with, as one of a squad or in a subtask: a part that had failed, also after an
+ * answer there, which may have been no more than "Which prices do you mean?".
+ */
+export function partToGoOnWith(
   plane: ControlPlane,
   { id, parentId = id, tenantId, workspaceId }: WorkItem,
   delegateId: string,
-): Delegation | undefined =>
-  delegationTable
-    .list(
-      plane,
-      { tenantId, workspaceId },
-      { where: { workItemId: [id, parentId], delegateId }, descending: true },
-    )
+): Delegation | undefined {
+  const where = { workItemId: [id, parentId], delegateId };
+  const part = delegationTable
+    .list(plane, { tenantId, workspaceId }, { where, descending: true })
     .find(({ workItemId, childWorkItemId = workItemId }) => childWorkItemId === id);
+  const isAnswered = () =>
+    part?.status === "SUBMITTED" &&
+    plane.service(executionQueue).find(part.attemptId)?.source.type === "WORK_ITEM_COMMENT";
+  return part?.status === "FAILED" || isAnswered() ? part : undefined;
+}

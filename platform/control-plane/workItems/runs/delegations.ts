@@ -11,7 +11,7 @@ import { addEntry, callerActor } from "../activity.ts";
 import type { WorkItem } from "../services.ts";
 import { requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
-import { delegationOf, delegationTable, latestPart, type Delegation } from "./delegationStore.ts";
+import { delegationOf, delegationTable, partToGoOnWith, type Delegation } from "./delegationStore.ts";
 import { enqueueWork, sandboxRuntimeFor, squadBriefing } from "./start.ts";
 import { followGivenUpPart } from "./status.ts";
 
@@ -40,14 +40,16 @@ const toResponse = ({ role }: WorkspaceCaller, delegation: Delegation): WorkDele
 });
 
 /** What a new execution goes on with: a failed part that is tried again, or whose agent a comment addresses. */
-function failedPart(
+function resumedPart(
   plane: ControlPlane,
   item: WorkItem,
-  { tenantId, workspaceId, source, retryOf, workerId: delegateId }: ExecutionRecord,
+  { tenantId, workspaceId, source, retryOf, workerId }: ExecutionRecord,
 ): Delegation | undefined {
-  if (retryOf !== null) return delegationOf(plane, { tenantId, workspaceId, id: retryOf });
-  if (source.type !== "WORK_ITEM_COMMENT") return undefined;
-  return latestPart(plane, item, delegateId);
+  if (retryOf !== null) {
+    const part = delegationOf(plane, { tenantId, workspaceId, id: retryOf });
+    return part?.status === "FAILED" ? part : undefined;
+  }
+  return source.type === "WORK_ITEM_COMMENT" ? partToGoOnWith(plane, item, workerId) : undefined;
 }
 
 /** A delegation follows its latest execution, and a new one that goes on after a failure. */
@@ -58,7 +60,7 @@ export function followDelegation(
   isNew: boolean,
 ): void {
   const { id: attemptId, state, failureSafeMessage } = execution;
-  const delegation = isNew ? failedPart(plane, item, execution) : delegationOf(plane, execution);
+  const delegation = isNew ? resumedPart(plane, item, execution) : delegationOf(plane, execution);
   if (!delegation) return;
   const change = (fields: RecordChange<Delegation>) =>
     void delegationTable.update(
@@ -67,10 +69,7 @@ export function followDelegation(
       { id: delegation.id, tag: null, eventType: "DELEGATION_UPDATED" },
       fields,
     );
-  if (isNew) {
-    if (delegation.status === "FAILED") change({ status: "RUNNING", attemptId });
-    return;
-  }
+  if (isNew) return change({ status: "RUNNING", attemptId });
   if (delegation.status !== "RUNNING" || !isTerminalExecutionState(state)) return;
   if (state !== "SUCCEEDED") return change({ status: "FAILED", resultSummary: failureSafeMessage ?? "" });
   const queue = plane.service(executionQueue);

@@ -14,7 +14,7 @@ import { isWorker } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord } from "../store.ts";
 import { requireSquad, unfinishedExecutions } from "../writes.ts";
-import { latestPart } from "./delegationStore.ts";
+import { partToGoOnWith } from "./delegationStore.ts";
 import { enqueueWork, isAtWork, squadBriefing, type WorkerReference } from "./start.ts";
 
 interface AddressedWorker extends WorkerReference {
@@ -95,16 +95,15 @@ function dispatch(plane: ControlPlane, item: WorkItem, trigger: Trigger): "DISPA
     ({ source, workerId }) => source.id === commentId && worker.inTurnWith?.includes(workerId),
   )?.id;
   // "Go on" doesn't say with what.
-  const part = latestPart(plane, item, worker.id);
-  const failedBriefing =
-    part?.status === "FAILED" ? plane.service(executionQueue).briefingOf(part.attemptId) : undefined;
+  const part = partToGoOnWith(plane, item, worker.id);
+  const briefing = worker.briefing ?? (part && plane.service(executionQueue).briefingOf(part.attemptId));
   enqueueWork(
     plane,
     caller,
     item,
     { ...worker, after },
     { type: "WORK_ITEM_COMMENT", id: commentId },
-    { runtimeId, instruction, briefing: worker.briefing ?? failedBriefing },
+    { runtimeId, instruction, briefing },
   );
   return "DISPATCHED";
 }
