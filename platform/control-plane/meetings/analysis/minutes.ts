@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import type { MeetingMinutes, MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
+import { mapped, withFallback } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { askModel, MODEL_REQUIRED } from "../../models/askModel.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -23,23 +24,28 @@ const MAX_LAST_WORDS = 200;
 
 const languages = { "zh-CN": "Chinese", "en-US": "English", "ja-JP": "Japanese", "ko-KR": "Korean" } as const;
 
-const line = z.optional(z.nullable(z.int()));
+// Minutes without a place in the recording, or without decisions, are better than none.
+const line = mapped(z.unknown(), (value) => (Number.isInteger(value) ? (value as number) : undefined));
 const statement = { text: z.string().check(z.minLength(1)), line };
 
 const partSchema = z.lazy(() =>
   z.object({
     title: z.string(),
     summary: z.string(),
-    topics: z.array(
-      z.object({ ...statement, group: z.string(), heading: z.optional(z.nullable(z.string())) }),
+    topics: withFallback(
+      z.array(z.object({ ...statement, group: z.string(), heading: z.optional(z.nullable(z.string())) })),
+      [],
     ),
-    decisions: z.array(z.object(statement)),
-    tasks: z.array(
-      z.object({
-        ...statement,
-        owner: z.optional(z.nullable(z.string())),
-        due: z.optional(z.nullable(z.string())),
-      }),
+    decisions: withFallback(z.array(z.object(statement)), []),
+    tasks: withFallback(
+      z.array(
+        z.object({
+          ...statement,
+          owner: z.optional(z.nullable(z.string())),
+          due: z.optional(z.nullable(z.string())),
+        }),
+      ),
+      [],
     ),
     speakers: z.optional(z.array(z.object({ line: z.int(), name: z.string().check(z.minLength(1)) }))),
   }),
