@@ -7,6 +7,8 @@ import { expect, test, vi } from "vitest";
 import { DesktopDocumentOfficeFrames } from "../../../src/main/documents/officeFrames.ts";
 import { rereadingMigrations } from "../documents/text/rereading.ts";
 import { testAgent } from "../agents/testing/workers.ts";
+import { connectTestModel } from "../models/testing/connectTestModel.ts";
+import { startProviderServer, TEST_PROVIDER_KEY } from "../models/testing/providerServer.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { documentProcessor } from "./processor.ts";
 import { knowledgeCenterMigrations, strandedReviews } from "./store.ts";
@@ -258,6 +260,20 @@ test("a document whose tags a restart has cut off gets them, and its text isn't 
   plane.service(documentProcessor).resume();
   await vi.waitFor(async () => expect(await statusOf()).toBe("unavailable"));
   expect(await find(owner, "Net 30")).toEqual([]);
+});
+
+test("a document gets its tags though the model was busy for a moment", async () => {
+  using provider = await startProviderServer();
+  const { plane, scope, owner, add, ready } = await start();
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["swift"], apiKey: TEST_PROVIDER_KEY });
+  let isBusy = true;
+  provider.answer = () => {
+    if (!isBusy) return '{"tags":["Terms"]}';
+    isBusy = false;
+    return { content: "", failure: { status: 503, code: "overloaded" } };
+  };
+  const { id } = await ready(owner, await add(owner, PERSONAL_LIBRARY, "terms.md", "Net 30"));
+  await vi.waitFor(async () => expect((await owner.api.getKnowledgeDocument(id)).tags).toEqual(["Terms"]));
 });
 
 test("a colleague who was asked to work on a library's document edits it, but doesn't remove it", async () => {

@@ -1,6 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
 import { KNOWLEDGE_MEDIA_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
+import { retryBackgroundRead } from "@corvane/client-sdk/async/retry.ts";
+import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { list, trimmed } from "@corvane/client-sdk/validation/schemas.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import { convertLegacyOfficeDocument, officeExtension } from "@corvane/office/convertToPdf.ts";
@@ -37,6 +39,8 @@ const MAX_TAGS = 8;
 type Outcome = Partial<DocumentFields> & { readonly passages?: readonly NewPassage[] };
 
 const tagsSchema = z.lazy(() => z.object({ tags: list(trimmed(40), MAX_TAGS) }));
+
+const isPassing = (failure: unknown) => failure instanceof ApiError && isPassingModelFailure(failure.message);
 
 const tagPrompt = (title: string, text: string) =>
   [
@@ -216,7 +220,8 @@ export class DocumentProcessor {
     try {
       const count = beginMediaCall(plane, caller, offering);
       const file = { ...document, content: await readFile(path) };
-      const text = await transcribeFile(speechUpstreamOf(plane, offering), file, signal);
+      const upstream = speechUpstreamOf(plane, offering);
+      const text = await retryBackgroundRead(() => transcribeFile(upstream, file, signal), signal, isPassing);
       count();
       const passages = splitIntoChunks(text);
       return passages.length > 0 ? { speechStatus: "ready", passages } : { speechStatus: "noSpeech" };
@@ -239,10 +244,9 @@ export class DocumentProcessor {
       text += `${passage["content"] as string}\n`;
     }
     try {
-      const { tags } = await askModel(this.#plane, caller, {
-        prompt: tagPrompt(document.title, text.slice(0, TAGGED_LENGTH).toWellFormed()),
-        schema: tagsSchema,
-      });
+      const prompt = tagPrompt(document.title, text.slice(0, TAGGED_LENGTH).toWellFormed());
+      const ask = () => askModel(this.#plane, caller, { prompt, schema: tagsSchema });
+      const { tags } = await retryBackgroundRead(ask, signal, isPassing);
       return { aiTagStatus: "completed", tags: [...new Set(tags)] };
     } catch (failure) {
       const isMissing = failure instanceof ApiError && failure.message === MODEL_REQUIRED;
