@@ -188,8 +188,9 @@ function askedFileIds(context: NodeContext): string[] {
     )
     .filter(isFile);
   if (named.length > 0) return [...new Set(named)];
-  const isGiven =
-    arrivals.some(({ isForm }) => isForm) || (!isString(input) && fileIdsIn(input).some(isFile));
+  // After an approval, say, there is nothing else that the prompt could be about.
+  const isBare = !isFilledText(input) && (!input || fileIdsIn(input).some(isFile));
+  const isGiven = isBare || arrivals.some(({ isForm }) => isForm);
   return isGiven ? incomingFileIds(context) : [];
 }
 
