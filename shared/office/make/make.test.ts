@@ -139,6 +139,28 @@ test("where commas stand before decimals, numbers are numbers, and no comma part
   ]);
 });
 
+test.each([
+  ["08:00 | 16:30 | =B1-A1 | =(B1-A1)*24", "08:30 (=B1-A1) | D1: 8.5 (=(B1-A1)*24)"],
+  ["9:00 AM | 5:30 PM | =B1-A1", "8:30 (=B1-A1)"],
+  ["22:00 | 06:00 | =MOD(B1-A1,1)", "08:00 (=MOD(B1-A1,1))"],
+  ["38:30 | 24:00 | =SUM(A1:B1)", "62:30 (=SUM(A1:B1))"],
+  ["12,500 | (3,200) | =SUM(A1:B1,D1) | (500)", "8,800 (=SUM(A1:B1,D1)) | D1: (500)"],
+  ["500 | −200 | =SUM(A1:B1)", "300 (=SUM(A1:B1))"],
+  ["CHF 1'200.50 | 12.50 | =SUM(A1:B1)", "CHF 1,213.00 (=SUM(A1:B1))"],
+  ["Menge | 1.200 | =B1+D1 | 850", "2,050 (=B1+D1) | D1: 850"],
+  ["Preis | 12,50 | =B1+D1 | −0,50", "12.00 (=B1+D1) | D1: -0.50"],
+  ["Müller | 1,200 | =B1*2 | 1.250", "2,400 (=B1*2) | D1: 1.250"],
+  ["1 200,50 zł | 2,30 zł | =SUM(A1:B1)", "1,202.80 zł (=SUM(A1:B1))"],
+  ["02/15/2026 | 5 | =A1+B1", "02/20/2026 (=A1+B1)"],
+  ["15/02/2026 | 3/4/2026 | =B1+1", "4/4/2026 (=B1+1)"],
+  [
+    "3/4/2026 | (1) | 1:100 | 16:9 | +49 | 1-2 | 10.0.0.1",
+    "1:100 | D1: 16:9 | E1: +49 | F1: 1-2 | G1: 10.0.0.1",
+  ],
+])("times and amounts count as people write them: %s", async (row, shown) => {
+  expect((await sheet(row))[0]?.split(/ C1: /).at(-1)).toBe(shown);
+});
+
 test("slips in formulas are mended, and what is none stays a text, as Excel refuses the whole file otherwise", async () => {
   const formulas = [
     "=SUM（A1，2）",

@@ -6,7 +6,7 @@ import {
 import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { format } from "numfmt";
 import { parseCsv } from "../csv.ts";
-import { readCell, usesDecimalCommas } from "./cellValues.ts";
+import { notationOf, readCell, type Notation } from "./cellValues.ts";
 import {
   calculateFormulas,
   type SourceSheet,
@@ -23,20 +23,20 @@ const BOLD_WIDTH = 1.2;
 const widthOf = (text: string) => text.length + (text.match(/[\u1100-\uFFEF]/g)?.length ?? 0);
 
 /** Formulas hold what Markdown would take for emphasis, so only marks around a whole cell count. */
-function readTableCell(source: string, isHeader: boolean, hasCommas: boolean): WorkbookCell {
+function readTableCell(source: string, isHeader: boolean, notation: Notation): WorkbookCell {
   const text = source
     .trim()
     .replaceAll("\\|", "|")
     .replace(/<br\s*\/?>/gi, "\n");
   const [, strong] = /^\*\*([^*]+)\*\*$/.exec(text) ?? [];
   const isBold = isHeader || strong !== undefined;
-  const cell = isHeader ? { value: strong ?? text } : readCell(strong ?? text, hasCommas);
+  const cell = isHeader ? { value: strong ?? text } : readCell(strong ?? text, notation);
   return { ...cell, isBold, isFramed: true, isWrapped: text.includes("\n") || widthOf(text) > MAX_WIDTH };
 }
 
 /** Rows of texts, the header first. */
-const tableOf = (rows: readonly (readonly string[])[], hasCommas = usesDecimalCommas(rows.flat())) =>
-  rows.map((cells, at) => cells.map((cell) => readTableCell(cell, at === 0, hasCommas)));
+const tableOf = (rows: readonly (readonly string[])[], notation = notationOf(rows.flat())) =>
+  rows.map((cells, at) => cells.map((cell) => readTableCell(cell, at === 0, notation)));
 
 const cellsOf = (line: string) =>
   line
@@ -50,7 +50,7 @@ const isDivider = (line = "") =>
 const isTableLine = (line = "") => line.trim().startsWith("|");
 
 /** Many write a table as they would for a CSV file, perhaps below a title. Sentences have a space after a comma. */
-function separatedRows(lines: readonly string[], hasCommas: boolean): WorkbookCell[][] | undefined {
+function separatedRows(lines: readonly string[], notation: Notation): WorkbookCell[][] | undefined {
   const text = lines.join("\n");
   const readings = ["\t", ",", ";"].map((separator) => {
     const rows = parseCsv(text, separator);
@@ -63,24 +63,24 @@ function separatedRows(lines: readonly string[], hasCommas: boolean): WorkbookCe
     if (start >= 0 && table.length > 1 && !isSentences && table.every(({ length }) => length === count))
       return [
         ...rows.slice(0, start).map(([title = ""]) => [{ value: title.trim() }]),
-        ...tableOf(table, hasCommas),
+        ...tableOf(table, notation),
       ];
   }
   return undefined;
 }
 
-function rowsOf(lines: readonly string[], hasCommas: boolean): WorkbookCell[][] {
+function rowsOf(lines: readonly string[], notation: Notation): WorkbookCell[][] {
   const rows: WorkbookCell[][] = [];
   for (let at = 0; at < lines.length; at += 1) {
     const line = lines[at] ?? "";
     if (isTableLine(line)) {
       if (!isDivider(line))
-        rows.push(cellsOf(line).map((cell) => readTableCell(cell, isDivider(lines[at + 1]), hasCommas)));
+        rows.push(cellsOf(line).map((cell) => readTableCell(cell, isDivider(lines[at + 1]), notation)));
       continue;
     }
     const end = lines.findIndex((each, index) => index > at && isTableLine(each));
     const block = lines.slice(at, end < 0 ? lines.length : end);
-    rows.push(...(separatedRows(block, hasCommas) ?? block.map((text) => [{ value: text.trim() }])));
+    rows.push(...(separatedRows(block, notation) ?? block.map((text) => [{ value: text.trim() }])));
     at += block.length - 1;
   }
   return rows;
@@ -162,6 +162,6 @@ export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
     } else if (line.trim() !== "") (lines ??= add("Sheet1")).push(line);
   }
   if (!lines) add("Sheet1");
-  const hasCommas = usesDecimalCommas(markdown.split(/[|\t;\n]/));
-  return writeSheets(sheets.map(({ name, lines: own }) => ({ name, rows: rowsOf(own, hasCommas) })));
+  const notation = notationOf(markdown.split(/[|\t;\n]/));
+  return writeSheets(sheets.map(({ name, lines: own }) => ({ name, rows: rowsOf(own, notation) })));
 }

@@ -1,4 +1,4 @@
-import { isDateFormat } from "./formats.ts";
+import { isDateFormat, isTimeFormat } from "./formats.ts";
 import { FUNCTIONS, takesOneCell } from "./functions.ts";
 import { isRange, rangeOf, single, type Operand, type Range } from "./range.ts";
 import {
@@ -79,8 +79,12 @@ function calculated(sign: string, one: Scalar, other: Scalar): Scalar {
   return result;
 }
 
-/** The time between dates is none, and a share of an amount isn't one. */
+/** The time between dates is none, and a share of an amount isn't one. Hours times 24 or a wage are a number. */
 function formatAfter(sign: string, one: Cell, other: Cell): string | undefined {
+  const [isTime, isOtherTime] = [isTimeFormat(one.format), isTimeFormat(other.format)];
+  if (sign === "-" && isTime && isOtherTime && /[AP]M/i.test(one.format ?? "")) return "[h]:mm";
+  if (sign === "*" && (isTime || isOtherTime))
+    return commonFormat([one, other].filter(({ format }) => !isTimeFormat(format)));
   const areAlike = isDateFormat(one.format) && isDateFormat(other.format);
   if (sign === "+" || sign === "-") return areAlike ? undefined : commonFormat([one, other]);
   if (sign === "*") return commonFormat([one, other].filter(({ format }) => !format?.includes("%")));
