@@ -41,6 +41,7 @@ export function markRole(marks: string, before: string, after: string): MarkRole
   const opens =
     !isSpace(after) &&
     !ENDING.test(after) &&
+    after !== ")" &&
     !(marks === "*" && after === ".") &&
     (!isPunctuation(after) || !isWestern(before));
   const closes =

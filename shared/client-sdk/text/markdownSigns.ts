@@ -227,6 +227,9 @@ const date = noItem("date", /^(?:\d+\. +\d+\.|0\d+[.)])\s$/, /^\d+(?:[.)](?: +(?
 
 const plusAmount = noItem("plusAmount", /^\+ +[\d\p{Sc}]$/u, /^\+ *$/);
 
+/** For texts that weigh with "+ fast" and "- loud". */
+export const plusSigns: Extension = { document: { [PLUS]: plus } };
+
 /** For texts that add and subtract line by line. */
 export const minusAmounts: Extension = {
   document: { [DASH]: noItem("minusAmount", /^- +[\d\p{Sc}]$/u, /^- *$/) },
@@ -240,11 +243,10 @@ const headingLine: Construct = {
   name: "headingLine",
   tokenize(effects, ok, nok) {
     const last = (type: Token["type"]) => this.events.findLast(([, token]) => token.type === type)?.[1];
-    const { line } = this.now();
-    const isBelowOne = line - (last("content")?.start.line ?? line) <= 1;
     const settle: State = (code) => {
       const dashes = last("setextHeadingLineSequence");
-      return isBelowOne && dashes && dashes.end.offset - dashes.start.offset > 2 ? ok(code) : nok(code);
+      if (!dashes || dashes.end.offset - dashes.start.offset < 3) return nok(code);
+      return dashes.start.line - (last("content")?.start.line ?? 0) > 1 ? nok(code) : ok(code);
     };
     return underline.tokenize.call(this, effects, settle, nok);
   },

@@ -4,7 +4,8 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm, type Extension } from "micromark-extension-gfm";
 import { standardConstruct, type Construct } from "./markdownConstructs.ts";
 import { quotes } from "./markdownQuotes.ts";
-import { fileSigns, minusAmounts, noteSigns, signs } from "./markdownSigns.ts";
+import { fileSigns, minusAmounts, noteSigns, plusSigns, signs } from "./markdownSigns.ts";
+import { drawSmallSigns } from "./smallSigns.ts";
 import { webAddresses } from "./webAddresses.ts";
 
 /**
@@ -87,7 +88,7 @@ function usedDefinitions(text: string): Extension {
   };
 }
 
-const mdastExtensions = [gfmFromMarkdown(), listNumbers];
+const mdastExtensions = [gfmFromMarkdown(), listNumbers, { transforms: [drawSmallSigns] }];
 const common = [gfm({ singleTilde: false }), webAddresses, quotes];
 
 /** Putting them together takes longer than parsing a sentence. */
@@ -97,6 +98,8 @@ const EXTENSIONS = {
   note: [...common, noteSigns],
 } as const satisfies Record<MarkdownKind, Extension[]>;
 
+/** As in "+ fast" above "- loud". */
+const PROS_AND_CONS = /^(?:\+ .*\n- |- .*\n\+ )/m;
 /** As in "100, + 20, = 120", line by line. */
 const SUM = /^(?:\+ +|= *)[\d\p{Sc}]/mu;
 
@@ -104,6 +107,7 @@ const SUM = /^(?:\+ +|= *)[\d\p{Sc}]/mu;
 export function markdownSyntax(text: string, kind: MarkdownKind): MarkdownSyntax {
   const extensions: Extension[] = [...EXTENSIONS[kind]];
   if (SUM.test(text)) extensions.push(minusAmounts);
+  if (PROS_AND_CONS.test(text)) extensions.push(plusSigns);
   if (kind === "answer" && text.includes("]:")) extensions.push(usedDefinitions(text));
   return { extensions, mdastExtensions };
 }

@@ -1,12 +1,15 @@
 import type { Code, List, ListItem, Nodes, Root } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
+import { withCellCode } from "./cellCode.ts";
 import { isTooCostlyToParse } from "./markdownCost.ts";
 import { markdownSyntax, ownNumber, type MarkdownKind } from "./markdownSyntax.ts";
 
-export const parseMarkdown = (text: string, kind: MarkdownKind = "answer"): Root =>
-  isTooCostlyToParse(text)
-    ? { type: "root", children: [{ type: "paragraph", children: [{ type: "text", value: text }] }] }
-    : fromMarkdown(text, markdownSyntax(text, kind));
+export function parseMarkdown(written: string, kind: MarkdownKind = "answer"): Root {
+  if (isTooCostlyToParse(written))
+    return { type: "root", children: [{ type: "paragraph", children: [{ type: "text", value: written }] }] };
+  const text = withCellCode(written);
+  return fromMarkdown(text, markdownSyntax(text, kind));
+}
 
 /** The lower-cased id of an `attachment://` URL. */
 export const attachmentLinkId = (url: string): string | undefined =>

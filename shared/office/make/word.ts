@@ -1,3 +1,4 @@
+import { withCellCode } from "@corvane/client-sdk/text/cellCode.ts";
 import { ownNumber } from "@corvane/client-sdk/text/markdownSyntax.ts";
 import { parseMarkdown } from "@corvane/client-sdk/text/markdownText.ts";
 import {
@@ -119,7 +120,8 @@ function tableOf({ children, align = [] }: MarkdownTable): Table {
 }
 
 /** Lays Markdown out as a Word document, with real headings, lists and tables. */
-export function wordFromMarkdown(markdown: string): Promise<Uint8Array> {
+export function wordFromMarkdown(written: string): Promise<Uint8Array> {
+  const markdown = withCellCode(written);
   /** Each numbered list counts by itself, from its own first number, and once more where it leaves some out. */
   const starts: number[] = [];
 

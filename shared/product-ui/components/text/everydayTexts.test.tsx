@@ -28,7 +28,7 @@ const DISPLAYS: Readonly<Record<string, (text: string) => string>> = {
   file,
 };
 
-const LINES = "p, div, li, pre, h1, h2, h3, td, blockquote";
+const LINES = "p, div, li, pre, h1, h2, h3, td, th, blockquote";
 
 /** The words line by line, with the numbers of lists. */
 function seen(markup: string): string[] {
@@ -63,7 +63,7 @@ test.each([
   "> 18 years: 10 €\n< 18 years: 5 €",
   "Discount from\n> 100 €\n>= 5 pieces",
   "100\n- 20\n+ 5\n= 85",
-  "3 * 4 * 5, 120*80*60 cm, 2**3 and 4**5, 5 €*) and 6 €**",
+  "3 * 4 * 5, 120*80*60 cm, 2**3 and 4**5, 5 €*) and 6 €*)",
   "Schüler*innen und Lehrer*innen, 单价*数量*折扣, 138****5678",
   "~10 people, 9~12 and 14~18, ～10～20",
   "Dear <first name>, a < b and c > d, Tom & Jerry <3",
@@ -84,7 +84,10 @@ test.each([
   ["**Date:** 5 May\n**Place:** Berlin", ["Date: 5 May", "Place: Berlin"]],
   ["**注意：**请先备份，**100%**完成", ["注意：请先备份，100%完成"]],
   ["**S**pecific, **M**easurable", ["Specific, Measurable"]],
+  ["+ fast\n+ cheap\n- loud", ["+ fast", "+ cheap", "loud"]],
   ["- > 90 %: good\n- < 70 %: bad", ["> 90 %: good", "< 70 %: bad"]],
+  ["5 m<sup>2</sup>, 10<sup>6</sup>, CO<sub>2</sub>, `<sup>2</sup>`", ["5 m², 10⁶, CO₂, <sup>2</sup>"]],
+  ["| a | b |\n|---|---|\n| `ps | grep x` | c |", ["a", "b", "ps | grep x", "c"]],
   ["Text\n## Title\n1. a\n   - b\n3. c", ["Text", "Title", "1. a", "b", "3. c"]],
 ])("%j is Markdown wherever models' texts are read", (text, lines) => {
   for (const draw of [answer, copiedMarkdown, note, file]) expect(seen(draw(text))).toEqual(lines);
