@@ -291,4 +291,5 @@ export const knowledgeCenterMigrations = {
   "read-headings-again": rereading.readAllAgain,
   "read-lists-again": rereading.readListsAgain,
   "read-radicals-again": rereading.readPdfsAgain,
+  "read-tables-again": rereading.readAllAgain,
 };

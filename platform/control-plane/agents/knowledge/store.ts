@@ -80,6 +80,7 @@ export const knowledgeMigrations = {
   "read-headings-again": rereading.readAllAgain,
   "read-lists-again": rereading.readListsAgain,
   "read-radicals-again": rereading.readPdfsAgain,
+  "read-tables-again": rereading.readAllAgain,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

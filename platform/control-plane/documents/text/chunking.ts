@@ -1,5 +1,6 @@
 import type { KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
+import { listIn, tablesIn } from "./tables.ts";
 
 /** Below the limit of an edited chunk, so that there is room to add to it. */
 const TARGET_LENGTH = 1000;
@@ -17,35 +18,6 @@ function cutPosition(window: string): number {
   return /[\ud800-\udbff]$/.test(window) ? window.length - 1 : window.length;
 }
 
-interface Table {
-  readonly start: number;
-  /** Where its rows begin, below its head. */
-  readonly body: number;
-  readonly end: number;
-}
-
-const TABLE = /^\|.*\n\|(?: *:?-{3,}:? *\|)+ *\n(?:\|.*(?:\n|$))*/gm;
-
-const tablesIn = (text: string): readonly Table[] =>
-  Array.from(text.matchAll(TABLE), ({ 0: table, index: start }) => ({
-    start,
-    body: start + table.indexOf("\n", table.indexOf("\n") + 1) + 1,
-    end: start + table.length,
-  }));
-
-/** All of a ".csv" file below what may stand above its header. */
-function listIn(text: string): readonly Table[] {
-  const lines = text.slice(0, TARGET_LENGTH).split("\n");
-  const countOf = (sign: string) => lines.filter((line) => line.includes(sign)).length;
-  const separator = [",", ";", "\t"].reduce((best, sign) => (countOf(sign) > countOf(best) ? sign : best));
-  const isRow = (line: string) => line.split(separator).filter((cell) => cell.trim()).length > 1;
-  const start = lines
-    .slice(0, Math.max(0, lines.findIndex(isRow)))
-    .join("\n")
-    .replace(/.$/s, "$&\n").length;
-  return [{ start, body: text.indexOf("\n", start) + 1 || text.length, end: text.length }];
-}
-
 /** A table that is cut gets its head again, without which nobody could tell what its numbers are. */
 function* pieces(text: string, tables = tablesIn(text)): Generator<string> {
   for (let start = 0, next = 0; start < text.length;) {
@@ -53,7 +25,7 @@ function* pieces(text: string, tables = tablesIn(text)): Generator<string> {
     const table = tables[next];
     const isInBody = table !== undefined && start >= table.body;
     const isAtRow = isInBody && text[start - 1] === "\n";
-    const head = isAtRow ? text.slice(table.start, table.body) : "";
+    const head = isAtRow ? (table.head ?? text.slice(table.start, table.body)) : "";
     const shownHead = head.length <= MAX_HEAD_LENGTH ? head : "";
     // The rest of a row that was too long stands by itself.
     const rowEnd = isInBody && !isAtRow ? text.indexOf("\n", start) + 1 || text.length : text.length;

@@ -168,6 +168,25 @@ test("each part of a long table names its columns", async () => {
   expect(parts.flatMap(({ content }) => content.match(/K-\d+/g))).toEqual(rows.map(([name]) => name));
 });
 
+test.each([
+  ["a web page", "Article | Stock | 2026", (name: string) => `${name} | 5 | 7,50`],
+  ["a text", "Article\tStock\t2026", (name: string) => `${name}\t5\t7,50`],
+  ["a PDF", "  Article     Stock    2026", (name: string) => `${name} M3   5        7,50`],
+])("each part of a long table in %s names its columns, also on the next page", (_, head, rowOf) => {
+  const rows = Array.from({ length: 300 }, (__, at) => rowOf(`K-${String(at).padStart(4, "0")}`));
+  const pages = `${head}\n${rows.slice(0, 150).join("\n")}\nPage 1\n\n${rows.slice(150).join("\n")}`;
+  const parts = splitIntoChunks(`Prices\n${pages}\nAll prices with tax.`).map(({ content }) => content);
+  expect(parts.length).toBeGreaterThan(4);
+  expect(parts.filter((part) => !part.includes(head.trim()))).toEqual([]);
+  expect(parts.flatMap((part) => part.match(/K-\d+/g))).toHaveLength(rows.length);
+  const columns = "and the mayor spoke of the bridge    whose costs are not yet known to us\n".repeat(60);
+  expect(
+    splitIntoChunks(columns)
+      .map(({ content }) => content)
+      .join("\n"),
+  ).toBe(columns.trim());
+});
+
 test("a table's head stays with its rows, and a row that is too long with nothing else", () => {
   const head = "| A | B |\n| --- | --- |\n";
   const long = `| 1 | ${"word ".repeat(400)}|`;
