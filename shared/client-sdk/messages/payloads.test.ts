@@ -136,6 +136,7 @@ test.each([
   ["# 2026 年预算\n\n3 offers", "2026 年预算"],
   ["## 1. Aims", "1. Aims"],
   ["3 offers\n\nBest: A", "3 offers"],
+  ["5. Mai 2026: *Protokoll*\n\nAnn", "5. Mai 2026: Protokoll"],
   ["2. **Check** it\n3. Pay", "Check it"],
   ["***", "Note"],
 ])("the title of %j is %j", (text, title) => {

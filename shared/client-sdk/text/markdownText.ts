@@ -96,7 +96,11 @@ export function markdownTitle(text: string, fallback: string): string {
   const wordsIn = (line = "") => markdownToPlainText(line.slice(0, 2000)).text;
   const heading = wordsIn(/^ {0,3}#{1,6}[ \t]+\S.*$/m.exec(text)?.[0]);
   if (heading) return heading.slice(0, MAX_HEADING_LENGTH).toWellFormed();
-  const title = wordsIn(/\S.*/.exec(text)?.[0]).replace(/^(?:[-*>#\s]|\d+[.)]\s)+/, "");
+  const line = wordsIn(/\S.*/.exec(text)?.[0]).replace(/^[-*#\s]+/, "");
+  const [prefix = "", number] = /^(\d+)[.)]\s+/.exec(line) ?? [];
+  // "5. May 2026" is no item.
+  const isItem = number !== undefined && new RegExp(`^\\s*${Number(number) + 1}[.)]\\s`, "m").test(text);
+  const title = isItem ? line.slice(prefix.length) : line;
   return Array.from(title || fallback)
     .slice(0, MAX_TITLE_LENGTH)
     .join("");
