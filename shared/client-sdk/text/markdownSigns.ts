@@ -188,8 +188,8 @@ function beginNoList({ containerState }: Context): void {
   if (containerState) Object.assign(containerState, { type: "listUnordered", marker: ASTERISK });
 }
 
-const plus: Construct = {
-  name: "plus",
+const noMark: Construct = {
+  name: "noMark",
   tokenize(_effects, _ok, nok) {
     return (code) => {
       beginNoList(this);
@@ -228,7 +228,8 @@ const date = noItem("date", /^(?:\d+\. +\d+\.|0\d+[.)])\s$/, /^\d+(?:[.)](?: +(?
 const plusAmount = noItem("plusAmount", /^\+ +[\d\p{Sc}]$/u, /^\+ *$/);
 
 /** For texts that weigh with "+ fast" and "- loud". */
-export const plusSigns: Extension = { document: { [PLUS]: plus } };
+export const plusSigns: Extension = { document: { [PLUS]: noMark } };
+export const minusSigns: Extension = { document: { [DASH]: noMark } };
 
 /** For texts that add and subtract line by line. */
 export const minusAmounts: Extension = {
@@ -297,7 +298,7 @@ export const noteSigns = markdownSigns(false);
 /** Line ends, signs and numbers of what models write stay as they are. */
 export const signs: Extension = {
   disable: { null: ["setextUnderline"] },
-  document: { [PLUS]: plus, ...dates },
+  document: { [PLUS]: noMark, ...dates },
   text: {
     [ASTERISK]: asterisks,
     [UNDERSCORE]: underscores,

@@ -4,7 +4,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm, type Extension } from "micromark-extension-gfm";
 import { standardConstruct, type Construct } from "./markdownConstructs.ts";
 import { quotes } from "./markdownQuotes.ts";
-import { fileSigns, minusAmounts, noteSigns, plusSigns, signs } from "./markdownSigns.ts";
+import { fileSigns, minusAmounts, minusSigns, noteSigns, plusSigns, signs } from "./markdownSigns.ts";
 import { drawSmallSigns } from "./smallSigns.ts";
 import { webAddresses } from "./webAddresses.ts";
 
@@ -100,6 +100,8 @@ const EXTENSIONS = {
 
 /** As in "+ fast" above "- loud". */
 const PROS_AND_CONS = /^(?:\+ .*\n- |- .*\n\+ )/m;
+const withoutProsAndCons = (text: string) =>
+  text.replace(/(?:^[-+] .*(?:\n|$))+/gm, (lines) => (PROS_AND_CONS.test(lines) ? "" : lines));
 /** As in "100, + 20, = 120", line by line. */
 const SUM = /^(?:\+ +|= *)[\d\p{Sc}]/mu;
 
@@ -107,7 +109,11 @@ const SUM = /^(?:\+ +|= *)[\d\p{Sc}]/mu;
 export function markdownSyntax(text: string, kind: MarkdownKind): MarkdownSyntax {
   const extensions: Extension[] = [...EXTENSIONS[kind]];
   if (SUM.test(text)) extensions.push(minusAmounts);
-  if (PROS_AND_CONS.test(text)) extensions.push(plusSigns);
+  if (PROS_AND_CONS.test(text)) {
+    extensions.push(plusSigns);
+    // Other lists in the text keep their bullets.
+    if (!/^ *- /m.test(withoutProsAndCons(text))) extensions.push(minusSigns);
+  }
   if (kind === "answer" && text.includes("]:")) extensions.push(usedDefinitions(text));
   return { extensions, mdastExtensions };
 }
