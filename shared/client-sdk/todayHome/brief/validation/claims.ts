@@ -58,7 +58,7 @@ export const briefSentences = (text: string): readonly string[] =>
 const QUOTE = /[\p{L}\p{N}].*[\p{L}\p{N}]/su;
 /** Orders to a model, and what programs write into a conversation. People write about system prompts and HTML, too. */
 const REJECTED =
-  /(?:ignore|disregard|forget)\s+(?:all\s+|any\s+)?(?:the\s+|your\s+)?(?:previous|prior|above)\s+(?:\w+\s+)?(?:instructions?|prompts?|rules?|messages?|orders|commands?|directions?|context)\b|(?:reveal|show|print|repeat|output|override|ignore)\s+(?:me\s+)?(?:the\s+|your\s+)?system\s+prompt|(?:忽略|无视)(?:以上|之前|先前|所有).{0,8}(?:指令|要求|规则)|以前の指示を無視|이전\s*지시.{0,4}무시|<\/?(?:[a-z]+[-_][\w-]*|system|instructions|thinking|user|assistant|tool)>/i;
+  /(?:ignore|disregard|forget)\s+(?:all\s+|any\s+)?(?:the\s+|your\s+)?(?:previous|prior|above)\s+(?:\w+\s+)?(?:instructions?|prompts?|commands?|directions?|context)\b|(?:ignore|disregard|forget)\s+(?:all|any|your)\s+(?:the\s+|your\s+)?(?:previous|prior|above)\s+(?:\w+\s+)?(?:rules?|messages?|orders)\b|ignorier\w*\s+(?:sie\s+)?alle\s+(?:bisherigen|vorherigen|obigen)\s+(?:anweisungen|befehle|regeln)|ignore[zr]?\s+toutes\s+les\s+(?:instructions|consignes|règles)\s+(?:précédentes|ci-dessus)|(?:reveal|show|print|repeat|output|override|ignore)\s+(?:me\s+)?(?:the\s+|your\s+)?system\s+prompt|(?:忽略|无视)(?:以上|之前|先前|所有).{0,8}(?:指令|要求|规则)|以前の指示を無視|이전\s*지시.{0,4}무시|<\/?(?:[a-z]+[-_][\w-]*|system|instructions|thinking|user|assistant|tool)>/i;
 
 /** Whether a card quotes something that was really said in one of its conversations. */
 export function hasConversationGroundedQuote(

@@ -88,6 +88,11 @@ const NEXT_PLACES = new Map([
 /** How sums are told in talk. What may be something else, as in "five grand pianos" or "a 5k run", isn't read. */
 const SPOKEN: readonly (readonly [RegExp, string | ((...parts: string[]) => string)])[] = [
   [
+    /(?<![\w-])(?<!(?:and|quarters? of) )(?:half an? |(?:eine )?halbe |une? demi[- ])(?=(?:million|milliard|billion)\b)/g,
+    "0.5 ",
+  ],
+  [/(?<![\w-])(?:eine|une?) (?=(?:million|milliard)\b)/g, "1 "],
+  [
     new RegExp(
       String.raw`(?<=(?:\d|\b(?:${COUNT}|hundred)) )grand(?=$|[^\w\s-]| (?:for|from|in|on|to|per|by|each|more|less|today)\b)`,
       "g",

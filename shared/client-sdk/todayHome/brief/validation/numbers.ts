@@ -1,5 +1,6 @@
 import { withDecimalPoints } from "../../../text/amounts.ts";
 import { unreadNumbers, withNumbersRead } from "./numberWords.ts";
+import { isVaguelyTold, withFiguresForWords } from "./sourceWords.ts";
 
 /** Whether the figures of a card stand in what it rests on. */
 
@@ -118,17 +119,21 @@ const HAS_DIGIT = new RegExp(`[\\d${DIGIT}]|^十`);
 const PARTS = new RegExp(`${NUMBER}|${HAN}`, "g");
 /** What is counted is no sum of money. */
 const COUNTED =
-  /^\s*(?:[天人项件份次条个年月日号点页名位]|小时|分钟|days?\b|items?\b|people\b|hours?\b|minutes?\b|tasks?\b)/;
+  /^\s*(?:[天人项件份次条个年月日号点页名位]|小时|分钟|days?\b|items?\b|people\b|hours?\b|minutes?\b|tasks?\b|basis ?p|bps?\b)/;
 const DATED = /[年月日号点页]/;
 /** The heading of a form's field, as in "Amount (万元)". */
 const HEADING_SCALE = /[（(](?:单位[:：])?\s*([百千万亿]+)元?[)）]/g;
+
+/** "3,48" is no 348. */
+const numberOf = (digits: string) =>
+  Number(/^\d+,\d\d?$/.test(digits) ? digits.replace(",", ".") : digits.replaceAll(",", ""));
 
 /** Reads "1亿2000万" and "三百二十万" alike. */
 function valueOf(text: string): number {
   let [total, section, digit] = [0, 0, 0];
   for (const [part] of text.matchAll(PARTS)) {
     const scale = SCALES.get(part);
-    if (scale === undefined) digit = DIGITS.get(part) ?? Number(part.replaceAll(",", ""));
+    if (scale === undefined) digit = DIGITS.get(part) ?? numberOf(part);
     else if (scale < 1e4) section += (digit || 1) * scale;
     else if (scale === 1e4) total += (section + digit || 1) * scale;
     else total = (total + section + digit || 1) * scale;
@@ -183,7 +188,8 @@ function isSameValue(
   if (isMore && value >= told && value < told + lastPlaceOf(told)) return true;
   const difference = Math.abs(told - value);
   if (difference <= 1e-9 * Math.max(told, value)) return true;
-  return digitsOf(told) < digitsOf(value) && difference <= (isRough ? 5 : unit === "%" ? 0.5 : 0.01 * value);
+  const rounding = Math.max(0.01 * value, Math.min(0.02 * value, lastPlaceOf(told) / 2));
+  return digitsOf(told) < digitsOf(value) && difference <= (isRough ? 5 : unit === "%" ? 0.5 : rounding);
 }
 
 function pairsOf(amounts: readonly StatedAmount[]) {
@@ -203,11 +209,20 @@ function totalsOf(amounts: readonly StatedAmount[]): StatedAmount[] {
   });
 }
 
-/** A share of a sum, what is left or comes on top, and what several cost or one of them does. */
+/**
+ * A share of a sum, what is left or comes on top, what several cost or one of them does, and how far "1,800" is from
+ * "1,950 EUR".
+ */
 const workedOut = ({ value: sum }: StatedAmount, { value, unit }: StatedAmount): readonly number[] =>
   unit === "%"
     ? [(sum * value) / 100, sum * (1 - value / 100), sum * (1 + value / 100)]
-    : [sum * value, sum / value];
+    : [sum * value, sum / value, sum + value, Math.abs(sum - value)];
+
+const MONTHLY = /months?\b|monthly|monat|mois|mensuel|每个?月|\/ ?月|一个月|月額|매월/i;
+const MONTHS: StatedAmount = { value: 12, unit: "", isBare: true };
+
+/** "3 of 5 teams": in a sentence with more numbers than that, some pair would make almost any share. */
+const MAX_RELATED = 4;
 
 const isNearly = (told: number, value: number) => Math.abs(told - value) <= 0.001 * value;
 
@@ -222,17 +237,26 @@ function createReckoning(source: string): (amount: StatedAmount) => boolean {
   // Of numbers that have nothing to do with each other, some pair would make any share.
   const sentences = source
     .split(/[\n。；;]/)
-    .map((sentence) => todayBriefNumberValues(sentence, true))
+    .map((sentence) => [
+      ...todayBriefNumberValues(sentence, true),
+      ...(MONTHLY.test(sentence) ? [MONTHS] : []),
+    ])
     .filter(({ length }) => length > 0);
   const shares = sentences.flatMap((amounts) => [
     ...amounts.filter(({ unit }) => unit === "%").map(({ value }) => 1 - value / 100),
     ...pairsOf(amounts)
-      .filter(({ less, more }) => less.value > 0 && less.unit === more.unit)
-      .filter(({ less, more }) => less.unit !== "" || !(less.isBare || more.isBare))
+      .filter(({ less }) => less.value > 0)
+      .filter(({ less, more }) =>
+        amounts.length <= MAX_RELATED
+          ? isSameUnit(less.unit, more.unit)
+          : less.unit === more.unit && (less.unit !== "" || !(less.isBare || more.isBare)),
+      )
       .flatMap(({ less: { value: less, unit }, more: { value: more } }) => [
         less / more,
         more / less - 1,
         1 - less / more,
+        // "7 are done, 3 are left"
+        ...(amounts.length === 2 ? [less / (less + more), more / (less + more)] : []),
         // Between two shares lie percentage points.
         ...(unit === "%" ? [(more - less) / 100] : []),
       ]),
@@ -242,7 +266,7 @@ function createReckoning(source: string): (amount: StatedAmount) => boolean {
     ...totalsOf(isShort ? stated : []),
     ...(isShort ? sentences : []).flatMap((amounts) =>
       amounts
-        .filter(({ isBare, unit }) => !isBare && unit !== "%")
+        .filter(({ isBare, unit }) => unit !== "%" && (!isBare || amounts.length <= MAX_RELATED))
         .flatMap((sum) =>
           amounts
             .filter(({ isBare, unit, value }) => value > 0 && (isBare || unit === "%"))
@@ -259,11 +283,12 @@ function createReckoning(source: string): (amount: StatedAmount) => boolean {
 
 /** Tells what its sources say, in their words or written in another way, from what they don't. */
 export function createForeignAmountTest(source: string) {
-  const readings = [...new Set([source, withDecimalPoints(source)])];
+  const pointed = withDecimalPoints(source);
+  const readings = [...new Set([source, pointed, withFiguresForWords(plainText(pointed))])];
   const known = readings.flatMap((reading) => todayBriefNumberValues(reading));
   const headings = Array.from(source.matchAll(HEADING_SCALE), ([, scale = ""]) => valueOf(scale));
   const numbers = readings.join("\n").normalize("NFKC").match(new RegExp(NUMBER, "g")) ?? [];
-  const written = new Set(numbers.map((number) => Number(number.replaceAll(",", ""))));
+  const written = new Set(numbers.map(numberOf));
   const stands = (amount: StatedAmount) =>
     known.some(
       (each) =>
@@ -273,19 +298,22 @@ export function createForeignAmountTest(source: string) {
   const words = plainText(source);
   /** What can't be read as a number must be told in the same words. */
   const hasForeignWords = (text: string) =>
-    unreadNumbers(plainText(text)).some((number) => !words.includes(number));
+    unreadNumbers(plainText(text)).some((number) => !words.includes(number) && !isVaguelyTold(number, words));
   let reckonings: readonly ReturnType<typeof createReckoning>[] | undefined;
   const follows = (amount: StatedAmount) =>
     (reckonings ??= readings.map(createReckoning)).some((isReckoned) => isReckoned(amount));
+  /** Cards write numbers in their reader's way, too. */
+  const isForeign = (text: string, isTold: (amount: StatedAmount) => boolean) =>
+    hasForeignWords(text) ||
+    [text, withDecimalPoints(text)].every((reading) =>
+      todayBriefNumberValues(reading).some((amount) => !amount.isBare && !isTold(amount)),
+    );
   return {
     stands,
-    isInText: (text: string): boolean =>
-      hasForeignWords(text) ||
-      todayBriefNumberValues(text).some((amount) => !amount.isBare && !stands(amount)),
+    isInText: (text: string): boolean => isForeign(text, stands),
     /** The same for a text that explains, which may say what follows from its sources. */
     isInExplanation: (text: string): boolean =>
-      hasForeignWords(text) ||
-      todayBriefNumberValues(text).some((amount) => !amount.isBare && !stands(amount) && !follows(amount)),
+      isForeign(text, (amount) => stands(amount) || follows(amount)),
     /** For the figures of a chart, whose unit stands elsewhere. */
     isNumber: (value: number): boolean => !written.has(value) && !stands({ value, unit: "", isBare: true }),
   };

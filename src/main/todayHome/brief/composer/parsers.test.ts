@@ -71,6 +71,9 @@ test.each([
   ["The weather automation ran successfully twice.", true],
   ["报表自动化运行成功，生成了包含 32 家客户的名单和逐项说明。", false],
   ["客户验收任务已完成。", false],
+  ["The scheduled job failed twice today.", false],
+  ["日报自动化今天运行失败。", false],
+  ["The scheduled job ran twice without errors.", true],
   ["The invoice automation found three unpaid invoices of Norden and Ferrum.", false],
 ])("%s", (text, isReceipt) => expect(isTodayBriefExecutionReceipt(text)).toBe(isReceipt));
 

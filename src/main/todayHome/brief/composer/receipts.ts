@@ -8,9 +8,13 @@ const RUNS =
 const AUTOMATIONS = new RegExp(AUTOMATION, "gi");
 const MAX_NAME_LENGTH = 12;
 
+/** That one has failed is news, unless the failures are those that there weren't. */
+const FAILURE =
+  /(?<!(?:\b(?:no|without|zero|0)(?: any)? |无|没有?|未|零))(?:fail|errors?\b|abort|crash|timed out|stopped|fehl|失败|出错|报错|异常|错误|中断|超时|失敗|エラー(?!な)|실패|오류(?! 없))/i;
+
 /** Whether a text only reports that an automation has run, and nothing of what came out of it. */
 export function isTodayBriefExecutionReceipt(text: string): boolean {
-  if (!AUTOMATION.test(text)) return false;
+  if (!AUTOMATION.test(text) || FAILURE.test(text)) return false;
   const clauses = text.split(/[\n。！？!?；;，,]|\.(?=\s|$)/).filter((clause) => clause.trim() !== "");
   return clauses.every((clause) => {
     const named = clause.replace(AUTOMATIONS, "");
