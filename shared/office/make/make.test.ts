@@ -211,6 +211,8 @@ test("a Word file has the text's headings, lists and tables", async () => {
     "_____ _____",
     "4. ### Prices",
     "| a | b |\n| --- | --- |\n|  | 1 |",
+    "5) Rent <b>due</b>[^2]",
+    "[^2]: With tax",
   ].join("\n\n<!-- -->\n\n");
   const text = await documentText(await wordFromMarkdown(markdown), ".docx");
   expect(text.split("\n\n")).toEqual([
@@ -226,5 +228,7 @@ test("a Word file has the text's headings, lists and tables", async () => {
     "_____ _____",
     "### 4. Prices",
     "| a | b |\n| --- | --- |\n|  | 1 |",
+    "5) Rent due²",
+    "² With tax",
   ]);
 });

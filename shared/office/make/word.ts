@@ -37,6 +37,10 @@ const breaksOf = (text: string, style: IRunOptions): TextRun[] =>
 
 /** What Markdown has no signs for is written as HTML, as in "m<sup>2</sup>". */
 const LOOKS = new Map<string, IRunOptions>([
+  ["b", { bold: true }],
+  ["strong", { bold: true }],
+  ["i", { italics: true }],
+  ["em", { italics: true }],
   ["sub", { subScript: true }],
   ["sup", { superScript: true }],
   ["u", { underline: {} }],
@@ -123,16 +127,17 @@ function tableOf({ children, align = [] }: MarkdownTable): Table {
 export function wordFromMarkdown(written: string): Promise<Uint8Array> {
   const markdown = withCellCode(written);
   /** Each numbered list counts by itself, from its own first number, and once more where it leaves some out. */
-  const starts: number[] = [];
+  const starts: { readonly start: number; readonly sign: string }[] = [];
 
   const spaced = { spacing: { after: 120 } };
 
-  function listBlocks({ ordered, start, children }: List, level: number): (Paragraph | Table)[] {
-    let instance = ordered ? starts.push(start ?? 1) - 1 : -1;
+  function listBlocks({ ordered, start, children, position }: List, level: number): (Paragraph | Table)[] {
+    const [, sign = "."] = /^\d+([.)])/.exec(markdown.slice(position?.start.offset).slice(0, 12)) ?? [];
+    let instance = ordered ? starts.push({ start: start ?? 1, sign }) - 1 : -1;
     return children.flatMap((item) => {
       const { checked, children: blocks } = item;
       const number = ownNumber(item);
-      if (number !== undefined) instance = starts.push(number) - 1;
+      if (number !== undefined) instance = starts.push({ start: number, sign }) - 1;
       const reference = ordered ? `numbers-${instance}` : "bullets";
       const marker: IParagraphOptions = { numbering: { reference, level } };
       const isMarked = blocks[0]?.type === "paragraph" || blocks[0]?.type === "heading";
@@ -167,7 +172,16 @@ export function wordFromMarkdown(written: string): Promise<Uint8Array> {
       return [new Paragraph({ ...spaced, ...indent, shading, children: runs })];
     }
     if (node.type === "blockquote") return node.children.flatMap((child) => blocksOf(child, level + 1));
-    if (node.type === "footnoteDefinition") return node.children.flatMap((child) => blocksOf(child, level));
+    if (node.type === "footnoteDefinition") {
+      const [first, ...others] = node.children;
+      const label = new TextRun({ text: `${node.label ?? node.identifier} `, superScript: true });
+      const runs = first?.type === "paragraph" ? runsOf(first.children) : [];
+      const rest = first?.type === "paragraph" ? others : node.children;
+      return [
+        new Paragraph({ ...spaced, ...indent, children: [label, ...runs] }),
+        ...rest.flatMap((child) => blocksOf(child, level)),
+      ];
+    }
     if (node.type === "thematicBreak") {
       const line = markdown.slice(node.position?.start.offset, node.position?.end.offset);
       // Where people sign, there may be two beside each other.
@@ -180,11 +194,11 @@ export function wordFromMarkdown(written: string): Promise<Uint8Array> {
   }
 
   const children = parseMarkdown(markdown).children.flatMap((node) => blocksOf(node));
-  const levels = (format: "bullet" | "decimal", start: number) =>
+  const levels = (format: "bullet" | "decimal", start = 1, sign = ".") =>
     Array.from({ length: MAX_LEVEL + 1 }, (_, level) => ({
       level,
       format: format === "bullet" ? LevelFormat.BULLET : LevelFormat.DECIMAL,
-      text: format === "bullet" ? "•" : `%${level + 1}.`,
+      text: format === "bullet" ? "•" : `%${level + 1}${sign}`,
       start,
       style: { paragraph: { indent: { left: INDENT * (level + 2), hanging: INDENT } } },
     }));
@@ -192,8 +206,11 @@ export function wordFromMarkdown(written: string): Promise<Uint8Array> {
     styles: { default: { document: { run: { font: TEXT_FONT, size: 22 } } } },
     numbering: {
       config: [
-        { reference: "bullets", levels: levels("bullet", 1) },
-        ...starts.map((start, at) => ({ reference: `numbers-${at}`, levels: levels("decimal", start) })),
+        { reference: "bullets", levels: levels("bullet") },
+        ...starts.map(({ start, sign }, at) => ({
+          reference: `numbers-${at}`,
+          levels: levels("decimal", start, sign),
+        })),
       ],
     },
     sections: [{ children }],
