@@ -170,6 +170,23 @@ test("a sub-agent's question is answered after a restart; a failed hand-over can
   expect([runtime.said(), model.requests.length]).toEqual(["Written.", 0]);
 });
 
+test("an agent's question isn't answered by what the user writes to another one", async () => {
+  const question = { tool: "request_user_input", input: { questions: [{ question: "For whom?" }] } };
+  const writer = await worker("writer", [question, question, "Written."]);
+  const { prompt, runtime, model } = await startConversation(["Ann, what are the sales?"]);
+  const say = (userText: string, more: object) => prompt(userText, { ...more, userText });
+  const participants = [writer.delegate, { ...writer.delegate, id: "ann", name: "Ann" }];
+  await say("Write it", to(writer));
+  await say("For @Ann", { participants });
+  expect(writer.sent()).toContain("For @Ann");
+  await say("@Ann What are the sales?", { participants });
+  expect([model.requests.length, writer.requests.length, runtime.said()]).toEqual([
+    1,
+    2,
+    "Ann, what are the sales?",
+  ]);
+});
+
 test("in a room, each of two agents knows every message and the other's answers, and is told none twice", async () => {
   const answers = (name: string) => Array.from({ length: 6 }, (_, index) => `<${name} ${index}>`);
   const workers = [await worker("ada", answers("ada")), await worker("bob", answers("bob"))] as const;

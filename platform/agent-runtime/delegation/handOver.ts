@@ -1,5 +1,6 @@
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { placeOfName } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { choiceQuestion, type Assignment, type PendingDelegation } from "./assignment.ts";
@@ -26,7 +27,10 @@ function resumed(
     const again = { ...failed, isHandOver };
     return isRepeated ? find(failed.agentId).map((delegate) => ({ ...again, delegate })) : [];
   }
-  if (!prompt.delegates.every(({ id }) => paused.some(({ agentId }) => agentId === id))) return [];
+  const typed = prompt.userText.trim();
+  const named = roster.filter(({ name }) => placeOfName(typed, name) === 0);
+  const addressed = [...prompt.delegates, ...named];
+  if (!addressed.every(({ id }) => paused.some(({ agentId }) => agentId === id))) return [];
   return paused.flatMap((resumes) =>
     find(resumes.agentId).map((delegate) => ({
       delegate,

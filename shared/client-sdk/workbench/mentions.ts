@@ -1,3 +1,4 @@
+import { escapePattern } from "../text/patterns.ts";
 import { typedText, type UserMessageEntry } from "./history.ts";
 
 export interface ParticipantTarget {
@@ -53,3 +54,19 @@ const NAMED_EMPLOYEE =
 export const explicitlyNamedDigitalEmployees = (prompt: string): string[] => [
   ...new Set(Array.from(prompt.matchAll(NAMED_EMPLOYEE), ([, bare, quoted = ""]) => bare ?? quoted)),
 ];
+
+const WITHOUT_BLANKS = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]`;
+const BEGINNING = new RegExp(`^(?:${WITHOUT_BLANKS}{2}|(?:(?!${WITHOUT_BLANKS}).)+)`, "u");
+
+/** What finds those whom such a name may mean: often nothing separates it from the words behind it. */
+export const employeeNameSearches = (name: string): string[] => [
+  ...new Set([name, BEGINNING.exec(name)?.[0] ?? name]),
+];
+
+/** Where a prompt addresses somebody by this whole name, which may have blanks, or -1. On phones few write capitals. */
+export function placeOfName(prompt: string, name: string): number {
+  const whole = escapePattern(name.trim());
+  const end = String.raw`(?:(?![\p{L}\p{N}_·/-])|(?=${WITHOUT_BLANKS})|(?<=${WITHOUT_BLANKS}))`;
+  const quoted = String.raw`(?:数字员工|digital employee)\s*[「“"]${whole}[」”"]`;
+  return prompt.search(new RegExp(String.raw`(?<![\w[./@-])@${whole}${end}|${quoted}`, "iu"));
+}

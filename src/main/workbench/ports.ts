@@ -84,6 +84,7 @@ export interface AgentDelegateResolver {
   resolveNamedDigitalEmployees?(
     workspaceId: string,
     names: readonly string[],
+    prompt?: string,
   ): Promise<readonly AgentDelegate[]>;
   recordConversationUse?(workspaceId: string, delegates: readonly AgentDelegate[]): Promise<void>;
 }

@@ -3,6 +3,7 @@ import {
   ORCHESTRATIONS_PARAMETER,
   orchestrationsParameter,
 } from "@corvane/client-sdk/agents/orchestrations.ts";
+import { explicitlyNamedDigitalEmployees } from "@corvane/client-sdk/workbench/mentions.ts";
 import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
 import { createTestSquad } from "../../../../platform/control-plane/squads/testing/squads.ts";
 import { agentEdit, employeeEdit, startWorkforce } from "../testing/workforce.ts";
@@ -26,6 +27,14 @@ test("a member gets no private worker and no instructions, but reaches reports a
     prefersFormalRun: true,
     delegationLimits: { maxDepth: 3 },
   });
+  const named = async (prompt: string) => {
+    const names = explicitlyNamedDigitalEmployees(prompt);
+    return (await agents.resolveNamedDigitalEmployees(workspaceId, names, prompt)).map(({ name }) => name);
+  };
+  for (const name of ["Ada", "Ada Park", "Ada Parker", "周明"]) await create(employeeEdit(name));
+  expect(await named("@Ada Park sales in May?")).toEqual(["Ada Park"]);
+  expect(await named("@周明帮我查，@mia查六月，@ada too")).toEqual(["周明", "Mia", "Ada"]);
+  expect(await named("@Miami, @Park and ann@ada.example")).toEqual([]);
   const invocation = { rootWorkerId: manager, rootVersion: shared?.configurationVersion ?? 0 };
   expect(shared?.directReports).toMatchObject([
     { id: report, instructions: "", employeeInvocation: invocation },

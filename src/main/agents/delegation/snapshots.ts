@@ -6,6 +6,7 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isUuid, ownValue, present } from "@corvane/client-sdk/validation/values.ts";
+import { employeeNameSearches, placeOfName } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { requireUuid, strongEtag, type AgentServiceScope, type AgentsContext } from "../context.ts";
 import type { agentDirectory } from "../directory.ts";
@@ -169,31 +170,53 @@ export function workerSnapshots({ client, target }: AgentsContext, sources: Snap
     );
   }
 
-  async function findByName(workspaceId: string, name: string): Promise<string[]> {
-    const { items, total } = await sources.loadDigitalEmployeePage(workspaceId, {
-      page: 1,
-      pageSize: NAME_SEARCH_PAGE_SIZE,
-      query: name,
-      segment: "ALL",
-      availability: "ALL",
-      sort: "NAME",
-    });
-    const matches = items.filter((item) => item.name === name && item.lifecycle === "ACTIVE");
-    return total <= items.length && matches.length === 1 ? matches.map(({ id }) => id) : [];
+  async function findByName(
+    workspaceId: string,
+    name: string,
+    prompt: string | undefined,
+  ): Promise<string[]> {
+    const search = async (query: string) => {
+      const { items, total } = await sources.loadDigitalEmployeePage(workspaceId, {
+        page: 1,
+        pageSize: NAME_SEARCH_PAGE_SIZE,
+        query,
+        segment: "ALL",
+        availability: "ALL",
+        sort: "NAME",
+      });
+      return total <= items.length ? items.filter(({ lifecycle }) => lifecycle === "ACTIVE") : [];
+    };
+    if (prompt === undefined) {
+      const matches = (await search(name)).filter((item) => item.name === name);
+      return matches.length === 1 ? matches.map(({ id }) => id) : [];
+    }
+    const found = (await Promise.all(employeeNameSearches(name).map(search))).flat();
+    const meant = [...new Map(found.map((item) => [item.id, item])).values()].filter(
+      (item) => isActiveAndNamed(item) && placeOfName(prompt, item.name) >= 0,
+    );
+    // "@Ada Park" doesn't mean Ada, and a name that two have means neither.
+    const isIn = (one: string, other: string) => other.toLowerCase().startsWith(one.toLowerCase());
+    return meant
+      .filter((item) => !meant.some((other) => other !== item && isIn(item.name, other.name)))
+      .map(({ id }) => id);
   }
 
   return {
     resolve,
 
-    /** A name that is missing or ambiguous resolves to nobody. */
+    /**
+     * A name that is missing or ambiguous resolves to nobody. With the prompt that it stands in, it may be the beginning of a
+     * longer one, or end in the words behind it.
+     */
     async resolveNamedDigitalEmployees(
       workspaceId: string,
       names: readonly string[],
+      prompt?: string,
     ): Promise<AgentDelegate[]> {
       const found = await Promise.all(
-        names.slice(0, MAX_RESOLVED_IDS).map((name) => findByName(workspaceId, name)),
+        names.slice(0, MAX_RESOLVED_IDS).map((name) => findByName(workspaceId, name, prompt)),
       );
-      const ids = [...new Set(found.flat())];
+      const ids = [...new Set(found.flat())].slice(0, MAX_RESOLVED_IDS);
       return ids.length === 0 ? [] : resolve(workspaceId, ids);
     },
   };

@@ -7,7 +7,7 @@ import {
   type ParticipantTarget,
 } from "@corvane/client-sdk/workbench/mentions.ts";
 import { askedAgentId } from "@corvane/client-sdk/workbench/delegates.ts";
-import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { typedText, type StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { SHARED_ANSWER } from "@corvane/client-sdk/agents/sharedAnswers.ts";
 import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -20,6 +20,9 @@ import { paragraphs, type AcceptedRequest } from "./submission.ts";
 
 /** The most participants that a turn inherits from its conversation, and of each kind that a message calls in. */
 export const MAX_AGENT_DELEGATES = 4;
+
+/** In which names still count. */
+const RECENT_MESSAGES = 3;
 
 const UNAVAILABLE = "WORKBENCH_AGENT_DELEGATION_UNAVAILABLE";
 const TOO_MANY = "WORKBENCH_AGENT_DELEGATION_TOO_MANY";
@@ -120,9 +123,12 @@ export async function resolveConversationParticipants(
   const resolver = engine.ports.delegateResolver;
   if (!resolver || isRoomConversation(id)) return [...delegates];
   const { workspaceId, routedTargets } = request;
-  const names = explicitlyNamedDigitalEmployees(userText);
+  // Of several whom an earlier message has named, one may have asked something before the others could begin.
+  const earlierTexts = history.flatMap((entry) => (entry.kind === "user-message" ? typedText(entry) : []));
+  const texts = [userText, ...earlierTexts.slice(-RECENT_MESSAGES).toReversed()].join("\n");
+  const names = explicitlyNamedDigitalEmployees(texts);
   const named =
-    (names.length > 0 && (await resolver.resolveNamedDigitalEmployees?.(workspaceId, names))) || [];
+    (names.length > 0 && (await resolver.resolveNamedDigitalEmployees?.(workspaceId, names, texts))) || [];
   const targets = recentConversationParticipantTargets(calledTargets(userText, routedTargets), history);
   const known = new Map(delegates.map((delegate) => [delegateKey(delegate), delegate]));
   const earlier = targets.filter((target) => !known.has(participantTargetKey(target)));

@@ -233,14 +233,15 @@ test("participants come from this and earlier mentions; one that is gone drops o
   });
 });
 
-test("an employee who was only named stays for the answer to their question, but nobody does whom a refused call names", async () => {
+test("employees who were only named stay for the answer to a question, but nobody does whom a refused call names", async () => {
   const w = createWorkbench();
   const mia: AgentDelegate = { id: "mia", name: "Mia", workerKind: "DIGITAL_EMPLOYEE" };
   w.workbench.setAgentDelegateResolver({
     resolve: async (_, ids) => ids.map((id) => ({ ...mia, id })),
-    resolveNamedDigitalEmployees: async () => [mia],
+    resolveNamedDigitalEmployees: async (_, names) =>
+      names.map((name) => ({ ...mia, id: name.toLowerCase() })),
   });
-  const turn = await w.start({ prompt: "@Mia Find a hotel" });
+  const turn = await w.start({ prompt: "@Mia and @Noa Find a hotel each" });
   const call = { name: "agent_run", title: "Ask", kind: "think" } as const;
   const asked = { ...call, id: "r1", status: "completed", input: { agentId: "mia" } } as const;
   const refused = { ...call, id: "r2", status: "failed", input: { agentId: "leo" } } as const;
@@ -248,7 +249,8 @@ test("an employee who was only named stays for the answer to their question, but
   turn.end({ awaitingUserInput: true });
   await w.until("waiting_input");
   await w.send("The second one");
-  expect((await w.prompts.next()).options).toMatchObject({ delegates: [], participants: [{ id: "mia" }] });
+  const participants = [{ id: "mia" }, { id: "noa" }];
+  expect((await w.prompts.next()).options).toMatchObject({ delegates: [], participants });
 });
 
 test("whom an agent's text names isn't called in, only whom the user or the host names", async () => {
