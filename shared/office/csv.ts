@@ -1,8 +1,21 @@
-/** Where a comma stands in numbers, programs part cells by semicolons. The header tells, as it holds no numbers. */
-function separatorOf(text: string): string {
-  const header = /^\s*((?:"[^"]*"|[^"\r\n])*)/.exec(text)?.[1]?.replace(/"[^"]*"/g, "") ?? "";
-  const countOf = (separator: string) => header.split(separator).length;
-  return [",", ";", "\t"].reduce((best, other) => (countOf(other) > countOf(best) ? other : best));
+/** Enough lines to see what parts the cells. */
+const [SEEN_LENGTH, SEEN_LINES] = [10_000, 50];
+
+/**
+ * What parts most lines into equally many cells. Titles, names and numbers hold commas, too, while semicolons and tabs
+ * stand in each line for nothing else.
+ */
+export function separatorOf(text: string): string {
+  const lines = text
+    .slice(0, SEEN_LENGTH)
+    .replace(/(^|[,;\t\n])"(?:[^"]|"")*"/g, "$1")
+    .split(/\r\n?|\n/)
+    .slice(0, SEEN_LINES);
+  const agreeing = (separator: string) => {
+    const counts = lines.map((line) => line.split(separator).length).filter((count) => count > 1);
+    return Math.max(0, ...counts.map((count) => counts.filter((other) => other === count).length));
+  };
+  return ["\t", ";", ","].reduce((best, other) => (agreeing(other) > agreeing(best) ? other : best));
 }
 
 /** The rows of a text whose cells are parted by commas, semicolons or tabs. */

@@ -1,3 +1,5 @@
+import { separatorOf } from "@corvane/office/csv.ts";
+
 /** Where tables stand in a text, so that each part of a long one can have its columns' names. */
 export interface Table {
   readonly start: number;
@@ -83,8 +85,7 @@ const LIST_START = 1000;
 /** All of a ".csv" file below what may stand above its header. */
 export function listIn(text: string): readonly Table[] {
   const lines = text.slice(0, LIST_START).split("\n");
-  const countOf = (sign: string) => lines.filter((line) => line.includes(sign)).length;
-  const separator = [",", ";", "\t"].reduce((best, sign) => (countOf(sign) > countOf(best) ? sign : best));
+  const separator = separatorOf(text);
   const isRow = (line: string) => line.split(separator).filter((cell) => cell.trim()).length > 1;
   const start = lines
     .slice(0, Math.max(0, lines.findIndex(isRow)))
