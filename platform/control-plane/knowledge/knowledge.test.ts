@@ -268,7 +268,7 @@ test("a document gets its tags though the model was busy for a moment", async ()
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["swift"], apiKey: TEST_PROVIDER_KEY });
   let isBusy = true;
   provider.answer = () => {
-    if (!isBusy) return '{"tags":["Terms"]}';
+    if (!isBusy) return JSON.stringify({ tags: ["Terms", "A sentence that is much too long to be a tag"] });
     isBusy = false;
     return { content: "", failure: { status: 503, code: "overloaded" } };
   };

@@ -3,7 +3,7 @@ import { setImmediate } from "node:timers/promises";
 import { KNOWLEDGE_MEDIA_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
 import { retryBackgroundRead } from "@corvane/client-sdk/async/retry.ts";
 import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
-import { list, trimmed } from "@corvane/client-sdk/validation/schemas.ts";
+import { mapped } from "@corvane/client-sdk/validation/schemas.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import { convertLegacyOfficeDocument, officeExtension } from "@corvane/office/convertToPdf.ts";
 import * as z from "zod/mini";
@@ -38,7 +38,21 @@ const MAX_TAGS = 8;
 
 type Outcome = Partial<DocumentFields> & { readonly passages?: readonly NewPassage[] };
 
-const tagsSchema = z.lazy(() => z.object({ tags: list(trimmed(40), MAX_TAGS) }));
+const MAX_TAG_LENGTH = 40;
+
+const isTag = (text: string) => text.trim() !== "" && text.trim().length <= MAX_TAG_LENGTH;
+
+/** A tag too many or too long costs no other. */
+const tagsSchema = z.lazy(() =>
+  z.object({
+    tags: mapped(
+      z
+        .array(z.string())
+        .check(z.refine((tags) => tags.length === 0 || tags.some(isTag), "They are too long.")),
+      (tags) => [...new Set(tags.filter(isTag).map((tag) => tag.trim()))].slice(0, MAX_TAGS),
+    ),
+  }),
+);
 
 const isPassing = (failure: unknown) => failure instanceof ApiError && isPassingModelFailure(failure.message);
 
@@ -247,7 +261,7 @@ export class DocumentProcessor {
       const prompt = tagPrompt(document.title, text.slice(0, TAGGED_LENGTH).toWellFormed());
       const ask = () => askModel(this.#plane, caller, { prompt, schema: tagsSchema });
       const { tags } = await retryBackgroundRead(ask, signal, isPassing);
-      return { aiTagStatus: "completed", tags: [...new Set(tags)] };
+      return { aiTagStatus: "completed", tags };
     } catch (failure) {
       const isMissing = failure instanceof ApiError && failure.message === MODEL_REQUIRED;
       return { aiTagStatus: isMissing ? "unavailable" : "failed" };

@@ -1,7 +1,7 @@
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
+import { answerData, withExpectedForms } from "@corvane/client-sdk/text/answerData.ts";
 import { changeEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { isRefusedByRules } from "../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { askOffering } from "./answerOffering.ts";
@@ -34,10 +34,13 @@ function utilityModel(plane: ControlPlane, caller: WorkspaceCaller): Offering {
   }
 }
 
-/** Models put thoughts and code fences around the JSON. */
-function jsonIn(response: string): unknown {
-  const answer = response.replace(/^\s*<think>.*?<\/think>/s, "");
-  return parseJson(answer.slice(answer.indexOf("{"), answer.lastIndexOf("}") + 1));
+/** What a model has said, if need be in the form that the schema expects. */
+function readAnswer<Value>(schema: Schema<Value>, data: unknown) {
+  const result = schema.safeParse(data);
+  if (result.success || data === undefined) return result;
+  const expected = withExpectedForms(data, result.error.issues);
+  const second = expected === undefined ? result : schema.safeParse(expected);
+  return second.success ? second : result;
 }
 
 function correctionOf(prompt: string, response: string, mistakes: string): string {
@@ -78,8 +81,8 @@ export async function askModel<Value>(
   let question = prompt;
   for (let attempt = 1; attempt <= attempts; attempt += 1) {
     const { text: response, flaw } = await answerAllowed(plane, caller, model, question);
-    const json = jsonIn(response);
-    const result = schema.safeParse(json);
+    const json = answerData(response);
+    const result = readAnswer(schema, json);
     if (result.success) return result.data;
     if (flaw === "MODEL_PROVIDER_OUTPUT_TRUNCATED") throw new ProviderFailure(flaw);
     const mistakes = json === undefined ? "It holds no JSON object." : JSON.stringify(result.error.issues);

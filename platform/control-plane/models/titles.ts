@@ -23,5 +23,6 @@ export async function generateTitle(
   const question = `${INSTRUCTION}\n\n${JSON.stringify(task)}`;
   const { text } = await answerOffering(plane, caller, model, question);
   const [title = ""] = text.trim().split("\n");
-  return title.trim();
+  // Some make a heading of it.
+  return title.trim().replace(/^#+ |^\*\*(?=.*\*\*$)|\*\*$/g, "");
 }

@@ -1,6 +1,7 @@
 import type { Locale } from "@corvane/localization/locales.ts";
+import { answerData } from "../text/answerData.ts";
 import { shortenMiddle } from "../text/shorten.ts";
-import { isFilledText, isOneOf, isRecord, parseJson } from "../validation/values.ts";
+import { isFilledText, isOneOf, isRecord } from "../validation/values.ts";
 import type { WorkbenchFollowupDecision } from "./followups.ts";
 
 const MAX_PROGRESS_ROWS = 40;
@@ -54,9 +55,8 @@ export function workbenchFollowupPrompt({ prompt, objective, history, locale }: 
   ].join("\n");
 }
 
-/** Models tend to wrap the object in a code fence. */
 export function parseWorkbenchFollowupDecision(text: string): WorkbenchFollowupDecision | undefined {
-  const decision = parseJson(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1));
+  const decision = answerData(text);
   if (!isRecord(decision)) return undefined;
   const { kind, reply } = decision;
   if (isOneOf(kind, ["stop", "steer", "queue"])) return { kind };
