@@ -3,9 +3,9 @@ import { signOf, standardConstruct, type Construct, type State } from "./markdow
 const [GREATER, SPACE] = [62, 32];
 const MAX_INDENT = 3;
 
-/** "> 90 %: good" and "> 18 years", but neither "> 12:30 lunch" nor "> 5 people came." */
+/** "> 90 %: good" and "> 18 years", but neither "> 12:30 lunch" nor "> 5 people came." nor "> 5 May 2026". */
 const LIMIT =
-  /^\s?(?:=|(?!\d+[.)]\s)[-+−]?[\d\p{Sc}][^:=→]{0,24}(?:[:=→](?!\d)|\s[-–—]\s|(?<![.!?。！？])$))/u;
+  /^(?!.*\p{L}.* (?:19|20)\d\d\b)\s?(?:=|(?!\d+[.)]\s)[-+−]?[\d\p{Sc}][^:=→]{0,24}(?:[:=→](?!\d)|\s[-–—]\s|(?<![.!?。！？])$))/u;
 /** Nobody quotes in a list's item. */
 const LIMIT_IN_ITEM = /^\s?(?:=|[-+−]?[\d\p{Sc}])/u;
 const MAX_LIMIT_LENGTH = 30;
@@ -99,8 +99,6 @@ const below: Construct = {
   },
 };
 
-export const quotes = {
-  disable: { null: ["blockQuote"] },
-  document: { [GREATER]: quote },
-  flow: { null: below },
-};
+export const quotes = { disable: { null: ["blockQuote"] }, document: { [GREATER]: quote } };
+/** Not for files, where a program may have wrapped the lines of a quotation. */
+export const linesBelowQuotes = { flow: { null: below } };

@@ -3,7 +3,7 @@ import type { Options } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm, type Extension } from "micromark-extension-gfm";
 import { standardConstruct, type Construct } from "./markdownConstructs.ts";
-import { quotes } from "./markdownQuotes.ts";
+import { linesBelowQuotes, quotes } from "./markdownQuotes.ts";
 import { fileSigns, minusAmounts, minusSigns, noteSigns, plusSigns, signs } from "./markdownSigns.ts";
 import { drawSmallSigns } from "./smallSigns.ts";
 import { webAddresses } from "./webAddresses.ts";
@@ -93,9 +93,9 @@ const common = [gfm({ singleTilde: false }), webAddresses, quotes];
 
 /** Putting them together takes longer than parsing a sentence. */
 const EXTENSIONS = {
-  answer: [...common, signs],
+  answer: [...common, linesBelowQuotes, signs],
   file: [...common, fileSigns],
-  note: [...common, noteSigns],
+  note: [...common, linesBelowQuotes, noteSigns],
 } as const satisfies Record<MarkdownKind, Extension[]>;
 
 /** As in "+ fast" above "- loud". */

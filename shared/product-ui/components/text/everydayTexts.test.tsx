@@ -95,11 +95,15 @@ test.each([
 
 test("a reply below a quotation is no part of it, and dashes below several lines make no heading", () => {
   for (const draw of [answer, note, file]) {
-    expect(draw("> Ann wrote:\n> 5 people\nMy reply")).toMatch(
-      /5 people<\/p>\s*<\/blockquote>\s*<p>My reply/,
-    );
     expect(draw("> 5 people\n> came")).toContain("<blockquote>");
     expect(draw("Milk\nBread\n---\nNails")).toMatch(/Bread<\/p>\s*<hr\/>\s*<p>Nails/);
   }
+  // A program may have wrapped a file's lines.
+  for (const [draw, isPart] of [
+    [answer, false],
+    [note, false],
+    [file, true],
+  ] as const)
+    expect(/reply\s*<\/p>\s*<\/blockquote>/.test(draw("> Ann wrote:\n> 5 people\nMy reply"))).toBe(isPart);
   for (const draw of [note, file]) expect(draw("Title\n---\nText")).toContain("<h2>Title</h2>");
 });
