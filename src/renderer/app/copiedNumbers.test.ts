@@ -6,6 +6,12 @@ const LIST = `<ol start="24"><li>Dec</li><li value="31"><p>Dec</p></li></ol>`;
 test.each([
   [`<div class="cvn-markdown"><p>Closed</p>${LIST}</div>`, "p", 0, "Closed24.Dec31.Dec"],
   [`<div class="cvn-markdown">${LIST}</div>`, "li", 1, "ec31.Dec"],
+  [
+    `<div class="cvn-markdown"><ul><li><input type="checkbox"> Call</li><li><input type="checkbox" checked> Pay</li></ul></div>`,
+    "ul",
+    0,
+    "-[]Call-[x]",
+  ],
   [`<ol><li>Menu</li><li>Item</li></ol>`, "li", 0, ""],
 ])("of %s, what is selected is copied with its numbers", (html, first, offset, text) => {
   document.body.innerHTML = html;

@@ -1,6 +1,7 @@
 import { withExactCells } from "@corvane/client-sdk/text/spreadsheetCells.ts";
 
 const TEXT = ".cvn-markdown";
+const BOX = "input[type=checkbox]";
 const PARTS = "ol, ul, table, thead, tbody, tr";
 
 function numbersOf(items: readonly Element[]): Map<Element, number> {
@@ -49,8 +50,8 @@ function textOf(root: HTMLElement): string {
 }
 
 /**
- * In the plain text of a selection, the browser leaves out the numbers of lists, such as the days of dates, and a
- * table's first cell where it is empty, so that values stand below other headings.
+ * In the plain text of a selection, the browser leaves out the numbers of lists, such as the days of dates, what is
+ * ticked, and a table's first cell where it is empty, so that values stand below other headings.
  */
 export function copyNumbers(): void {
   addEventListener("copy", (event) => {
@@ -64,7 +65,7 @@ export function copyNumbers(): void {
     const selected = (parts: string) =>
       [...around.querySelectorAll(parts)].filter((part) => range.intersectsNode(part));
     const items = selected("ol > li");
-    if (![...items, ...selected("tr, td")].some((part) => part.closest(TEXT))) return;
+    if (![...items, ...selected(`tr, td, ${BOX}`)].some((part) => part.closest(TEXT))) return;
 
     const root = cloneSelected(range, around);
     const copies = root.querySelectorAll<HTMLLIElement>("ol > li");
@@ -78,6 +79,10 @@ export function copyNumbers(): void {
       const start = first?.matches("p") && !first.previousSibling?.textContent?.trim() ? first : copy;
       if (item.closest(TEXT) && !isCut(item, range)) start?.prepend(`${numbers.get(item)}. `);
     }
+    for (const box of root.querySelectorAll<HTMLInputElement>(BOX))
+      box.replaceWith(
+        `${box.closest("li")?.parentElement?.matches("ul") ? "- " : ""}[${box.checked ? "x" : " "}]`,
+      );
     clipboardData.setData("text/plain", textOf(root));
     event.preventDefault();
   });

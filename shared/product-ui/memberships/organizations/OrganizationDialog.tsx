@@ -1,4 +1,5 @@
 import type { Organization, OrganizationInput } from "@corvane/client-sdk/memberships/records.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
@@ -37,7 +38,7 @@ export function OrganizationDialog({
   const nameOf = useOrganizationNames();
   const input = fieldsOf({
     name: name.trim(),
-    description: description.replace(/\s+/g, " ").trim(),
+    description: trimText(description),
     parentId,
   });
   const write = useSharedEdit<OrganizationDraft, OrganizationInput>(draft, input, {

@@ -2,6 +2,7 @@ import {
   describeVariable,
   type VariableOption,
 } from "@corvane/client-sdk/orchestrations/variables/options.ts";
+import { pastedPlainText } from "@corvane/client-sdk/validation/values.ts";
 import Braces from "lucide-react/icons/braces";
 import {
   useCallback,
@@ -23,6 +24,7 @@ import { CompletionList, type Completion, type Completions } from "./CompletionL
 import {
   caretOffset,
   copyVariableTokenSelection,
+  deleteSelection,
   findAdjacentVariableToken,
   readField,
   renderVariableTokenText,
@@ -230,8 +232,7 @@ export function VariableText({
     const selection = document.getSelection();
     selection?.removeAllRanges();
     selection?.addRange(range);
-    // Through the browser's own command, so that its undo brings the chip back.
-    if (!document.execCommand("delete")) chip.remove();
+    deleteSelection(document);
     read();
   }
 
@@ -285,14 +286,15 @@ export function VariableText({
           }}
           onPaste={(event) => {
             event.preventDefault();
-            const text = event.clipboardData.getData("text/plain").replaceAll("\r\n", "\n");
+            const copied = event.clipboardData.getData("text/plain").replaceAll("\r\n", "\n");
+            const text = pastedPlainText(copied);
             const root = ref.current;
             if (!root || !text) return;
             if (!text.includes(TRIGGER)) {
               insertText(multiline ? text : text.replaceAll("\n", " "));
               return;
             }
-            document.getSelection()?.deleteFromDocument();
+            if (document.getSelection()?.isCollapsed === false) deleteSelection(document);
             insertAt(caretOffset(root) ?? readField(root).length, text, 0);
           }}
           onDrop={(event) => event.preventDefault()}

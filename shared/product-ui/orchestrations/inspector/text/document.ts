@@ -140,6 +140,11 @@ export function findAdjacentVariableToken(
   return undefined;
 }
 
+/** Through the browser's own command, so that its undo brings back what stood there. */
+export function deleteSelection(document: Document): void {
+  if (!document.execCommand("delete")) document.getSelection()?.deleteFromDocument();
+}
+
 /** References are copied as they are written, not as their chips read. */
 export function copyVariableTokenSelection(
   event: Pick<ClipboardEvent, "clipboardData" | "preventDefault">,
@@ -153,5 +158,5 @@ export function copyVariableTokenSelection(
   if (!content.querySelector("[data-variable-token]")) return;
   event.clipboardData?.setData("text/plain", extractVariableTokenText(content.childNodes));
   event.preventDefault();
-  if (isCut) range.deleteContents();
+  if (isCut) deleteSelection(root.ownerDocument);
 }
