@@ -159,9 +159,16 @@ function readDate(text: string, { isMonthFirst }: Notation): WorkbookCell | unde
   return undefined;
 }
 
+const CODES =
+  /^(?:(?:[\p{L}\p{N}]+[-. ])*(?:nr|no|pos|id|code|version|kapitel|abschnitt|chapter|section|raum|room|tel|telefon|phone)|\p{L}+(?:nr|nummer)|.*\p{L} number|.*(?:编号|版本|型号))\.?$/iu;
+
+/** "12.345" is no number below "Article no.", nor is "1.10" below "Version": other countries would see "1,10". */
+export const namesCodes = (header: string): boolean => CODES.test(header.replaceAll("*", "").trim());
+
 /** Numbers, dates, times and formulas become such. Codes stay as they are written. */
-export function readCell(text: string, notation: Notation): WorkbookCell {
+export function readCell(text: string, notation: Notation, isCode = false): WorkbookCell {
   if (/^=\s*[^=\s]/.test(text) && !REACHES_OUT.test(text))
     return { formula: shownFormula(text.slice(1).trim()) };
+  if (isCode && !/^\d+$/.test(text)) return readDate(text, notation) ?? { value: text };
   return readAmount(text, notation) ?? readTime(text) ?? readDate(text, notation) ?? { value: text };
 }

@@ -132,6 +132,10 @@ test("where commas stand before decimals, numbers are numbers, and no comma part
     "A1: Été | B1: 1,200.50 €",
     "A2: 06 12 | B2: 612 345 678",
   ]);
+  expect(await sheet("Artikel-Nr. | Version | Menge", "--- | --- | ---", "12.345 | 1.10 | 1.200")).toEqual([
+    "A1: Artikel-Nr. | B1: Version | C1: Menge",
+    "A2: 12.345 | B2: 1.10 | C2: 1,200",
+  ]);
   expect(await sheet("Öl | 1.200", "Tee | 85")).toEqual(["A1: Öl | B1: 1,200", "A2: Tee | B2: 85"]);
   expect(await sheet("Rooms | Sum", "12,15 | 1.200")).toEqual([
     "A1: Rooms | B1: Sum",

@@ -6,7 +6,7 @@ import {
 import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { format } from "numfmt";
 import { parseCsv } from "../csv.ts";
-import { notationOf, readCell, type Notation } from "./cellValues.ts";
+import { namesCodes, notationOf, readCell, type Notation } from "./cellValues.ts";
 import {
   calculateFormulas,
   type SourceSheet,
@@ -23,20 +23,22 @@ const BOLD_WIDTH = 1.2;
 const widthOf = (text: string) => text.length + (text.match(/[\u1100-\uFFEF]/g)?.length ?? 0);
 
 /** Formulas hold what Markdown would take for emphasis, so only marks around a whole cell count. */
-function readTableCell(source: string, isHeader: boolean, notation: Notation): WorkbookCell {
+function readTableCell(source: string, isHeader: boolean, notation: Notation, header = ""): WorkbookCell {
   const text = source
     .trim()
     .replaceAll("\\|", "|")
     .replace(/<br\s*\/?>/gi, "\n");
   const [, strong] = /^\*\*([^*]+)\*\*$/.exec(text) ?? [];
   const isBold = isHeader || strong !== undefined;
-  const cell = isHeader ? { value: strong ?? text } : readCell(strong ?? text, notation);
+  const cell = isHeader ? { value: strong ?? text } : readCell(strong ?? text, notation, namesCodes(header));
   return { ...cell, isBold, isFramed: true, isWrapped: text.includes("\n") || widthOf(text) > MAX_WIDTH };
 }
 
 /** Rows of texts, the header first. */
 const tableOf = (rows: readonly (readonly string[])[], notation = notationOf(rows.flat())) =>
-  rows.map((cells, at) => cells.map((cell) => readTableCell(cell, at === 0, notation)));
+  rows.map((cells, at) =>
+    cells.map((cell, column) => readTableCell(cell, at === 0, notation, rows[0]?.[column])),
+  );
 
 const cellsOf = (line: string) =>
   line
@@ -71,11 +73,14 @@ function separatedRows(lines: readonly string[], notation: Notation): WorkbookCe
 
 function rowsOf(lines: readonly string[], notation: Notation): WorkbookCell[][] {
   const rows: WorkbookCell[][] = [];
+  let headers: readonly string[] = [];
   for (let at = 0; at < lines.length; at += 1) {
     const line = lines[at] ?? "";
     if (isTableLine(line)) {
-      if (!isDivider(line))
-        rows.push(cellsOf(line).map((cell) => readTableCell(cell, isDivider(lines[at + 1]), notation)));
+      if (isDivider(line)) continue;
+      const [cells, isHeader] = [cellsOf(line), isDivider(lines[at + 1])];
+      if (isHeader) headers = cells;
+      rows.push(cells.map((cell, column) => readTableCell(cell, isHeader, notation, headers[column])));
       continue;
     }
     const end = lines.findIndex((each, index) => index > at && isTableLine(each));
