@@ -177,7 +177,8 @@ test("an agent's question isn't answered by what the user writes to another one"
   const say = (userText: string, more: object) => prompt(userText, { ...more, userText });
   const participants = [writer.delegate, { ...writer.delegate, id: "ann", name: "Ann" }];
   await say("Write it", to(writer));
-  await say("For @Ann", { participants });
+  // As rooms send it, whose message has asked both.
+  await say("For @Ann", { delegates: participants, participants });
   expect(writer.sent()).toContain("For @Ann");
   await say("@Ann What are the sales?", { participants });
   expect([model.requests.length, writer.requests.length, runtime.said()]).toEqual([

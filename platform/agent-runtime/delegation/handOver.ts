@@ -30,7 +30,9 @@ function resumed(
   const typed = prompt.userText.trim();
   const named = roster.filter(({ name }) => placeOfName(typed, name) === 0);
   const addressed = [...prompt.delegates, ...named];
-  if (!addressed.every(({ id }) => paused.some(({ agentId }) => agentId === id))) return [];
+  // In rooms an answer is for all whom its question's message has asked.
+  if (addressed.length > 0 && !addressed.some(({ id }) => paused.some(({ agentId }) => agentId === id)))
+    return [];
   return paused.flatMap((resumes) =>
     find(resumes.agentId).map((delegate) => ({
       delegate,
