@@ -109,6 +109,17 @@ test("what a model has written badly isn't sent back to it", async () => {
   ]);
 });
 
+test("a tool call that a model writes as text is no answer", async () => {
+  const written = '<tool_call>\n{"name": "list_files", "arguments": {}}\n</tool_call>';
+  const { prompt, model } = await startConversation([`I look.\n${written}`, "Nothing is there."]);
+  expect(await prompt("Look")).toEqual({ stopReason: "end_turn" });
+  expect(model.requests[1]?.messages.at(-1)?.content).toContain("as text");
+  const unknown = written.replace("list_files", "order_pizza");
+  const example = await startConversation([unknown]);
+  await example.prompt("How do models call tools?");
+  expect(example.model.requests).toHaveLength(1);
+});
+
 test("a question ends the turn, and the next message answers it", async () => {
   const questions = [{ question: "Which colour?", options: [{ label: "Red" }] }];
   const { runtime, prompt, model } = await startConversation([

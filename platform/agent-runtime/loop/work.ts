@@ -40,6 +40,11 @@ const REDUCTION = 0.7;
 const MIN_CONTEXT_TOKENS = 1_000;
 
 const EMPTY = "Your answer was empty. Go on, or say what came out.";
+const WRITTEN =
+  "You have written a tool call as text, so nothing was run. Call the tool itself, or say what came out.";
+/** Some servers pass on what a model writes to call a tool. */
+const WRITTEN_CALL =
+  /<(tool_call|function_call)>\s*(?:\{[^]*?"name"\s*:\s*"|<function=)([\w.-]+)[^]*<\/\1>\s*$/;
 const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call finish.";
 const ON_HOLD: ToolResult = { text: "Not run: a question to the user came first." };
 const UNSEEN =
@@ -268,13 +273,16 @@ export class Work {
     const isCut = finish === "length";
     const isGoalOpen = this.#turn.prompt.mode === "GOAL";
     this.#isCutOff = isCut;
-    const urge = isCut ? GO_ON : !text.trim() ? EMPTY : isGoalOpen ? GOAL_OPEN : undefined;
+    const called = WRITTEN_CALL.exec(text)?.[2];
+    const isWritten = this.#tools.callable.some(({ name }) => name === called);
+    const flaw = !text.trim() ? EMPTY : isWritten ? WRITTEN : undefined;
+    const urge = isCut ? GO_ON : (flaw ?? (isGoalOpen ? GOAL_OPEN : undefined));
     if (urge && this.#autoContinues < MAX_AUTO_CONTINUES) {
       this.#autoContinues += 1;
       this.#turn.session.record("turn.urged", { text: urge });
       return undefined;
     }
-    if (!text.trim()) throw new ModelFailure("MODEL_ANSWER_EMPTY", finish);
+    if (flaw) throw new ModelFailure("MODEL_ANSWER_EMPTY", finish);
     return isCut ? this.#pause("max_tokens", this.#translate("longAnswer")) : { stopReason: "end_turn" };
   }
 
