@@ -18,7 +18,7 @@ const COMMA_NUMBER = new RegExp(
 
 /** "1.200,50 €" as "1,200.50 €". What is no such number gives nothing: "1.2" may be a chapter. */
 const withPoint = (text: string): string =>
-  COMMA_NUMBER.test(text)
+  COMMA_NUMBER.test(text) && !ADDRESS.test(text)
     ? text.replace(
         COMMA_NUMBER,
         (_, start: string, digits: string, decimals = "") =>
@@ -32,10 +32,17 @@ const AMOUNT_WITH_COMMA = new RegExp(
   String.raw`^(?:-|R\$|${UNIT}| )*\d[\d. \u00A0\u202F]*,(?:\d\d?|[-–]+)(?:\s?(?:%|${UNIT}))?$`,
 );
 const AMOUNT_WITH_POINT = new RegExp(
-  String.raw`^(?:[-¥￥$€£₩ ]|${UNIT})*\d[\d,'’]*\.\d\d?(?:\s?(?:%|${UNIT}))?$`,
+  String.raw`^(?:[-¥￥$£₩ ]|${UNIT})*(?:\d[\d,'’]*\.(?:\d\d?|\d{4,})|0\.\d+)(?:\s?(?:%|${UNIT}))?$`,
 );
 const THOUSANDS = /^-?[1-9]\d{0,2}(?:\.\d{3})+(?: ?€)?$/;
 const ENGLISH_THOUSANDS = /^\D{0,4}[1-9]\d{0,2}(?:,\d{3})+(?!\d)/;
+
+/** "192.168.178.101" is the address of a device. */
+const ADDRESS = /^[12]?\d\d?(?:\.[12]\d\d){3}$/;
+
+/** A name with an umlaut makes no German table. */
+const ENGLISH =
+  /\b(?:the|of|and|Amount|Cost|Date|Height|Latitude|Length|Price|Quantity|Qty|Rate|Revenue|Value|Weight|Width|Year)\b/i;
 
 /** Headings and the like in languages that write "1.200,50", as not every table has an umlaut. */
 const DOTTED_LANGUAGE =
@@ -46,12 +53,15 @@ function usesDecimalCommas(texts: readonly string[]): boolean {
   const holds = (pattern: RegExp) => texts.some((text) => pattern.test(text));
   const hasDots = holds(DOTTED_LANGUAGE);
   if (!hasDots && !holds(/[€À-ÖØ-öø-ž]|\b(?:EUR|CHF)\b|\.\d{3},\d/)) return false;
-  const hasThousands = hasDots && !holds(ENGLISH_THOUSANDS);
+  const hasThousands = hasDots && !holds(ENGLISH_THOUSANDS) && !holds(ENGLISH);
   const amounts = texts.filter(
-    (text) => AMOUNT_WITH_COMMA.test(text) || (hasThousands && THOUSANDS.test(text)),
+    (text) => AMOUNT_WITH_COMMA.test(text) || (hasThousands && THOUSANDS.test(text) && !ADDRESS.test(text)),
+  );
+  const others = texts.filter(
+    (text) => AMOUNT_WITH_POINT.test(text) || (!hasDots && ENGLISH_THOUSANDS.test(text)),
   );
   const isCertain = amounts.length > 1 || amounts.some((text) => /[%€RF]$|\.\d{3}/.test(text));
-  return isCertain && amounts.length > texts.filter((text) => AMOUNT_WITH_POINT.test(text)).length;
+  return isCertain && amounts.length > others.length;
 }
 
 /** How a table writes what other tables write otherwise. */
