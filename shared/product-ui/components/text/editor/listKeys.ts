@@ -3,12 +3,14 @@ import { deleteMarkupBackward, insertNewlineContinueMarkupCommand } from "@codem
 import { syntaxTree } from "@codemirror/language";
 import {
   Annotation,
+  EditorSelection,
   EditorState,
   Prec,
   StateField,
   type ChangeSpec,
   type Extension,
   type StateCommand,
+  type Transaction,
 } from "@codemirror/state";
 import { keymap } from "@codemirror/view";
 
@@ -28,6 +30,13 @@ const givenMark = StateField.define<number>({
   },
 });
 
+/** Whether an item that was still empty is none any more, and the list has ended with the one above. */
+function isLeft({ startState: { doc }, newDoc, newSelection }: Transaction): boolean {
+  const { text, number } = newDoc.lineAt(newSelection.main.head);
+  const isBlank = (at: number) => at < 1 || at > newDoc.lines || newDoc.line(at).text.trim() === "";
+  return newDoc.lines === doc.lines && text === "" && !isBlank(number - 1) && isBlank(number + 1);
+}
+
 /** Goes on with a list, and leaves the lines below alone: the new one's number may be taken away again. */
 export const newLine: StateCommand = ({ state, dispatch }) =>
   !DATE.test(state.doc.lineAt(state.selection.main.head).text) &&
@@ -40,8 +49,14 @@ export const newLine: StateCommand = ({ state, dispatch }) =>
       transaction.changes.iterChanges((from, to, _from, _to, insert) => {
         if (from <= main.to) changes.push({ from, to, insert });
       });
-      const { selection } = transaction;
       const annotations = goesOn.of(true);
+      let { selection } = transaction;
+      if (isLeft(transaction)) {
+        // Right below an item, the next text would be part of it.
+        const { from } = state.doc.lineAt(main.head);
+        changes.push({ from, insert: "\n" });
+        selection = EditorSelection.single(transaction.newSelection.main.head + 1);
+      }
       dispatch(state.update({ changes, selection, annotations, scrollIntoView: true, userEvent: "input" }));
     },
   });
@@ -68,17 +83,21 @@ function laterNumbers(state: EditorState): ChangeSpec[] {
   return changes;
 }
 
-const MARK = /^(?:[-*+]|\d{1,9}[.)])$/;
+const MARK = /^\s*(?:[-*+]|\d{1,9}[.)])$/;
 
 /** Whoever writes the marks of a list themselves would have each twice. */
 function secondMark(state: EditorState): ChangeSpec[] {
   const { doc, selection } = state;
   const end = state.field(givenMark);
   const line = doc.lineAt(selection.main.head);
-  if (end <= line.from || end > selection.main.head || !MARK.test(doc.sliceString(end, selection.main.head)))
-    return [];
-  const mark = /(?:[-*+]|\d{1,9}[.)])\s+$/.exec(doc.sliceString(line.from, end));
-  return mark ? [{ from: line.from + mark.index, to: end }] : [];
+  if (end <= line.from || end > selection.main.head) return [];
+  const typed = doc.sliceString(end, selection.main.head);
+  const given = doc.sliceString(line.from, end);
+  const mark = /(?:[-*+]|\d{1,9}[.)])\s+(?:\[ \]\s+)?$/.exec(given);
+  if (!mark || !MARK.test(typed)) return [];
+  // Blanks before the mark are the whole indent.
+  const start = /^\s/.test(typed) ? given.lastIndexOf(">") + 1 : mark.index;
+  return [{ from: line.from + start, to: end }];
 }
 
 const countOn = EditorState.transactionFilter.of((transaction) => {
