@@ -22,7 +22,8 @@ export function withCellCode(markdown: string): string {
       if (/^[ \t>]*(?:`{3}|~{3})/.test(line)) isCode = !isCode;
       const next = lines[at + 1] ?? "";
       if (isCode || !line.includes("|")) columns = 0;
-      else if (next.includes("|") && DELIMITER.test(next)) columns = columnsOf(next);
+      else if (next.length <= MAX_LINE_LENGTH && next.includes("|") && DELIMITER.test(next))
+        columns = columnsOf(next);
       if (columns === 0 || !line.includes("`") || line.length > MAX_LINE_LENGTH || columnsOf(line) <= columns)
         return line;
       const escaped = line.replace(CODE, (code) => code.replace(BAR, "\\|"));
