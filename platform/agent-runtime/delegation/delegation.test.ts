@@ -170,7 +170,10 @@ test("a sub-agent's question is answered after a restart; a failed hand-over can
   expect([runtime.said(), model.requests.length]).toEqual(["Written.", 0]);
 });
 
-test("an agent's question isn't answered by what the user writes to another one", async () => {
+test.each([
+  ["@Ann What are the sales?", false],
+  ["[@W](mention://agent/writer), [@Ann](mention://agent/ann): What are the sales?", true],
+])("an agent's question isn't answered by what the user writes to another one: %s", async (text, isCall) => {
   const question = { tool: "request_user_input", input: { questions: [{ question: "For whom?" }] } };
   const writer = await worker("writer", [question, question, "Written."]);
   const { prompt, runtime, model } = await startConversation(["Ann, what are the sales?"]);
@@ -180,7 +183,7 @@ test("an agent's question isn't answered by what the user writes to another one"
   // As rooms send it, whose message has asked both.
   await say("For @Ann", { delegates: participants, participants });
   expect(writer.sent()).toContain("For @Ann");
-  await say("@Ann What are the sales?", { participants });
+  await say(text, { participants, delegates: isCall ? participants : [] });
   expect([model.requests.length, writer.requests.length, runtime.said()]).toEqual([
     1,
     2,

@@ -1,6 +1,6 @@
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
-import { placeOfName } from "@corvane/client-sdk/workbench/mentions.ts";
+import { parseWorkbenchExecutableMentions, placeOfName } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { choiceQuestion, type Assignment, type PendingDelegation } from "./assignment.ts";
@@ -29,9 +29,12 @@ function resumed(
   }
   const typed = prompt.userText.trim();
   const named = roster.filter(({ name }) => placeOfName(typed, name) === 0);
-  const addressed = [...prompt.delegates, ...named];
-  // In rooms an answer is for all whom its question's message has asked.
-  if (addressed.length > 0 && !addressed.some(({ id }) => paused.some(({ agentId }) => agentId === id)))
+  const mentioned = new Set(parseWorkbenchExecutableMentions(typed).map(({ id }) => id));
+  const isPaused = ({ id }: { readonly id: string }) => paused.some(({ agentId }) => agentId === id);
+  const { delegates } = prompt;
+  // In rooms an answer is for all whom its question's message has asked, and mentions none of them.
+  if (delegates.length > 0 && !delegates.some(isPaused)) return [];
+  if (![...named, ...delegates.filter(({ id }) => mentioned.has(id.toLowerCase()))].every(isPaused))
     return [];
   return paused.flatMap((resumes) =>
     find(resumes.agentId).map((delegate) => ({

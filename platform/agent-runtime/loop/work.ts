@@ -45,6 +45,7 @@ const WRITTEN =
 /** Some servers pass on what a model writes to call a tool. */
 const WRITTEN_CALL =
   /<(tool_call|function_call)>\s*(?:\{[^]*?"name"\s*:\s*"|<function=)([\w.-]+)[^]*<\/\1>\s*$/;
+const CALL_END = /<\/(?:tool|function)_call>$/;
 const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call finish.";
 const ON_HOLD: ToolResult = { text: "Not run: a question to the user came first." };
 const UNSEEN =
@@ -273,7 +274,8 @@ export class Work {
     const isCut = finish === "length";
     const isGoalOpen = this.#turn.prompt.mode === "GOAL";
     this.#isCutOff = isCut;
-    const called = WRITTEN_CALL.exec(text)?.[2];
+    // Without the first check, one that is stuck and writes hundreds of calls would take minutes to read.
+    const called = CALL_END.test(text.trimEnd()) ? WRITTEN_CALL.exec(text)?.[2] : undefined;
     const isWritten = this.#tools.callable.some(({ name }) => name === called);
     const flaw = !text.trim() ? EMPTY : isWritten ? WRITTEN : undefined;
     const urge = isCut ? GO_ON : (flaw ?? (isGoalOpen ? GOAL_OPEN : undefined));

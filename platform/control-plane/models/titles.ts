@@ -24,5 +24,8 @@ export async function generateTitle(
   const { text } = await answerOffering(plane, caller, model, question);
   const [title = ""] = text.trim().split("\n");
   // Some make a heading of it.
-  return title.trim().replace(/^#+ |^\*\*(?=.*\*\*$)|\*\*$/g, "");
+  return title
+    .trim()
+    .replace(/^#+ /, "")
+    .replace(/^\*\*([^*]+)\*\*$/, "$1");
 }

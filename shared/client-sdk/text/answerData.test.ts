@@ -15,7 +15,9 @@ test("texts stay as they are, and half an answer is none", () => {
     a: 'one,\n]two, }" ,]',
     b: [1, 2],
   });
-  for (const answer of ['{"a": [{"b": 1}, {"b"', "I can't.", ""]) expect(answerData(answer)).toBeUndefined();
+  // The last one would take hours if its lines were tried in all ways.
+  for (const answer of ['{"a": [{"b": 1}, {"b"', "I can't.", "", `\`\`\`json${"\n".repeat(30_000)}`])
+    expect(answerData(answer)).toBeUndefined();
 });
 
 const schema = z.object({

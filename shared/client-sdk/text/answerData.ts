@@ -3,7 +3,8 @@ import { isRecord, isString, parseJson, type ValueRecord } from "../validation/v
 /** The data in what a model answers. */
 
 const THOUGHTS = /^\s*<(think|thinking|thought)>[^]*?<\/\1>/;
-const CODE = /```(?:json)?\s*\n([^]*?)\n\s*```/gi;
+/** Models that get stuck write thousands of empty lines, so no line end may belong to two parts. */
+const CODE = /```(?:json)?[ \t\r]*\n([^]*?)\n[ \t]*```/gi;
 const STRING = /"(?:[^"\\]|\\[^])*"/g;
 
 /** Lists that end with a comma, and texts with line breaks as they are. */

@@ -172,8 +172,15 @@ function readDate(text: string, { isMonthFirst }: Notation): WorkbookCell | unde
 const CODES =
   /^(?:(?:[\p{L}\p{N}]+[-. ])*(?:nr|no|pos|id|code|version|kapitel|abschnitt|chapter|section|raum|room|tel|telefon|phone)|\p{L}+(?:nr|nummer)|.*\p{L} number|.*(?:编号|版本|型号))\.?$/iu;
 
+/** The counts below "Yes" and "No", and sums. */
+const NO_CODES =
+  /^no$|\b(?:total|average|mean|median|maximum|minimum|max|min|expected|planned|estimated|new) number$/i;
+
 /** "12.345" is no number below "Article no.", nor is "1.10" below "Version": other countries would see "1,10". */
-export const namesCodes = (header: string): boolean => CODES.test(header.replaceAll("*", "").trim());
+export function namesCodes(header: string): boolean {
+  const name = header.replaceAll("*", "").trim();
+  return CODES.test(name) && !NO_CODES.test(name);
+}
 
 /** Numbers, dates, times and formulas become such. Codes stay as they are written. */
 export function readCell(text: string, notation: Notation, isCode = false): WorkbookCell {

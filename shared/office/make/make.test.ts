@@ -136,6 +136,10 @@ test("where commas stand before decimals, numbers are numbers, and no comma part
     "A1: Artikel-Nr. | B1: Version | C1: Menge",
     "A2: 12.345 | B2: 1.10 | C2: 1,200",
   ]);
+  expect(await sheet("Yes | No | Total number", "--- | --- | ---", "12.5% | 87.5% | 1,200")).toEqual([
+    "A1: Yes | B1: No | C1: Total number",
+    "A2: 12.5% | B2: 87.5% | C2: 1,200",
+  ]);
   expect(await sheet("Öl | 1.200", "Tee | 85")).toEqual(["A1: Öl | B1: 1,200", "A2: Tee | B2: 85"]);
   expect(await sheet("Rooms | Sum", "12,15 | 1.200")).toEqual([
     "A1: Rooms | B1: Sum",

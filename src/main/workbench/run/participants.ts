@@ -123,12 +123,24 @@ export async function resolveConversationParticipants(
   const resolver = engine.ports.delegateResolver;
   if (!resolver || isRoomConversation(id)) return [...delegates];
   const { workspaceId, routedTargets } = request;
+  // Each text by itself: "@Ada" is no "@Ada Park" of an earlier one.
+  const namedIn = async (text: string) => {
+    const names = explicitlyNamedDigitalEmployees(text);
+    return (
+      (names.length > 0 && (await resolver.resolveNamedDigitalEmployees?.(workspaceId, names, text))) || []
+    );
+  };
   // Of several whom an earlier message has named, one may have asked something before the others could begin.
   const earlierTexts = history.flatMap((entry) => (entry.kind === "user-message" ? typedText(entry) : []));
-  const texts = [userText, ...earlierTexts.slice(-RECENT_MESSAGES).toReversed()].join("\n");
-  const names = explicitlyNamedDigitalEmployees(texts);
-  const named =
-    (names.length > 0 && (await resolver.resolveNamedDigitalEmployees?.(workspaceId, names, texts))) || [];
+  const named = (
+    await Promise.all([
+      namedIn(userText),
+      ...earlierTexts
+        .slice(-RECENT_MESSAGES)
+        .toReversed()
+        .map((text) => namedIn(text).catch(() => [])),
+    ])
+  ).flat();
   const targets = recentConversationParticipantTargets(calledTargets(userText, routedTargets), history);
   const known = new Map(delegates.map((delegate) => [delegateKey(delegate), delegate]));
   const earlier = targets.filter((target) => !known.has(participantTargetKey(target)));
@@ -140,7 +152,8 @@ export async function resolveConversationParticipants(
   for (const delegate of resolved) known.set(delegateKey(delegate), delegate);
   const recent = targets.flatMap((target) => known.get(participantTargetKey(target)) ?? []);
   const keys = new Set(recent.map(delegateKey));
-  return [...recent, ...named.filter((delegate) => !keys.has(delegateKey(delegate)))];
+  const added = new Map(named.map((delegate) => [delegateKey(delegate), delegate]));
+  return [...recent, ...[...added.values()].filter((delegate) => !keys.has(delegateKey(delegate)))];
 }
 
 /** A delegate gets none of what the conversation's own agent is told. */

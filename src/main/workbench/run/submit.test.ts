@@ -253,6 +253,24 @@ test("employees who were only named stay for the answer to a question, but nobod
   expect((await w.prompts.next()).options).toMatchObject({ delegates: [], participants });
 });
 
+test("somebody whom only an earlier message has named neither stands for others nor refuses a message", async () => {
+  const w = createWorkbench();
+  let isGone = false;
+  w.workbench.setAgentDelegateResolver({
+    resolve: async () => [],
+    resolveNamedDigitalEmployees: async (_, names, text = "") => {
+      if (isGone && text.includes("@Ada Park")) throw new Error("WORKBENCH_AGENT_SKILL_UNAVAILABLE");
+      return names.map((name) => ({ id: name, name, workerKind: "DIGITAL_EMPLOYEE" }));
+    },
+  });
+  const turn = await w.start({ prompt: "@Ada Park Find a hotel" });
+  turn.end();
+  await w.until("completed");
+  isGone = true;
+  await w.send("@Ada Book it");
+  expect((await w.prompts.next()).options).toMatchObject({ participants: [{ id: "Ada" }] });
+});
+
 test("whom an agent's text names isn't called in, only whom the user or the host names", async () => {
   const w = createWorkbench();
   w.workbench.setAgentDelegateResolver({
