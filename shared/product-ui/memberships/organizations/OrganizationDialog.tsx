@@ -1,5 +1,4 @@
 import type { Organization, OrganizationInput } from "@corvane/client-sdk/memberships/records.ts";
-import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
@@ -38,7 +37,8 @@ export function OrganizationDialog({
   const nameOf = useOrganizationNames();
   const input = fieldsOf({
     name: name.trim(),
-    description: trimText(description),
+    // Requests refuse line breaks in it.
+    description: description.replace(/\s+/g, " ").trim(),
     parentId,
   });
   const write = useSharedEdit<OrganizationDraft, OrganizationInput>(draft, input, {
