@@ -29,7 +29,7 @@ const withPoint = (text: string): string =>
     : "";
 
 const AMOUNT_WITH_COMMA = new RegExp(
-  String.raw`^(?:-|R\$|${UNIT}| )*\d[\d. \u00A0\u202F]*,(?:\d\d?|[-–]+)(?:\s?(?:%|${UNIT}))?$`,
+  String.raw`^(?:-|R\$|${UNIT}| )*\d[\d. \u00A0\u202F]*,(?:\d\d?|\d{4,}|[-–]+)(?:\s?(?:%|${UNIT}))?$`,
 );
 const AMOUNT_WITH_POINT = new RegExp(
   String.raw`^(?:[-¥￥$£₩ ]|${UNIT})*(?:\d[\d,'’]*\.(?:\d\d?|\d{4,})|0\.\d+)(?:\s?(?:%|${UNIT}))?$`,
@@ -46,13 +46,13 @@ const ENGLISH =
 
 /** Headings and the like in languages that write "1.200,50", as not every table has an umlaut. */
 const DOTTED_LANGUAGE =
-  /[äöüß]|\b(?:und|Summe|Gesamt\w*|\w*betrag|\w*preis|Menge|Anzahl|Datum|Artikel|Posten|Umsatz|\w*kosten|Gewicht|Monat|Netto|Brutto|Precio|Cantidad|Importe|Prezzo|Importo|Totale|Prijs|Bedrag|Aantal|Totaal)\b/i;
+  /[äöüß]|\b(?:und|Summe|Gesamt\w*|\w*betrag|\w*preis|Menge|Anzahl|Datum|Artikel|Posten|Umsatz|\w*kosten|Gewicht|Monat|Netto|Brutto|Precio|Cantidad|Importe|Prezzo|Importo|Totale|Prijs|Bedrag|Aantal|Totaal|Montant|Mois)\b/i;
 
 /** Whether a comma stands before the decimals, as in most of Europe. "3,4" alone may be two numbers. */
 function usesDecimalCommas(texts: readonly string[]): boolean {
   const holds = (pattern: RegExp) => texts.some((text) => pattern.test(text));
   const hasDots = holds(DOTTED_LANGUAGE);
-  if (!hasDots && !holds(/[€À-ÖØ-öø-ž]|\b(?:EUR|CHF)\b|\.\d{3},\d/)) return false;
+  if (!hasDots && !holds(/[€À-ÖØ-öø-ž]|\b(?:EUR|CHF)\b|\d[.\s]\d{3},\d/)) return false;
   const hasThousands = hasDots && !holds(ENGLISH_THOUSANDS) && !holds(ENGLISH);
   const amounts = texts.filter(
     (text) => AMOUNT_WITH_COMMA.test(text) || (hasThousands && THOUSANDS.test(text) && !ADDRESS.test(text)),
