@@ -12,7 +12,7 @@ import {
   type ValueRecord,
 } from "../validation/values.ts";
 import { isRunFailureCode, runFailureText } from "./failureTexts.ts";
-import { answerText, valueText } from "./typedValues.ts";
+import { answerText, dataText, memberNames, valueText } from "./typedValues.ts";
 
 /**
  * Models are told where each of a list's texts ends, people read them one below the other. Who is asked reads rows as a
@@ -58,6 +58,14 @@ function saidIn(value: unknown): string | undefined {
   return text === undefined ? undefined : [text, links.join("\n")].filter(isFilledText).join("\n\n");
 }
 
+/** In a text for other programs, which can't follow links. */
+export function plainText(value: unknown): string {
+  const files = Array.isArray(value) ? value : [value];
+  const names =
+    files.length > 0 && files.every(isFile) ? files.map(({ name }) => name).join(", ") : undefined;
+  return memberNames(value) ?? names ?? dataText(value);
+}
+
 /** What a step has found in a library, as people read it: under its title, without ids and scores. */
 function passageText(value: unknown): string | undefined {
   const library = valueAt(value, "source", "libraryName");
@@ -65,15 +73,6 @@ function passageText(value: unknown): string | undefined {
     return undefined;
   const title = value["title"].replace(/[\\*_[\]<>`]/g, "\\$&");
   return `**${title}** (${library})\n\n${value["content"]}`;
-}
-
-/** Members that a form's field holds, as people name them. Undefined for all else. */
-export function memberNames(value: unknown): string | undefined {
-  const names = [value].flat().map((each) => {
-    const { actorId, displayName } = isRecord(each) ? each : {};
-    return isUuidShaped(actorId) && isFilledText(displayName) ? displayName : undefined;
-  });
-  return names.length > 0 && names.every((name) => name !== undefined) ? names.join(", ") : undefined;
 }
 
 /** How a step's result stands in a text that no program reads. */

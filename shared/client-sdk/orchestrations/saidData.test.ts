@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readSaidPath } from "./saidData.ts";
+import { listIn, readSaidPath } from "./saidData.ts";
 
 test.each([
   ["amount=1%2C200&note=a+b", "note", "a b"],
@@ -13,4 +13,13 @@ test.each([
   ['{"金额（元）":{"a b":1}}', "金额_元_.a_b", 1],
 ])("of %j, %s is %j", (value, path, found) => {
   expect(readSaidPath(value, path.split("."))).toEqual(found);
+});
+
+test.each([
+  [{ columns: ["name"], rows: [] }, []],
+  [{ text: "Two names", files: [], names: ["Ann", "Bob"] }, ["Ann", "Bob"]],
+  [{ text: "", files: [] }, []],
+  [{ text: "Nobody can say", files: [] }, undefined],
+])("for each of %j goes through %j", (value, list) => {
+  expect(listIn(value)).toEqual(list);
 });

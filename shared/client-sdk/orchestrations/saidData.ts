@@ -1,7 +1,7 @@
 import { findReferredName } from "./fieldNames.ts";
 import { answerText, toolText } from "./typedValues.ts";
 import { readOwnPath } from "../results/presentation.ts";
-import { isRecord, isString, parseGivenJson } from "../validation/values.ts";
+import { isFilledText, isRecord, isString, isTextList, parseGivenJson } from "../validation/values.ts";
 
 /** Texts in JSON may hold code, too, but none that ends at the beginning of a line. */
 const CODE = [/```(?:json)?(.*?)```/gs, /^[^\S\n]*```(?:json)?(.*?)^[^\S\n]*```/gms];
@@ -62,8 +62,20 @@ function listWithin(data: unknown): unknown {
   return lists.length === 1 ? lists[0] : records.length === 1 ? listWithin(records[0]) : undefined;
 }
 
+/** Without what a query or a called flow gives beside the list that it is asked for. */
+function ownParts(value: unknown): unknown {
+  if (!isRecord(value)) return value;
+  const { columns, rows, text, files, is_partial: _isPartial, ...others } = value;
+  if (isTextList(columns) && Array.isArray(rows)) return rows;
+  if (!isString(text) || !Array.isArray(files)) return value;
+  const isNamed = Object.values(others).some((other) => Array.isArray(other) || isRecord(other));
+  // Words are no empty list.
+  return isNamed || (files.length === 0 && isFilledText(text)) ? others : files;
+}
+
 /** What "for each" goes through. */
 export function listIn(value: unknown): unknown {
-  const list = onlyList(saidData(value)) ?? onlyList(value);
-  return list ?? listWithin(saidData(value) ?? value);
+  const said = saidData(value);
+  const own = ownParts(value);
+  return onlyList(said) ?? onlyList(own) ?? listWithin(said ?? own);
 }

@@ -3,6 +3,7 @@ import {
   isOneOf,
   isRecord,
   isString,
+  isUuidShaped,
   parseGivenJson,
   valueAt,
   type ValueRecord,
@@ -81,6 +82,26 @@ export function argumentFieldsFromSchema(schema: ValueRecord): ArgumentField[] {
     ];
   });
 }
+
+interface NamedMember extends ValueRecord {
+  readonly actorId: string;
+  readonly displayName: string;
+}
+
+const isMember = (value: unknown): value is NamedMember =>
+  isRecord(value) && isUuidShaped(value["actorId"]) && isFilledText(value["displayName"]);
+
+/** The members that a form's field or a search for one holds. Undefined for all else. */
+export function membersIn(value: unknown): readonly NamedMember[] | undefined {
+  const members: unknown[] = Array.isArray(value) ? value : [value];
+  return members.length > 0 && members.every(isMember) ? members : undefined;
+}
+
+/** As people name them. */
+export const memberNames = (value: unknown): string | undefined =>
+  membersIn(value)
+    ?.map(({ displayName }) => displayName)
+    .join(", ");
 
 const CONTENT_TYPES = ["text", "image", "audio", "resource", "resource_link"];
 

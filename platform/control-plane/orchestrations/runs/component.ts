@@ -40,9 +40,11 @@ export interface Arrival {
   readonly value: unknown;
   /** Those that the source gives beside it. */
   readonly files: unknown;
+  /** Of steps that only decide, as an approval does: the files that came to them. */
+  readonly handedOn: readonly unknown[];
   /** Somebody has attached the files to their answer. */
   readonly isAnswer: boolean;
-  /** It comes from the form with which the run was started. */
+  /** It is what the form says with which the run was started. */
   readonly isForm: boolean;
 }
 

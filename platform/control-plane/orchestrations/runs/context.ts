@@ -5,8 +5,8 @@ import {
   nameOfField,
 } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { toolText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { memberNames, readableText, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { memberNames, toolText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { readableText, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
 import { isUuidShaped, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -17,8 +17,8 @@ import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane } from "../../module.ts";
 import { findAppearance } from "../../workspaces/membership.ts";
 import { orchestrationVariables } from "../services.ts";
-import { NodeFailure, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
-import { startTexts } from "./components/instructions.ts";
+import { NodeFailure, type NodeContext, type RunComponent } from "./component.ts";
+import { incomingOf } from "./incoming.ts";
 import { missingBefore } from "./omissions.ts";
 import type { RunPlan } from "./plan.ts";
 import { readSaidPath } from "@corvane/client-sdk/orchestrations/saidData.ts";
@@ -121,11 +121,6 @@ export function referenceReader(
   return (segments) => (segments.some(isUnsafeKey) ? null : (read(segments) ?? null));
 }
 
-const inputOf = (arrivals: readonly Arrival[]): unknown =>
-  arrivals.length <= 1
-    ? arrivals[0]?.value
-    : Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value]));
-
 function savedTextOf(nodes: readonly GraphNode[], { input, fields: given }: ValueRecord): string {
   const { defaultInput, fields } = describeEntryInput(nodes);
   const texts = fields.map((field) => [valueAt(given, nameOfField(field)), defaultOfField(field)] as const);
@@ -154,16 +149,7 @@ export function nodeContext(
       isStep: (id) => plan.byId.has(id),
       tableOf: audience === "asked" ? rowsTable : undefined,
     });
-  /** A form without a text gives its fields: a step that names none of them would know nothing of them. */
-  function withFields(arrival: Arrival): Arrival {
-    if (!arrival.isForm || arrival.value !== "") return arrival;
-    const fields = frame.states.get(arrival.sourceNodeId)?.outputs["fields"];
-    const lines = startTexts({ values: { fields }, textFor }).map(({ line }) => line);
-    return { ...arrival, value: lines.join("\n\n") };
-  }
-  const { arrivals: given, hasSources } = plan.arrivals(node, frame.states);
-  const arrivals = given.map(withFields);
-  const input = hasSources ? inputOf(arrivals) : (frame.turn?.variables["item"] ?? content.values);
+  const { arrivals, input } = incomingOf(situation, frame, node, textFor);
   const read = referenceReader(situation, frame, input);
   function resolveField(field: string, value: unknown): unknown {
     const audience = component?.readableFields?.[field];

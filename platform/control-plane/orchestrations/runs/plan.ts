@@ -115,6 +115,7 @@ export class RunPlan {
         status: hasFailed ? "FAILED" : "COMPLETED",
         value: carried(edge, state.outputs),
         files: state.outputs["files"],
+        handedOn: [],
         isAnswer: source.componentKey === "native.member",
         isForm: source.componentKey === "native.user-input",
       });

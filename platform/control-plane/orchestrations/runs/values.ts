@@ -3,6 +3,7 @@ import {
   evaluateOrchestrationExpression,
   type ReadReference,
 } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
+import { plainText } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { dataText, toolText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
@@ -56,8 +57,9 @@ const isData = (text: string): boolean => /^\s*(?:\{(?!\{)|```)|```json/i.test(t
 function jsonWriter(): (value: unknown, isFilled: boolean) => string {
   let isInText = false;
   return (value, isFilled) => {
+    if (isFilled && isInText) return JSON.stringify(plainText(value)).slice(1, -1);
     const text = dataText(value);
-    if (isFilled) return isInText ? JSON.stringify(text).slice(1, -1) : text;
+    if (isFilled) return text;
     if ((text.replace(/\\./gs, "").match(/"/g)?.length ?? 0) % 2 === 1) isInText = !isInText;
     return text;
   };
@@ -83,7 +85,7 @@ function resolveText(text: string, read: ReadReference, textOf: typeof dataText)
 }
 
 /** What is filled in is never looked at again, so a value can't bring references of its own. */
-export function resolveValue(value: unknown, read: ReadReference, textOf = dataText, depth = 0): unknown {
+export function resolveValue(value: unknown, read: ReadReference, textOf = plainText, depth = 0): unknown {
   if (depth > MAX_DEPTH) throw new NodeFailure(EXPRESSION_INVALID);
   if (isString(value)) return resolveText(value, read, textOf);
   if (Array.isArray(value)) return value.map((item) => resolveValue(item, read, textOf, depth + 1));

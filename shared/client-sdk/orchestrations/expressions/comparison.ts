@@ -1,6 +1,6 @@
 import { amountIn, numberIn } from "../../text/amounts.ts";
-import { isString, parseJson } from "../../validation/values.ts";
-import { answerText, toolText, valueText } from "../typedValues.ts";
+import { isString, isUuidShaped, parseJson } from "../../validation/values.ts";
+import { answerText, membersIn, toolText, valueText } from "../typedValues.ts";
 
 /** What steps give is mostly text, also where it is a number: a model's rating, a form's field, a table's cell. */
 
@@ -43,6 +43,12 @@ export function orderOf(left: unknown, right: unknown): number {
 
 /** What a tool or a called flow has said is compared with texts; all else reads its result as data. */
 export function comparedValue(given: unknown, other: unknown): unknown {
+  const members = membersIn(given);
+  if (members) {
+    const field = isUuidShaped(other) || membersIn(other) ? "actorId" : "displayName";
+    const found = members.map((member) => member[field]);
+    return Array.isArray(given) ? found : found[0];
+  }
   const isPlain = valueText(other) !== "" && typeof (isString(other) ? parseJson(other) : other) !== "object";
   return (isPlain ? answerText(given) : toolText(given)) ?? given;
 }

@@ -10,7 +10,7 @@ import { startCalledRun } from "../start.ts";
 import { failedStep, findRun } from "../store.ts";
 import { announceCall, askForTools, mayCallTools } from "../toolCalls.ts";
 import { requireOwnServer } from "./connectors.ts";
-import { incomingFileIds, presentFile, readableFiles } from "./files.ts";
+import { presentFile, readableFiles, workFileIds } from "./files.ts";
 import { typedTextOf } from "./typedTexts.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
@@ -58,6 +58,7 @@ export const mcpCall: WaitingComponent = {
 
 export const subflow: WaitingComponent = {
   kind: "wait",
+  readableFields: { input: "people" },
   acts: () => true,
   begin(context) {
     const { config, settings, run, plane, input } = context;
@@ -70,7 +71,7 @@ export const subflow: WaitingComponent = {
       run,
       valueText(config["orchestration_id"]),
       { values, userText },
-      () => readableFiles(context, incomingFileIds(context)).map(presentFile),
+      () => readableFiles(context, workFileIds(context)).map(presentFile),
     );
     // Its owner has been asked, which a failure at this point would undo.
     if (!child) return { outputs: {}, wait: { isUnconfirmed: true }, dueAt: plane.now() };

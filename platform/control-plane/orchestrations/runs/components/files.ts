@@ -86,7 +86,7 @@ function isOfRun(
   );
 }
 
-/** Conditions, joins, loops and answers pass on no more of the run's files than the links in a text. */
+/** Loops and texts pass on no more of the run's files than the links in them. */
 export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
   linkedFileIds(text).filter((id) => {
     const file = findFile(context.plane, id);
@@ -121,6 +121,14 @@ export function incomingFileIds(context: NodeContext, named: readonly string[] =
   if (ids.length > MAX_INPUT_FILES) throw new NodeFailure("ORCHESTRATION_TOO_MANY_FILES");
   return ids;
 }
+
+/** Also those that came to steps before it that only decide. */
+export const workFileIds = (context: NodeContext, named: readonly string[] = []): string[] => [
+  ...new Set([
+    ...incomingFileIds(context, named),
+    ...context.arrivals.flatMap(({ handedOn }) => fileIdsIn(handedOn)),
+  ]),
+];
 
 /** Only those that the run's starter may read. */
 export const readableFiles = (context: NodeContext, ids: readonly string[]) =>

@@ -1,7 +1,14 @@
 import { expect, test } from "vitest";
 import { compare } from "./flow.ts";
 
+const ann = { actorId: "01a2ca9b-4b02-790e-aa2d-1f2d400a3b8e", displayName: "Ann" };
+
 test.each([
+  ["eq", ann, "Ann", true],
+  ["eq", ann, ann.actorId, true],
+  ["eq", ann, { ...ann, status: "ACTIVE" }, true],
+  ["contains", [ann], "Ann", true],
+  ["contains", [ann], "An", false],
   ["eq", "6222021234567890123", "6222021234567890124", false],
   ["lt", "6222021234567890123", "6222021234567890124", true],
   ["eq", 5, "5.0", true],

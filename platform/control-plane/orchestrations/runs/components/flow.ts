@@ -106,8 +106,9 @@ function saysNothing(given: unknown): boolean {
   return isString(value) ? NOTHING.test(value) : isEmpty(value);
 }
 
-export function compare(operator: unknown, given: unknown, right: unknown): boolean {
-  const left = comparedValue(given, right);
+export function compare(operator: unknown, given: unknown, other: unknown): boolean {
+  const left = comparedValue(given, other);
+  const right = comparedValue(other, given);
   const texts = [valueText(left), valueText(right)] as const;
   const contains = Array.isArray(left)
     ? left.some((item) => valueText(item) === texts[1])

@@ -1,7 +1,8 @@
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isDeepStrictEqual } from "node:util";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
-import { memberNames, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { memberNames } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isFilledText, isRecord, recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeContext } from "../component.ts";
 import { fileIdsIn } from "./files.ts";

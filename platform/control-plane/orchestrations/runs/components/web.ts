@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { readHttpParameterRows, typedBody } from "@corvane/client-sdk/orchestrations/http/rows.ts";
 import { httpAuthSettings } from "@corvane/client-sdk/orchestrations/http/settings.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { memberNames, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { decodePage } from "@corvane/client-sdk/text/decodePage.ts";
 import {
   parseWebSearchResults,
@@ -70,7 +70,8 @@ function addressOf({ settings, config, resolve, textFor }: NodeContext): URL {
       written += text;
     },
     (expression) => {
-      const value = valueText(resolve(`{{${expression}}}`));
+      const resolved = resolve(`{{${expression}}}`);
+      const value = memberNames(resolved) ?? valueText(resolved);
       const isParameter = /[?&][^?=&#]+=[^&#]*$/.test(written);
       // What is only added at times, as in "?q={{…}}{{…}}".
       const isNext = value.startsWith("&") && !written.endsWith("=");
@@ -116,7 +117,10 @@ export async function requestAddress(
 }
 
 const textsOf = (value: unknown): [string, string][] =>
-  Object.entries(isRecord(value) ? value : {}).map(([name, each]) => [name, valueText(each)]);
+  Object.entries(isRecord(value) ? value : {}).map(([name, each]) => [
+    name,
+    memberNames(each) ?? valueText(each),
+  ]);
 
 function authorization(config: ValueRecord): Record<string, string> {
   const { type, secret, username, headerName } = httpAuthSettings(config);

@@ -1,0 +1,79 @@
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import { isFilledText, isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization";
+import type { Arrival, NodeContext } from "./component.ts";
+import { startTexts } from "./components/instructions.ts";
+import type { Frame, RunSituation } from "./context.ts";
+
+interface Incoming {
+  readonly arrivals: readonly Arrival[];
+  readonly input: unknown;
+}
+
+/** They only decide: what came to them goes on to the next step. Whoever does a task gives their answer instead. */
+const DECIDING = ["native.condition", "native.join"];
+
+const isNothing = (value: unknown) =>
+  value === null ||
+  value === undefined ||
+  value === "" ||
+  (isRecord(value) && Object.keys(value).length === 0);
+
+const inputOf = (arrivals: readonly Arrival[]): unknown =>
+  arrivals.length <= 1
+    ? arrivals[0]?.value
+    : Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value]));
+
+/** What came to a node, as it goes on with it. */
+export function incomingOf(
+  { run, content, plan }: RunSituation,
+  { states, turn }: Frame,
+  node: GraphNode,
+  textFor: NodeContext["textFor"],
+): Incoming {
+  const known = new Map<string, Incoming>();
+
+  /** A form without a text gives its fields: a step that names none of them would know nothing of them. */
+  function formText({ sourceNodeId, value }: Arrival): unknown {
+    if (value !== "") return value;
+    const fields = states.get(sourceNodeId)?.outputs["fields"];
+    const lines = startTexts({ values: { fields }, textFor }).map(({ line }) => line);
+    return lines.join("\n\n");
+  }
+
+  function approvedValue({ sourceNodeId, status, value }: Arrival, asked: unknown): unknown {
+    if (status !== "COMPLETED" || isNothing(asked)) return value;
+    const comment = states.get(sourceNodeId)?.outputs["comment"];
+    if (!isFilledText(comment)) return asked;
+    const label = outputName("comment", createTranslator(run.locale));
+    return [textFor("people", asked), `${label}: ${comment}`].join("\n\n");
+  }
+
+  function handOn(arrival: Arrival): Arrival {
+    if (arrival.isForm) return { ...arrival, value: formText(arrival) };
+    const source = plan.byId.get(arrival.sourceNodeId);
+    const isApproved = source !== undefined && plan.settingsOf(source)["task_kind"] === "APPROVAL";
+    if (!source || !(isApproved || DECIDING.includes(source.componentKey))) return arrival;
+    const { arrivals, input } = at(source);
+    return {
+      ...arrival,
+      value: isApproved ? approvedValue(arrival, input) : arrival.value,
+      isForm: arrivals.some(({ isForm }) => isForm),
+      handedOn: arrivals.flatMap(({ files, handedOn }) => [files, ...handedOn]),
+    };
+  }
+
+  function at(target: GraphNode): Incoming {
+    const found = known.get(target.id);
+    if (found) return found;
+    const { arrivals: given, hasSources } = plan.arrivals(target, states);
+    const arrivals = given.map(handOn);
+    const input = hasSources ? inputOf(arrivals) : (turn?.variables["item"] ?? content.values);
+    const incoming = { arrivals, input };
+    known.set(target.id, incoming);
+    return incoming;
+  }
+
+  return at(node);
+}
