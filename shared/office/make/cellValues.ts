@@ -170,16 +170,18 @@ function readDate(text: string, { isMonthFirst }: Notation): WorkbookCell | unde
 }
 
 const CODES =
-  /^(?:(?:[\p{L}\p{N}]+[-. ])*(?:nr|no|pos|id|code|version|kapitel|abschnitt|chapter|section|raum|room|tel|telefon|phone)|\p{L}+(?:nr|nummer)|.*\p{L} number|.*(?:编号|版本|型号))\.?$/iu;
+  /^(?:(?:[\p{L}\p{N}]+[-. ])*(?:nr|no|pos|id|code|version|kapitel|abschnitt|chapter|section|raum|room)|\p{L}+(?:nr|nummer)|.*\p{L} number|.*(?:编号|版本|型号))\.?$/iu;
 
-/** The counts below "Yes" and "No", and sums. */
+/** The counts below "Yes" and "No", sums, and prices "per room". */
 const NO_CODES =
-  /^no$|\b(?:total|average|mean|median|maximum|minimum|max|min|expected|planned|estimated|new) number$/i;
+  /^no$|\b(?:je|per|pro)\b|\b(?:total|average|mean|median|maximum|minimum|max|min|expected|planned|estimated|new) number$/i;
 
 /** "12.345" is no number below "Article no.", nor is "1.10" below "Version": other countries would see "1,10". */
-export function namesCodes(header: string): boolean {
+export function holdsCode(header: string, text: string): boolean {
   const name = header.replaceAll("*", "").trim();
-  return CODES.test(name) && !NO_CODES.test(name);
+  // In a budget, it is what the telephone costs.
+  const isPhone = /\b(?:tel|telefon|phone)\.?$/i.test(name) && /^\d+(?:\.\d{3,}){2,}$/.test(text);
+  return isPhone || (CODES.test(name) && !NO_CODES.test(name));
 }
 
 /** Numbers, dates, times and formulas become such. Codes stay as they are written. */

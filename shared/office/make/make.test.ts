@@ -141,6 +141,12 @@ test("where commas stand before decimals, numbers are numbers, and no comma part
     "A2: 12.5% | B2: 87.5% | C2: 1,200",
   ]);
   expect(await sheet("Öl | 1.200", "Tee | 85")).toEqual(["A1: Öl | B1: 1,200", "A2: Tee | B2: 85"]);
+  expect(
+    await sheet("Miete | Telefon | Preis pro Raum", "--- | --- | ---", "850,00 | 45,50 | =A2+B2"),
+  ).toContain("A2: 850.00 | B2: 45.50 | C2: 895.50 (=A2+B2)");
+  expect(await sheet("Phone | Total number", "--- | ---", "555.123.4567 | 1,200", "x | =B2*2")).toContain(
+    "A3: x | B3: 2,400 (=B2*2)",
+  );
   expect(await sheet("Rooms | Sum", "12,15 | 1.200")).toEqual([
     "A1: Rooms | B1: Sum",
     "A2: 12,15 | B2: 1.200",

@@ -6,7 +6,7 @@ import {
 import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { format } from "numfmt";
 import { parseCsv } from "../csv.ts";
-import { namesCodes, notationOf, readCell, type Notation } from "./cellValues.ts";
+import { holdsCode, notationOf, readCell, type Notation } from "./cellValues.ts";
 import {
   calculateFormulas,
   type SourceSheet,
@@ -30,7 +30,8 @@ function readTableCell(source: string, isHeader: boolean, notation: Notation, he
     .replace(/<br\s*\/?>/gi, "\n");
   const [, strong] = /^\*\*([^*]+)\*\*$/.exec(text) ?? [];
   const isBold = isHeader || strong !== undefined;
-  const cell = isHeader ? { value: strong ?? text } : readCell(strong ?? text, notation, namesCodes(header));
+  const content = strong ?? text;
+  const cell = isHeader ? { value: content } : readCell(content, notation, holdsCode(header, content));
   return { ...cell, isBold, isFramed: true, isWrapped: text.includes("\n") || widthOf(text) > MAX_WIDTH };
 }
 
