@@ -25,7 +25,9 @@ const MAX_LAST_WORDS = 200;
 const languages = { "zh-CN": "Chinese", "en-US": "English", "ja-JP": "Japanese", "ko-KR": "Korean" } as const;
 
 // Minutes without a place in the recording, or without decisions, are better than none.
-const line = mapped(z.unknown(), (value) => (Number.isInteger(value) ? (value as number) : undefined));
+const line = z.optional(
+  mapped(z.unknown(), (value) => (Number.isInteger(value) ? (value as number) : undefined)),
+);
 const statement = { text: z.string().check(z.minLength(1)), line };
 
 const partSchema = z.lazy(() =>
