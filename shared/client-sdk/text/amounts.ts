@@ -20,7 +20,7 @@ export const numberIn = (text: string): number =>
 /** "1.250,00", "1 250,00" and "1'250.00", as much of Europe writes them, as "1250.00". */
 export const withDecimalPoints = (text: string): string =>
   text
-    .replace(/(?<![\d.,])\d{1,3}([.\s'’])\d{3}(?:\1\d{3})*(?!\d|[.'’]\d{3})/g, (number) =>
+    .replace(/(?<![\d.,])(?!0)\d{1,3}([.\s'’])\d{3}(?:\1\d{3})*(?!\d|[.'’]\d{3})/g, (number) =>
       number.replace(/\D/g, ""),
     )
     .replace(/(?<![\d.,])(\d+),(\d{1,2})(?![\d,])/g, "$1.$2");

@@ -2,6 +2,12 @@ import { expect, test } from "vitest";
 import { createForeignAmountTest } from "./numbers.ts";
 
 test.each([
+  ["Das Angebot liegt bei 12.500 €", "It comes to €12,500", "It comes to €12.50"],
+  ["Über 1.250,50 €, Anzahlung €4.500", "€1,250.50, €4,500 down", "€4.50 down"],
+  ["€1.234 billion, or €0.125 a head", "€1,234 million, €0.125 each", "€125 each"],
+  ["Sales fell in the second half, I said it twice", "Sales fell", "Sales fell by 50%"],
+  ["Two and a half million euros", "€2.5 million", "50% of it"],
+  ["Ten cents a page", "€0.10 a page", "€1,000 a page"],
   ["Das Angebot liegt bei 12,5 Tsd. Euro", "It comes to €12,500", "It comes to €125,000"],
   ["Der Umsatz stieg um 8,5 Prozent auf 2,3 Millionen Euro", "上涨 8.5%，达 230 万欧元", "上涨 85%"],
   ["The deposit is £450, the rest £1,050", "Insgesamt 1.500 £", "Insgesamt 1.600 £"],

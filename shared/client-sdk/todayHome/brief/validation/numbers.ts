@@ -281,10 +281,24 @@ function createReckoning(source: string): (amount: StatedAmount) => boolean {
         exact.some(({ unit, value }) => isSameUnit(amount.unit, unit) && isNearly(amount.value, value));
 }
 
+const GROUPED = String.raw`[1-9]\d{0,2}(?:\.\d{3})+`;
+/** "12.500 €", "€12.500" and "1.250,50", in which nobody means thousandths; but "€1.234 billion" does. */
+const EUROPEAN_AMOUNT = new RegExp(
+  String.raw`(?<![\d.,])${GROUPED}(?:,\d\d?(?!\d)|(?= ?(?:€|eur)))` +
+    String.raw`|(?<=(?:€|eur) ?)${GROUPED}(?![\d.]|,\d{3}| ?(?:${[...WORDS.keys()].join("|")})(?![a-z])| ?${SCALE})`,
+  "gi",
+);
+
 /** Tells what its sources say, in their words or written in another way, from what they don't. */
 export function createForeignAmountTest(source: string) {
   const pointed = withDecimalPoints(source);
-  const readings = [...new Set([source, pointed, withFiguresForWords(plainText(pointed))])];
+  const readings = [
+    ...new Set([
+      source.replace(EUROPEAN_AMOUNT, withDecimalPoints),
+      pointed,
+      withFiguresForWords(plainText(pointed)),
+    ]),
+  ];
   const known = readings.flatMap((reading) => todayBriefNumberValues(reading));
   const headings = Array.from(source.matchAll(HEADING_SCALE), ([, scale = ""]) => valueOf(scale));
   const numbers = readings.join("\n").normalize("NFKC").match(new RegExp(NUMBER, "g")) ?? [];

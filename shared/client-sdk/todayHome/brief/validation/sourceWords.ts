@@ -36,9 +36,12 @@ type Reading = readonly [RegExp, string | ((...parts: string[]) => string)];
 
 /** In their order: the later ones read what the earlier ones have made. */
 const READINGS: readonly Reading[] = [
-  // "Fünftausend", "deux cents", "zweihundert"
+  // "Fünftausend", "deux cents", "zweihundert", but not "ten cents"
   [
-    new RegExp(String.raw`(?<!\p{L})(${NUMERAL})(?: ?(tausend|mille)| ?(hundert|cents?))?(?!\p{L})`, "gu"),
+    new RegExp(
+      String.raw`(?<!\p{L})(${NUMERAL})(?: ?(tausend|mille)| ?(hundert|(?<=(?:deux|trois|quatre|cinq|sept|huit|neuf) )cents?))?(?!\p{L})`,
+      "gu",
+    ),
     (_, numeral = "", thousand, hundred) =>
       String((NUMERALS.get(numeral) ?? 1) * (thousand ? 1000 : hundred ? 100 : 1)),
   ],
@@ -66,6 +69,12 @@ const READINGS: readonly Reading[] = [
     (_, whole = "", part = "") => percent(hanDigit(part), hanDigit(whole)),
   ],
   [/五五分成/g, " 50% "],
+  [/(\d+|one) and a half(?!\p{L})/gu, (_, whole) => `${Number(whole) || 1}.5`],
+  // "The second half", "half past ten", "viertel vor zehn"
+  [
+    /(?:first|second|erste|zweite) (?:half|hälfte)|half[ -](?:past|(?:an? )?(?:day|year|hour))|(?:quarter|viertel|quart) (?:past|to|after|nach|vor|d'heure)/g,
+    " ",
+  ],
   [/(?<!\p{L})(?:one|1) (?:in|out of) (\d+)/gu, (_, whole) => percent(1, Number(whole))],
   [
     /jede[rsnm]? (dritte|vierte|fünfte|zehnte)/g,
@@ -79,8 +88,11 @@ const READINGS: readonly Reading[] = [
   [/(?<!\p{L})(?:2 thirds|2 drittel|2 tiers)(?!\p{L})/gu, percent(2, 3)],
   [/(?<!\p{L})(?:(?:an?|one) quarter|viertel|un quart)(?!\p{L})/gu, " 25% "],
   [/(?<!\p{L})(?:(?:an?|one) fifth|fünftel|un cinquième)(?!\p{L})/gu, " 20% "],
-  [/(?<!\p{L})(?:doubled?|twice|verdoppelt|doublé)(?!\p{L})|翻了?一?[番倍]|倍増|두 배/gu, " 100% 200% "],
-  [/(?<!\p{L})(?:tripled?|verdreifacht|triplé)(?!\p{L})/gu, " 200% 300% "],
+  [
+    /(?<!\p{L})(?:doubled|double the|twice (?:as|the)|verdoppelt|doublé)(?!\p{L})|翻了?一?[番倍]|倍増|두 배/gu,
+    " 100% 200% ",
+  ],
+  [/(?<!\p{L})(?:tripled|triple the|verdreifacht|triplé)(?!\p{L})/gu, " 200% 300% "],
 ];
 
 /** Only for sources: what a card tells in words needn't be reckoned. Expects lower case. */
