@@ -4,6 +4,7 @@ import { isFilledText, isRecord } from "@corvane/client-sdk/validation/values.ts
 import { createTranslator } from "@corvane/localization";
 import type { Arrival, NodeContext } from "./component.ts";
 import { startTexts } from "./components/instructions.ts";
+import { isApproval } from "./components/members.ts";
 import type { Frame, RunSituation } from "./context.ts";
 
 interface Incoming {
@@ -53,7 +54,7 @@ export function incomingOf(
   function handOn(arrival: Arrival): Arrival {
     if (arrival.isForm) return { ...arrival, value: formText(arrival) };
     const source = plan.byId.get(arrival.sourceNodeId);
-    const isApproved = source !== undefined && plan.settingsOf(source)["task_kind"] === "APPROVAL";
+    const isApproved = source !== undefined && isApproval({ config: plan.settingsOf(source) });
     if (!source || !(isApproved || DECIDING.includes(source.componentKey))) return arrival;
     const { arrivals, input } = at(source);
     return {
