@@ -42,6 +42,8 @@ export interface Arrival {
   readonly files: unknown;
   /** Of steps that only decide, as an approval does: the files that came to them. */
   readonly handedOn: readonly unknown[];
+  /** What those who have approved it say of it. */
+  readonly remarks: readonly string[];
   /** Somebody has attached the files to their answer. */
   readonly isAnswer: boolean;
   /** It is what the form says with which the run was started. */

@@ -43,12 +43,13 @@ export function incomingOf(
     return lines.join("\n\n");
   }
 
-  function approvedValue({ sourceNodeId, status, value }: Arrival, asked: unknown): unknown {
-    if (status !== "COMPLETED" || isNothing(asked)) return value;
+  /** What was asked about stays as it is, for conditions and lists. */
+  function approved({ sourceNodeId, status, value }: Arrival, asked: unknown): Partial<Arrival> {
+    if (status !== "COMPLETED" || isNothing(asked)) return { value };
     const comment = states.get(sourceNodeId)?.outputs["comment"];
-    if (!isFilledText(comment)) return asked;
+    if (!isFilledText(comment)) return { value: asked };
     const label = outputName("comment", createTranslator(run.locale));
-    return [textFor("people", asked), `${label}: ${comment}`].join("\n\n");
+    return { value: asked, remarks: [`${label}: ${comment}`] };
   }
 
   function handOn(arrival: Arrival): Arrival {
@@ -57,9 +58,11 @@ export function incomingOf(
     const isApproved = source !== undefined && isApproval({ config: plan.settingsOf(source) });
     if (!source || !(isApproved || DECIDING.includes(source.componentKey))) return arrival;
     const { arrivals, input } = at(source);
+    const { value = arrival.value, remarks = [] } = isApproved ? approved(arrival, input) : {};
     return {
       ...arrival,
-      value: isApproved ? approvedValue(arrival, input) : arrival.value,
+      value,
+      remarks: [...arrivals.flatMap((each) => each.remarks), ...remarks],
       isForm: arrivals.some(({ isForm }) => isForm),
       handedOn: arrivals.flatMap(({ files, handedOn }) => [files, ...handedOn]),
     };

@@ -116,6 +116,7 @@ export class RunPlan {
         value: carried(edge, state.outputs),
         files: state.outputs["files"],
         handedOn: [],
+        remarks: [],
         isAnswer: source.componentKey === "native.member",
         isForm: source.componentKey === "native.user-input",
       });

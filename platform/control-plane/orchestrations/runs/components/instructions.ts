@@ -28,13 +28,17 @@ function formText(context: NodeContext): string {
   return [...lines, ...(files.length > 0 ? [context.textFor("asked", files)] : [])].join("\n\n");
 }
 
+/** What came in, with what those who have approved it say of it. */
+export const withRemarks = ({ arrivals }: Pick<NodeContext, "arrivals">, text: string): string =>
+  [text, ...arrivals.flatMap(({ remarks }) => remarks)].filter(isFilledText).join("\n\n");
+
 /** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
 export function instructionsOf(context: NodeContext, field: string, audience: Audience): string {
   const { config, settings, input, values, textFor, missingFor } = context;
   const isRead = isExpression(settings[field]) || isNothing(input);
   // People would find the form's data in the signs of a program.
   const isForm = audience === "asked" && isDeepStrictEqual(input, values);
-  const given = isRead ? "" : isForm ? formText(context) : textFor(audience, input);
+  const given = isRead ? "" : withRemarks(context, isForm ? formText(context) : textFor(audience, input));
   const asked = [textFor(audience, config[field]), given].filter(isFilledText);
   return asked.length > 0 ? [...asked, missingFor(audience)].filter(isFilledText).join("\n\n") : "";
 }

@@ -4,16 +4,18 @@ import { answerOffering } from "../../../models/answerOffering.ts";
 import { THOUGHT_TOKENS } from "../../../models/upstream/chat/chat.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
 import { readGivenFiles } from "./files.ts";
+import { withRemarks } from "./instructions.ts";
 import { offeringOf } from "./offeringOf.ts";
 import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 
-function messagesOf({ config, input, textFor, missingFor }: NodeContext) {
+function messagesOf(context: NodeContext) {
+  const { config, input, textFor, missingFor } = context;
   const system = textFor("models", config["system_prompt"]);
   const given = recordsIn(config["messages"]).flatMap(({ role, content }) => {
     const text = textFor("models", content);
     return text ? [{ role: role === "assistant" || role === "system" ? role : "user", content: text }] : [];
   });
-  const asked = textFor("models", input);
+  const asked = withRemarks(context, textFor("models", input));
   const hasQuestion = given.some(({ role }) => role === "user");
   const missing = missingFor("models");
   // Where nothing came in, as from a form with fields alone, the prompt is the question.
