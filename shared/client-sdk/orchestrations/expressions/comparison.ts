@@ -41,8 +41,16 @@ export function orderOf(left: unknown, right: unknown): number {
   return one < other ? -1 : Number(one > other);
 }
 
+/** A form's switch is a field "Yes / no", in whatever language the flow was drawn. */
+const SWITCH_WORDS = new Map([
+  ...["yes", "是", "はい", "예"].map((word) => [word, true] as const),
+  ...["no", "否", "いいえ", "아니요"].map((word) => [word, false] as const),
+]);
+
 /** What a tool or a called flow has said is compared with texts; all else reads its result as data. */
 export function comparedValue(given: unknown, other: unknown): unknown {
+  if (typeof other === "boolean" && isString(given))
+    return SWITCH_WORDS.get(given.trim().toLowerCase()) ?? given;
   const members = membersIn(given);
   if (members) {
     const field = isUuidShaped(other) || membersIn(other) ? "actorId" : "displayName";
