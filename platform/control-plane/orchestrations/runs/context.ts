@@ -18,7 +18,6 @@ import type { ControlPlane } from "../../module.ts";
 import { findAppearance } from "../../workspaces/membership.ts";
 import { orchestrationVariables } from "../services.ts";
 import { NodeFailure, type NodeContext, type RunComponent } from "./component.ts";
-import { withRemarks } from "./components/instructions.ts";
 import { incomingOf } from "./incoming.ts";
 import { missingBefore } from "./omissions.ts";
 import type { RunPlan } from "./plan.ts";
@@ -150,18 +149,12 @@ export function nodeContext(
       isStep: (id) => plan.byId.has(id),
       tableOf: audience === "asked" ? rowsTable : undefined,
     });
-  const { arrivals, input } = incomingOf(situation, frame, node, textFor);
-  const read = referenceReader(situation, frame, input);
-  const hasRemarks = arrivals.some(({ remarks }) => remarks.length > 0);
+  const { arrivals, input, named } = incomingOf(situation, frame, node, component, textFor);
+  const read = referenceReader(situation, frame, named);
   function resolveField(field: string, value: unknown): unknown {
     const audience = component?.readableFields?.[field];
-    // Whoever reads "{{input}}" as a text reads what was said of it, too.
-    const readText: ReadReference = (segments) =>
-      segments.length === 1 && ["input", "in"].includes(segments[0] ?? "") && hasRemarks
-        ? withRemarks({ arrivals }, textFor(audience ?? "people", input))
-        : read(segments);
     const textOf = (each: unknown) => memberNames(each) ?? textFor(audience ?? "people", each);
-    return resolveValue(value, audience ? readText : read, audience && textOf);
+    return resolveValue(value, read, audience && textOf);
   }
   const config = Object.fromEntries(
     Object.entries(settings)

@@ -1,19 +1,32 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
-import { isFilledText, isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
+import { isFilledText, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
-import type { Arrival, NodeContext } from "./component.ts";
+import type { Arrival, NodeContext, RunComponent } from "./component.ts";
 import { startTexts } from "./components/instructions.ts";
 import { isApproval } from "./components/members.ts";
 import type { Frame, RunSituation } from "./context.ts";
 
 interface Incoming {
   readonly arrivals: readonly Arrival[];
+  /** For a step that names nothing else. */
   readonly input: unknown;
+  /** What expressions read as "input": of an approval, the answer. */
+  readonly named: unknown;
 }
 
 /** They only decide: what came to them goes on to the next step. Whoever does a task gives their answer instead. */
 const DECIDING = ["native.condition", "native.join"];
+
+/** Whether somebody or a model is told what to do without any value by its name, and so has to see all of a form. */
+const readsAll = (component: RunComponent | undefined, settings: ValueRecord): boolean => {
+  const read = Object.entries(component?.readableFields ?? {});
+  return (
+    read.some(([, audience]) => audience !== "people") &&
+    !read.some(([field]) => isExpression(JSON.stringify(settings[field])))
+  );
+};
 
 const isNothing = (value: unknown) =>
   value === null ||
@@ -31,16 +44,22 @@ export function incomingOf(
   { run, content, plan }: RunSituation,
   { states, turn }: Frame,
   node: GraphNode,
+  component: RunComponent | undefined,
   textFor: NodeContext["textFor"],
 ): Incoming {
   const known = new Map<string, Incoming>();
+  const needsFields = readsAll(component, plan.settingsOf(node));
+
+  /** An edge may choose a part of it. */
+  const isWhole = ({ sourceNodeId, value }: Arrival) => value === states.get(sourceNodeId)?.outputs["out"];
 
   /** A form without a text gives its fields: a step that names none of them would know nothing of them. */
-  function formText({ sourceNodeId, value }: Arrival): unknown {
-    if (value !== "") return value;
+  function formText(arrival: Arrival, withFields: boolean): unknown {
+    const { sourceNodeId, value } = arrival;
+    if (value !== "" && !(withFields && isWhole(arrival))) return value;
     const fields = states.get(sourceNodeId)?.outputs["fields"];
     const lines = startTexts({ values: { fields }, textFor }).map(({ line }) => line);
-    return lines.join("\n\n");
+    return [value, ...lines].filter(isFilledText).join("\n\n");
   }
 
   /** What was asked about stays as it is, for conditions and lists. */
@@ -53,19 +72,29 @@ export function incomingOf(
   }
 
   function handOn(arrival: Arrival): Arrival {
-    if (arrival.isForm) return { ...arrival, value: formText(arrival) };
+    if (arrival.isForm) return { ...arrival, value: formText(arrival, needsFields) };
     const source = plan.byId.get(arrival.sourceNodeId);
     const isApproved = source !== undefined && isApproval({ config: plan.settingsOf(source) });
     if (!source || !(isApproved || DECIDING.includes(source.componentKey))) return arrival;
     const { arrivals, input } = at(source);
-    const { value = arrival.value, remarks = [] } = isApproved ? approved(arrival, input) : {};
+    const isPassed = source.componentKey === "native.condition" && !isNothing(input);
+    const { value = isPassed ? input : arrival.value, remarks = [] } = isApproved
+      ? approved(arrival, input)
+      : {};
     return {
       ...arrival,
-      value,
+      value: isWhole(arrival) ? value : arrival.value,
       remarks: [...arrivals.flatMap((each) => each.remarks), ...remarks],
       isForm: arrivals.some(({ isForm }) => isForm),
       handedOn: arrivals.flatMap(({ files, handedOn }) => [files, ...handedOn]),
     };
+  }
+
+  function nameArrival(arrival: Arrival): Arrival {
+    if (arrival.isForm) return { ...arrival, value: formText(arrival, false) };
+    const source = plan.byId.get(arrival.sourceNodeId);
+    const isPassed = source?.componentKey === "native.condition" && isWhole(arrival);
+    return isPassed ? { ...arrival, value: at(source).named } : arrival;
   }
 
   function at(target: GraphNode): Incoming {
@@ -73,8 +102,10 @@ export function incomingOf(
     if (found) return found;
     const { arrivals: given, hasSources } = plan.arrivals(target, states);
     const arrivals = given.map(handOn);
-    const input = hasSources ? inputOf(arrivals) : (turn?.variables["item"] ?? content.values);
-    const incoming = { arrivals, input };
+    const started = turn?.variables["item"] ?? content.values;
+    const input = hasSources ? inputOf(arrivals) : started;
+    const named = hasSources ? inputOf(given.map(nameArrival)) : started;
+    const incoming = { arrivals, input, named };
     known.set(target.id, incoming);
     return incoming;
   }

@@ -12,8 +12,7 @@ import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { workItemRecords } from "../../workItems/services.ts";
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { presentFile } from "./components/files.ts";
-import { fragment } from "../../storage/fragments.ts";
-import { loadNodes, RUN_FILE_OWNER } from "./store.ts";
+import { RUN_FILE_OWNER } from "./store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, reached } from "./testing/flows.ts";
 
 interface Sample {
@@ -167,35 +166,4 @@ test("what each step gives reaches agents, people and texts, also past a conditi
     await client.cancelOrchestrationRunV1(...flows.own, runId, { reason: "" }, scope.accessToken);
   }
   expect(found).toEqual(expected);
-});
-
-test("a comment on an approval goes on in texts, and leaves data as they are", async () => {
-  const { plane, client, scope } = await startTestWorkspace();
-  const { draw, debug, view } = createFlows(client, scope);
-  const flow = await draw(
-    graphOf(
-      {
-        begin: ["start"],
-        given: ["http-request", { url: "host" }],
-        approve: ["member", { member_id: scope.actorId, task_kind: "APPROVAL" }],
-        check: ["condition", { conditionMode: "expression", expression: "input.total > 1000" }],
-        tell: ["output", { template: "{{input}}" }],
-      },
-      [
-        ["begin", "given"],
-        ["given", "approve"],
-        ["approve.approved", "check"],
-        ["approve.approved", "tell"],
-      ],
-    ),
-  );
-  const mockOutputs = {
-    [nodeId("given")]: { out: { total: 1500 } },
-    [nodeId("approve")]: { out: "Fine", comment: "Fine", decision: "APPROVED", files: [] },
-  };
-  const { id } = await debug(flow, { mockOutputs }, {});
-  await reached(plane, id, "check", "COMPLETED");
-  expect(loadNodes(plane, id, fragment`node_id = ${nodeId("check")}`)[0]?.outcome).toBe("true");
-  await reached(plane, id, "tell", "COMPLETED");
-  expect(outputsOf(await view(id), "tell")?.["text"]).toMatch(/1500[^]*Fine/);
 });

@@ -610,6 +610,32 @@ test("whom a form's field holds can be asked, and stands in texts with their nam
   expect(said?.outputs["text"]).toBe("bob has it");
 });
 
+test("who names nothing gets a form's text and fields, also past an approval, whose answer is “input”", async () => {
+  const { plane, scope, draw, debug } = await setUp();
+  const task = { member_id: scope.actorId, pauseForResult: false };
+  const steps = {
+    form: ["user-input", { fields: [{ name: "Car", type: "string" }] }],
+    approve: ["member", { ...task, task_kind: "APPROVAL" }],
+    check: ["condition", { conditions: [{ field: "{{input}}", operator: "eq", value: "Fine" }] }],
+    hand: ["member", { ...task, instructions: "Hand out the key" }],
+    tell: ["output", { template: "They say: {{input}}" }],
+  } as const;
+  const links = [
+    ["form", "approve"],
+    ["approve.approved", "check"],
+    ["check.true", "hand"],
+    ["check.true", "tell"],
+  ] as const;
+  const mockOutputs = { [nodeId("approve")]: { out: "Fine", comment: "Fine", decision: "APPROVED" } };
+  const flow = await draw(graphOf(steps, links));
+  const { id } = await debug(flow, { mockOutputs }, { input: "For the fair", fields: { Car: "Van" } });
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  const item = plane.sql.get`SELECT record ->> 'description' AS text FROM work_items`;
+  expect(item?.["text"]).toMatch(/^Hand out the key\n\nFor the fair\n\nCar: Van\n\n\S+: Fine$/);
+  const [said] = loadNodes(plane, id, fragment`node_id = ${nodeId("tell")}`);
+  expect(said?.outputs["text"]).toBe("They say: Fine");
+});
+
 /** The step says so, and the run in every list. */
 const waitsForModel = (plane: ControlPlane, runId: string) => {
   const step = loadNodes(plane, runId, fragment`1`).some(
