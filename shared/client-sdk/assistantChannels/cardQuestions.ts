@@ -55,7 +55,8 @@ const STOP = ["stop", "cancel", "停", "停止", "取消", "中止", "キャン�
 
 /** What agrees, as people write it on a phone. */
 const AGREEMENTS = [
-  ["yes", "y", "yeah", "yep", "ok", "okay", "sure", "fine", "allow", "approve", "go ahead", "do it"],
+  ["yes", "y", "yeah", "yep", "yup", "ok", "okay", "k", "sure", "of course", "fine", "allow", "approve"],
+  ["go ahead", "go for it", "do", "do it", "do that", "sounds good"],
   ["是", "是的", "好", "好的", "好吧", "好啊", "可以", "可以的", "行", "嗯", "嗯嗯"],
   ["同意", "允许", "批准", "确认", "确定", "没问题"],
   [
@@ -73,12 +74,24 @@ const AGREEMENTS = [
   ],
 ].flat();
 
+const WHOLE_WORD = ["(?<![\\p{L}\\p{N}'])", "(?![\\p{L}\\p{N}'])"] as const;
+
+/** Often several stand beside each other, as in “yes do it” or “네 좋아요”. */
+const AGREEMENT = new RegExp(
+  AGREEMENTS.toSorted((one, other) => other.length - one.length)
+    .map((word) => (/^[a-z]/.test(word) ? WHOLE_WORD.join(word) : word))
+    .join("|"),
+  "gu",
+);
+
 const WORDS = new Map<string, "allow" | "refuse">([
   ["a", ALLOW],
   ["b", REFUSE],
-  ...AGREEMENTS.map((word) => [word, ALLOW] as const),
   ...["no", "否", "不", "いいえ", "아니요", "아니오", ...STOP].map((word) => [word, REFUSE] as const),
 ]);
+
+const readWords = (text: string) =>
+  WORDS.get(text) ?? (text.replace(AGREEMENT, "").trim() === "" ? ALLOW : undefined);
 
 /** Messengers send their own signs by name. */
 const OK_SIGNS = /👍|👌|🆗|\[(?:ok|强|thumbsup)\]/gu;
@@ -86,7 +99,7 @@ const SKIN_TONES = /\p{Emoji_Modifier}|\ufe0f/gu;
 
 /** They stand beside a yes or a no, and change nothing. */
 const COURTESIES =
-  /(?<=^|\s)(?:please|thanks|thank you)(?=\s|$)|谢谢|多谢|麻烦了|ありがとう(?:ございます)?|감사합니다|고마워요/g;
+  /(?<=^|\s)(?:please|pls|plz|thanks|thank you|thx|ty)(?=\s|$)|谢谢|多谢|麻烦了|ありがとう(?:ございます)?|감사합니다|고마워요/g;
 
 /** What a reply says to such a question, if it says nothing else. */
 export function readCardAnswer(reply: string): "allow" | "refuse" | undefined {
@@ -103,7 +116,7 @@ export function readCardAnswer(reply: string): "allow" | "refuse" | undefined {
     .split(/[,.!~;。、\n]/)
     .map((part) => part.replace(COURTESIES, "").trim())
     .filter(Boolean);
-  const [answer, ...others] = new Set(parts.map((part) => WORDS.get(part)));
+  const [answer, ...others] = new Set(parts.map(readWords));
   // “嗯……” or “ok...” hesitates.
   if (others.length > 0 || (answer === ALLOW && /[.。]{2}/.test(text))) return undefined;
   return answer;

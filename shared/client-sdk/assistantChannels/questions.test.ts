@@ -70,6 +70,12 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
       "ok 👍🏻",
       "[OK]",
       "好的，谢谢！",
+      "ok thx",
+      "yes do it",
+      "Yes please do",
+      "好的可以",
+      "はいお願いします",
+      "네 좋아요",
     ],
     refuse: ["b", "No, thanks", "아니요"],
   };
@@ -84,6 +90,12 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
     "ok, no",
     "Thanks!",
     "ok, but not today",
+    "yes no",
+    "do not",
+    "yesterday",
+    "不可以",
+    "好不好",
+    "예약",
     "好的，先别运行",
   ];
   for (const reply of doubtful) expect(readCardAnswer(reply)).toBe(undefined);
