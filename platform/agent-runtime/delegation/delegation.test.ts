@@ -257,6 +257,22 @@ test("a formal run's question keeps its options, and the answer resumes that run
   expect(runtime.said()).toContain("Your message wasn't passed on");
 });
 
+test("the next order to an agent isn't the answer to a question that the user has stopped", async () => {
+  const formal = await worker("formal", [], { prefersFormalRun: true });
+  const runs: ValueRecord[] = [];
+  const { prompt } = await startConversation([], {
+    answer: (_method, params) => ({
+      attemptId: randomUUID(),
+      output: "For whom?",
+      awaitingUserInput: runs.push(params) === 1,
+    }),
+  });
+  await prompt("Write it", to(formal));
+  await prompt("Tidy up", { ...to(formal), followsStop: true });
+  expect(runs[1]).not.toHaveProperty("resumeAttemptId");
+  expect(runs[1]?.["prompt"]).not.toContain("Write it");
+});
+
 test("a worker whose instructions are hidden says what it can't see, or what it can't follow", async () => {
   const prompts: unknown[] = [];
   const { cwd, prompt, runtime, session } = await startConversation([], {

@@ -27,6 +27,7 @@ function resumed(
     const again = { ...failed, isHandOver };
     return isRepeated ? find(failed.agentId).map((delegate) => ({ ...again, delegate })) : [];
   }
+  if (prompt.followsStop) return [];
   const typed = prompt.userText.trim();
   const named = roster.filter(({ name }) => placeOfName(typed, name) === 0);
   const mentioned = new Set(parseWorkbenchExecutableMentions(typed).map(({ id }) => id));

@@ -55,6 +55,8 @@ export interface Prompt {
   readonly checksSteps: boolean;
   /** Nobody would go on with it, so it fails where other work pauses. */
   readonly isUnwatched: boolean;
+  /** The user has stopped the work before it, so that it answers no question of that. */
+  readonly followsStop: boolean;
   /** For the whole turn, without the waits for people. */
   readonly timeLimitMs: number | undefined;
   readonly requester: Requester;
@@ -126,6 +128,7 @@ export function readPrompt(params: ValueRecord): Prompt {
     approval: isOneOf(extension.approval, APPROVAL_POLICIES) ? extension.approval : undefined,
     checksSteps: extension.checksSteps === true,
     isUnwatched: extension.unwatched === true,
+    followsStop: extension.followsStop === true,
     timeLimitMs: isCount(extension.timeLimitMs) ? extension.timeLimitMs : undefined,
     requester: {
       locale: optionalText(requester.locale),

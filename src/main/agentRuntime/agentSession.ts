@@ -81,6 +81,8 @@ export interface PromptTurnContext {
   readonly automationRunId?: string | undefined;
   /** Its requester is at a phone, in a room or away: without its model it fails, instead of waiting for a click. */
   readonly isUnwatched?: boolean;
+  /** The user has stopped what came before it, with whatever was still asked there. */
+  readonly followsStop?: boolean;
   /** In mode GOAL: the runtime cannot distinguish a new goal from the continuation of a stopped one. */
   readonly goalObjective?: string | undefined;
   readonly analyzeMedia?: (input: unknown, signal: AbortSignal) => Promise<unknown>;

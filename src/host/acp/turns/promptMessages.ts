@@ -67,6 +67,7 @@ export function promptParams(session: AcpSession, call: PromptCall, extension: E
         approval: session.approvalPolicy,
         checksSteps: turnContext.checkStep ? true : undefined,
         unwatched: turnContext.isUnwatched,
+        followsStop: turnContext.followsStop,
         delegates: toWire(extension.delegates),
         participants: toWire(extension.participants),
         requester: requesterContext,

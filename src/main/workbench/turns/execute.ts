@@ -102,10 +102,14 @@ export function promptOptions(
   resident: WorkbenchResidentSession,
   { id: sessionId, model, approvalPolicy, goalObjective }: SessionHead,
   submission: Submission,
-  source: { readonly displayPrompt: string; readonly sourceSequence: number | undefined },
+  source: {
+    readonly displayPrompt: string;
+    readonly sourceSequence: number | undefined;
+    readonly followsStop?: boolean;
+  },
 ): PromptOptions {
   const { mode, readers, delegates, participants, attachments, requesterContext, request } = submission;
-  const { displayPrompt, sourceSequence } = source;
+  const { displayPrompt, sourceSequence, followsStop } = source;
   return present({
     mode,
     approval: request.isUnattended ? "never" : approvalPolicy,
@@ -120,6 +124,7 @@ export function promptOptions(
       assistantConversation: request.assistantConversation,
       automationRunId: request.automationRunId,
       isUnwatched: isUnwatched(sessionId, request) || undefined,
+      followsStop: followsStop || undefined,
       checkStep: request.checkStep,
       analyzeMedia: async (given: unknown, signal: AbortSignal) => {
         const input = isRecord(given) ? given : {};
@@ -178,12 +183,18 @@ async function prompt(
   const text = await executionPromptWithAttachmentContext(resident, submission);
   // The turn starts with the last confirmed approval policy.
   for (let awaited; awaited !== resident.approvalUpdate;) await (awaited = resident.approvalUpdate);
-  const { head } = await engine.records.require(resident.session.id);
+  const { head, history } = await engine.records.require(resident.session.id);
   requireNotCancelled(resident);
   if (submission.mode === "GRAPH" && !handle.runtimeCapabilities.supportedRunModes.includes("GRAPH")) {
     throw new Error("WORKBENCH_GRAPH_MODE_UNSUPPORTED");
   }
-  const source = { displayPrompt: submission.prompt, sourceSequence: resident.submittedUserMessageSequence };
+  const sourceSequence = resident.submittedUserMessageSequence;
+  const before = history.findLast(
+    ({ kind, sequence }) =>
+      sequence < (sourceSequence ?? Infinity) && (kind === "user-message" || kind === "user-stopped"),
+  );
+  const followsStop = before?.kind === "user-stopped";
+  const source = { displayPrompt: submission.prompt, sourceSequence, followsStop };
   return Promise.race([
     handle.prompt(text, promptOptions(engine, resident, head, submission, source)),
     eventFailure(resident),
