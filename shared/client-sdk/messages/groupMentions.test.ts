@@ -33,6 +33,11 @@ test("a name is typed as a whole, beside mentions that were picked, and never wi
   const [zhou] = participants;
   const named = zhou ? [{ ...zhou, label: "周明" }] : [];
   expect(encodeGroupChatMentions("@周明你好", named)).toBe(`@member:${id("a")}你好`);
+  const inAnyCase = (text: string, some = participants) =>
+    encodeGroupChatMentions(text, some, { ignoresCase: true });
+  expect(inAnyCase("@zhou ming? joe@zhou.example")).toBe(`@digital_employee:${id("b")}? joe@zhou.example`);
+  const alike = [...participants, { label: "zhou", type: "AGENT", targetId: id("f") } as const];
+  expect(inAnyCase("@Zhou @zhou @ZHOU", alike)).toBe(`@member:${id("a")} @agent:${id("f")} @ZHOU`);
 });
 
 test("unknown people show by the beginning of their id, whatever the letter case", () => {

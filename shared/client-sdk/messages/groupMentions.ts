@@ -22,19 +22,27 @@ const LETTER = String.raw`\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{
 const ENDS_IN_LETTER = new RegExp(`[${LETTER}]$`, "u");
 
 /** The name as a whole, and not in an address such as joe@Maya.example. */
-const typedMention = (label: string) =>
+const typedMention = (label: string, flags: string) =>
   new RegExp(
     `(?<![${LETTER}.%+/@[-])@${escapePattern(label)}${ENDS_IN_LETTER.test(label) ? `(?![${LETTER}])` : ""}`,
-    "gu",
+    flags,
   );
 
 const MENTION = new RegExp(`${MENTION_TOKEN.source}|${PROTOCOL_MENTION.source}`, "gi");
 
-/** Texts that are already mentions stay as they are, whatever the participants are called. */
+/**
+ * Texts that are already mentions stay as they are, whatever the participants are called. With `ignoresCase`, "@maya" is
+ * Maya, too, unless somebody else is called that.
+ */
 export function encodeGroupChatMentions(
   value: string,
   participants: readonly MentionableParticipant[],
+  { ignoresCase = false } = {},
 ): string {
+  const bearers = new Map<string, number>();
+  for (const { label } of participants)
+    bearers.set(label.toLowerCase(), (bearers.get(label.toLowerCase()) ?? 0) + 1);
+  const flagsFor = (label: string) => (ignoresCase && bearers.get(label.toLowerCase()) === 1 ? "giu" : "gu");
   const byLength = participants
     .filter(({ label }) => label !== "")
     .toSorted((one, other) => other.label.length - one.label.length);
@@ -42,7 +50,7 @@ export function encodeGroupChatMentions(
   const mark = (mention: string) => `\u{0}${encoded.push(mention) - 1}\u{0}`;
   const marked = byLength.reduce(
     (text, { label, type, targetId }) =>
-      text.replace(typedMention(label), () => mark(`@${type.toLowerCase()}:${targetId}`)),
+      text.replace(typedMention(label, flagsFor(label)), () => mark(`@${type.toLowerCase()}:${targetId}`)),
     value.replaceAll("\u{0}", "").replace(MENTION, mark),
   );
   // oxlint-disable-next-line no-control-regex

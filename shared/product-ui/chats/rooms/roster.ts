@@ -23,7 +23,11 @@ export function withTypedMentions(
 ): string {
   const others = participants.filter(({ targetId }) => targetId !== viewerId);
   const mentions = others.map(({ targetId: id, label: name }) => ({ id, name }));
-  const encoded = withMentionTokens(encodeGroupChatMentions(content, others), mentions);
+  // Few write capitals in a chat, and nobody would answer.
+  const encoded = withMentionTokens(
+    encodeGroupChatMentions(content, others, { ignoresCase: true }),
+    mentions,
+  );
   return encoded.length > MAX_ROOM_MESSAGE_LENGTH ? content : encoded;
 }
 
