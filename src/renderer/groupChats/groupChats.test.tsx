@@ -232,6 +232,36 @@ test("what was begun for the room goes there, to whom it names, and an answer to
   expect(sendMessage).toHaveBeenCalledOnce();
 });
 
+test("an order to another agent than the one that asks goes to the room", async () => {
+  const writer = { ...account, actorId: crypto.randomUUID() };
+  const tom = { id: "p1", targetId: crypto.randomUUID(), type: "DIGITAL_EMPLOYEE", label: "Tom" } as const;
+  const questions = [{ id: "q", question: "Which one?", options: [] }];
+  const toolCall = { id: "t", name: "request_user_input", status: "completed", awaitingUserInput: true };
+  const asked = {
+    kind: "tool",
+    sequence: 1,
+    at: 1,
+    actor: { id: "bella", name: "Bella", type: "AGENT" },
+    toolCall: { ...toolCall, title: "Ask", kind: "other", input: { questions } },
+  };
+  const session = { state: "waiting_input" };
+  const run = { sourceMessageId: "a-1", actorId: writer.actorId, revision: 1, session, history: [asked] };
+  const execution = vi.fn(async () => ({ executions: [{ ...run, state: "waiting_input" }] }));
+  const sendMessage = vi.fn(async (..._values: unknown[]) => ({}));
+  const load = async () => ({ ...view("a"), participants: [tom] });
+  const { bridge } = fakeBridge({ groupChats: { load, markRead: async () => {}, execution, sendMessage } });
+  await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account: writer });
+  await screen.findByText("Answer Bella");
+  await user.type(screen.getByRole("textbox", { name: "Write your answer" }), "@tom order flowers");
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  await waitFor(() => expect(sendMessage.mock.calls[0]?.[2]).toMatch(/^\[@Tom\].* order flowers$/));
+  expect(execution).not.toHaveBeenCalledWith(
+    expect.any(String),
+    "a",
+    expect.objectContaining({ action: "answer" }),
+  );
+});
+
 test("what is written while an orchestration asks for more stays in the field", async () => {
   const id = crypto.randomUUID();
   const sendMessage = vi.fn(async (..._values: unknown[]) => ({}));

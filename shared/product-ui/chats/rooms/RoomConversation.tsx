@@ -176,15 +176,28 @@ export function RoomConversation({
   );
   const draftKey = draftKeyOf(screen, roomId);
   useMarkedDraft(draftKey);
+  const { answer, stopButton } = useRunComposer(runs, draftKey);
+  const withMentions = (text: string) => withTypedMentions(text, participants ?? [], viewer.id);
+  /** An order to another agent than the one that asks, which begins with that one's name. */
+  function isForAnother({ content: written }: ComposedMessage): boolean {
+    const content = withMentions(written);
+    const [first] = findMentionTokens(content);
+    return (
+      answer?.name !== undefined &&
+      first?.start === 0 &&
+      ["AGENT", "SQUAD"].includes(first.mention.type) &&
+      first.mention.name !== answer.name &&
+      withoutMentionTokens(content) !== ""
+    );
+  }
   function send({ content: written, userText, replyTo, files }: ComposedMessage): void | Promise<boolean> {
-    const withMentions = (text: string) => withTypedMentions(text, participants ?? [], viewer.id);
     const content = withMentions(written);
     const message = {
       conversationId: roomId,
       content: withEverybodyMention(content),
       userText: withEverybodyMention(withMentions(userText)),
       replyTo,
-      draftKey,
+      draftKey: answer?.draftKey ?? draftKey,
     };
     const flows = findMentionTokens(content).flatMap(({ mention }) =>
       mention.type === "ORCHESTRATION" ? mention.id : [],
@@ -200,7 +213,6 @@ export function RoomConversation({
       return true;
     });
   }
-  const { answer, stopButton } = useRunComposer(runs, draftKey);
   const suggestion = useMutation(
     () => {
       const { text } = readChatDraft(draftKey);
@@ -326,7 +338,7 @@ export function RoomConversation({
                 {stopButton}
               </>
             }
-            onSend={answer?.send ?? send}
+            onSend={(message) => (answer && !isForAnother(message) ? answer.send(message) : send(message))}
             onEnterMessages={() => conversation.current?.enter()}
           />
         )}

@@ -23,6 +23,8 @@ interface RunComposer {
   readonly answer:
     | {
         readonly draftKey: string;
+        /** Who asks, when the run has told. */
+        readonly name: string | undefined;
         readonly placeholder: string;
         readonly context: ReactNode;
         readonly send: (message: ComposedMessage) => Promise<boolean>;
@@ -105,6 +107,7 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
   return {
     answer: answered && {
       draftKey,
+      name: answered.name,
       placeholder: t("groupChat.execution.answerHint"),
       context: (
         <div className="px-3 pt-3">
