@@ -4,21 +4,23 @@ import { shownFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas
 /** Also those of countries that write "1 200,50 zł" or "CHF 1'200.50". */
 const UNIT = String.raw`(?:[€元円원]|EUR|USD|GBP|CHF|CNY|RMB|JPY|HKD|SEK|NOK|DKK|PLN|CZK|zł|Kč|kr)`;
 const NUMBER = new RegExp(
-  String.raw`^(-?)((?:[¥￥$€£₩]|R\$ ?|${UNIT} )?) ?(-?)(\d{1,3}(?:,\d{3})+|\d{1,3}(?:['’]\d{3})+|\d+)((?:\.\d+)?)(?: ?(%)|(\s?${UNIT}))?$`,
+  String.raw`^([-+]?)((?:[¥￥$€£₩]|R\$ ?|${UNIT} )?) ?(-?)(\d{1,3}(?:,\d{3})+|\d{1,3}(?:['’]\d{3})+|\d+)((?:\.\d+)?)(?: ?(%)|(\s?${UNIT}))?$`,
 );
 /** A number holds no more digits; identity cards and accounts have more. */
 const MAX_DIGITS = 15;
+/** "+12.5" is a gain, "+4917112345678" a telephone number. */
+const MAX_GAIN_DIGITS = 9;
 
 /** These reach other files, programs and the web, while a table's texts may be a stranger's. */
 const REACHES_OUT = /[[\]|]|\b(?:CALL|DDE|HYPERLINK|IMAGE|REGISTER(?:\.ID)?|RTD|WEBSERVICE)\b/i;
 
 const COMMA_NUMBER = new RegExp(
-  String.raw`^((?:-|R\$|${UNIT}| )*)(\d{1,3}(?:[.\u00A0\u202F]\d{3})+|\d{1,3}(?: \d{3})+(?=,\d|\s?${UNIT})|\d+)(,\d+|,[-–]+)?(?=\s?(?:%|${UNIT}|$))`,
+  String.raw`^((?:[-+]|R\$|${UNIT}| )*)(\d{1,3}(?:[.\u00A0\u202F]\d{3})+|\d{1,3}(?: \d{3})+(?=,\d|\s?${UNIT})|\d+)(,\d+|,[-–]+)?(?=\s?(?:%|${UNIT}|$))`,
 );
 
 /** "1.200,50 €" as "1,200.50 €". What is no such number gives nothing: "1.2" may be a chapter. */
 const withPoint = (text: string): string =>
-  COMMA_NUMBER.test(text) && !ADDRESS.test(text)
+  COMMA_NUMBER.test(text)
     ? text.replace(
         COMMA_NUMBER,
         (_, start: string, digits: string, decimals = "") =>
@@ -28,45 +30,65 @@ const withPoint = (text: string): string =>
       )
     : "";
 
-const AMOUNT_WITH_COMMA = new RegExp(
-  String.raw`^(?:-|R\$|${UNIT}| )*\d[\d. \u00A0\u202F]*,(?:\d\d?|\d{4,}|[-–]+)(?:\s?(?:%|${UNIT}))?$`,
-);
-const AMOUNT_WITH_POINT = new RegExp(
-  String.raw`^(?:[-¥￥$£₩ ]|${UNIT})*(?:\d[\d,'’]*\.(?:\d\d?|\d{4,})|0\.\d+)(?:\s?(?:%|${UNIT}))?$`,
-);
-const THOUSANDS = /^-?[1-9]\d{0,2}(?:\.\d{3})+(?: ?€)?$/;
-const ENGLISH_THOUSANDS = /^\D{0,4}[1-9]\d{0,2}(?:,\d{3})+(?!\d)/;
-
 /** "192.168.178.101" is the address of a device. */
 const ADDRESS = /^[12]?\d\d?(?:\.[12]\d\d){3}$/;
 
-/** A name with an umlaut makes no German table. */
-const ENGLISH =
-  /\b(?:the|of|and|Amount|Cost|Date|Height|Latitude|Length|Price|Quantity|Qty|Rate|Revenue|Value|Weight|Width|Year)\b/i;
+/** No sign is in two of the alternatives: a long row of them would be tried in all ways. */
+const amountWith = (number: string) =>
+  new RegExp(String.raw`^(?:[-+¥￥$£₩ ]|R\$|${UNIT})*(?:${number})(?:\s?(?:%|${UNIT}))?$`);
+/** Such marks stand before decimals, as thousands have three digits. */
+const WITH_COMMA = amountWith(
+  String.raw`\d[\d. \u00A0\u202F]*,(?:\d\d?|\d{4,}|[-–]+)|0,\d+|[1-9]\d{0,2}(?:\.\d{3}){2,}`,
+);
+const WITH_POINT = amountWith(String.raw`\d[\d,'’]*\.(?:\d\d?|\d{4,})|0\.\d+|[1-9]\d{0,2}(?:,\d{3}){2,}`);
+/** "3,4" may be two numbers, and "3.4" a chapter. With a unit or thousands, they are neither. */
+const SURE = /[%€$£₩¥￥]|[A-Z]{3}|zł|Kč|kr|\d[.,\s'’]\d{3}[.,]\d/;
+/** Thousands, or decimals. */
+const THREE_DIGITS = /^\D{0,4}[1-9]\d{0,2}([.,])\d{3}(?!\d)/;
 
-/** Headings and the like in languages that write "1.200,50", as not every table has an umlaut. */
-const DOTTED_LANGUAGE =
-  /[äöüß]|\b(?:und|Summe|Gesamt\w*|\w*betrag|\w*preis|Menge|Anzahl|Datum|Artikel|Posten|Umsatz|\w*kosten|Gewicht|Monat|Netto|Brutto|Precio|Cantidad|Importe|Prezzo|Importo|Totale|Prijs|Bedrag|Aantal|Totaal|Montant|Mois)\b/i;
+const COMMA_WORDS =
+  /\b(?:und|der|das|eine?|Summe|Gesamt\w*|\w*(?:betrag|preis|kosten|miete|bestand|zahl|wert|stunden?|beitrag|gewicht|datum|nummer)|Menge|Einheit|Einwohner|Artikel|Bauteil|Posten|Umsatz|Monat|Jahr|Stadt|Netto|Brutto|Ergebnis|Uhrzeit|Klasse|Fach|Verein|Spieler|Punkte|Montag|Dienstag|Januar|Februar|Precio|Cantidad|Unidades|Importe|Prezzo|Importo|Prijs|Bedrag|Aantal|Totaal|Montant|Mois)\b/gi;
+/** None that French or German tables have, too, such as "Date". */
+const POINT_WORDS =
+  /[\u3040-\u30FF\u4E00-\u9FFF\uAC00-\uD7AF]|\b(?:and|by|for|from|of|on|the|to|with|Amount|Average|City|Cost|Count|Country|Currency|Customer|Department|Depth|Duration|Employee|Expenses?|Fee|Grade|Height|Hours|Income|Items?|Latitude|Length|Mass|Mean|Month|Number|Player|Pressure|Price|Product|Qty|Quantity|Rate|Reading|Region|Result|Revenue|Sales|Sample|Share|Size|Speed|Student|Temperature|Time|Units?|Value|Week|Weight|Width|Year)\b/gi;
 
-/** Whether a comma stands before the decimals, as in most of Europe. "3,4" alone may be two numbers. */
-function usesDecimalCommas(texts: readonly string[]): boolean {
-  const holds = (pattern: RegExp) => texts.some((text) => pattern.test(text));
-  const hasDots = holds(DOTTED_LANGUAGE);
-  if (!hasDots && !holds(/[€À-ÖØ-öø-ž]|\b(?:EUR|CHF)\b|\d[.\s]\d{3},\d/)) return false;
-  const hasThousands = hasDots && !holds(ENGLISH_THOUSANDS) && !holds(ENGLISH);
-  const amounts = texts.filter(
-    (text) => AMOUNT_WITH_COMMA.test(text) || (hasThousands && THOUSANDS.test(text) && !ADDRESS.test(text)),
+/** Which mark the table's language has before decimals. */
+function markOfLanguage(text: string): "," | "." | undefined {
+  const count = (words: RegExp) => new Set(text.match(words)?.map((word) => word.toLowerCase())).size;
+  const [commas, points] = [count(COMMA_WORDS), count(POINT_WORDS)];
+  return commas === points ? undefined : commas > points ? "," : ".";
+}
+
+interface Decimals {
+  readonly mark: "," | ".";
+  /** Whether three digits behind the mark are decimals, too. They stay as they are written where it isn't sure. */
+  readonly hasThree: boolean;
+}
+
+/** The table's other numbers tell what "1.200" and "3,4" are, or else its language. */
+function decimalsOf(texts: readonly string[]): Decimals {
+  const [commas = [], points = []] = [WITH_COMMA, WITH_POINT].map((pattern) =>
+    texts.filter((text) => pattern.test(text) && !ADDRESS.test(text)),
   );
-  const others = texts.filter(
-    (text) => AMOUNT_WITH_POINT.test(text) || (!hasDots && ENGLISH_THOUSANDS.test(text)),
-  );
-  const isCertain = amounts.length > 1 || amounts.some((text) => /[%€RF]$|\.\d{3}/.test(text));
-  return isCertain && amounts.length > others.length;
+  const text = texts.join("\n");
+  const hasEnglishThousands = texts.some((each) => THREE_DIGITS.exec(each)?.[1] === ",");
+  // "Müller" and "Zürich" stand in English tables, too.
+  const hasAccents =
+    /[À-ÖØ-öø-ž]/.test(text) && !hasEnglishThousands && (commas.length > 0 || points.length === 0);
+  const language = markOfLanguage(text) ?? (hasAccents ? "," : undefined);
+  const isSure = (amounts: readonly string[]) => amounts.some((amount) => SURE.test(amount));
+  if (isSure(commas) !== isSure(points)) {
+    const mark = isSure(commas) ? "," : ".";
+    return { mark, hasThree: (language ?? mark) === mark };
+  }
+  if (language === "," && (commas.length > 0 || points.length === 0))
+    return { mark: ",", hasThree: commas.length > 0 };
+  return { mark: ".", hasThree: language === "." || (language === undefined && points.length > 0) };
 }
 
 /** How a table writes what other tables write otherwise. */
 export interface Notation {
-  readonly hasCommas: boolean;
+  readonly decimals: Decimals;
   /** "(1,200)" is -1,200, as accountants write it. "(500)" alone may be a remark. */
   readonly hasBrackets: boolean;
   /** Of "03/15/2026". Undefined where no date tells. */
@@ -79,14 +101,14 @@ const withPlainMinus = (text: string) => text.replace(/^(\D{0,4})[−–](?=\S)/
 const BRACKETS = /^\(([^()]+)\)$/;
 const SLASH_DATE = /^(\d{1,2})\/(\d{1,2})\/\d{4}$/;
 
-export function notationOf(cells: readonly string[]): Notation {
-  const texts = cells.map((cell) => withPlainMinus(cell.replaceAll("*", "").trim()));
+export function notationOf(rows: readonly (readonly string[])[]): Notation {
+  const texts = withoutCodes(rows).map((cell) => withPlainMinus(cell.replaceAll("*", "").trim()));
   const dates = texts.flatMap((text) => SLASH_DATE.exec(text) ?? []);
   const [isDayFirst, isMonthFirst] = [1, 2].map((part) =>
     dates.some((each, at) => at % 3 === part && +each > 12),
   );
   return {
-    hasCommas: usesDecimalCommas(texts),
+    decimals: decimalsOf(texts),
     hasBrackets: texts.some((text) =>
       /^\([^\d()]{0,4}\d{1,3}(?:[.,]\d{3})*[.,]\d{2,3}[^\d()]{0,4}\)$/.test(text),
     ),
@@ -100,22 +122,31 @@ function readNumber(text: string): WorkbookCell | undefined {
   if (whole === undefined || (sign && otherSign)) return undefined;
   const plain = digits.replace(/\D/g, "");
   // A leading zero belongs to a code or a telephone number.
-  if (/^0\d/.test(plain) || (plain + decimals).length > MAX_DIGITS) return undefined;
+  if (/^0\d/.test(plain) || (plain + decimals).length > (sign === "+" ? MAX_GAIN_DIGITS : MAX_DIGITS))
+    return undefined;
   const value = Number(`${sign || otherSign || ""}${plain}${decimals}`);
   const places = decimals && `.${"0".repeat(decimals.length - 1)}`;
-  if (percent) return { value: Number((value / 100).toPrecision(MAX_DIGITS)), format: `0${places}%` };
+  const signed = (format: string) => (sign === "+" ? `+${format};-${format}` : format);
+  if (percent) return { value: Number((value / 100).toPrecision(MAX_DIGITS)), format: signed(`0${places}%`) };
   const hasGroups = digits !== plain || currency !== "" || unit !== "";
   const quoted = (sign: string) => sign && `"${sign}"`;
-  return { value, format: `${quoted(currency)}${hasGroups ? "#,##0" : "0"}${places}${quoted(unit)}` };
+  return {
+    value,
+    format: signed(`${quoted(currency)}${hasGroups ? "#,##0" : "0"}${places}${quoted(unit)}`),
+  };
 }
 
-function readAmount(text: string, { hasCommas, hasBrackets }: Notation): WorkbookCell | undefined {
-  const read = (number: string) =>
-    readNumber(hasCommas ? withPoint(withPlainMinus(number)) : withPlainMinus(number));
+function readAmount(text: string, { decimals, hasBrackets }: Notation): WorkbookCell | undefined {
+  const read = (given: string) => {
+    const number = withPlainMinus(given);
+    const [, mark] = THREE_DIGITS.exec(number) ?? [];
+    if (ADDRESS.test(number) || (mark === decimals.mark && !decimals.hasThree)) return undefined;
+    return readNumber(decimals.mark === "," ? withPoint(number) : number);
+  };
   const [, inner] = (hasBrackets && BRACKETS.exec(text)) || [];
   if (inner === undefined) return read(text);
   const { value, format = "" } = read(inner) ?? {};
-  return typeof value === "number" && value > 0
+  return typeof value === "number" && value > 0 && !format.includes(";")
     ? { value: -value, format: `${format};(${format})` }
     : undefined;
 }
@@ -170,7 +201,7 @@ function readDate(text: string, { isMonthFirst }: Notation): WorkbookCell | unde
 }
 
 const CODES =
-  /^(?:(?:[\p{L}\p{N}]+[-. ])*(?:nr|no|pos|id|code|version|kapitel|abschnitt|chapter|section|raum|room)|\p{L}+(?:nr|nummer)|.*\p{L} number|.*(?:编号|版本|型号))\.?$/iu;
+  /^(?:(?:[\p{L}\p{N}]+[-. ]+)*(?:nr|no|pos|réf|ref|id|sku|code|version|kapitel|abschnitt|punkt|ziffer|chapter|section|raum|room)|\p{L}+(?:nr|nummer)|#|.*\p{L} number|.*(?:编号|版本|型号))\.?$/iu;
 
 /** The counts below "Yes" and "No", sums, and prices "per room". */
 const NO_CODES =
@@ -182,6 +213,19 @@ export function holdsCode(header: string, text: string): boolean {
   // In a budget, it is what the telephone costs.
   const isPhone = /\b(?:tel|telefon|phone)\.?$/i.test(name) && /^\d+(?:\.\d{3,}){2,}$/.test(text);
   return isPhone || (CODES.test(name) && !NO_CODES.test(name));
+}
+
+/** Versions, rooms and formulas, which are always English, tell nothing of how the table writes amounts. */
+function withoutCodes(rows: readonly (readonly string[])[]): string[] {
+  const headers: string[] = [];
+  return rows.flatMap((cells) =>
+    cells.filter((cell, column) => {
+      if (/^[\s*]*=/.test(cell)) return false;
+      if (/\d/.test(cell)) return !holdsCode(headers[column] ?? "", cell);
+      if (/[\p{L}#]/u.test(cell)) headers[column] = cell;
+      return true;
+    }),
+  );
 }
 
 /** Numbers, dates, times and formulas become such. Codes stay as they are written. */

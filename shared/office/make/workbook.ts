@@ -36,7 +36,7 @@ function readTableCell(source: string, isHeader: boolean, notation: Notation, he
 }
 
 /** Rows of texts, the header first. */
-const tableOf = (rows: readonly (readonly string[])[], notation = notationOf(rows.flat())) =>
+const tableOf = (rows: readonly (readonly string[])[], notation = notationOf(rows)) =>
   rows.map((cells, at) =>
     cells.map((cell, column) => readTableCell(cell, at === 0, notation, rows[0]?.[column])),
   );
@@ -168,6 +168,6 @@ export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
     } else if (line.trim() !== "") (lines ??= add("Sheet1")).push(line);
   }
   if (!lines) add("Sheet1");
-  const notation = notationOf(markdown.split(/[|\t;\n]/));
+  const notation = notationOf(markdown.split("\n").map((line) => line.split(/[|\t;]/)));
   return writeSheets(sheets.map(({ name, lines: own }) => ({ name, rows: rowsOf(own, notation) })));
 }
