@@ -48,8 +48,8 @@ const samples: Readonly<Record<string, () => Promise<Uint8Array>>> = {
   epub: () =>
     zip({
       "META-INF/container.xml": '<rootfiles><rootfile full-path="b/c.opf"/></rootfiles>',
-      "b/c.opf": '<item id="one" href="1.xhtml"/><itemref idref="one"/>',
-      "b/1.xhtml": HTML,
+      "b/c.opf": '<opf:item id="one" href="1.xhtml"/><opf:itemref idref="one"/>',
+      "b/1.xhtml": `<title/><script src="a.js"/>${HTML}`,
     }),
   xmind: () =>
     zip({

@@ -81,8 +81,17 @@ export function readMindMap(bytes: Uint8Array): string {
   return lines.join("\n");
 }
 
+/** To a reader of HTML, all that follows "<title/>" is the title. */
+const withClosingTags = (xhtml: string) =>
+  xhtml.replace(
+    /<(?!(?:area|base|br|col|embed|hr|img|input|link|meta|param|source|track|wbr)\b)([a-z][\w-]*)((?:\s[^<>]*)?)\/>/gi,
+    "<$1$2></$1>",
+  );
+
 export function readBook(bytes: Uint8Array): string {
-  const read = openParts(bytes, decodeText);
+  const readPart = openParts(bytes, decodeText);
+  // Some books write "opf:item".
+  const read = (name: string) => readPart(name).replace(/(<\/?)(?:opf|ocf|container):/g, "$1");
   const main = attributeOf(elementsOf(read("META-INF/container.xml"), "rootfile")[0]?.tag ?? "", "full-path");
   const description = read(main);
   const files = new Map(
@@ -90,6 +99,6 @@ export function readBook(bytes: Uint8Array): string {
   );
   return elementsOf(description, "itemref")
     .map(({ tag }) => decodeURIComponent(files.get(attributeOf(tag, "idref")) ?? ""))
-    .map((file) => htmlToText(read(path.join(path.dirname(main), file))))
+    .map((file) => htmlToText(withClosingTags(readPart(path.join(path.dirname(main), file)))))
     .join("\n\n");
 }
