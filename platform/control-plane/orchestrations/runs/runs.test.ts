@@ -92,6 +92,29 @@ test("a form that was given no text gives its fields as one to steps that name n
   expect(await textsOf("At once")).toEqual(["At once", "Note: At once"]);
 });
 
+test("a form's switch that nobody has touched says no, and has no value", async () => {
+  const { run } = await setUp();
+  const fields = [{ name: "With trailer", type: "boolean" }];
+  const field = ref("ask", "fields.With_trailer");
+  const wayOf = async (operator: string, value: string, given = {}) => {
+    const steps = {
+      ask: ["user-input", { fields }],
+      check: ["condition", { conditions: [{ field, operator, value }] }],
+      yes: ["output"],
+    } as const;
+    const links = [
+      ["ask", "check"],
+      ["check.true", "yes"],
+    ] as const;
+    const { nodes } = await run(graphOf(steps, links), { input: "", fields: given });
+    return nodes.find((node) => node.nodeId === nodeId("yes"))?.status === "COMPLETED";
+  };
+  expect(await wayOf("eq", "No")).toBe(true);
+  expect(await wayOf("eq", "Yes")).toBe(false);
+  expect(await wayOf("eq", "Yes", { "With trailer": "true" })).toBe(true);
+  expect(await wayOf("is_empty", "")).toBe(true);
+});
+
 test("the date is that of whoever has started the run", async () => {
   const { run, plane } = await setUp();
   const dateIn = async (zone: string) => {

@@ -4,7 +4,8 @@ import {
   isSameValue,
   orderOf,
 } from "@corvane/client-sdk/orchestrations/expressions/comparison.ts";
-import { spelledName } from "@corvane/client-sdk/orchestrations/fieldNames.ts";
+import { nameOfField } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import { findReferredName, spelledName } from "@corvane/client-sdk/orchestrations/fieldNames.ts";
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import { readSaidPath, saidData } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import {
@@ -22,7 +23,7 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
-import { evaluate } from "../values.ts";
+import { evaluate, resolveValue } from "../values.ts";
 import { memberProfile } from "./members.ts";
 
 /** By the names that somebody has given them. */
@@ -143,6 +144,17 @@ export function compare(operator: unknown, given: unknown, other: unknown): bool
   }
 }
 
+/** A form's switch that nobody has touched has no value, but is off. */
+const switchedOff = (reference: string, { read }: NodeContext): unknown =>
+  resolveValue(reference, (segments) => {
+    const [name, parent, ...others] = segments.toReversed();
+    const id = others.find((segment) => segment !== "outputs");
+    if (name === undefined || parent !== "fields" || id === undefined) return null;
+    const fields = recordsIn(read([id, "inputs", "fields"]));
+    const found = findReferredName(fields.map(nameOfField), name);
+    return fields.find((field) => nameOfField(field) === found)?.["type"] === "boolean" ? false : null;
+  });
+
 function holdsStructured(rule: ValueRecord, context: NodeContext): boolean {
   const inner = rule["conditions"];
   if (Array.isArray(inner)) {
@@ -153,7 +165,9 @@ function holdsStructured(rule: ValueRecord, context: NodeContext): boolean {
   }
   const { field, operator, value } = rule;
   const text = isString(field) ? field.trim() : "";
-  const left = text.includes("{{") ? context.resolve(text) : evaluate(text, context.read);
+  const given = text.includes("{{") ? context.resolve(text) : evaluate(text, context.read);
+  const isAsked = operator === "is_empty" || operator === "is_not_empty";
+  const left = isAsked ? given : (given ?? switchedOff(text, context));
   return compare(operator, left, context.resolve(value));
 }
 
