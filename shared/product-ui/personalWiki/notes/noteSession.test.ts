@@ -73,6 +73,9 @@ test.each([
   vi.spyOn(session.editor, "isAtTitle", "get").mockReturnValue(false);
   await session.nameByTitle();
   expect(state.names).toEqual(names);
+  // As long as it has none, it is tried again.
+  await session.check();
+  expect(state.names).toEqual([...names, ...names]);
 });
 
 test("saves a second after the last key, with the file's own line breaks", async () => {

@@ -169,6 +169,7 @@ export class NoteSession {
     const isSettled = phase === "saved" && !theirs && !isMissing && !this.#saving;
     if (this.#newTitle === undefined || !isSettled || !this.#port.savesByItself) return;
     if (!isUntitledNotePath(document.path) || isUntitled(this.#newTitle) || this.editor.isAtTitle) return;
+    const title = this.#newTitle;
     this.#newTitle = undefined;
     // What is typed meanwhile is saved under the new name.
     this.#saving = this.#port
@@ -176,6 +177,8 @@ export class NoteSession {
       .catch(() => undefined)
       .finally(() => (this.#saving = undefined));
     await this.#saving;
+    // The wiki may not know yet who links to the note, and names it later.
+    if (isUntitledNotePath(this.#document.path)) this.#newTitle ??= title;
   }
 
   /** Its file has another name now. */
