@@ -86,8 +86,8 @@ const isForeignLayout = ({ elements }: StaticViewSpec, amounts: AmountTest): boo
   );
 
 /**
- * What of a composed document may be shown and kept: the cards that pass, without lines and buttons that name an amount
- * of their own, and with a plain layout where theirs does. Nothing when no card is left.
+ * What of a composed document may be shown and kept: the cards that pass, without lines, points and buttons that name an
+ * amount of their own, and with a plain layout where theirs does. Nothing when no card is left.
  */
 export function acceptTodayBriefDocument(
   { playground, analysis, ...document }: TodayBriefPlaygroundDocument,
@@ -98,17 +98,25 @@ export function acceptTodayBriefDocument(
     const written = playground.content[index];
     const source = quotedText(card, context);
     const amounts = createForeignAmountTest(source);
-    const text = textOf(card);
-    if (!written || amounts.isInExplanation(text) || !isAcceptable(card, context)) return [];
+    if (!written || amounts.isInExplanation(card.title) || !isAcceptable(card, context)) return [];
     const { eyebrow = "", nextStep } = written;
+    const summary = amounts.isInExplanation(written.summary ?? "") ? undefined : written.summary;
+    const points = written.points.filter(
+      ({ label = "", text }) => !amounts.isInExplanation(`${label}\n${text}`),
+    );
+    const isWhole = summary === written.summary && points.length === written.points.length;
+    // A title that explains nothing any more is no card.
+    if (!isWhole && !summary && points.length === 0) return [];
     const hasLine = !amounts.isInText(eyebrow);
     const hasStep = !nextStep || !amounts.isInText(`${nextStep.label}\n${nextStep.prompt}`);
     const own = documentOfCard(playground.spec, written, request);
     // A chart may show what the text counts.
-    const figures = createForeignAmountTest(`${source}\n${text}`);
-    if (hasLine && hasStep && !isForeignLayout(own.playground.spec, figures)) return [own];
+    const figures = createForeignAmountTest(`${source}\n${textOf(card)}`);
+    if (isWhole && hasLine && hasStep && !isForeignLayout(own.playground.spec, figures)) return [own];
     const kept = present({
       ...written,
+      summary,
+      points,
       eyebrow: hasLine ? written.eyebrow : undefined,
       nextStep: hasStep ? nextStep : undefined,
     }) as TodayBriefContentCard;

@@ -112,6 +112,7 @@ test.each<[string, Partial<TodayBriefContentCard>, StaticViewSpec["elements"][st
   ["an invented chart", {}, chart(5000), "Text"],
   ["an invented line above the title", { eyebrow: "5000 万元 approved" }, chart(12), "Text"],
   ["an invented button", { nextStep: { label: "Pay $3m", prompt: "Pay" } }, chart(12), "Text"],
+  ["an invented point", { points: [{ text: "Norden saves €40." }] }, chart(12), "Text"],
   ["an invented badge", {}, { type: "Badge", props: { text: "€40 saved" } }, "Text"],
 ])("%s keeps the card, and only what its source says", (_, card, element, shown) => {
   const { harness } = edition({ summary: "It rises by 12 %.", ...card }, undefined, element);

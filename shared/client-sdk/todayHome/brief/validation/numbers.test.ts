@@ -32,6 +32,11 @@ test.each([
   ["The key rate falls by 25 basis points", "down 0.25%", "down 25%"],
   ["The licence is $40 per month", "$480 a year", "$4,800 a year"],
   ["人均 300，预计 80 人", "总预算 2.4 万元", "总预算 24 万元"],
+  ["More than 200,000 people marched", "超过 20 万人", "超过 200 万人"],
+  ["Taxi 34.20, dinner 112.80, parking 18", "$165 in expenses", "$195 in expenses"],
+  ["Insurance is $2,340 annually", "$195 a month", "$295 a month"],
+  ["用户增长 1.5 倍", "Users are up 150%", "Users are up 250%"],
+  ["Das Lager ist zu drei Vierteln voll", "It is 75% full", "It is 85% full"],
   ["$12,340.17 in April, up from $9,870.02", "up 25%, some $2,500 more", "up 25%, some $3,500 more"],
 ])("of “%s”, a card may tell “%s”, not “%s”", (source, told, invented) => {
   expect([told, invented].map(createForeignAmountTest(source).isInExplanation)).toEqual([false, true]);

@@ -209,6 +209,13 @@ function totalsOf(amounts: readonly StatedAmount[]): StatedAmount[] {
   });
 }
 
+/** "Taxi 34, dinner 112.80, parking 18" */
+function totalOf(amounts: readonly StatedAmount[]): StatedAmount[] {
+  const [first] = amounts.toSorted((one, other) => other.unit.length - one.unit.length);
+  const isSum = amounts.every(({ unit }) => unit !== "%" && isSameUnit(unit, first?.unit ?? ""));
+  return first && isSum ? [{ ...first, value: amounts.reduce((sum, { value }) => sum + value, 0) }] : [];
+}
+
 /**
  * A share of a sum, what is left or comes on top, what several cost or one of them does, and how far "1,800" is from
  * "1,950 EUR".
@@ -218,7 +225,8 @@ const workedOut = ({ value: sum }: StatedAmount, { value, unit }: StatedAmount):
     ? [(sum * value) / 100, sum * (1 - value / 100), sum * (1 + value / 100)]
     : [sum * value, sum / value, sum + value, Math.abs(sum - value)];
 
-const MONTHLY = /months?\b|monthly|monat|mois|mensuel|每个?月|\/ ?月|一个月|月額|매월/i;
+const MONTHLY =
+  /months?\b|monthly|monat|mois|mensuel|每个?月|\/ ?月|一个月|月額|매월|annual|yearly|(?:a|per) year|jährlich|im jahr|每年|一年|年額|매년/i;
 const MONTHS: StatedAmount = { value: 12, unit: "", isBare: true };
 
 /** "3 of 5 teams": in a sentence with more numbers than that, some pair would make almost any share. */
@@ -264,6 +272,7 @@ function createReckoning(source: string): (amount: StatedAmount) => boolean {
   const isShort = stated.length <= MAX_RECKONED;
   const exact = [
     ...totalsOf(isShort ? stated : []),
+    ...sentences.flatMap(totalOf),
     ...(isShort ? sentences : []).flatMap((amounts) =>
       amounts
         .filter(({ isBare, unit }) => unit !== "%" && (!isBare || amounts.length <= MAX_RELATED))
@@ -299,7 +308,8 @@ export function createForeignAmountTest(source: string) {
       withFiguresForWords(plainText(pointed)),
     ]),
   ];
-  const known = readings.flatMap((reading) => todayBriefNumberValues(reading));
+  // "200,000 people" are "20 万人".
+  const known = readings.flatMap((reading) => todayBriefNumberValues(reading, true));
   const headings = Array.from(source.matchAll(HEADING_SCALE), ([, scale = ""]) => valueOf(scale));
   const numbers = readings.join("\n").normalize("NFKC").match(new RegExp(NUMBER, "g")) ?? [];
   const written = new Set(numbers.map(numberOf));

@@ -69,6 +69,8 @@ const READINGS: readonly Reading[] = [
     (_, whole = "", part = "") => percent(hanDigit(part), hanDigit(whole)),
   ],
   [/五五分成/g, " 50% "],
+  // "增长 1.5 倍" is by 150 %, "是去年的 3 倍" 200 % more.
+  [/(\d+(?:\.\d+)?) ?倍/g, (_, times) => ` ${Number(times) * 100}% ${(Number(times) - 1) * 100}% `],
   [/(\d+|one) and a half(?!\p{L})/gu, (_, whole) => `${Number(whole) || 1}.5`],
   // "The second half", "half past ten", "viertel vor zehn"
   [
@@ -85,7 +87,8 @@ const READINGS: readonly Reading[] = [
     " 50% ",
   ],
   [/(?<!\p{L})(?:(?:an?|one) third|drittel|un tiers)(?!\p{L})/gu, percent(1, 3)],
-  [/(?<!\p{L})(?:2 thirds|2 drittel|2 tiers)(?!\p{L})/gu, percent(2, 3)],
+  [/(?<!\p{L})(?:2 thirds|2 dritteln?|2 tiers)(?!\p{L})/gu, percent(2, 3)],
+  [/(?<!\p{L})(?:3[ -]quarters?|3 vierteln?|dreivierteln?|3 quarts)(?!\p{L})/gu, " 75% "],
   [/(?<!\p{L})(?:(?:an?|one) quarter|viertel|un quart)(?!\p{L})/gu, " 25% "],
   [/(?<!\p{L})(?:(?:an?|one) fifth|fünftel|un cinquième)(?!\p{L})/gu, " 20% "],
   [
