@@ -96,10 +96,15 @@ test("a form's switch that nobody has touched says no, and has no value", async 
   const { run } = await setUp();
   const fields = [{ name: "With trailer", type: "boolean" }];
   const field = ref("ask", "fields.With_trailer");
-  const wayOf = async (operator: string, value: string, given = {}) => {
+  const wayOf = async (operator: string, value: string, given = {}, named = field) => {
+    const expression = `${named} ${operator} ${value}`;
+    const rule =
+      operator === "=="
+        ? { conditionMode: "expression", expression }
+        : { conditions: [{ field: named, operator, value }] };
     const steps = {
       ask: ["user-input", { fields }],
-      check: ["condition", { conditions: [{ field, operator, value }] }],
+      check: ["condition", rule],
       yes: ["output"],
     } as const;
     const links = [
@@ -113,6 +118,8 @@ test("a form's switch that nobody has touched says no, and has no value", async 
   expect(await wayOf("eq", "Yes")).toBe(false);
   expect(await wayOf("eq", "Yes", { "With trailer": "true" })).toBe(true);
   expect(await wayOf("is_empty", "")).toBe(true);
+  expect(await wayOf("==", "false")).toBe(true);
+  expect(await wayOf("eq", "", {}, "input.other")).toBe(true);
 });
 
 test("the date is that of whoever has started the run", async () => {

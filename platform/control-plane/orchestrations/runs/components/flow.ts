@@ -6,6 +6,7 @@ import {
 } from "@corvane/client-sdk/orchestrations/expressions/comparison.ts";
 import { nameOfField } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import { findReferredName, spelledName } from "@corvane/client-sdk/orchestrations/fieldNames.ts";
+import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import { readSaidPath, saidData } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import {
@@ -145,15 +146,17 @@ export function compare(operator: unknown, given: unknown, other: unknown): bool
 }
 
 /** A form's switch that nobody has touched has no value, but is off. */
-const switchedOff = (reference: string, { read }: NodeContext): unknown =>
-  resolveValue(reference, (segments) => {
+const withSwitchesOff =
+  (read: ReadReference): ReadReference =>
+  (segments) => {
+    const given = read(segments);
     const [name, parent, ...others] = segments.toReversed();
     const id = others.find((segment) => segment !== "outputs");
-    if (name === undefined || parent !== "fields" || id === undefined) return null;
+    if (given !== null || name === undefined || parent !== "fields" || id === undefined) return given;
     const fields = recordsIn(read([id, "inputs", "fields"]));
     const found = findReferredName(fields.map(nameOfField), name);
     return fields.find((field) => nameOfField(field) === found)?.["type"] === "boolean" ? false : null;
-  });
+  };
 
 function holdsStructured(rule: ValueRecord, context: NodeContext): boolean {
   const inner = rule["conditions"];
@@ -165,15 +168,15 @@ function holdsStructured(rule: ValueRecord, context: NodeContext): boolean {
   }
   const { field, operator, value } = rule;
   const text = isString(field) ? field.trim() : "";
-  const given = text.includes("{{") ? context.resolve(text) : evaluate(text, context.read);
   const isAsked = operator === "is_empty" || operator === "is_not_empty";
-  const left = isAsked ? given : (given ?? switchedOff(text, context));
+  const read = isAsked ? context.read : withSwitchesOff(context.read);
+  const left = text.includes("{{") ? resolveValue(text, read) : evaluate(text, read);
   return compare(operator, left, context.resolve(value));
 }
 
 const holdsRule = (rule: ValueRecord, context: NodeContext): boolean =>
   rule["conditionMode"] === "expression" && isFilledText(rule["expression"])
-    ? Boolean(evaluate(rule["expression"], context.read))
+    ? Boolean(evaluate(rule["expression"], withSwitchesOff(context.read)))
     : holdsStructured(rule, context);
 
 export const condition: ImmediateComponent = {
