@@ -46,11 +46,12 @@ const SURE = /[%€$£₩¥￥]|[A-Z]{3}|zł|Kč|kr|\d[.,\s'’]\d{3}[.,]\d/;
 /** Thousands, or decimals. */
 const THREE_DIGITS = /^\D{0,4}[1-9]\d{0,2}([.,])\d{3}(?!\d)/;
 
+/** Without "der" and "das", which are in names, too. */
 const COMMA_WORDS =
-  /\b(?:und|der|das|eine?|Summe|Gesamt\w*|\w*(?:betrag|preis|kosten|miete|bestand|zahl|wert|stunden?|beitrag|gewicht|datum|nummer)|Menge|Einheit|Einwohner|Artikel|Bauteil|Posten|Umsatz|Monat|Jahr|Stadt|Netto|Brutto|Ergebnis|Uhrzeit|Klasse|Fach|Verein|Spieler|Punkte|Montag|Dienstag|Januar|Februar|Precio|Cantidad|Unidades|Importe|Prezzo|Importo|Prijs|Bedrag|Aantal|Totaal|Montant|Mois)\b/gi;
+  /\b(?:und|eine?|Summe|Gesamt\w*|\w*(?:betrag|preis|kosten|miete|bestand|zahl|wert|stunden?|beitrag|gewicht|datum|nummer)|Menge|Einheit|Einwohner|Artikel|Bauteil|Posten|Umsatz|Monat|Jahr|Stadt|Netto|Brutto|Ergebnis|Uhrzeit|Klasse|Fach|Verein|Spieler|Punkte|Montag|Dienstag|Januar|Februar|Quartal|Produkt|Projekt|Kunden?|Mitarbeiter|Abteilung|Gehalt|Gewinn|Ausgaben|Einnahmen|Rechnung|Konto|Besucher|Mitglieder|Precio|Cantidad|Unidades|Importe|Prezzo|Importo|Prijs|Bedrag|Aantal|Totaal|Montant|Mois)\b/gi;
 /** None that French or German tables have, too, such as "Date". */
 const POINT_WORDS =
-  /[\u3040-\u30FF\u4E00-\u9FFF\uAC00-\uD7AF]|\b(?:and|by|for|from|of|on|the|to|with|Amount|Average|City|Cost|Count|Country|Currency|Customer|Department|Depth|Duration|Employee|Expenses?|Fee|Grade|Height|Hours|Income|Items?|Latitude|Length|Mass|Mean|Month|Number|Player|Pressure|Price|Product|Qty|Quantity|Rate|Reading|Region|Result|Revenue|Sales|Sample|Share|Size|Speed|Student|Temperature|Time|Units?|Value|Week|Weight|Width|Year)\b/gi;
+  /[\u3040-\u30FF\u4E00-\u9FFF\uAC00-\uD7AF]|\b(?:and|by|for|from|of|on|the|to|with|Qty|Sales|Mass|Mean|Salary|Category|Company|Loss|(?:Amount|Average|Channel|Cost|Count|Country|Currency|Customer|Department|Depth|Duration|Employee|Expense|Fee|Grade|Height|Hour|Income|Invoice|Item|Latitude|Length|Metric|Month|Number|Order|Player|Pressure|Price|Product|Project|Quarter|Rate|Ratio|Reading|Region|Result|Revenue|Sample|Score|Share|Size|Speed|Store|Student|Supplier|Temperature|Time|Unit|Value|View|Visitor|Week|Weight|Width|Year)s?|City|Quantity)\b/gi;
 
 /** Which mark the table's language has before decimals. */
 function markOfLanguage(text: string): "," | "." | undefined {
