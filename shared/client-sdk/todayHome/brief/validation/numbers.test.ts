@@ -6,6 +6,7 @@ test.each([
   ["Über 1.250,50 €, Anzahlung €4.500", "€1,250.50, €4,500 down", "€4.50 down"],
   ["€1.234 billion, or €0.125 a head", "€1,234 million, €0.125 each", "€125 each"],
   ["Sales fell in the second half, I said it twice", "Sales fell", "Sales fell by 50%"],
+  ["Orders rose a quarter to 1,250, and we meet at quarter to five", "up 25%", "up 45%"],
   ["Two and a half million euros", "€2.5 million", "50% of it"],
   ["Ten cents a page", "€0.10 a page", "€1,000 a page"],
   ["Das Angebot liegt bei 12,5 Tsd. Euro", "It comes to €12,500", "It comes to €125,000"],

@@ -72,9 +72,9 @@ const READINGS: readonly Reading[] = [
   // "增长 1.5 倍" is by 150 %, "是去年的 3 倍" 200 % more.
   [/(\d+(?:\.\d+)?) ?倍/g, (_, times) => ` ${Number(times) * 100}% ${(Number(times) - 1) * 100}% `],
   [/(\d+|one) and a half(?!\p{L})/gu, (_, whole) => `${Number(whole) || 1}.5`],
-  // "The second half", "half past ten", "viertel vor zehn"
+  // "The second half", "half past ten", "viertel vor zehn", but not "up a quarter to 1,250"
   [
-    /(?:first|second|erste|zweite) (?:half|hälfte)|half[ -](?:past|(?:an? )?(?:day|year|hour))|(?:quarter|viertel|quart) (?:past|to|after|nach|vor|d'heure)/g,
+    /(?:first|second|erste|zweite) (?:half|hälfte)|half[ -](?:past|(?:an? )?(?:day|year|hour))|(?<!by a )(?:quarter|viertel) (?:past|to|after|nach|vor) \d\d?(?![\d.,])|quart d'heure/g,
     " ",
   ],
   [/(?<!\p{L})(?:one|1) (?:in|out of) (\d+)/gu, (_, whole) => percent(1, Number(whole))],
@@ -92,10 +92,10 @@ const READINGS: readonly Reading[] = [
   [/(?<!\p{L})(?:(?:an?|one) quarter|viertel|un quart)(?!\p{L})/gu, " 25% "],
   [/(?<!\p{L})(?:(?:an?|one) fifth|fünftel|un cinquième)(?!\p{L})/gu, " 20% "],
   [
-    /(?<!\p{L})(?:doubled|double the|twice (?:as|the)|verdoppelt|doublé)(?!\p{L})|翻了?一?[番倍]|倍増|두 배/gu,
+    /(?<!\p{L})(?:doubled|double (?:the|its|our|their)|twice (?:as|the)|verdoppelt|doublé)(?!\p{L})|翻了?一?[番倍]|倍増|두 배/gu,
     " 100% 200% ",
   ],
-  [/(?<!\p{L})(?:tripled|triple the|verdreifacht|triplé)(?!\p{L})/gu, " 200% 300% "],
+  [/(?<!\p{L})(?:tripled|triple (?:the|its|our|their)|verdreifacht|triplé)(?!\p{L})/gu, " 200% 300% "],
 ];
 
 /** Only for sources: what a card tells in words needn't be reckoned. Expects lower case. */
