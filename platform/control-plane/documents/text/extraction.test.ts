@@ -47,7 +47,7 @@ const samples: Readonly<Record<string, () => Promise<Uint8Array>>> = {
   pptx: () => presentationOf("<a:p><a:t>Plan</a:t></a:p><a:p><a:t>Tea &amp; </a:t><a:t>茶</a:t></a:p>"),
   epub: () =>
     zip({
-      "META-INF/container.xml": '<rootfiles><rootfile full-path="b/c.opf"/></rootfiles>',
+      "META-INF/container.xml": '<ns0:rootfile full-path="b/c.opf"/>',
       "b/c.opf": '<opf:item id="one" href="1.xhtml"/><opf:itemref idref="one"/>',
       "b/1.xhtml": `<title/><script src="a.js"/>${HTML}`,
     }),

@@ -90,8 +90,8 @@ const withClosingTags = (xhtml: string) =>
 
 export function readBook(bytes: Uint8Array): string {
   const readPart = openParts(bytes, decodeText);
-  // Some books write "opf:item".
-  const read = (name: string) => readPart(name).replace(/(<\/?)(?:opf|ocf|container):/g, "$1");
+  // Some books write "opf:item" or "ns0:item".
+  const read = (name: string) => readPart(name).replace(/(<\/?)[\w.-]+:/g, "$1");
   const main = attributeOf(elementsOf(read("META-INF/container.xml"), "rootfile")[0]?.tag ?? "", "full-path");
   const description = read(main);
   const files = new Map(
