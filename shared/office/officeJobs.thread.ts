@@ -2,6 +2,7 @@ import { parentPort, workerData } from "node:worker_threads";
 import { inflateRawSync } from "node:zlib";
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
 import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
+import type { DecimalMark } from "./make/cellValues.ts";
 import type { htmlToText } from "./text/html.ts";
 
 const pdf = () => import("./pdf.ts");
@@ -16,13 +17,17 @@ const jobs = {
     return grid && withLazyRowGroups(new TextDecoder().decode(grid));
   },
   shrinkPicture: async (bytes: Uint8Array) => (await import("./picture.ts")).shrinkPicture(bytes),
-  /** A ".docx" or ".xlsx" file from Markdown. */
-  async make(markdown: string, extension: ".docx" | ".xlsx"): Promise<Uint8Array> {
-    const made =
-      extension === ".xlsx"
-        ? (await import("./make/workbook.ts")).workbookFromMarkdown(markdown)
-        : (await import("./make/word.ts")).wordFromMarkdown(markdown);
-    return (await import("./make/seal.ts")).sealDocument(await made);
+  /** A ".docx" or ".xlsx" file from Markdown, and what its writer should know of it. */
+  async make(markdown: string, extension: ".docx" | ".xlsx", decimals?: DecimalMark) {
+    const seal = async (made: Promise<Uint8Array>) =>
+      (await import("./make/seal.ts")).sealDocument(await made);
+    if (extension === ".docx")
+      return { bytes: await seal((await import("./make/word.ts")).wordFromMarkdown(markdown)), remark: "" };
+    const { unsureNumbers, workbookFromMarkdown } = await import("./make/workbook.ts");
+    return {
+      bytes: await seal(workbookFromMarkdown(markdown, decimals)),
+      remark: unsureNumbers(markdown, decimals),
+    };
   },
   /** Whether nobody has changed the file since it was made. */
   isAsMade: async (bytes: Uint8Array) => (await import("./make/seal.ts")).isSealed(bytes),

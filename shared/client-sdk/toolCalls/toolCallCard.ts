@@ -48,7 +48,7 @@ const OWN_TOOLS = new Map<string | undefined, OwnTool>(
     wiki_write: { act: "toolPermission.act.save", text: "markdown" },
     workbench_ui: { act: "toolPermission.act.allow", said: ["action", "target"] },
     copy_file: { act: "toolPermission.act.write" },
-    write_document: { act: "toolPermission.act.write" },
+    write_document: { act: "toolPermission.act.write", said: ["decimals"] },
     write_file: { act: "toolPermission.act.write" },
   } satisfies Record<string, OwnTool>),
 );

@@ -49,47 +49,68 @@ const THREE_DIGITS = /^\D{0,4}[1-9]\d{0,2}([.,])\d{3}(?!\d)/;
 /** Without "der" and "das", which are in names, too. */
 const COMMA_WORDS =
   /\b(?:und|eine?|Summe|Gesamt\w*|\w*(?:betrag|preis|kosten|miete|bestand|zahl|wert|stunden?|beitrag|gewicht|datum|nummer)|Menge|Einheit|Einwohner|Artikel|Bauteil|Posten|Umsatz|Monat|Jahr|Stadt|Netto|Brutto|Ergebnis|Uhrzeit|Klasse|Fach|Verein|Spieler|Punkte|Montag|Dienstag|Januar|Februar|Quartal|Produkt|Projekt|Kunden?|Mitarbeiter|Abteilung|Gehalt|Gewinn|Ausgaben|Einnahmen|Rechnung|Konto|Besucher|Mitglieder|Precio|Cantidad|Unidades|Importe|Prezzo|Importo|Prijs|Bedrag|Aantal|Totaal|Montant|Mois)\b/gi;
-/** None that French or German tables have, too, such as "Date". */
-const POINT_WORDS =
-  /[\u3040-\u30FF\u4E00-\u9FFF\uAC00-\uD7AF]|\b(?:and|by|for|from|of|on|the|to|with|Qty|Sales|Mass|Mean|Salary|Category|Company|Loss|(?:Amount|Average|Channel|Cost|Count|Country|Currency|Customer|Department|Depth|Duration|Employee|Expense|Fee|Grade|Height|Hour|Income|Invoice|Item|Latitude|Length|Metric|Month|Number|Order|Player|Pressure|Price|Product|Project|Quarter|Rate|Ratio|Reading|Region|Result|Revenue|Sample|Score|Share|Size|Speed|Store|Student|Supplier|Temperature|Time|Unit|Value|View|Visitor|Week|Weight|Width|Year)s?|City|Quantity)\b/gi;
+/** What has three decimals now and then. Tables in other languages hardly have these words. */
+const MEASURED = String.raw`[\u3040-\u30FF\u4E00-\u9FFF\uAC00-\uD7AF]|\b(?:GPA|Mass|Mean|(?:Average|Depth|Distance|Duration|Grade|Height|Latitude|Length|Pressure|Ratio|Reading|Sample|Score|Speed|Temperature|Time|Weight|Width)s?)\b`;
+const POINT_WORDS = new RegExp(
+  String.raw`${MEASURED}|\b(?:and|by|for|from|of|on|the|to|with|Qty|Sales|Salary|Category|Company|Loss|(?:Amount|Channel|Cost|Count|Country|Currency|Customer|Department|Employee|Expense|Fee|Hour|Income|Invoice|Item|Metric|Month|Number|Order|Player|Price|Product|Project|Quarter|Rate|Region|Result|Revenue|Share|Size|Store|Student|Supplier|Unit|Value|View|Visitor|Week|Year)s?|City|Quantity)\b`,
+  "gi",
+);
+
+/** What stands before decimals. */
+export type DecimalMark = "." | ",";
 
 /** Which mark the table's language has before decimals. */
-function markOfLanguage(text: string): "," | "." | undefined {
+function markOfLanguage(text: string): DecimalMark | undefined {
   const count = (words: RegExp) => new Set(text.match(words)?.map((word) => word.toLowerCase())).size;
   const [commas, points] = [count(COMMA_WORDS), count(POINT_WORDS)];
   return commas === points ? undefined : commas > points ? "," : ".";
 }
 
 interface Decimals {
-  readonly mark: "," | ".";
+  readonly mark: DecimalMark;
   /** Whether three digits behind the mark are decimals, too. They stay as they are written where it isn't sure. */
   readonly hasThree: boolean;
 }
 
-/** The table's other numbers tell what "1.200" and "3,4" are, or else its language. */
-function decimalsOf(texts: readonly string[]): Decimals {
+/** The table's other numbers tell what "1.200" and "3,4" are, or else who wrote it, or its language. */
+function decimalsOf(texts: readonly string[], said: DecimalMark | undefined): Decimals {
   const [commas = [], points = []] = [WITH_COMMA, WITH_POINT].map((pattern) =>
     texts.filter((text) => pattern.test(text) && !ADDRESS.test(text)),
   );
   const text = texts.join("\n");
-  const hasEnglishThousands = texts.some((each) => THREE_DIGITS.exec(each)?.[1] === ",");
-  // "Müller" and "Zürich" stand in English tables, too.
-  const hasAccents =
-    /[À-ÖØ-öø-ž]/.test(text) && !hasEnglishThousands && (commas.length > 0 || points.length === 0);
-  const language = markOfLanguage(text) ?? (hasAccents ? "," : undefined);
+  const thousands = texts.filter((each) => THREE_DIGITS.test(each));
+  const hasEnglishThousands = thousands.some((each) => each.includes(","));
+  const canHaveCommas = !hasEnglishThousands && (commas.length > 0 || points.length === 0);
+  const looksForeign = (signs: RegExp) => (canHaveCommas && signs.test(text) ? "," : undefined);
+  const language =
+    said ??
+    looksForeign(/^\d\d?\.\d\d?\.(?:\d\d){1,2}$/m) ??
+    markOfLanguage(text) ??
+    // "Müller" and "Zürich" stand in English tables, too.
+    looksForeign(/[À-ÖØ-öø-ž]/);
   const isSure = (amounts: readonly string[]) => amounts.some((amount) => SURE.test(amount));
   if (isSure(commas) !== isSure(points)) {
     const mark = isSure(commas) ? "," : ".";
     return { mark, hasThree: (language ?? mark) === mark };
   }
+  if (said) return { mark: said, hasThree: true };
   if (language === "," && (commas.length > 0 || points.length === 0))
     return { mark: ",", hasThree: commas.length > 0 };
-  return { mark: ".", hasThree: language === "." || (language === undefined && points.length > 0) };
+  if (points.length > 0) return { mark: ".", hasThree: language !== "," };
+  const isMeasured = new RegExp(MEASURED, "i").test(text);
+  // Few decimals end so. "Head of Sales" has 85.000 in German tables, too.
+  const isRound = language === "." ? /00\D*$/ : /0\D*$/;
+  const areRound = thousands.filter((each) => isRound.test(each)).length > thousands.length / 2;
+  if (areRound && !isMeasured && !hasEnglishThousands && commas.length === 0)
+    return { mark: ",", hasThree: false };
+  return { mark: ".", hasThree: isMeasured };
 }
 
 /** How a table writes what other tables write otherwise. */
 export interface Notation {
   readonly decimals: Decimals;
+  /** What may be thousands or decimals, and stays a text. */
+  readonly unsure: readonly string[];
   /** "(1,200)" is -1,200, as accountants write it. "(500)" alone may be a remark. */
   readonly hasBrackets: boolean;
   /** Of "03/15/2026". Undefined where no date tells. */
@@ -102,14 +123,19 @@ const withPlainMinus = (text: string) => text.replace(/^(\D{0,4})[−–](?=\S)/
 const BRACKETS = /^\(([^()]+)\)$/;
 const SLASH_DATE = /^(\d{1,2})\/(\d{1,2})\/\d{4}$/;
 
-export function notationOf(rows: readonly (readonly string[])[]): Notation {
+const isUnsure = (text: string, { mark, hasThree }: Decimals) =>
+  !hasThree && THREE_DIGITS.exec(text)?.[1] === mark;
+
+export function notationOf(rows: readonly (readonly string[])[], said?: DecimalMark): Notation {
   const texts = withoutCodes(rows).map((cell) => withPlainMinus(cell.replaceAll("*", "").trim()));
   const dates = texts.flatMap((text) => SLASH_DATE.exec(text) ?? []);
   const [isDayFirst, isMonthFirst] = [1, 2].map((part) =>
     dates.some((each, at) => at % 3 === part && +each > 12),
   );
+  const decimals = decimalsOf(texts, said);
   return {
-    decimals: decimalsOf(texts),
+    decimals,
+    unsure: texts.filter((text) => isUnsure(text, decimals)),
     hasBrackets: texts.some((text) =>
       /^\([^\d()]{0,4}\d{1,3}(?:[.,]\d{3})*[.,]\d{2,3}[^\d()]{0,4}\)$/.test(text),
     ),
@@ -140,8 +166,7 @@ function readNumber(text: string): WorkbookCell | undefined {
 function readAmount(text: string, { decimals, hasBrackets }: Notation): WorkbookCell | undefined {
   const read = (given: string) => {
     const number = withPlainMinus(given);
-    const [, mark] = THREE_DIGITS.exec(number) ?? [];
-    if (ADDRESS.test(number) || (mark === decimals.mark && !decimals.hasThree)) return undefined;
+    if (ADDRESS.test(number) || isUnsure(number, decimals)) return undefined;
     return readNumber(decimals.mark === "," ? withPoint(number) : number);
   };
   const [, inner] = (hasBrackets && BRACKETS.exec(text)) || [];
@@ -170,9 +195,11 @@ const DATES: readonly (readonly [RegExp, string])[] = [
   [/^(\d{4})-(\d{2})-(\d{2})$/, "yyyy-mm-dd"],
   [/^(\d{4})\/(\d{2})\/(\d{2})$/, "yyyy\\/mm\\/dd"],
   [/^(\d{4})\/(\d{1,2})\/(\d{1,2})$/, "yyyy\\/m\\/d"],
+  [/^(\d{4})\.(\d{1,2})\.(\d{1,2})$/, "yyyy.m.d"],
   [/^(\d{4})年(\d{1,2})月(\d{1,2})日$/, "yyyy\\年m\\月d\\日"],
   [/^(\d{2})\.(\d{2})\.(\d{4})$/, "dd.mm.yyyy"],
   [/^(\d{1,2})\.(\d{1,2})\.(\d{4})$/, "d.m.yyyy"],
+  [/^(\d{2})\.(\d{2})\.(\d{2})$/, "dd.mm.yy"],
 ];
 const slashDates = (isMonthFirst: boolean): typeof DATES => {
   const [one, two] = isMonthFirst ? ["m", "d"] : ["d", "m"];
@@ -183,6 +210,8 @@ const slashDates = (isMonthFirst: boolean): typeof DATES => {
 };
 /** Before that, spreadsheets count a day that there never was. */
 const FIRST_YEAR = 1901;
+/** As spreadsheets read years of two digits. */
+const fullYear = (year: number) => (year > 99 ? year : year + (year < 30 ? 2000 : 1900));
 
 /**
  * Some programs show what is stored, which of a date would be its number of days. So it is stored as the result of a
@@ -193,7 +222,8 @@ function readDate(text: string, { isMonthFirst }: Notation): WorkbookCell | unde
   for (const [pattern, format] of patterns) {
     const parts = pattern.exec(text)?.slice(1).map(Number) ?? [];
     const order = format.replace(/[^dmy]|(.)(?=\1)/g, "");
-    const [year = 0, month = 0, day = 0] = ["y", "m", "d"].map((part) => parts[order.indexOf(part)]);
+    const [written = 0, month = 0, day = 0] = ["y", "m", "d"].map((part) => parts[order.indexOf(part)]);
+    const year = fullYear(written);
     const date = new Date(Date.UTC(year, month - 1, day));
     if (year >= FIRST_YEAR && date.getUTCMonth() === month - 1 && date.getUTCDate() === day)
       return { formula: `DATE(${year},${month},${day})`, value: text, format };

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { documentText } from "../text/documentText.ts";
 import { openParts } from "../text/parts.ts";
 import { wordFromMarkdown } from "./word.ts";
-import { workbookFromMarkdown } from "./workbook.ts";
+import { unsureNumbers, workbookFromMarkdown } from "./workbook.ts";
 
 const sheet = async (...rows: string[]) =>
   (await documentText(await workbookFromMarkdown(rows.map((row) => `| ${row} |`).join("\n")), ".xlsx"))
@@ -184,6 +184,7 @@ test.each([
   ["Jan van der Berg | 52,000 | =SUM(B1,D1) | 48,500", "100,500 (=SUM(B1,D1)) | D1: 48,500"],
   ["+12.5% | -3% | =SUM(A1:B1) | +4917112345678", "9.50% (=SUM(A1:B1)) | D1: +4917112345678"],
   ["02/15/2026 | 5 | =A1+B1", "02/20/2026 (=A1+B1)"],
+  ["05.01.26 | 2026.1.7 | =B1-A1", "2 (=B1-A1)"],
   ["15/02/2026 | 3/4/2026 | =B1+1", "4/4/2026 (=B1+1)"],
   [
     "3/4/2026 | (1) | 1:100 | 16:9 | +49 | 1-2 | 10.0.0.1",
@@ -191,6 +192,22 @@ test.each([
   ],
 ])("times and amounts count as people write them: %s", async (row, shown) => {
   expect((await sheet(row))[0]?.split(/ C1: /).at(-1)).toBe(shown);
+});
+
+test("German thousands are thousands beside English words, and whoever wrote a table tells the rest", async () => {
+  const table = (first: string, second: string) =>
+    `Position | Budget\nHead of Sales | ${first}\nController | ${second}\nTotal | =SUM(B2:B3)`.replace(
+      /^.*$/gm,
+      "| $& |",
+    );
+  const totalOf = async (markdown: string, decimals?: "." | ",") =>
+    /B4: (\S+)/.exec(await documentText(await workbookFromMarkdown(markdown, decimals), ".xlsx"))?.[1];
+  expect(await totalOf(table("85.000", "980"))).toBe("85,980");
+  expect(await totalOf(`${table("4.250", "3.900")}\n| 01.03.2021 |`)).toBe("8,150");
+  const unsure = table("12.431", "9.875");
+  expect(unsureNumbers(unsure)).toContain("12.431 and 9.875 may be thousands or decimals");
+  expect([await totalOf(unsure, ","), await totalOf(unsure, ".")]).toEqual(["22,306", "22.306"]);
+  expect(unsureNumbers(unsure, ",")).toBe("");
 });
 
 test("slips in formulas are mended, and what is none stays a text, as Excel refuses the whole file otherwise", async () => {

@@ -6,7 +6,7 @@ import {
 import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { format } from "numfmt";
 import { parseCsv } from "../csv.ts";
-import { holdsCode, notationOf, readCell, type Notation } from "./cellValues.ts";
+import { holdsCode, notationOf, readCell, type DecimalMark, type Notation } from "./cellValues.ts";
 import {
   calculateFormulas,
   type SourceSheet,
@@ -145,11 +145,26 @@ function writeSheets(given: readonly SourceSheet[]): Promise<Uint8Array> {
   return writeWorkbook(calculated.map(toSheet));
 }
 
-export const workbookFromRows = (rows: readonly (readonly string[])[]): Promise<Uint8Array> =>
-  writeSheets([{ name: "Sheet1", rows: tableOf(rows) }]);
+export const workbookFromRows = (
+  rows: readonly (readonly string[])[],
+  decimals?: DecimalMark,
+): Promise<Uint8Array> => writeSheets([{ name: "Sheet1", rows: tableOf(rows, notationOf(rows, decimals)) }]);
+
+const cellsIn = (markdown: string) => markdown.split("\n").map((line) => line.split(/[|\t;]/));
+
+/** For the agent: which numbers stay texts, that formulas leave out. */
+export function unsureNumbers(
+  given: string | readonly (readonly string[])[],
+  decimals?: DecimalMark,
+): string {
+  const { unsure } = notationOf(typeof given === "string" ? cellsIn(given) : given, decimals);
+  return unsure.length > 0
+    ? ` ${unsure.slice(0, 3).join(" and ")} may be thousands or decimals, so such numbers stay texts, which formulas leave out. Write the file again with "decimals".`
+    : "";
+}
 
 /** A sheet for each heading, or a single one. Excel refuses some names, and the same one twice. */
-export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
+export function workbookFromMarkdown(markdown: string, decimals?: DecimalMark): Promise<Uint8Array> {
   const sheets: { readonly name: string; readonly lines: string[] }[] = [];
   const add = (wanted: string) => {
     let name = wanted;
@@ -168,6 +183,6 @@ export function workbookFromMarkdown(markdown: string): Promise<Uint8Array> {
     } else if (line.trim() !== "") (lines ??= add("Sheet1")).push(line);
   }
   if (!lines) add("Sheet1");
-  const notation = notationOf(markdown.split("\n").map((line) => line.split(/[|\t;]/)));
+  const notation = notationOf(cellsIn(markdown), decimals);
   return writeSheets(sheets.map(({ name, lines: own }) => ({ name, rows: rowsOf(own, notation) })));
 }

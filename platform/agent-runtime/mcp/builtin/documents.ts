@@ -1,6 +1,7 @@
 import { extname } from "node:path";
-import { workbookFromRows } from "@corvane/office/make/workbook.ts";
+import { unsureNumbers, workbookFromRows } from "@corvane/office/make/workbook.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { decimalsField } from "../../tools/documents/decimalsField.ts";
 import { rowsField } from "./csv.ts";
 import { pathField, readInRoot, writeInRoot } from "./root.ts";
 import { pageField, pageOf, servedTool } from "./servedTool.ts";
@@ -30,7 +31,8 @@ export const excelTools = [
     name: "write_workbook",
     description: "Creates or replaces an .xlsx workbook with one sheet. Numbers and formulas become such.",
     writes: true,
-    fields: { path: pathField, rows: rowsField },
-    run: async ({ path, rows }) => writeInRoot(path, await workbookFromRows(rows)),
+    fields: { path: pathField, rows: rowsField, decimals: decimalsField },
+    run: async ({ path, rows, decimals }) =>
+      (await writeInRoot(path, await workbookFromRows(rows, decimals))) + unsureNumbers(rows, decimals),
   }),
 ];

@@ -7,6 +7,7 @@ import { authorizePath, changedFile, previewOf, type Place } from "../files/plac
 import { replaceFile, versionOf } from "../files/replaceFile.ts";
 import { text } from "../input.ts";
 import { defineTool, ToolFailure, toToolFailure } from "../tool.ts";
+import { decimalsField } from "./decimalsField.ts";
 import { readBytes } from "./documentJobs.ts";
 
 const MADE = [".docx", ".xlsx"] as const;
@@ -40,15 +41,16 @@ export const writeDocument = defineTool({
   fields: {
     path: text("The file, from the working folder."),
     content: text("All that is to stand in it."),
+    decimals: decimalsField,
   },
   title: ({ path: name }, translate) => translate("write", { name }),
-  async run({ path: given, content }, context) {
+  async run({ path: given, content, decimals }, context) {
     const { turn, signal } = context;
     const extension = MADE.find((each) => each === path.extname(given).toLowerCase());
     if (!extension)
       throw new ToolFailure("TOOL_INPUT_INVALID", `The name must end with ${MADE.join(" or ")}.`);
     const place = await authorizePath(context, given, "change", "write");
-    const bytes = await runOfficeJob("make", [content, extension], signal);
+    const { bytes, remark: unsure } = await runOfficeJob("make", [content, extension, decimals], signal);
     const version = await replaceableVersion(turn, place, signal);
     const { change, remark } = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
       if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;
@@ -59,7 +61,7 @@ export const writeDocument = defineTool({
     });
     const leftOut = /!\[[^\]]*\]\(/.test(content) ? " Its pictures are left out." : "";
     return {
-      text: `${place.name} is written.${leftOut}${remark}`,
+      text: `${place.name} is written.${leftOut}${unsure}${remark}`,
       shown: "",
       output: previewOf(place),
       resources: changedFile(place, change),
