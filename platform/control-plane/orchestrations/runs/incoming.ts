@@ -1,7 +1,7 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
-import { isFilledText, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import type { Arrival, NodeContext, RunComponent } from "./component.ts";
 import { startTexts } from "./components/instructions.ts";
@@ -50,8 +50,11 @@ export function incomingOf(
   const known = new Map<string, Incoming>();
   const needsFields = readsAll(component, plan.settingsOf(node));
 
-  /** An edge may choose a part of it. */
-  const isWhole = ({ sourceNodeId, value }: Arrival) => value === states.get(sourceNodeId)?.outputs["out"];
+  /** An edge may choose a part of it. A join gives its "data". */
+  function isWhole({ sourceNodeId, value }: Arrival): boolean {
+    const { out, data = out } = states.get(sourceNodeId)?.outputs ?? {};
+    return value === out || value === data;
+  }
 
   /** A form without a text gives its fields: a step that names none of them would know nothing of them. */
   function formText(arrival: Arrival, withFields: boolean): unknown {
@@ -71,14 +74,25 @@ export function incomingOf(
     return { value: asked, remarks: [`${label}: ${comment}`] };
   }
 
+  /** What a join has taken, with all of a form: it has stored the text alone. */
+  function joinedForm({ id }: GraphNode, arrivals: readonly Arrival[]): unknown {
+    if (!needsFields || !arrivals.some(({ isForm }) => isForm)) return undefined;
+    const from = states.get(id)?.outputs["source"];
+    return inputOf(
+      arrivals.filter(
+        ({ sourceNodeId }) => valueAt(from, "nodeId") === sourceNodeId || valueAt(from, sourceNodeId),
+      ),
+    );
+  }
+
   function handOn(arrival: Arrival): Arrival {
     if (arrival.isForm) return { ...arrival, value: formText(arrival, needsFields) };
     const source = plan.byId.get(arrival.sourceNodeId);
     const isApproved = source !== undefined && isApproval({ config: plan.settingsOf(source) });
     if (!source || !(isApproved || DECIDING.includes(source.componentKey))) return arrival;
     const { arrivals, input } = at(source);
-    const isPassed = source.componentKey === "native.condition" && !isNothing(input);
-    const { value = isPassed ? input : arrival.value, remarks = [] } = isApproved
+    const passed = source.componentKey === "native.join" ? joinedForm(source, arrivals) : input;
+    const { value = isNothing(passed) ? arrival.value : passed, remarks = [] } = isApproved
       ? approved(arrival, input)
       : {};
     return {

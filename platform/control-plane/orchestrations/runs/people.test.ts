@@ -617,13 +617,16 @@ test("who names nothing gets a form's text and fields, also past an approval, wh
     form: ["user-input", { fields: [{ name: "Car", type: "string" }] }],
     approve: ["member", { ...task, task_kind: "APPROVAL" }],
     check: ["condition", { conditions: [{ field: "{{input}}", operator: "eq", value: "Fine" }] }],
+    both: ["join"],
     hand: ["member", { ...task, instructions: "Hand out the key" }],
     tell: ["output", { template: "They say: {{input}}" }],
   } as const;
   const links = [
     ["form", "approve"],
     ["approve.approved", "check"],
-    ["check.true", "hand"],
+    ["check.true", "both"],
+    ["check.false", "both"],
+    ["both", "hand"],
     ["check.true", "tell"],
   ] as const;
   const mockOutputs = { [nodeId("approve")]: { out: "Fine", comment: "Fine", decision: "APPROVED" } };
