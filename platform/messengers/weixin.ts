@@ -5,8 +5,10 @@ import type { Bot, ChatMessage, MessengerStore } from "./state.ts";
 
 const POLL_MS = 25_000;
 const STALE_TOKEN = -14;
-/** Ids are larger than what JavaScript can count. */
+/** Ids are larger than what JavaScript can count, and go out as numbers. */
 const FIRST_ID = 9_007_199_254_741_000n;
+const idOf = (number: number) => `#${FIRST_ID + BigInt(number)}#`;
+const withIds = (answer: ValueRecord) => JSON.stringify(answer).replaceAll(/"#(\d+)#"/g, "$1");
 const IMAGE = /\.(?:png|jpe?g|gif|webp)$/i;
 
 const recordOf = (value: unknown): ValueRecord => (isRecord(value) ? value : {});
@@ -36,10 +38,9 @@ export function weixinMessenger(store: MessengerStore, origin: () => string) {
       : { type: 4, file_item: { media, file_name: file.name, len: String(bytes.length) } };
   }
 
-  function quotationOf(message: ChatMessage): ValueRecord {
-    const quoted = store.quotedBy(message);
-    return quoted ? { ref_msg: { message_item: itemOf(quoted) } } : {};
-  }
+  /** As newer phones do, which leave the content out. */
+  const quotationOf = ({ quotes }: ChatMessage): ValueRecord =>
+    quotes === undefined ? {} : { ref_msg: { svr_id: idOf(quotes) } };
 
   async function updates(bot: Bot, cursor: number, signal: AbortSignal): Promise<string> {
     const waiting = () =>
@@ -51,10 +52,10 @@ export function weixinMessenger(store: MessengerStore, origin: () => string) {
       await store.nextChange(until - Date.now(), signal);
     if (!store.findBot("weixin", bot.id)) return JSON.stringify({ ret: STALE_TOKEN });
     const messages = waiting();
-    const answer = JSON.stringify({
+    return withIds({
       ret: 0,
       msgs: messages.map((message) => ({
-        message_id: `#${FIRST_ID + BigInt(message.number)}#`,
+        message_id: idOf(message.number),
         from_user_id: message.personId,
         message_type: 1,
         context_token: `context-${message.number}`,
@@ -63,10 +64,11 @@ export function weixinMessenger(store: MessengerStore, origin: () => string) {
       })),
       get_updates_buf: String(messages.at(-1)?.number ?? cursor),
     });
-    return answer.replaceAll(/"#(\d+)#"/g, "$1");
   }
 
-  function receive(bot: Bot, message: ValueRecord): void {
+  /** Returns the id of what it has become. */
+  function receive(bot: Bot, message: ValueRecord): string | undefined {
+    let id: string | undefined;
     const items = recordsIn(message["item_list"]);
     for (const item of items) {
       const said = { botId: bot.id, personId: String(message["to_user_id"]), isFromBot: true };
@@ -75,14 +77,15 @@ export function weixinMessenger(store: MessengerStore, origin: () => string) {
       const media = recordOf(content["media"]);
       const bytes = encrypted.get(String(media["encrypt_query_param"]));
       if (!bytes) {
-        store.add({ ...said, key, text: textIn(item["text_item"], "text") });
+        id = idOf(store.add({ ...said, key, text: textIn(item["text_item"], "text") }).number);
         continue;
       }
       const decipher = createDecipheriv("aes-128-ecb", readKey(media["aes_key"]), null);
       const plain = Buffer.concat([decipher.update(bytes), decipher.final()]);
       const name = typeof content["file_name"] === "string" ? content["file_name"] : "image.png";
-      store.add({ ...said, key, text: "", fileId: store.addFile(name, plain).id });
+      id = idOf(store.add({ ...said, key, text: "", fileId: store.addFile(name, plain).id }).number);
     }
+    return id;
   }
 
   async function api(url: URL, request: Parameters<Route>[1], response: Parameters<Route>[2]): Promise<void> {
@@ -124,8 +127,7 @@ export function weixinMessenger(store: MessengerStore, origin: () => string) {
           await updates(bot, Number(body["get_updates_buf"]) || 0, hangUpSignal(response)),
         );
       case "sendmessage":
-        receive(bot, recordOf(body["msg"]));
-        return sendJson(response, { ret: 0 });
+        return sendJson(response, withIds({ ret: 0, message_id: receive(bot, recordOf(body["msg"])) }));
       case "getuploadurl":
         return sendJson(response, { ret: 0, upload_param: randomUUID() });
       case "msg/notifystart":

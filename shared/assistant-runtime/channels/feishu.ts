@@ -12,6 +12,7 @@ import { readable, unfitFile, type BotProtocol, type ReceivedMessage, type SendT
 import type { FeishuCredential } from "./credentials.ts";
 import { readContent } from "./feishuContent.ts";
 import { callJson, recordIn, requireText, textIn, timeIn } from "./http.ts";
+import { RecentMessages } from "./recentMessages.ts";
 
 const REGISTRATION = "/oauth/v1/app/registration";
 const MAX_TEXT_LENGTH = 10_000;
@@ -153,20 +154,25 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
     const { sdk, options } = await clientOptions(addresses, credential);
     const { EventDispatcher, LoggerLevel, WSClient } = sdk;
     const client = new sdk.Client(options);
-    /** An event only names the message that it quotes. */
-    async function readQuotation(event: unknown): Promise<Pick<ReceivedMessage, "quoted" | "files">> {
-      const id = textIn(recordIn(event, "message"), "parent_id");
-      if (!id) return { files: [] };
+    /** What the bot has said. The service would give it in another form. */
+    const recent = new RecentMessages();
+    function readEarlier(id: string) {
       const reading = client.im.message.get({ path: { message_id: id } }).then(({ data }) => {
         const [message] = data?.items ?? [];
         return readContent(id, message?.msg_type, message?.body?.content ?? "", message?.mentions);
       });
       const unread = { text: "", files: [] };
-      const { text, files } = await Promise.race([
+      return Promise.race([
         // Whatever goes wrong with it, the message itself goes on, and those after it.
         reading.catch(() => unread),
         sleep(QUOTATION_MS, unread, { ref: false }),
       ]);
+    }
+    /** An event only names the message that it quotes. */
+    async function readQuotation(event: unknown): Promise<Pick<ReceivedMessage, "quoted" | "files">> {
+      const id = textIn(recordIn(event, "message"), "parent_id");
+      if (!id) return { files: [] };
+      const { text, files } = recent.find(id) ?? (await readEarlier(id));
       return { quoted: text || files.length === 0 ? text : undefined, files };
     }
     /** Messages go on in the order of their arrival, whichever has to wait for what it quotes. */
@@ -220,6 +226,7 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
         data: { msg_type: type, content: JSON.stringify(content), uuid: key },
       });
       requireDone(answer);
+      return textIn(answer.data, "message_id");
     };
     return {
       maxTextLength: MAX_TEXT_LENGTH,
@@ -250,7 +257,9 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
         });
         return JSON.stringify(["file", { file_key: requireText(file, "file_key") }]);
       },
-      sendText: (target, text) => reply(target, "post", asPost(text)),
+      async sendText(target, text) {
+        recent.keep(await reply(target, "post", asPost(text)), { text, files: [] });
+      },
       async sendFile(target, fileId) {
         const [type, content] = JSON.parse(fileId) as [string, unknown];
         await reply(target, type, content);

@@ -13,6 +13,7 @@ import {
   type CallOptions,
   type JsonRecord,
 } from "./http.ts";
+import { RecentMessages } from "./recentMessages.ts";
 import { MAX_MESSAGE_LENGTH } from "./text.ts";
 import { downloadFile, fileInItem, uploadFile } from "./weixinFiles.ts";
 
@@ -71,27 +72,40 @@ async function request(credential: WeixinCredential, path: string, body: JsonRec
 const textInItem = (item: JsonRecord): string =>
   textIn(recordIn(item, "text_item"), "text") || textIn(recordIn(item, "voice_item"), "text");
 
+const readItems = (items: readonly JsonRecord[]) => ({
+  text: items.flatMap((item) => textInItem(item) || []).join("\n"),
+  files: items.flatMap(fileInItem),
+});
+
 /** Newer phones name the quoted message without its content. */
-function readQuotation(items: readonly JsonRecord[]): Pick<ReceivedMessage, "quoted" | "files"> {
+function readQuotation(
+  items: readonly JsonRecord[],
+  recent: RecentMessages,
+): Pick<ReceivedMessage, "quoted" | "files"> {
   const quotation = items.map((item) => item["ref_msg"]).find(isRecord);
   if (!quotation) return { files: [] };
   const item = recordIn(quotation, "message_item");
-  const files = fileInItem(item);
-  const text = textInItem(item) || textIn(quotation, "title");
+  const given = readItems([item]);
+  const known = recent.find(textIn(quotation, "svr_id") || textIn(item, "msg_id"));
+  const text = known?.text || given.text || textIn(quotation, "title");
+  const files = given.files.length > 0 ? given.files : (known?.files ?? []);
   return { quoted: text || files.length === 0 ? text : undefined, files };
 }
 
-function readMessage(message: JsonRecord): ReceivedMessage | undefined {
+function readMessage(message: JsonRecord, recent: RecentMessages): ReceivedMessage | undefined {
   // 1 is a user; the bot's own messages come back too.
   if (message["message_type"] !== 1) return undefined;
   const items = records(message["item_list"]);
-  const { quoted, files } = readQuotation(items);
+  const { quoted, files } = readQuotation(items, recent);
   const itemId = items.map((item) => textIn(item, "msg_id")).find(Boolean);
+  const id = textIn(message, "message_id") || requireText({ itemId }, "itemId");
+  const own = readItems(items);
+  recent.keep(id, own);
   return {
-    id: textIn(message, "message_id") || requireText({ itemId }, "itemId"),
+    id,
     senderId: requireText(message, "from_user_id"),
-    text: items.flatMap((item) => textInItem(item) || []).join("\n"),
-    files: [...items.flatMap(fileInItem), ...files],
+    text: own.text,
+    files: [...own.files, ...files],
     quoted,
     sentAt: timeIn(message, "create_time_ms"),
     replyContext: textIn(message, "context_token"),
@@ -102,6 +116,7 @@ async function sendItem(
   credential: WeixinCredential,
   { senderId, replyContext, key }: SendTarget,
   item: JsonRecord,
+  recent?: RecentMessages,
 ): Promise<void> {
   const msg = {
     from_user_id: "",
@@ -112,7 +127,8 @@ async function sendItem(
     context_token: replyContext,
     item_list: [item],
   };
-  await request(credential, "/ilink/bot/sendmessage", { msg });
+  const answer = await request(credential, "/ilink/bot/sendmessage", { msg });
+  recent?.keep(textIn(answer, "message_id"), readItems([item]));
 }
 
 const textItem = (text: string): JsonRecord => ({ type: 1, text_item: { text } });
@@ -121,6 +137,7 @@ const textItem = (text: string): JsonRecord => ({ type: 1, text_item: { text } }
 async function receive(
   initial: WeixinCredential,
   events: BotEvents<WeixinCredential>,
+  recent: RecentMessages,
   signal: AbortSignal,
 ): Promise<void> {
   let credential = initial;
@@ -136,7 +153,7 @@ async function receive(
       events.connected();
       let { replyContext } = credential;
       for (const each of records(answer["msgs"])) {
-        const message = readable(() => readMessage(each), events);
+        const message = readable(() => readMessage(each, recent), events);
         if (message) await events.received(message);
         if (message?.senderId === credential.userId) replyContext = message.replyContext;
       }
@@ -219,6 +236,7 @@ export const weixinProtocol: BotProtocol<WeixinCredential> = {
 
   connect({ weixinFiles }, credential, events) {
     const abort = new AbortController();
+    const recent = new RecentMessages();
     // Only tells the service that somebody listens.
     const notify = (what: string) =>
       post(credential, `/ilink/bot/msg/${what}`, {}, { timeoutMs: 3000 }).catch(() => undefined);
@@ -226,7 +244,7 @@ export const weixinProtocol: BotProtocol<WeixinCredential> = {
     void notify("notifystart").then((answer) => {
       if (answer && codeOf(answer) === 0 && !abort.signal.aborted) events.connected();
     });
-    const receiving = receive(credential, events, abort.signal);
+    const receiving = receive(credential, events, recent, abort.signal);
     return {
       maxTextLength: MAX_MESSAGE_LENGTH,
       download: (file) => downloadFile(file, weixinFiles),
@@ -236,8 +254,8 @@ export const weixinProtocol: BotProtocol<WeixinCredential> = {
         );
         return JSON.stringify(item);
       },
-      sendText: (target, text) => sendItem(credential, target, textItem(text)),
-      sendFile: (target, fileId) => sendItem(credential, target, JSON.parse(fileId) as JsonRecord),
+      sendText: (target, text) => sendItem(credential, target, textItem(text), recent),
+      sendFile: (target, fileId) => sendItem(credential, target, JSON.parse(fileId) as JsonRecord, recent),
       async close() {
         abort.abort();
         void notify("notifystop");
