@@ -50,9 +50,9 @@ const THREE_DIGITS = /^\D{0,4}[1-9]\d{0,2}([.,])\d{3}(?!\d)/;
 const COMMA_WORDS =
   /\b(?:und|eine?|Summe|Gesamt\w*|\w*(?:betrag|preis|kosten|miete|bestand|zahl|wert|stunden?|beitrag|gewicht|datum|nummer)|Menge|Einheit|Einwohner|Artikel|Bauteil|Posten|Umsatz|Monat|Jahr|Stadt|Netto|Brutto|Ergebnis|Uhrzeit|Klasse|Fach|Verein|Spieler|Punkte|Montag|Dienstag|Januar|Februar|Quartal|Produkt|Projekt|Kunden?|Mitarbeiter|Abteilung|Gehalt|Gewinn|Ausgaben|Einnahmen|Rechnung|Konto|Besucher|Mitglieder|Precio|Cantidad|Unidades|Importe|Prezzo|Importo|Prijs|Bedrag|Aantal|Totaal|Montant|Mois)\b/gi;
 /** What has three decimals now and then. Tables in other languages hardly have these words. */
-const MEASURED = String.raw`[\u3040-\u30FF\u4E00-\u9FFF\uAC00-\uD7AF]|\b(?:GPA|Mass|Mean|(?:Average|Depth|Distance|Duration|Grade|Height|Latitude|Length|Pressure|Ratio|Reading|Sample|Score|Speed|Temperature|Time|Weight|Width)s?)\b`;
+const MEASURED = String.raw`[\u3040-\u30FF\u4E00-\u9FFF\uAC00-\uD7AF]|\b(?:GPA|Mass|Mean|(?:Average|Depth|Diameter|Distance|Duration|Grade|Height|Hour|Latitude|Length|Pressure|Ratio|Reading|Sample|Score|Speed|Temperature|Time|Weight|Width)s?)\b`;
 const POINT_WORDS = new RegExp(
-  String.raw`${MEASURED}|\b(?:and|by|for|from|of|on|the|to|with|Qty|Sales|Salary|Category|Company|Loss|(?:Amount|Channel|Cost|Count|Country|Currency|Customer|Department|Employee|Expense|Fee|Hour|Income|Invoice|Item|Metric|Month|Number|Order|Player|Price|Product|Project|Quarter|Rate|Region|Result|Revenue|Share|Size|Store|Student|Supplier|Unit|Value|View|Visitor|Week|Year)s?|City|Quantity)\b`,
+  String.raw`${MEASURED}|\b(?:and|by|for|from|of|on|the|to|with|Qty|Sales|Salary|Category|Company|Loss|(?:Amount|Channel|Cost|Count|Country|Currency|Customer|Department|Employee|Expense|Fee|Income|Invoice|Item|Metric|Month|Number|Order|Player|Price|Product|Project|Quarter|Rate|Region|Result|Revenue|Share|Size|Store|Student|Supplier|Unit|Value|View|Visitor|Week|Year)s?|City|Quantity)\b`,
   "gi",
 );
 
@@ -98,8 +98,8 @@ function decimalsOf(texts: readonly string[], said: DecimalMark | undefined): De
     return { mark: ",", hasThree: commas.length > 0 };
   if (points.length > 0) return { mark: ".", hasThree: language !== "," };
   const isMeasured = new RegExp(MEASURED, "i").test(text);
-  // Few decimals end so. "Head of Sales" has 85.000 in German tables, too.
-  const isRound = language === "." ? /00\D*$/ : /0\D*$/;
+  // Few decimals end so, except of small numbers: 7.500 may be hours. "Head of Sales" has 85.000 in German tables, too.
+  const isRound = language === "." ? /\d\d\.\d00\D*$/ : /\d\d\.\d\d0\D*$/;
   const areRound = thousands.filter((each) => isRound.test(each)).length > thousands.length / 2;
   if (areRound && !isMeasured && !hasEnglishThousands && commas.length === 0)
     return { mark: ",", hasThree: false };
