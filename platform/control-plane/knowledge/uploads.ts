@@ -51,8 +51,9 @@ export function requireTarget(
   return library.maximumFileMb === null ? undefined : library.maximumFileMb * MEBIBYTE;
 }
 
+/** macOS names files with accents and syllables in parts, by which nobody would find them. */
 const titleOf = (fileName: string) =>
-  toPlainText(fileName)
+  toPlainText(fileName.normalize())
     .replace(/(?<=.)\.[a-z0-9]{1,10}$/i, "")
     .trim()
     .slice(0, MAX_TITLE_LENGTH)

@@ -92,9 +92,7 @@ const containsAll = (query: string): Fragment[] =>
     .toLowerCase()
     .split(/\s+/)
     .filter(Boolean)
-    .map(
-      (word) => fragment`instr(lower_case(${field("name")} || ' ' || ${field("description")}), ${word}) > 0`,
-    );
+    .map((word) => fragment`instr(lower(${field("name")} || ' ' || ${field("description")}), ${word}) > 0`);
 
 const isInCategory = ({ workspaceId }: WorkspaceCaller, categoryId: string) =>
   fragment`id IN (SELECT id FROM skill_hub_listings
@@ -167,8 +165,6 @@ export const skillHub = controlPlaneModule({
   audits: { publishSkillV1: { action: "skill.published", targetType: "skill" } },
   handlers: (plane) => {
     const { store, ofLayer, writable } = skillLibrary(plane);
-    // SQLite's own knows only the letters of English.
-    plane.database.function("lower_case", { deterministic: true }, (text) => String(text).toLowerCase());
 
     function published(caller: WorkspaceCaller, id = ""): StoredSkill {
       const skill = store.find(caller, id);

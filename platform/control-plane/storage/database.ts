@@ -1,7 +1,7 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
-import { DatabaseSync } from "node:sqlite";
 import { prepareOnce } from "@corvane/node/statements.ts";
+import { connectDatabase } from "./connectDatabase.ts";
 import { createTransactions } from "./transactions.ts";
 
 export const databaseFile = (dataRoot: string) => path.join(dataRoot, "control-plane.sqlite");
@@ -10,8 +10,7 @@ export const databaseFile = (dataRoot: string) => path.join(dataRoot, "control-p
 export function openDatabase(dataRoot: string | undefined) {
   if (dataRoot !== undefined) mkdirSync(dataRoot, { recursive: true, mode: 0o700 });
   const file = dataRoot === undefined ? ":memory:" : databaseFile(dataRoot);
-  // Another process may be writing, such as the invite command.
-  const database = new DatabaseSync(file, { timeout: 5000 });
+  const database = connectDatabase(file);
   try {
     database.exec("PRAGMA journal_mode = WAL");
     return { database, sql: prepareOnce(database), ...createTransactions(database) };

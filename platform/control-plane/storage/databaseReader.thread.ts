@@ -1,8 +1,8 @@
-import { DatabaseSync } from "node:sqlite";
 import { parentPort, workerData } from "node:worker_threads";
+import { connectDatabase } from "./connectDatabase.ts";
 import type { ReaderAnswer, ReaderRequest } from "./databaseReader.ts";
 
-const database = new DatabaseSync(workerData as string, { readOnly: true, timeout: 5000 });
+const database = connectDatabase(workerData as string, { readOnly: true });
 
 function run({ id, statement, values }: ReaderRequest): ReaderAnswer {
   try {
