@@ -2,6 +2,8 @@ const MEBIBYTE = 1024 * 1024;
 
 export const KNOWLEDGE_AUDIO_MAX_MB = 1024;
 export const KNOWLEDGE_VIDEO_MAX_MB = 5 * 1024;
+/** What speech models accept in one upload; larger recordings can only be played. */
+export const SPEECH_FILE_MAX_MB = 25;
 
 const audio = new Set(["mp3", "wav", "m4a", "aac", "ogg", "flac"]);
 const video = new Set(["mp4", "mov", "webm"]);

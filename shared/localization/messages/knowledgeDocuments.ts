@@ -403,6 +403,12 @@ export const knowledgeDocumentMessages = defineMessages({
     "この録音に音声はありません。",
     "이 녹음에는 말소리가 없습니다.",
   ],
+  "knowledgeCenter.mediaTooLarge": [
+    "录音超过 {max} MB，无法转成文字。",
+    "The recording is larger than {max} MB, so its speech can't be written down.",
+    "録音が {max} MB を超えているため、文字に起こせません。",
+    "녹음이 {max}MB를 넘어 받아쓸 수 없습니다.",
+  ],
   "knowledgeCenter.mediaTimingUnavailable": [
     "没有可用的语音模型，因此没有文字。",
     "There is no speech model, so there is no text.",

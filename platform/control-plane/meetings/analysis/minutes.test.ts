@@ -82,7 +82,8 @@ test("a model that can't say all about a long passage at once is asked about sho
 test("a model that leaves out what there was none of, and names a line in words, writes minutes all the same", async () => {
   const { provider, untilWritten } = await startMeeting(["Ann buys the chairs."]);
   const tasks = [{ text: "Buy the chairs", owner: "Ann", line: "line 1" }, { text: "Tell Ben" }];
+  const speakers = [{ line: 1, name: "" }];
   provider.answer = () =>
-    JSON.stringify({ title: "Chairs", summary: "Ann buys them.", decisions: null, tasks });
+    JSON.stringify({ title: "Chairs", summary: "Ann buys them.", decisions: null, tasks, speakers });
   await untilWritten();
 });

@@ -49,7 +49,12 @@ const partSchema = z.lazy(() =>
       ),
       [],
     ),
-    speakers: z.optional(z.array(z.object({ line: z.int(), name: z.string().check(z.minLength(1)) }))),
+    // Of somebody whom it can't tell, a model may leave the name empty instead of the list.
+    speakers: z.optional(
+      mapped(z.array(z.object({ line: z.int(), name: z.nullish(z.string()) })), (speakers) =>
+        speakers.flatMap(({ line: at, name }) => (name?.trim() ? [{ line: at, name }] : [])),
+      ),
+    ),
   }),
 );
 type Part = z.infer<typeof partSchema>;

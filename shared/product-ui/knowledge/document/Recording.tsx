@@ -1,3 +1,4 @@
+import { SPEECH_FILE_MAX_MB } from "@corvane/client-sdk/files/uploadLimits.ts";
 import type { KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
 import { useEffect, useRef, useState } from "react";
 import { Player } from "../../components/media/Player.tsx";
@@ -47,7 +48,8 @@ export function Recording({ document, url, isFilm, revision, passage, words, sta
   }, [media, isFilm]);
   useOncePer(start, ({ atMs }) => playback.play(atMs));
 
-  const { speechStatus = "ready", processing } = document;
+  const { speechStatus = "ready", processing, byteSize } = document;
+  const isTooLarge = speechStatus === "unavailable" && byteSize > SPEECH_FILE_MAX_MB * 1024 * 1024;
   return (
     <>
       {isFilm && (
@@ -61,7 +63,9 @@ export function Recording({ document, url, isFilm, revision, passage, words, sta
         <PassageText {...{ document, revision, passage, words, playback }} />
       ) : (
         <p className="m-auto max-w-96 px-6 text-center text-muted">
-          {t(SPEECH_TEXTS[speechStatus === "ready" ? "pending" : speechStatus])}
+          {isTooLarge
+            ? t("knowledgeCenter.mediaTooLarge", { max: SPEECH_FILE_MAX_MB })
+            : t(SPEECH_TEXTS[speechStatus === "ready" ? "pending" : speechStatus])}
         </p>
       )}
       <Player playback={playback} />

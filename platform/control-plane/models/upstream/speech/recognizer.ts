@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { SPEECH_FILE_MAX_MB } from "@corvane/client-sdk/files/uploadLimits.ts";
 import type { SpeechMode } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import { isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { WebSocket } from "ws";
@@ -39,7 +40,7 @@ export interface Recognizer {
 }
 
 /** What providers accept in one upload. */
-export const MAX_AUDIO_BYTES = 25 * 1024 * 1024;
+export const MAX_AUDIO_BYTES = SPEECH_FILE_MAX_MB * 1024 * 1024;
 const CONNECT_TIMEOUT_MS = 15_000;
 const FINISH_TIMEOUT_MS = 30_000;
 const NORMAL_CLOSURE = 1000;
