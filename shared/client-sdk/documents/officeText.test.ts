@@ -17,6 +17,7 @@ test("a Word document shows its text and tables, escaped", async () => {
 const nested = (depth: number) => "<w:p>".repeat(depth) + "</w:p>".repeat(depth);
 
 test.each([
+  ["a hyphen that parts no line", "<w:p><w:t>10</w:t><w:noBreakHyphen/><w:t>12</w:t></w:p>", "<p>10-12</p>"],
   ["a text box", "<w:p><w:t>a</w:t><w:tab/><w:p><w:t>b </w:t><w:br/></w:p></w:p>", "<p>a\tb\n</p>"],
   [
     "merged cells",

@@ -38,9 +38,37 @@ function fieldText(kind: string, content: string): string {
   return values.filter(([name]) => name === "listEntry")[Number(state)]?.[1] ?? "";
 }
 
+/** What equations say by the places of their parts: "a(b+c)/2", which would be "ab+c2". */
+const MATH_SIGNS = new Map([
+  ["<d>", "("],
+  ["</d>", ")"],
+  ["<num>", "("],
+  ["</num>", ")/"],
+  ["<den>", "("],
+  ["</den>", ")"],
+  ["<sup>", "^("],
+  ["</sup>", ")"],
+  ["<sub>", "_("],
+  ["</sub>", ")"],
+  ["<deg/>", "√("],
+  ["</deg>", "√("],
+  ["</rad>", ")"],
+]);
+const MATH_TAG = /<(\/?)m:(d|num|den|sup|sub|deg|rad)\s*(\/?)>/g;
+/** The sign of a sum, product or integral, which is one of its properties. */
+const MATH_OPERATOR = /<m:naryPr>(?:\s*<m:chr m:val="([^"<>]+)"\s*\/>)?/g;
+
+const withMathSigns = (xml: string) =>
+  xml
+    .replace(MATH_OPERATOR, (properties, sign = "∫") => `<m:t>${sign}</m:t>${properties}`)
+    .replace(MATH_TAG, (tag: string, end: string, name: string, empty: string) => {
+      const sign = MATH_SIGNS.get(`<${end}${name}${empty}>`);
+      return sign ? `${tag}<m:t>${sign}</m:t>` : tag;
+    });
+
 /** Texts are read without their looks, so what these make of characters is written as such. */
 export function withLookAsText(xml: string): string {
-  let text = xml;
+  let text = xml.includes("<m:") ? withMathSigns(xml) : xml;
   if (/:(?:checkBox|ddList)>/.test(text))
     text = text.replace(
       FORM_FIELD,
@@ -87,13 +115,18 @@ export function withoutRepeatedText(xml: string): string {
   return text + xml.slice(from);
 }
 
-const textParts = new XmlScanner("t|tab|br|cr");
+const textParts = new XmlScanner("t|tab|ptab|br|cr|noBreakHyphen");
+const SIGNS = new Map([
+  ["tab", "\t"],
+  ["ptab", "\t"],
+  ["noBreakHyphen", "-"],
+]);
 
 /** The text, tabs and breaks of an Office Open XML fragment. The caller escapes it for its own format. */
 export function officeXmlText(xml: string): string {
   let text = "";
   for (const { name, content } of textParts.all(withLookAsText(withoutRepeatedText(xml)))) {
-    text += name === "t" ? decodeXmlEntities(content) : name === "tab" ? "\t" : "\n";
+    text += name === "t" ? decodeXmlEntities(content) : (SIGNS.get(name) ?? "\n");
   }
   return text.replace(/(?<![ \t])[ \t]+\n/g, "\n").replace(/\n{3,}/g, "\n\n");
 }

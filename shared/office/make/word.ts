@@ -19,7 +19,7 @@ import {
   type IRunOptions,
   type ParagraphChild,
 } from "docx";
-import type { Heading, List, PhrasingContent, RootContent, Table as MarkdownTable } from "mdast";
+import type { Heading, List, ListItem, PhrasingContent, RootContent, Table as MarkdownTable } from "mdast";
 
 const HEADINGS = ["Heading1", "Heading2", "Heading3", "Heading4", "Heading5", "Heading6"] as const;
 const TEXT_FONT = { ascii: "Calibri", hAnsi: "Calibri", eastAsia: "Microsoft YaHei" };
@@ -123,6 +123,17 @@ function tableOf({ children, align = [] }: MarkdownTable): Table {
   });
 }
 
+/** "- 5. May: start" holds a date, and no list within the list. */
+function blocksOfItem(item: ListItem, markdown: string): ListItem["children"] {
+  const [list, ...rest] = item.children;
+  if (list?.type !== "list" || list.position?.start.line !== item.position?.start.line) return item.children;
+  const [only, second] = list.children;
+  const [first, ...others] = only?.children ?? [];
+  const [number] = /^\d+[.)] /.exec(markdown.slice(list.position?.start.offset).slice(0, 12)) ?? [];
+  if (second || first?.type !== "paragraph" || !number) return item.children;
+  return [{ ...first, children: [{ type: "text", value: number }, ...first.children] }, ...others, ...rest];
+}
+
 /** Lays Markdown out as a Word document, with real headings, lists and tables. */
 export function wordFromMarkdown(written: string): Promise<Uint8Array> {
   const markdown = withCellCode(written);
@@ -135,7 +146,8 @@ export function wordFromMarkdown(written: string): Promise<Uint8Array> {
     const [, sign = "."] = /^\d+([.)])/.exec(markdown.slice(position?.start.offset).slice(0, 12)) ?? [];
     let instance = ordered ? starts.push({ start: start ?? 1, sign }) - 1 : -1;
     return children.flatMap((item) => {
-      const { checked, children: blocks } = item;
+      const { checked } = item;
+      const blocks = blocksOfItem(item, markdown);
       const number = ownNumber(item);
       if (number !== undefined) instance = starts.push({ start: number, sign }) - 1;
       const reference = ordered ? `numbers-${instance}` : "bullets";

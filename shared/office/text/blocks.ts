@@ -31,7 +31,7 @@ const TAGS = new XmlScanner(
   [
     "p|tbl|tr|tc|r|t|tab|br|cr|noBreakHyphen|ptab|pPr|tabs|pStyle|numId|ilvl|vanish|gridSpan|gridBefore",
     "txbxContent|Fallback|del|moveFrom|rt|footnoteReference|endnoteReference|commentReference",
-    "pPrChange|rPrChange|tcPrChange",
+    "pPrChange|rPrChange|tcPrChange|rPr|strike|dstrike",
   ].join("|"),
 );
 
@@ -44,6 +44,10 @@ const NOTES = new Map([
 export const noteMark = (kind: string, id: string | undefined): string => `[^${kind}-${id}]`;
 
 const valueOf = (tag: XmlTag) => attributesOf(tag).get("w:val");
+const isOn = (tag: XmlTag) => !/^(?:0|false)$/.test(valueOf(tag) ?? "");
+
+/** Old prices and what was called off stand there to be seen as such. */
+export const struckOut = (text: string): string => text.replace(/\S(?:.*\S)?/s, "~~$&~~");
 
 export function markdownTable(rows: readonly (readonly string[])[]): string {
   // A sheet has more rows than a call can have arguments.
@@ -91,7 +95,7 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
   const tables: TableCell[][][] = [];
   /** The element that is being passed over, since it repeats what stands elsewhere, or tells how it was before. */
   let skipped: string | undefined;
-  let [isHidden, isInProperties, isInTabs] = [false, false, false];
+  let [isHidden, isStruck, isInProperties, isInTabs] = [false, false, false, false];
 
   const add = (text: string) => {
     const paragraph = paragraphs.at(-1);
@@ -120,8 +124,10 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
       case "gridSpan":
         if (cell) cell.span = Number(valueOf(tag)) || 1;
         return;
-      case "t":
-        return add(decodeXmlEntities(following));
+      case "t": {
+        const text = decodeXmlEntities(following);
+        return add(isStruck ? struckOut(text) : text);
+      }
       case "tab":
       case "ptab":
         return isInTabs || add("\t");
@@ -137,7 +143,14 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
         isInTabs = true;
         return;
       case "vanish":
-        isHidden ||= !isInProperties && !/^(?:0|false)$/.test(valueOf(tag) ?? "");
+        isHidden ||= !isInProperties && isOn(tag);
+        return;
+      case "rPr":
+        isStruck = /^(?:sng|dbl)Strike$/.test(attributesOf(tag).get("strike") ?? "");
+        return;
+      case "strike":
+      case "dstrike":
+        isStruck ||= !isInProperties && isOn(tag);
         return;
       case "pStyle":
         if (paragraph) paragraph.style = valueOf(tag);
@@ -167,8 +180,9 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
       case "p": {
         const paragraph = paragraphs.pop();
         const [indent = ""] = /^[^\S\n]+/.exec(paragraph?.text ?? "") ?? [];
-        const text =
-          paragraph && write({ ...paragraph, indent, text: paragraph.text.trim() }, tables.length > 0);
+        // A text is stored in pieces.
+        const whole = paragraph?.text.trim().replace(/(?<=\S)~~(\s*)~~(?=\S)/g, "$1") ?? "";
+        const text = paragraph && write({ ...paragraph, indent, text: whole }, tables.length > 0);
         if (text) flows.at(-1)?.push(text);
         return;
       }
@@ -182,7 +196,7 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
         flows.at(-1)?.push(...tableBlocks(tables.pop() ?? [], tables.length > 0));
         return;
       case "r":
-        isHidden = false;
+        isHidden = isStruck = false;
         return;
       case "pPr":
         isInProperties = false;

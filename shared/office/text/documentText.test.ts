@@ -52,6 +52,28 @@ test("raised digits don't become part of the number before them", async () => {
   expect(pageText([placed("7", 0, 85, 30), placed("12 of 40", 10, 78, 9)])).toBe("7 12 of 40");
 });
 
+test("what is struck out, and the signs of equations, are there", async () => {
+  const run = (text: string, look = "") =>
+    `<w:r><w:rPr>${look}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const [struck, kept] = ["<w:strike/>", '<w:strike w:val="0"/>'];
+  const price = `<w:p><w:pPr><w:rPr>${struck}</w:rPr></w:pPr>${run("Fee ")}${run("90", struck)}${run(" €", struck)}${run(" 80 €", kept)}</w:p>`;
+  const math = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
+  const equation = `<w:p><m:f><m:num>${math("a")}<m:d><m:e>${math("b+c")}</m:e></m:d></m:num><m:den>${math("2")}</m:den></m:f></w:p>`;
+  expect(await word(price + equation)).toBe("Fee ~~90 €~~ 80 €\n\n(a(b+c))/(2)");
+  const slide =
+    '<a:p><a:r><a:rPr strike="sngStrike"/><a:t>9</a:t></a:r><a:r><a:rPr strike="noStrike"/><a:t> 8</a:t></a:r></a:p>';
+  expect(readBlocks(slide)).toEqual(["~~9~~ 8"]);
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Guests");
+  sheet.addRows([
+    ["Ann", 2],
+    ["Bob", 3],
+  ]);
+  sheet.getCell("A1").font = { strike: true };
+  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
+  expect(await documentText(bytes, ".xlsx")).toContain("A1: ~~Ann~~ | B1: 2\nA2: Bob");
+});
+
 test("signs from symbol fonts and the words of diagrams are there, and reading aids aren't", async () => {
   const symbol = (font: string, char: string) => `<w:sym w:font="${font}" w:char="${char}"/>`;
   const run = (content: string) => `<w:r>${content}</w:r>`;

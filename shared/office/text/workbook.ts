@@ -1,4 +1,5 @@
 import { CellReader, isOn, type StoredCell } from "@corvane/client-sdk/documents/spreadsheet/cells.ts";
+import { parseSpreadsheetStyles, STRUCK_OUT } from "@corvane/client-sdk/documents/spreadsheet/styles.ts";
 import type { MissingResults } from "@corvane/client-sdk/documents/spreadsheet/formulas/results.ts";
 import type { Cell as Result } from "@corvane/client-sdk/documents/spreadsheet/formulas/values.ts";
 import {
@@ -8,7 +9,7 @@ import {
 } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { officeXmlText } from "@corvane/client-sdk/documents/officeText.ts";
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
-import { readBlocks } from "./blocks.ts";
+import { readBlocks, struckOut } from "./blocks.ts";
 import { openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
 const MAIN = "xl/workbook.xml";
@@ -86,8 +87,10 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
       ? []
       : [{ part, name: attributes.get("name") ?? "", state: attributes.get("state") }];
   });
+  const styles = read("xl/styles.xml");
+  const looks = parseSpreadsheetStyles(styles, []);
   const reader = new CellReader(
-    { workbook: main, sharedStrings: read("xl/sharedStrings.xml"), styles: read("xl/styles.xml") },
+    { workbook: main, sharedStrings: read("xl/sharedStrings.xml"), styles },
     { areDatesFixed: true },
   );
 
@@ -118,7 +121,8 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
         const cell = reader.read(element, attributes);
         const formula = formulaOf(cell);
         const result = cell.lacksResult ? resultOf({ row: number, column }) : undefined;
-        const { text, exact } = reader.show(cell, result);
+        const { text: shown, exact } = reader.show(cell, result);
+        const text = looks[cell.style]?.includes(STRUCK_OUT) ? struckOut(shown) : shown;
         const saysMore = formula && !(text && A_DATE.test(formula));
         if (text || exact || formula)
           cells.push({ column, text, ...(exact && { exact }), ...(saysMore && { formula }) });

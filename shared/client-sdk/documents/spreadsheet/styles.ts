@@ -12,12 +12,16 @@ const scan = {
   themeColor: prefixed("srgbClr|sysClr"),
   bold: unprefixed("b"),
   italic: unprefixed("i"),
+  strike: unprefixed("strike"),
   color: unprefixed("color"),
   size: unprefixed("sz"),
   fillColor: unprefixed("fgColor"),
   alignment: unprefixed("alignment"),
   sides: ["left", "right", "top", "bottom"].map((side) => [side, prefixed(side)] as const),
 };
+
+/** Old prices and what was called off stand there to be seen as such. */
+export const STRUCK_OUT = "text-decoration:line-through";
 
 type Theme = readonly (string | undefined)[];
 
@@ -52,6 +56,7 @@ function fontStyle({ content }: XmlElement, theme: Theme): string {
     color && `color:${color}`,
     isOn(scan.bold.first(content)) && "font-weight:700",
     isOn(scan.italic.first(content)) && "font-style:italic",
+    isOn(scan.strike.first(content)) && STRUCK_OUT,
     `font-size:${Math.max(12, Math.round((points * 4) / 3))}px`,
   ]);
 }
