@@ -110,7 +110,8 @@ test("a recording is heard, read and finished in its window, and survives a cras
   await question.getByRole("button", { name: "End the recording" }).click();
   await closed;
   await app.restart();
-  expect(await newest()).toMatchObject({ captureState: "STOPPED" });
+  // What was said last may only arrive now.
+  await vi.waitFor(async () => expect(await newest()).toMatchObject({ captureState: "STOPPED" }));
   expect((await newest())?.id).not.toBe(finished?.id);
 });
 

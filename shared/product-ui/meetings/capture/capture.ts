@@ -114,6 +114,9 @@ export class MeetingCapture implements MeetingCaptureView {
         await starting();
       },
       onDelivered: (meetingId, isSyncing) => this.#finished(meetingId, isSyncing),
+      onInterrupted: (meetingId) =>
+        // Whoever has begun another one meanwhile has done with it.
+        this.get().busy ? this.#finished(meetingId, true) : this.#store.set({ recoveryId: meetingId }),
       wait: (delay) => this.#wait(delay),
     });
   }
@@ -156,7 +159,7 @@ export class MeetingCapture implements MeetingCaptureView {
     try {
       await this.#microphone.open();
       const { session } = await this.#begin(recoveryId, signal);
-      await this.#held?.assign(session.id, session.samples);
+      await this.#held?.assign(session.id, session.samples, true);
       // After a wait, its window would come between somebody and the call that they have gone to.
       const isExpected = !this.get().waiting || document.hasFocus();
       this.#samples += session.samples;

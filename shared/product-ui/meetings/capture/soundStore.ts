@@ -21,6 +21,8 @@ export interface KeptRecording {
   readonly meetingId?: string | undefined;
   /** How many samples the meeting had before. */
   readonly base?: number | undefined;
+  /** It went on in its meeting. Should the page go before that has all of it, its user can still continue it. */
+  readonly isLive?: boolean | undefined;
 }
 
 export interface SoundStore {

@@ -35,6 +35,10 @@ export class UnsentRecording {
     return this.#record.meetingId;
   }
 
+  get isLive(): boolean {
+    return this.#record.isLive === true;
+  }
+
   /** What would be lost with the page. */
   get unsavedSamples(): number {
     return this.#unsaved.values().reduce((sum, { samples }) => sum + samples, 0);
@@ -53,9 +57,9 @@ export class UnsentRecording {
   }
 
   /** The meeting that gets it from now on. Answers how much of this it already has. */
-  async assign(meetingId: string, samples: number): Promise<number> {
+  async assign(meetingId: string, samples: number, isLive = false): Promise<number> {
     if (this.#record.meetingId !== meetingId || this.#record.base === undefined) {
-      this.#record = { id: this.id, startedAt: this.startedAt, meetingId, base: samples };
+      this.#record = { id: this.id, startedAt: this.startedAt, meetingId, base: samples, isLive };
       await this.#store?.save(this.#record).catch(() => undefined);
     }
     return samples - (this.#record.base ?? 0);

@@ -165,16 +165,33 @@ test("a recording that waits gets its meeting while it goes on, and what was sai
   host.killAfter = Infinity;
   const next = open();
   await pass(120_000);
-  expect(next.capture.get()).toMatchObject({ unsent: 0 });
-  expect(next.capture.get().recoveryId).toBeUndefined();
+  // Nobody has ended it.
+  expect(next.capture.get()).toMatchObject({ unsent: 0, recoveryId: "meeting-0" });
   expectAllSaved([4]);
 
-  const started = next.capture.start();
-  await started;
+  await next.capture.start();
   next.page.speak(1);
   await next.capture.stop();
   await pass(1000);
-  expectAllSaved([4, 1]);
+  expectAllSaved([5]);
+
+  host.isOnline = false;
+  void next.capture.start();
+  await pass(3000);
+  next.page.speak(2);
+  await pass(0);
+  Object.assign(host, { isOnline: true, killAfter: 1 });
+  await pass(30_000);
+  kill(next.page);
+  host.killAfter = Infinity;
+  // Whoever records something else before it is sent has done with it.
+  const last = open();
+  void last.capture.start();
+  await pass(30_000);
+  last.page.speak(1);
+  await last.capture.stop();
+  await pass(1000);
+  expectAllSaved([5, 2, 1]);
 });
 
 test("a meeting that comes after the end of its recording gets it, and one that is gone is replaced", async () => {

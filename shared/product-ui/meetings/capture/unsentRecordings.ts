@@ -24,6 +24,8 @@ export interface UnsentRecordingsOptions {
   readonly untilFree: () => Promise<void>;
   /** The host has all of it, and can finish the meeting. */
   readonly onDelivered: (meetingId: string, isSyncing: boolean) => void;
+  /** The host has all of one that nobody has ended. */
+  readonly onInterrupted: (meetingId: string) => void;
   readonly wait: (delay: number) => Promise<void>;
 }
 
@@ -122,13 +124,18 @@ export class UnsentRecordings {
   }
 
   async #fill(recording: UnsentRecording, session: MeetingCaptureSession): Promise<void> {
-    const { port, signal, onDelivered } = this.#options;
+    const { port, signal, onDelivered, onInterrupted } = this.#options;
     let from = await recording.assign(session.id, session.samples);
     for (let piece = await recording.next(from); piece; piece = await recording.next(from)) {
       if (signal.aborted) throw conflict();
       const { audio } = piece;
       await this.#untilSaved(() => port({ action: "audio", audio }));
       from = piece.at + piece.samples;
+    }
+    if (recording.isLive) {
+      await port({ action: "interrupt" });
+      await recording.remove();
+      return onInterrupted(session.id);
     }
     // Before the meeting is finished: afterwards, a second attempt would make another one of it.
     await recording.remove();
