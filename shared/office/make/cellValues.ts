@@ -135,7 +135,7 @@ export function notationOf(rows: readonly (readonly string[])[], said?: DecimalM
   const decimals = decimalsOf(texts, said);
   return {
     decimals,
-    unsure: texts.filter((text) => isUnsure(text, decimals)),
+    unsure: texts.filter((text) => isUnsure(text, decimals) && readWritten(text, decimals)),
     hasBrackets: texts.some((text) =>
       /^\([^\d()]{0,4}\d{1,3}(?:[.,]\d{3})*[.,]\d{2,3}[^\d()]{0,4}\)$/.test(text),
     ),
@@ -163,11 +163,13 @@ function readNumber(text: string): WorkbookCell | undefined {
   };
 }
 
+const readWritten = (text: string, { mark }: Decimals): WorkbookCell | undefined =>
+  ADDRESS.test(text) ? undefined : readNumber(mark === "," ? withPoint(text) : text);
+
 function readAmount(text: string, { decimals, hasBrackets }: Notation): WorkbookCell | undefined {
   const read = (given: string) => {
     const number = withPlainMinus(given);
-    if (ADDRESS.test(number) || isUnsure(number, decimals)) return undefined;
-    return readNumber(decimals.mark === "," ? withPoint(number) : number);
+    return isUnsure(number, decimals) ? undefined : readWritten(number, decimals);
   };
   const [, inner] = (hasBrackets && BRACKETS.exec(text)) || [];
   if (inner === undefined) return read(text);

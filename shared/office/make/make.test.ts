@@ -209,6 +209,7 @@ test("German thousands are thousands beside English words, and whoever wrote a t
   expect(unsureNumbers(unsure)).toContain("12.431 and 9.875 may be thousands or decimals");
   expect([await totalOf(unsure, ","), await totalOf(unsure, ".")]).toEqual(["22,306", "22.306"]);
   expect(unsureNumbers(unsure, ",")).toBe("");
+  expect(unsureNumbers("| Ann | 555.123.4567 | 2.000 days | 10.100.200.1 |")).toBe("");
 });
 
 test("slips in formulas are mended, and what is none stays a text, as Excel refuses the whole file otherwise", async () => {
