@@ -3,7 +3,8 @@ import { tryParse } from "../../validation/parse.ts";
 import { boundedString, list, trimmed } from "../../validation/schemas.ts";
 import { isRecord, parseJson } from "../../validation/values.ts";
 import { briefEvidenceSchema, type TodayBriefMaterials } from "./materials.ts";
-import { createTodayBriefEvidenceTest, todayBriefSourceKind } from "./sources.ts";
+import { quotedPassage } from "./quotedPassage.ts";
+import { createTodayBriefEvidenceTest, todayBriefEvidenceText, todayBriefSourceKind } from "./sources.ts";
 
 /** "business" is the member's own work, "profile" what is said about the member. */
 export const TODAY_BRIEF_FACT_KINDS = ["business", "news", "profile"] as const;
@@ -70,5 +71,14 @@ export function parseTodayBriefFactsResponse(
   const response = parseJson(summary);
   const facts = isRecord(response) ? response["facts"] : undefined;
   if (!Array.isArray(facts)) throw new Error("TODAY_BRIEF_FACTS_INVALID");
-  return groundedTodayBriefFacts(facts.slice(0, MAX_BRIEF_FACTS), materials);
+  const texts = new Map(todayBriefEvidenceText(materials));
+  const asTheyStand = (value: unknown) => {
+    const fact = tryParse(briefFactSchema, value);
+    const evidence = fact?.evidence.map(({ sourceId, quote }) => ({
+      sourceId,
+      quote: quotedPassage(texts.get(sourceId) ?? "", quote) ?? quote,
+    }));
+    return fact ? { ...fact, evidence } : value;
+  };
+  return groundedTodayBriefFacts(facts.slice(0, MAX_BRIEF_FACTS).map(asTheyStand), materials);
 }

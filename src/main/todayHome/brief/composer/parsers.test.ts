@@ -62,6 +62,7 @@ test("a reviewer must quote the card and its evidence word for word", () => {
   });
   const parse = (issue: object) => parseTodayBriefContentReview(review(issue), cards, testRequest as never);
   expect(parse({}).valid).toEqual([]);
+  expect(parse({ evidenceQuote: "Approve **the offer**" }).valid).toEqual([]);
   for (const issue of [{ quote: "signed it" }, { factKey: "atlas" }, { evidenceQuote: "approved" }])
     expect(() => parse(issue)).toThrow(expect.objectContaining({ stage: "semantic-review-evidence" }));
 });

@@ -4,6 +4,7 @@ import {
   normalizeTodayBriefContent,
   type TodayBriefContentCard,
 } from "@corvane/client-sdk/todayHome/brief/content.ts";
+import { quotedPassage } from "@corvane/client-sdk/todayHome/brief/quotedPassage.ts";
 import type { TodayBriefHarnessRequest } from "@corvane/client-sdk/todayHome/brief/request.ts";
 import { isString, ownValue, present } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
@@ -64,7 +65,9 @@ export function parseTodayBriefContentReview(
     const copy = textOf(bodyOf(card), card.nextStep?.label, card.nextStep?.prompt);
     return issues.map((issue) => {
       const fact = facts.facts.find(({ key }) => key === issue.factKey && card.factKeys.includes(key));
-      const isGrounded = fact?.evidence.some(({ quote }) => quote.includes(issue.evidenceQuote));
+      const isGrounded = fact?.evidence.some(
+        ({ quote }) => quotedPassage(quote, issue.evidenceQuote) !== undefined,
+      );
       if (!copy.includes(issue.quote) || !isGrounded) refuse("semantic-review-evidence");
       return { cardId: id, ...issue };
     });
