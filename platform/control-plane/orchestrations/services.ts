@@ -31,6 +31,8 @@ export interface OrchestrationStart {
     readonly type: "GROUP_CHAT" | "TASK_COMMENT" | "WORK_ITEM" | "TRIGGER_DELIVERY" | "API" | "MANUAL";
     readonly id: string;
   };
+  /** What the request is about, such as the task whose comment it is. Steps that name nothing get it with the form. */
+  readonly about?: string | undefined;
   /** What a webhook's caller sent, for the graph's entry. */
   readonly payload?: unknown;
   /** What of the input its starter has typed, where that is known. */

@@ -40,6 +40,10 @@ export const withoutMentionTokens = (text: string, nameOf: NameMention = () => "
     ),
   ).replace(/^ (?=\S)/, "");
 
+/** For an orchestration, which is only to know whom the message is about. */
+export const withoutAddressees = (text: string): string =>
+  withoutMentionTokens(text, (name, type) => (type.toUpperCase() === "MEMBER" ? `@${name}` : ""));
+
 export const isMentionType = (type: unknown): type is MentionType =>
   MENTION_TYPES.some((known) => known === type);
 

@@ -1,4 +1,4 @@
-import { MENTION_TOKEN } from "../messages/mentionTokens.ts";
+import { MENTION_TOKEN, withoutAddressees } from "../messages/mentionTokens.ts";
 import { trimText } from "../text/trimText.ts";
 import { isOneOf, isString, isTextList, isUuid, parseJson } from "../validation/values.ts";
 import { WORK_ACTOR_TYPES, type WorkActorType } from "./vocabulary.ts";
@@ -58,13 +58,16 @@ export const joinCommentBlocks = (texts: readonly string[]): string =>
     })
     .join("");
 
+const writtenText = (blocks: readonly CommentBlock[]): string =>
+  joinCommentBlocks(blocks.flatMap(({ kind, text }) => (kind === "KNOWLEDGE_REFERENCE" ? [] : [text])));
+
 /** With "@name" for each mention. */
 export const commentPlainText = (blocks: readonly CommentBlock[]): string =>
-  trimText(
-    joinCommentBlocks(
-      blocks.flatMap(({ kind, text }) => (kind === "KNOWLEDGE_REFERENCE" ? [] : [text])),
-    ).replace(MENTION_TOKEN, "@$1"),
-  );
+  trimText(writtenText(blocks).replace(MENTION_TOKEN, "@$1"));
+
+/** What it asks of the orchestrations that it mentions. */
+export const commentRequest = (blocks: readonly CommentBlock[]): string =>
+  withoutAddressees(writtenText(blocks));
 
 export function parseCommentAttachmentIds(json: unknown): string[] {
   if (json === null || json === "") return [];

@@ -1,4 +1,4 @@
-import { MENTION_TOKEN, withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type {
   WorkbenchLaunchHistory,
   WorkbenchLaunchHistoryRequest,
@@ -39,18 +39,12 @@ export interface WorkbenchOrchestrations {
   readonly subscribeList: (changed: (sessionId?: string) => void) => () => void;
 }
 
-const isMember = (type: string) => type.toUpperCase() === "MEMBER";
-
 /** What a message is for, if it mentions orchestrations and nobody else who could work on it. */
 export function addressedOrchestrations(prompt: string): readonly string[] {
   const mentions = [...prompt.matchAll(MENTION_TOKEN)]
     .map(([, , type = "", id = ""]) => ({ type: type.toUpperCase(), id: id.toLowerCase() }))
-    .filter(({ type }) => !isMember(type));
+    .filter(({ type }) => type !== "MEMBER");
   return mentions.every(({ type }) => type === "ORCHESTRATION")
     ? [...new Set(mentions.map(({ id }) => id))]
     : [];
 }
-
-/** For an orchestration, which is only to know whom the message is about. */
-export const withoutMentions = (prompt: string): string =>
-  withoutMentionTokens(prompt, (name, type) => (isMember(type) ? `@${name}` : ""));

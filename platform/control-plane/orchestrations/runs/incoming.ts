@@ -61,7 +61,9 @@ export function incomingOf(
     const { sourceNodeId, value } = arrival;
     if (value !== "" && !(withFields && isWhole(arrival))) return value;
     const fields = states.get(sourceNodeId)?.outputs["fields"];
-    const lines = startTexts({ values: { fields }, textFor }).map(({ line }) => line);
+    const { about } = content.values;
+    const shown = { fields, ...(withFields && { about }) };
+    const lines = startTexts({ values: shown, textFor }).map(({ line }) => line);
     return [value, ...lines].filter(isFilledText).join("\n\n");
   }
 

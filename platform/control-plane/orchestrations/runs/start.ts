@@ -291,7 +291,7 @@ export function requireDefaults(
 function entryValues(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { orchestrationId, entryInput, fileIds, payload, isUnattended = false }: OrchestrationStart,
+  { orchestrationId, entryInput, fileIds, about, payload, isUnattended = false }: OrchestrationStart,
 ): ValueRecord {
   const form = entryForm(plane, caller, orchestrationId, entryInput.snapshotId);
   const { bodyFileReferences } = entryInput;
@@ -321,6 +321,7 @@ function entryValues(
     input,
     fields: { ...fields, ...Object.fromEntries(fieldFiles) },
     files,
+    ...(about && { about }),
     ...(payload !== undefined && { payload }),
   };
 }

@@ -15,7 +15,6 @@ import { commentIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { agentDirectory } from "../../agents/services.ts";
 import { deleteUnusedUploads, requireReadableFile } from "../../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
-import { startMentioned } from "../../orchestrations/services.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { idempotent } from "../../storage/idempotency.ts";
@@ -24,7 +23,7 @@ import { callerActor, notify, subscribeAutomatically, subscriberIds } from "../a
 import { COMMENT_FILE_OWNER } from "../fileOwners.ts";
 import { presenter } from "../presenter.ts";
 import { requireChangeable } from "../requests.ts";
-import { sandboxRuntimeFor } from "../runs/start.ts";
+import { sandboxRuntimeFor, startMentionedFlows } from "../runs/start.ts";
 import { addressedWorkers, triggerWorker } from "../runs/triggers.ts";
 import type { WorkItem } from "../services.ts";
 import { currentTime, findItem, isVisibleTo, requireWritable } from "../store.ts";
@@ -167,19 +166,7 @@ function create(
     requester: { actorId, locale },
     runtimeId: sandbox ?? desktop?.logicalRuntimeId,
   };
-  startMentioned(
-    plane,
-    caller,
-    comment.mentions.flatMap(({ type, targetId }) => (type === "ORCHESTRATION" ? targetId : [])),
-    {
-      text: commentPlainText(comment.blocks),
-      userText: body.userText,
-      inputs: body.orchestrationInputs,
-      fileIds: body.attachmentIds,
-      source: { type: "TASK_COMMENT", id: comment.id },
-      runtimeId: desktop?.logicalRuntimeId,
-    },
-  );
+  startMentionedFlows(plane, caller, item, comment, body, desktop?.logicalRuntimeId);
   return {
     comment: toComment(plane, presenter(plane, caller), comment),
     agentTriggers: workers.map((worker) => triggerWorker(plane, item, { ...request, worker })),

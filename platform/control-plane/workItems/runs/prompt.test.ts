@@ -1,9 +1,18 @@
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { expect, test } from "vitest";
 import { startTeam } from "../../../../src/main/workItems/testing/team.ts";
 import { newId } from "../../ids.ts";
-import { createFlows, graphOf, settled } from "../../orchestrations/runs/testing/flows.ts";
+import { selectRuns } from "../../orchestrations/runs/store.ts";
+import {
+  createFlows,
+  graphOf,
+  nodeId,
+  outputsOf,
+  settled,
+} from "../../orchestrations/runs/testing/flows.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { addComment } from "../collaboration/commentStore.ts";
 import { duplicateItem } from "../commands.ts";
 import { workItemRecords } from "../services.ts";
@@ -154,4 +163,37 @@ test("an agent goes on with what an orchestration has brought, there or in a sub
       each.title,
     ]);
   }
+});
+
+test("an orchestration that a comment names gets its words, and what the task is about", async () => {
+  const { plane, owner, workspaceId } = await startTeam();
+  const flows = createFlows(owner.client, owner);
+  const steps = {
+    ask: ["user-input"],
+    check: ["member", { member_id: owner.actorId, instructions: "Price it", pauseForResult: false }],
+    say: ["output", { template: `{{upstream.${nodeId("ask")}.outputs.out}}` }],
+  } as const;
+  const links = [
+    ["ask", "check"],
+    ["ask", "say"],
+  ] as const;
+  const flow = await flows.draw(graphOf(steps, links));
+  await owner.client.publishOrchestrationV1(...flows.own, flow, '"2"', owner.accessToken);
+  const item = owner.create("Three tents");
+  const seen = [];
+  for (const words of ["", " by Friday"]) {
+    const text = `${mentionToken({ id: flow, name: "Offer", type: "ORCHESTRATION" })}${words}`;
+    const blocks = [{ kind: "PARAGRAPH", text }] as const;
+    await owner.items.collaborate(workspaceId, item.id, { command: "create", blocks });
+    const [run] = selectRuns(plane, fragment`orchestration_id = ${flow} ORDER BY position DESC`);
+    await settled(plane, run?.id ?? "");
+    const view = await flows.view(run?.id ?? "");
+    const taskId = String(outputsOf(view, "check")?.["task_id"]);
+    const { description } = plane.service(workItemRecords).get(owner.caller(), taskId);
+    seen.push([outputsOf(view, "say")?.["text"], description]);
+  }
+  expect(seen).toEqual([
+    ["Three tents", "Price it\n\nThree tents"],
+    ["by Friday", "Price it\n\nby Friday\n\n任务: Three tents"],
+  ]);
 });

@@ -1,11 +1,13 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import type { CommentBody } from "@corvane/client-sdk/controlPlane/operations/workCollaboration.ts";
 import { missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { entryInputWithFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
-import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import { commentPlainText, commentRequest } from "@corvane/client-sdk/workItems/comments.ts";
 import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { createTranslator } from "@corvane/localization";
 import { agentDirectory, squadAccess } from "../../agents/services.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import {
@@ -17,7 +19,7 @@ import {
 import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, startMentioned } from "../../orchestrations/services.ts";
-import { loadComment } from "../collaboration/commentStore.ts";
+import { loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { listCurrentFiles, listInputFiles, listWorkerFiles } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
@@ -170,6 +172,35 @@ function startFlows(
   );
   const flow = item.assignees.find(({ id }) => id === started[0]?.orchestrationId);
   if (flow && item.status === "TODO") followExecution(plane, item, flow, "IN_PROGRESS");
+}
+
+/** A comment says what it asks for of its task: without words of its own, all that the task asks for. */
+export function startMentionedFlows(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  { blocks, mentions, id }: StoredComment,
+  { userText, attachmentIds, orchestrationInputs = {} }: CommentBody,
+  runtimeId: string | undefined,
+): void {
+  const ids = mentions.flatMap(({ type, targetId }) => (type === "ORCHESTRATION" ? targetId : []));
+  if (ids.length === 0) return;
+  const written = commentRequest(blocks);
+  const task = workItemRequest(item);
+  const hasFiles = attachmentIds.length > 0;
+  const inputs = Object.entries(orchestrationInputs).map(([flowId, entry]) => {
+    const { bodyFileReferences, input, ...others } = entry;
+    return [flowId, { ...others, input: input || task, ...(hasFiles && { bodyFileReferences }) }] as const;
+  });
+  startMentioned(plane, caller, ids, {
+    text: written || task,
+    about: written && `${createTranslator(caller.locale)("runs.task")}: ${task}`,
+    userText: joinUserTexts([{ text: written, userText }, ...textsOf(plane, caller, item)], "first"),
+    inputs: Object.fromEntries(inputs),
+    fileIds: hasFiles ? attachmentIds : listInputFiles(plane, caller, item).map((file) => file.id),
+    source: { type: "TASK_COMMENT", id },
+    runtimeId,
+  });
 }
 
 export function startItem(

@@ -3,11 +3,12 @@ import {
   referencedMessageFiles,
   type EntryFieldFiles,
 } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import { withoutAddressees } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { askEntryAnswer } from "../../orchestrations/runs/entry/entryInputs.ts";
-import { addressedOrchestrations, withoutMentions } from "../orchestrations.ts";
+import { addressedOrchestrations } from "../orchestrations.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { NEW_TASK_DRAFT, type OutgoingMessage } from "./drafts.ts";
 import { redactionOf } from "./redaction.ts";
@@ -70,7 +71,7 @@ export async function launchOrchestrations(
   const { orchestrations } = screen.actions;
   const ids = orchestrations ? addressedOrchestrations(userText) : [];
   if (!orchestrations || ids.length === 0) return undefined;
-  const text = withoutMentions(prompt);
+  const text = withoutAddressees(prompt);
   try {
     const answer = await askEntryAnswer(ids, text);
     if (!answer) return false;
@@ -104,7 +105,7 @@ export async function launchOrchestrations(
     await orchestrations.send(sessionId, {
       messageId,
       prompt: text,
-      userText: withoutMentions(userText),
+      userText: withoutAddressees(userText),
       origin: "DESKTOP",
       dedicated,
       ...(dedicated && { context: { projectPath: null, executionLocation, mode, dedicated } }),

@@ -6,7 +6,7 @@ import {
 } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { parseCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import {
-  commentPlainText,
+  commentRequest,
   extractCommentMentions,
   MAX_COMMENT_ATTACHMENTS,
   parseCommentAttachmentIds,
@@ -87,7 +87,7 @@ async function withEntryInputs(
     type === "ORCHESTRATION" ? targetId : [],
   );
   if ((command !== "create" && command !== "reply") || orchestrationInputs || ids.length === 0) return input;
-  const answer = await askEntryAnswer(ids, commentPlainText(blocks));
+  const answer = await askEntryAnswer(ids, commentRequest(blocks));
   if (!answer) return undefined;
   const { inputs, files } = messageOrchestrationInputs<File | string>(
     attachmentIds,

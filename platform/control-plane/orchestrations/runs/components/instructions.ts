@@ -10,13 +10,16 @@ import { fileIdsIn } from "./files.ts";
 const isNothing = (value: unknown) =>
   value === null || value === undefined || (typeof value === "object" && Object.keys(value).length === 0);
 
+/** They say themselves what they are. */
+const UNNAMED = ["input", "about", "payload"];
+
 /** What the run was started with, but for its files: each text by itself, and with its field's name. */
 export function startTexts({ values, textFor }: Pick<NodeContext, "values" | "textFor">) {
   const { files: _files, fields, ...given } = values;
   return Object.entries({ ...given, ...(isRecord(fields) && fields) }).flatMap(([name, value]) => {
     const text = fileIdsIn(value).length > 0 ? "" : trimText(memberNames(value) ?? textFor("asked", value));
     if (!isFilledText(text) || text === "null") return [];
-    return { text, line: name === "input" || name === "payload" ? text : `${name}: ${text}` };
+    return { text, line: UNNAMED.includes(name) ? text : `${name}: ${text}` };
   });
 }
 

@@ -8,7 +8,7 @@ function startTextsOf({
   values,
   userText,
 }: Pick<NodeContext, "run" | "values" | "userText">): SaidText[] {
-  const { input, ...others } = values;
+  const { input, about: _about, ...others } = values;
   const given = userText === undefined ? [input, ...Object.values(others)] : Object.values(others);
   return [
     { text: "", userText: userText ?? "" },
