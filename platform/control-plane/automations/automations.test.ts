@@ -781,6 +781,7 @@ test("a call fills in the form with which an orchestration begins, by its webhoo
   const fields = [
     { name: "Shelf name", type: "string", required: true, defaultValue: "all" },
     { name: "count", type: "number" },
+    { name: "urgent", type: "boolean" },
     { name: "list", type: "attachment" },
   ];
   const flow = await flows.draw(graphOf({ ask: ["user-input", { fields }] }, []));
@@ -790,8 +791,8 @@ test("a call fills in the form with which an orchestration begins, by its webhoo
     await settled(plane, id);
     return outputsOf(await flows.view(id), "ask");
   };
-  const given = { "Shelf name": "Shelf 4", count: "12", list: crypto.randomUUID() };
-  const filled = { "Shelf name": "Shelf 4", count: 12, list: null };
+  const given = { "Shelf name": "Shelf 4", count: "12", urgent: "on", list: crypto.randomUUID() };
+  const filled = { "Shelf name": "Shelf 4", count: 12, urgent: true, list: null };
 
   const called = { type: "WEBHOOK", definitionId: flow, enabled: true, configuration: {} } as const;
   const { trigger: hook, secret } = await client.createOrchestrationTrigger(
@@ -810,6 +811,22 @@ test("a call fills in the form with which an orchestration begins, by its webhoo
   const byCall = [{ kind: "WEBHOOK" as const, enabled: true }];
   await trigger(await create({ ...byFlow, triggers: byCall }), JSON.stringify(given));
   expect(await formOfLatest()).toMatchObject({ fields: filled });
+
+  const shelf = { name: "Shelf name", type: "string", required: true };
+  const strict = await flows.draw(graphOf({ ask: ["user-input", { fields: [shelf] }] }, []));
+  await client.publishOrchestrationV1(...flows.own, strict, '"2"', newToken());
+  const { trigger: other, secret: key } = await client.createOrchestrationTrigger(
+    ...flows.own,
+    { ...called, definitionId: strict, timezone: "UTC", misfirePolicy: "SKIP", maxCatchUp: 1 },
+    newToken(),
+  );
+  const omissions = [];
+  for (const body of [JSON.stringify(given), "{}"]) {
+    await fetch(other.webhookUrl ?? "", { method: "POST", headers: { Authorization: `Bearer ${key}` }, body });
+    await formOfLatest();
+    omissions.push(selectRuns(plane, fragment`TRUE ORDER BY position DESC`)[0]?.omissions);
+  }
+  expect(omissions).toEqual([undefined, [{ reason: "FIELD_EMPTY" }]]);
 });
 
 test("its creator hears when a colleague stops the orchestration that it runs", async () => {

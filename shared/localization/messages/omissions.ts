@@ -35,10 +35,10 @@ export const omissionMessages = defineMessages({
     "라이브러리에 검토할 수 있는 사람이 없어 문서가 초안으로 저장되었으며 다른 사람에게는 보이지 않습니다.",
   ],
   "omission.FIELD_EMPTY": [
-    "被调用的流程有必填字段没有得到值。",
-    "A flow that was called got nothing for a required field.",
-    "呼び出されたフローの必須項目に値が渡されませんでした。",
-    "호출된 플로의 필수 항목에 값이 전달되지 않았습니다.",
+    "流程的必填字段没有得到值。",
+    "The flow got nothing for a required field.",
+    "フローの必須項目に値が渡されませんでした。",
+    "플로의 필수 항목에 값이 전달되지 않았습니다.",
   ],
   "omission.FILE_UNREAD": [
     "有文件无法读取为文字，模型没有看到其内容。",

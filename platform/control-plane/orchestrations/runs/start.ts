@@ -42,6 +42,7 @@ import { graphErrors } from "../validation.ts";
 import { askToConfirm, confirmedVersion } from "../confirmations.ts";
 import { entryForm, requireStartable } from "../versions.ts";
 import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
+import { sentField } from "./components/flow.ts";
 import { mayReadSteps, stepReadersOf } from "./readers.ts";
 import { noteRunFiles, takeOverRunFiles } from "./runFiles.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
@@ -368,6 +369,20 @@ export function listExecutable(plane: ControlPlane, caller: WorkspaceCaller): Ex
     .map(({ id, name }) => ({ id, name }));
 }
 
+/** A run goes on without the required fields that whatever starts it leaves empty, but says so. */
+function noteEmptyFields(
+  plane: ControlPlane,
+  run: StoredRun,
+  fields: OrchestrationEntryForm["fields"],
+  given: ValueRecord,
+): StoredRun {
+  const inputs = callInputs([{ componentKey: "native.user-input", config: { showInput: false, fields } }]);
+  if (missingCallFields(inputs, given).length === 0) return run;
+  const incomplete = { ...run, omissions: [{ reason: "FIELD_EMPTY" as const }] };
+  saveRun(plane, incomplete);
+  return incomplete;
+}
+
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
   const { userText, source, runtimeId, isWebhook, isUnattended } = start;
@@ -386,7 +401,12 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
     isReadByOthers,
     workbenchSessionId,
   };
-  return startPublished(plane, caller, start.orchestrationId, asked, start.entryInput.snapshotId);
+  const { orchestrationId, entryInput, payload } = start;
+  const run = startPublished(plane, caller, orchestrationId, asked, entryInput.snapshotId);
+  if (!isWebhook) return run;
+  const { fields } = entryForm(plane, caller, orchestrationId, entryInput.snapshotId);
+  const sent = fields.map(({ name }) => [name, sentField(payload, name)] as const);
+  return noteEmptyFields(plane, run, fields, Object.fromEntries(sent));
 }
 
 /** So that the list of runs shows it. */
@@ -460,11 +480,7 @@ export function startCalledRun(
   const start = { values, userText, source: "API", sourceId, runtimeId, parent } as const;
   const child = startPublished(plane, caller, orchestrationId, start, snapshotId);
   // Its author has seen to the fields that were there; a reference may still have found nothing.
-  const inputs = callInputs([{ componentKey: "native.user-input", config: { showInput: false, fields } }]);
-  if (missingCallFields(inputs, given).length === 0) return child;
-  const incomplete = { ...child, omissions: [{ reason: "FIELD_EMPTY" as const }] };
-  saveRun(plane, incomplete);
-  return incomplete;
+  return noteEmptyFields(plane, child, fields, given);
 }
 
 export function requireRun(

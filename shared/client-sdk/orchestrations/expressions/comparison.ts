@@ -47,10 +47,26 @@ const SWITCH_WORDS = new Map([
   ...["no", "否", "いいえ", "아니요"].map((word) => [word, false] as const),
 ]);
 
+/** A model that is to answer "yes" says "Yes.", too. */
+const answeredSwitch = (text: string): boolean | undefined =>
+  SWITCH_WORDS.get(
+    text
+      .trim()
+      .replace(/[.!。！]$/, "")
+      .toLowerCase(),
+  );
+
+/** As people, web forms and other programs write it. */
+export const switchValue = (value: unknown): boolean | undefined => {
+  const text = valueText(value).trim().toLowerCase();
+  if (["true", "on", "1"].includes(text)) return true;
+  return ["false", "off", "0"].includes(text) ? false : answeredSwitch(text);
+};
+
 /** What a tool or a called flow has said is compared with texts; all else reads its result as data. */
 export function comparedValue(given: unknown, other: unknown): unknown {
-  if (typeof other === "boolean" && isString(given))
-    return SWITCH_WORDS.get(given.trim().toLowerCase()) ?? given;
+  const isAnswer = typeof other === "boolean" || (isString(other) && answeredSwitch(other) !== undefined);
+  if (isAnswer && isString(given)) return answeredSwitch(given) ?? given;
   const members = membersIn(given);
   if (members) {
     const field = isUuidShaped(other) || membersIn(other) ? "actorId" : "displayName";

@@ -3,6 +3,7 @@ import {
   comparedValue,
   isSameValue,
   orderOf,
+  switchValue,
 } from "@corvane/client-sdk/orchestrations/expressions/comparison.ts";
 import { nameOfField } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import { findReferredName, spelledName } from "@corvane/client-sdk/orchestrations/fieldNames.ts";
@@ -52,10 +53,15 @@ export const webhook: ImmediateComponent = {
 function fieldValue(context: NodeContext, field: ValueRecord, given: unknown): unknown {
   const { type, memberOutput } = field;
   const value = isString(given) && isString(type) ? parseValueInputText(given, type) : given;
+  if (type === "boolean") return switchValue(value) ?? value ?? null;
   if (memberOutput !== "object-v1") return value ?? null;
   const profileOf = (id: unknown) => (isString(id) ? memberProfile(context, id, {}) : id);
   return type === "members" && Array.isArray(value) ? value.map(profileOf) : profileOf(value);
 }
+
+/** What a call says of a form's field. */
+export const sentField = (sent: unknown, name: string): unknown =>
+  readSaidPath(sent, [name.trim()]) ?? readSaidPath(sent, [spelledName(name)]);
 
 /**
  * What an outside system has sent, or has had an automation start with. It can't name files. A step that calls the
@@ -65,7 +71,7 @@ function sentValue({ run, values }: NodeContext, { name, type }: ValueRecord): u
   const isStarted = run.isUnattended && run.parentRunId === undefined;
   const sent = run.isWebhook ? values["payload"] : isStarted && values["input"];
   if (!isString(name) || type === "attachment") return undefined;
-  return readSaidPath(sent, [name.trim()]) ?? readSaidPath(sent, [spelledName(name)]);
+  return sentField(sent, name);
 }
 
 function startText({ run, values, config }: NodeContext): unknown {
