@@ -809,8 +809,10 @@ test("a call fills in the form with which an orchestration begins, by its webhoo
 
   const byFlow = { executorKind: "ORCHESTRATION", executorId: flow, description: "" } as const;
   const byCall = [{ kind: "WEBHOOK" as const, enabled: true }];
-  await trigger(await create({ ...byFlow, triggers: byCall }), JSON.stringify(given));
-  expect(await formOfLatest()).toMatchObject({ fields: filled });
+  for (const description of ["", "Count it"]) {
+    await trigger(await create({ ...byFlow, description, triggers: byCall }), JSON.stringify(given));
+    expect(await formOfLatest()).toMatchObject({ fields: filled });
+  }
 
   const shelf = { name: "Shelf name", type: "string", required: true };
   const strict = await flows.draw(graphOf({ ask: ["user-input", { fields: [shelf] }] }, []));

@@ -1,3 +1,4 @@
+import { startedWith } from "@corvane/client-sdk/automations/prompt.ts";
 import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/flow/condition.ts";
 import {
   comparedValue,
@@ -45,7 +46,7 @@ export const webhook: ImmediateComponent = {
   kind: "immediate",
   run({ run, values }) {
     // An automation hands on what it was called with as a text.
-    const sent = run.isUnattended ? saidData(values["input"]) : undefined;
+    const sent = run.isUnattended ? saidData(startedWith(valueText(values["input"]))) : undefined;
     return { outputs: { out: values["payload"] ?? (isRecord(sent) ? { ...sent, ...values } : values) } };
   },
 };
@@ -69,7 +70,7 @@ export const sentField = (sent: unknown, name: string): unknown =>
  */
 function sentValue({ run, values }: NodeContext, { name, type }: ValueRecord): unknown {
   const isStarted = run.isUnattended && run.parentRunId === undefined;
-  const sent = run.isWebhook ? values["payload"] : isStarted && values["input"];
+  const sent = run.isWebhook ? values["payload"] : isStarted && startedWith(valueText(values["input"]));
   if (!isString(name) || type === "attachment") return undefined;
   return sentField(sent, name);
 }
