@@ -824,7 +824,11 @@ test("a call fills in the form with which an orchestration begins, by its webhoo
   );
   const omissions = [];
   for (const body of [JSON.stringify(given), "{}"]) {
-    await fetch(other.webhookUrl ?? "", { method: "POST", headers: { Authorization: `Bearer ${key}` }, body });
+    await fetch(other.webhookUrl ?? "", {
+      method: "POST",
+      headers: { Authorization: `Bearer ${key}` },
+      body,
+    });
     await formOfLatest();
     omissions.push(selectRuns(plane, fragment`TRUE ORDER BY position DESC`)[0]?.omissions);
   }

@@ -6,9 +6,7 @@ const INPUT =
 
 /** What the agent is asked: the runbook, and what came with the start. */
 export const automationPrompt = (runbook: string, { payload = "" }: AutomationRunInput): string =>
-  payload.trim() === ""
-    ? trimText(runbook)
-    : `${trimText(runbook)}\n\n${INPUT}${trimText(payload)}`;
+  payload.trim() === "" ? trimText(runbook) : `${trimText(runbook)}\n\n${INPUT}${trimText(payload)}`;
 
 /** What came with the start, for programs. It may stand alone. */
 export function startedWith(prompt: string): string {

@@ -587,6 +587,38 @@ test("whoever is asked reads rows as a table", async () => {
   expect(item).toEqual({ text: "Pay \n\n| name | due |\n| --- | --- |\n| A\\|B |  |\n| C | 5 |\n\n?" });
 });
 
+test("what a flow was started with is read as text, without a schedule's time", async () => {
+  const { plane, scope, draw, start, view } = await setUp();
+  const model = await startModel(["Hello", "Hello"]);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { baseUrl, models: ["m"] });
+  const steps = {
+    begin: ["start"],
+    write: ["llm", { modelId: "m", system_prompt: "Greet" }],
+    ask: ["member", { member_id: scope.actorId, instructions: "Water the plants" }],
+  } as const;
+  const links = [
+    ["begin", "write"],
+    ["begin", "ask"],
+  ] as const;
+  const flow = await draw(graphOf(steps, links));
+  const payload = { scheduledAt: "2026-05-04T08:00:00Z" };
+  const asked = [];
+  for (const input of ["", "Tea"]) {
+    const { id } = await start(flow, { input, fields: {}, files: [], payload });
+    await reached(plane, id, "ask", "WAITING");
+    await reached(plane, id, "write", "COMPLETED");
+    const taskId = String(outputsOf(await view(id), "ask")?.["task_id"]);
+    const caller = actAs(plane, { ...scope, locale: "en-US" });
+    asked.push(plane.service(workItemRecords).get(caller, taskId).description);
+  }
+  expect(asked).toEqual(["Water the plants", "Water the plants\n\nTea"]);
+  expect(model.requests.map(({ messages }) => messages.map(({ content }) => content))).toEqual([
+    ["Greet"],
+    ["Greet", "Tea"],
+  ]);
+});
+
 test("whom a form's field holds can be asked, and stands in texts with their name", async () => {
   const { plane, addMember, draw, start } = await setUp();
   const { actorId } = addMember("MEMBER", "bob@example.com");

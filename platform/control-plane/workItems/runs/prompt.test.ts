@@ -4,13 +4,7 @@ import { expect, test } from "vitest";
 import { startTeam } from "../../../../src/main/workItems/testing/team.ts";
 import { newId } from "../../ids.ts";
 import { selectRuns } from "../../orchestrations/runs/store.ts";
-import {
-  createFlows,
-  graphOf,
-  nodeId,
-  outputsOf,
-  settled,
-} from "../../orchestrations/runs/testing/flows.ts";
+import { createFlows, graphOf, nodeId, outputsOf, settled } from "../../orchestrations/runs/testing/flows.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { addComment } from "../collaboration/commentStore.ts";

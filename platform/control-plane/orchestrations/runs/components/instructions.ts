@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { memberNames } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isFilledText, isRecord, recordsIn } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, recordsIn, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeContext } from "../component.ts";
 import { fileIdsIn } from "./files.ts";
 
@@ -15,8 +15,10 @@ const UNNAMED = ["input", "about", "payload"];
 
 /** What the run was started with, but for its files: each text by itself, and with its field's name. */
 export function startTexts({ values, textFor }: Pick<NodeContext, "values" | "textFor">) {
-  const { files: _files, fields, ...given } = values;
-  return Object.entries({ ...given, ...(isRecord(fields) && fields) }).flatMap(([name, value]) => {
+  const { files: _files, fields, payload, ...given } = values;
+  // A schedule's time says nothing to people.
+  const sent = valueAt(payload, "scheduledAt") === undefined ? { payload } : {};
+  return Object.entries({ ...given, ...sent, ...(isRecord(fields) && fields) }).flatMap(([name, value]) => {
     const text = fileIdsIn(value).length > 0 ? "" : trimText(memberNames(value) ?? textFor("asked", value));
     if (!isFilledText(text) || text === "null") return [];
     return { text, line: UNNAMED.includes(name) ? text : `${name}: ${text}` };
@@ -24,24 +26,30 @@ export function startTexts({ values, textFor }: Pick<NodeContext, "values" | "te
 }
 
 /** With links to the files. */
-function formText(context: NodeContext): string {
+function formText(context: NodeContext, audience: Audience): string {
   const { files: own, fields } = context.values;
   const files = [own, ...(isRecord(fields) ? Object.values(fields) : [])].flatMap(recordsIn);
   const lines = startTexts(context).map(({ line }) => line);
-  return [...lines, ...(files.length > 0 ? [context.textFor("asked", files)] : [])].join("\n\n");
+  return [...lines, ...(files.length > 0 ? [context.textFor(audience, files)] : [])].join("\n\n");
 }
 
 /** What came in, with what those who have approved it say of it. */
 export const withRemarks = ({ arrivals }: Pick<NodeContext, "arrivals">, text: string): string =>
   [text, ...arrivals.flatMap(({ remarks }) => remarks)].filter(isFilledText).join("\n\n");
 
+/** What came in, for somebody or a model to read. */
+export function givenText(context: NodeContext, audience: Audience): string {
+  const { arrivals, input, values, textFor } = context;
+  // They would find what the run was started with in the signs of a program.
+  const isStart = (audience === "asked" || arrivals.length > 0) && isDeepStrictEqual(input, values);
+  return withRemarks(context, isStart ? formText(context, audience) : textFor(audience, input));
+}
+
 /** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
 export function instructionsOf(context: NodeContext, field: string, audience: Audience): string {
-  const { config, settings, input, values, textFor, missingFor } = context;
+  const { config, settings, input, textFor, missingFor } = context;
   const isRead = isExpression(settings[field]) || isNothing(input);
-  // People would find the form's data in the signs of a program.
-  const isForm = audience === "asked" && isDeepStrictEqual(input, values);
-  const given = isRead ? "" : withRemarks(context, isForm ? formText(context) : textFor(audience, input));
+  const given = isRead ? "" : givenText(context, audience);
   const asked = [textFor(audience, config[field]), given].filter(isFilledText);
   return asked.length > 0 ? [...asked, missingFor(audience)].filter(isFilledText).join("\n\n") : "";
 }

@@ -4,7 +4,7 @@ import { answerOffering } from "../../../models/answerOffering.ts";
 import { THOUGHT_TOKENS } from "../../../models/upstream/chat/chat.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
 import { readGivenFiles } from "./files.ts";
-import { withRemarks } from "./instructions.ts";
+import { givenText } from "./instructions.ts";
 import { offeringOf } from "./offeringOf.ts";
 import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 
@@ -15,11 +15,11 @@ function messagesOf(context: NodeContext) {
     const text = textFor("models", content);
     return text ? [{ role: role === "assistant" || role === "system" ? role : "user", content: text }] : [];
   });
-  const asked = withRemarks(context, textFor("models", input));
+  const asked = givenText(context, "models");
   const hasQuestion = given.some(({ role }) => role === "user");
   const missing = missingFor("models");
   // Where nothing came in, as from a form with fields alone, the prompt is the question.
-  const question = hasQuestion ? "" : asked || system;
+  const question = hasQuestion ? "" : asked || system || textFor("models", input);
   return [
     ...(system && system !== question ? [{ role: "system", content: system }] : []),
     ...(missing ? [{ role: "system", content: missing }] : []),

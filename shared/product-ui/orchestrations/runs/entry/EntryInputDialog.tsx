@@ -13,35 +13,44 @@ import { entryQuestion, type EntryQuestion } from "./entryInputs.ts";
 
 type Forms = readonly (readonly [id: string, form: OrchestrationEntryForm])[];
 
-/** The text and its files are there already. */
-const askedOf = (form: OrchestrationEntryForm) => ({
+/** What has been written is there already, with its files. A name alone says nothing to a form that needs a text. */
+const askedOf = (form: OrchestrationEntryForm, text: string) => ({
   ...form,
-  showInput: false,
-  inputRequired: false,
+  showInput: form.showInput && form.inputRequired && text.trim() === "",
   acceptFiles: false,
   filesRequired: false,
 });
 
+const asksNothing = (form: OrchestrationEntryForm, text: string): boolean => {
+  const { showInput, fields } = askedOf(form, text);
+  return !showInput && fields.length === 0;
+};
+
 function Questions({ question, forms }: { readonly question: EntryQuestion; readonly forms: Forms }) {
   const t = useTranslate();
+  const { text } = question;
   const [values, setValues] = useState<Readonly<Record<string, EntryInputValue>>>(() =>
-    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form))])),
+    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form, text))])),
   );
   const [isChecked, setChecked] = useState(false);
-  const asked = forms.filter(([, form]) => askedOf(form).fields.length > 0);
+  const asked = forms.filter(([, form]) => !asksNothing(form, text));
   const valueOf = (id: string, form: OrchestrationEntryForm) =>
-    values[id] ?? initialEntryInput(askedOf(form));
+    values[id] ?? initialEntryInput(askedOf(form, text));
   const submit = () => {
     setChecked(true);
     const isComplete = forms.every(([id, form]) => {
-      const { fields, files } = valueOf(id, form);
-      return isEntryInputComplete(askedOf(form), "", fields, files);
+      const { input, fields, files } = valueOf(id, form);
+      return isEntryInputComplete(askedOf(form, text), input, fields, files);
     });
     if (!isComplete) return;
     const byForm = <Value,>(read: (value: EntryInputValue, form: OrchestrationEntryForm) => Value) =>
       Object.fromEntries(forms.map(([id, form]) => [id, read(valueOf(id, form), form)]));
     question.answer({
-      inputs: byForm(({ fields }, { snapshotId }) => ({ snapshotId, input: question.text, fields })),
+      inputs: byForm(({ input, fields }, form) => ({
+        snapshotId: form.snapshotId,
+        input: askedOf(form, text).showInput ? input : text,
+        fields,
+      })),
       fieldFiles: byForm(({ files }) =>
         Object.fromEntries(
           Map.groupBy(files, ({ key }) => key)
@@ -62,7 +71,7 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
         <Fragment key={id}>
           {asked.length > 1 && <h3 className="mb-2 truncate font-semibold">{form.orchestrationName}</h3>}
           <EntryInputFields
-            entry={askedOf(form)}
+            entry={askedOf(form, text)}
             value={valueOf(id, form)}
             onChange={(value) => setValues((earlier) => ({ ...earlier, [id]: value }))}
             isChecked={isChecked}
@@ -84,7 +93,7 @@ function Asking({ question }: { readonly question: EntryQuestion }) {
         orchestrationIds.map(async (id) => [id, await api.loadWorkbenchOrchestrationEntryInput(id)] as const),
       ),
   });
-  const isPlain = forms?.every(([, form]) => askedOf(form).fields.length === 0);
+  const isPlain = forms?.every(([, form]) => asksNothing(form, input));
   const answer = useEffectEvent(() => {
     if (error) productToast.error(failureSentence(error, t));
     question.answer(

@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { screen, show, user } from "../../../../../src/renderer/testing/page.tsx";
+import { OrchestrationsScreenContext, type OrchestrationsScreen } from "../../context.ts";
+import { EntryInputDialog } from "./EntryInputDialog.tsx";
+import { askEntryAnswer } from "./entryInputs.ts";
+
+test("a form that needs a text asks for it where a message only names the orchestration", async () => {
+  const form = { snapshotId: "s", orchestrationName: "Offer", showInput: true, inputRequired: true };
+  const loadWorkbenchOrchestrationEntryInput = async () => ({ ...form, defaultInput: "", fields: [] });
+  const context = { api: { loadWorkbenchOrchestrationEntryInput } } as unknown as OrchestrationsScreen;
+  await show(
+    <OrchestrationsScreenContext value={context}>
+      <EntryInputDialog />
+    </OrchestrationsScreenContext>,
+  );
+  const inputOf = (answer: Awaited<ReturnType<typeof askEntryAnswer>>) => answer?.inputs["o"]?.input;
+  expect(inputOf(await askEntryAnswer(["o"], "Two tents"))).toBe("Two tents");
+  const answer = askEntryAnswer(["o"], "");
+  await user.type(await screen.findByRole("textbox"), "Three tents");
+  await user.click(screen.getByRole("button", { name: "Run" }));
+  expect(inputOf(await answer)).toBe("Three tents");
+});
