@@ -83,7 +83,7 @@ test("the workbench announces new permission requests and completions, in a form
     return [...sessions].map(([id, session]) => ({ id, ...session }));
   };
   const request = (title: string) => ({ requestId: title, toolCall: { title } });
-  const pending: Record<string, ReturnType<typeof request>[]> = { old: [request("from before")] };
+  const pending: Record<string, ReturnType<typeof request>[]> = { old: [request("rm -f *old*")] };
   const { context, bridge, emit, shown, expectShown } = setUp({
     workbench: {
       list: listed,
@@ -105,7 +105,7 @@ test("the workbench announces new permission requests and completions, in a form
   await change("old");
   baseline.resolve();
   // That change came during the start, so what was pending counts as news.
-  await expectShown("body", [expect.stringContaining("from before")]);
+  await expectShown("body", [expect.stringContaining("rm -f *old*")]);
 
   sessions.set("new", { state: "running", title: "😀".repeat(100) });
   pending["new"] = [request("curl -H 'Authorization: Bearer abc1' example.com")];
@@ -172,7 +172,7 @@ test("an agent that waits in a room tells its sender what it wants, unless they 
   const run = (rest: object) => ({ executions: [{ sourceMessageId, ...rest }] });
   const execution = vi
     .fn<() => unknown>(() => run({}))
-    .mockReturnValueOnce(run({ permissions: [{ toolCall: { title: "npm install" } }] }));
+    .mockReturnValueOnce(run({ permissions: [{ toolCall: { title: "rm *old*" } }] }));
   const { context, expectShown, shown } = setUp({ groupChats: { execution } });
   const rooms = [{ id: roomId, kind: "GROUP", title: "Team", muted: true }];
   const handle = createRoomRunNotices(context, async () => ({ messages: [], rooms }));
@@ -187,7 +187,7 @@ test("an agent that waits in a room tells its sender what it wants, unless they 
       aggregateId: roomId,
     });
   update();
-  await expectShown("body", ["The agent asks for your permission\nnpm install"]);
+  await expectShown("body", ["The agent asks for your permission\nrm *old*"]);
   expect(shown[0]).toMatchObject({ title: "Team", target: { type: "GROUP_CHAT", id: roomId } });
   update({ actorId: uuid() });
   update({ state: "running" });

@@ -1,5 +1,6 @@
 import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { literalLine } from "@corvane/client-sdk/text/literalText.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { MessageExecutionView } from "../../../shared/groupChats/executions.ts";
@@ -55,7 +56,7 @@ export function createRoomRunNotices(
         categoryLabel: t("settings.notifications.executionCategory"),
         heading,
         title: rooms.find(({ id }) => isSameId(id, roomId))?.title ?? "",
-        body: notificationDisplayText(request.text),
+        body: request.isPermission ? literalLine(request.text) : notificationDisplayText(request.text),
         channel: "GROUP",
         roomId,
       },

@@ -1,10 +1,11 @@
+import { literalLine } from "@corvane/client-sdk/text/literalText.ts";
 import type {
   StoredWorkbenchSession,
   WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import { workbenchSessionDisplayTitle } from "@corvane/client-sdk/workbench/titles.ts";
 import type { WorkbenchChangeNotification } from "../../../shared/workbench/notifications.ts";
-import { ignore, isNoticeEnabled, loadNotificationTexts, showNotice, type NoticeContext } from "./context.ts";
+import { ignore, isNoticeEnabled, showNotice, type NoticeContext } from "./context.ts";
 
 const COMPLETED_STATES: ReadonlySet<WorkbenchSessionState> = new Set(["completed", "completed_degraded"]);
 const MAX_TITLE_LENGTH = 120;
@@ -66,14 +67,15 @@ export function watchWorkbench(context: NoticeContext): void {
     await Promise.allSettled([...underWay].map(readRequests));
   }
 
-  async function notify(session: StoredWorkbenchSession, text: string, detail?: string): Promise<void> {
+  /** A step stands as it would be taken: "rm *old*" is no Markdown. */
+  async function notify(session: StoredWorkbenchSession, text: string, step?: string): Promise<void> {
     if (!(await isNoticeEnabled(context, "EXECUTION"))) return;
     await showNotice(context, {
       notificationId: crypto.randomUUID(),
       kind: "EXECUTION",
       categoryLabel: current().t("settings.notifications.executionCategory"),
       title: workbenchNotificationSessionTitle(session),
-      body: detail ? `${text}\n${(await loadNotificationTexts()).notificationDisplayText(detail)}` : text,
+      body: step ? `${text}\n${literalLine(step)}` : text,
       target: { type: "WORKBENCH_SESSION", id: session.id },
     });
   }
