@@ -22,6 +22,11 @@ test.each([
   ["=B1+30 | 05.02.2026", "07.03.2026 (=B1+30) | B1: 05.02.2026"],
   ["**5**", "5"],
   ["a \\| b<br>c", "a | b\\nc"],
+  [
+    "[acme.com](https://acme.com) | [Terms](https://a.b/c_(d))",
+    "https://acme.com | B1: Terms (https://a.b/c_(d))",
+  ],
+  ["**Note:** run `npm i` | 2**3**4 | <ann@a.de>", "Note: run npm i | B1: 2**3**4 | C1: ann@a.de"],
   ["=2+3*-2^2/4%", "302 (=2+3*-2^2/4%)"],
   ["=SUM(1,2)+ROUND(1.005*3,1)", "6 (=SUM(1,2)+ROUND(1.005*3,1))"],
   ["=A1+1", "=A1+1"],

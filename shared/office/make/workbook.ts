@@ -22,6 +22,20 @@ const BOLD_WIDTH = 1.2;
 /** Chinese, Japanese and Korean letters take the room of two. */
 const widthOf = (text: string) => text.length + (text.match(/[\u1100-\uFFEF]/g)?.length ?? 0);
 
+const LINK = /!?\[([^[\]]*)\]\(\s*<?(?:mailto:)?((?:[^\s()<>]|\([^\s()<>]*\))+)>?(?:\s+"[^"]*")?\s*\)/g;
+
+/** A cell holds plain text. "2**3**4" has no bold 3. */
+const plainText = (text: string): string =>
+  text.startsWith("=")
+    ? text
+    : text
+        .replace(LINK, (_link, label: string, address: string) =>
+          address.includes(label) ? address : `${label} (${address})`,
+        )
+        .replace(/(?<![\w*])\*\*(?=[^\s*])([^*]+)(?<=\S)\*\*(?![\w*])/g, "$1")
+        .replace(/(?<!`)`([^`]+)`(?!`)/g, "$1")
+        .replace(/<((?:https?:\/\/|[\w.+-]+@)[^\s<>]+)>/g, "$1");
+
 /** Formulas hold what Markdown would take for emphasis, so only marks around a whole cell count. */
 function readTableCell(source: string, isHeader: boolean, notation: Notation, header = ""): WorkbookCell {
   const text = source
@@ -32,7 +46,14 @@ function readTableCell(source: string, isHeader: boolean, notation: Notation, he
   const isBold = isHeader || strong !== undefined;
   const content = strong ?? text;
   const cell = isHeader ? { value: content } : readCell(content, notation, holdsCode(header, content));
-  return { ...cell, isBold, isFramed: true, isWrapped: text.includes("\n") || widthOf(text) > MAX_WIDTH };
+  const isText = cell.value === content && cell.formula === undefined;
+  return {
+    ...cell,
+    ...(isText && { value: plainText(content) }),
+    isBold,
+    isFramed: true,
+    isWrapped: text.includes("\n") || widthOf(text) > MAX_WIDTH,
+  };
 }
 
 /** Rows of texts, the header first. */
@@ -65,7 +86,7 @@ function separatedRows(lines: readonly string[], notation: Notation): WorkbookCe
     const isSentences = count === 2 && table.every(([, second]) => second?.startsWith(" "));
     if (start >= 0 && table.length > 1 && !isSentences && table.every(({ length }) => length === count))
       return [
-        ...rows.slice(0, start).map(([title = ""]) => [{ value: title.trim() }]),
+        ...rows.slice(0, start).map(([title = ""]) => [{ value: plainText(title.trim()) }]),
         ...tableOf(table, notation),
       ];
   }
@@ -86,7 +107,9 @@ function rowsOf(lines: readonly string[], notation: Notation): WorkbookCell[][] 
     }
     const end = lines.findIndex((each, index) => index > at && isTableLine(each));
     const block = lines.slice(at, end < 0 ? lines.length : end);
-    rows.push(...(separatedRows(block, notation) ?? block.map((text) => [{ value: text.trim() }])));
+    rows.push(
+      ...(separatedRows(block, notation) ?? block.map((text) => [{ value: plainText(text.trim()) }])),
+    );
     at += block.length - 1;
   }
   return rows;
