@@ -72,8 +72,21 @@ interface Decimals {
   readonly hasThree: boolean;
 }
 
+/** Whether a column counts from 980 on to 1.020: what has three decimals has them in each row. */
+function countsOn(rows: readonly (readonly string[])[]): boolean {
+  const [hundreds, thousands] = [/^[\s*]*[1-9]\d\d[\s*]*$/, /^[\s*]*[1-9]\d{0,2}\.\d{3}[\s*]*$/].map(
+    (number) => rows.flatMap((cells) => cells.flatMap((cell, column) => (number.test(cell) ? column : []))),
+  );
+  const columns = new Set(hundreds);
+  return thousands?.some((column) => columns.has(column)) ?? false;
+}
+
 /** The table's other numbers tell what "1.200" and "3,4" are, or else who wrote it, or its language. */
-function decimalsOf(texts: readonly string[], said: DecimalMark | undefined): Decimals {
+function decimalsOf(
+  texts: readonly string[],
+  rows: readonly (readonly string[])[],
+  said: DecimalMark | undefined,
+): Decimals {
   const [commas = [], points = []] = [WITH_COMMA, WITH_POINT].map((pattern) =>
     texts.filter((text) => pattern.test(text) && !ADDRESS.test(text)),
   );
@@ -101,7 +114,7 @@ function decimalsOf(texts: readonly string[], said: DecimalMark | undefined): De
   // Few decimals end so, except of small numbers: 7.500 may be hours. "Head of Sales" has 85.000 in German tables, too.
   const isRound = language === "." ? /\d\d\.\d00\D*$/ : /\d\d\.\d\d0\D*$/;
   const areRound = thousands.filter((each) => isRound.test(each)).length > thousands.length / 2;
-  if (areRound && !isMeasured && !hasEnglishThousands && commas.length === 0)
+  if ((areRound || countsOn(rows)) && !isMeasured && !hasEnglishThousands && commas.length === 0)
     return { mark: ",", hasThree: false };
   return { mark: ".", hasThree: isMeasured };
 }
@@ -132,7 +145,7 @@ export function notationOf(rows: readonly (readonly string[])[], said?: DecimalM
   const [isDayFirst, isMonthFirst] = [1, 2].map((part) =>
     dates.some((each, at) => at % 3 === part && +each > 12),
   );
-  const decimals = decimalsOf(texts, said);
+  const decimals = decimalsOf(texts, rows, said);
   return {
     decimals,
     unsure: texts.filter((text) => isUnsure(text, decimals) && readWritten(text, decimals)),

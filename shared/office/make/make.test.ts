@@ -208,6 +208,7 @@ test("German thousands are thousands beside English words, and whoever wrote a t
   const totalOf = async (markdown: string, decimals?: "." | ",") =>
     /B4: (\S+)/.exec(await documentText(await workbookFromMarkdown(markdown, decimals), ".xlsx"))?.[1];
   expect(await totalOf(table("85.000", "980"))).toBe("85,980");
+  expect(await totalOf(table("1.020", "980"))).toBe("2,000");
   expect(await totalOf(`${table("4.250", "3.900")}\n| 01.03.2021 |`)).toBe("8,150");
   expect(unsureNumbers(table("7.500", "8.000"))).toContain("7.500 and 8.000 may be");
   const unsure = table("12.431", "9.875");
