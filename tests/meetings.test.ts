@@ -144,6 +144,19 @@ test("meetings that are recorded one after another without a connection arrive, 
   await recordFor(2);
   await waiting.getByRole("button", { name: "Finish" }).click();
   await recordFor(4);
+  // The second one's sound is there, too, under a key of its own.
+  const savedSamples = () =>
+    app.page.evaluate<number>(`new Promise((resolve) => {
+      const opening = indexedDB.open("cvn.unsent-recordings");
+      opening.onsuccess = () => {
+        const reading = opening.result.transaction("pieces").objectStore("pieces").getAllKeys();
+        reading.onsuccess = () => {
+          const recordings = Map.groupBy(reading.result, ([_scope, id]) => id);
+          resolve(recordings.size < 2 ? 0 : reading.result.at(-1)[2]);
+        };
+      };
+    })`);
+  await expect.poll(savedSamples).toBeGreaterThan(3 * 16_000);
   await app.quit("SIGKILL");
   await app.restart();
   connection.restore();
@@ -156,6 +169,5 @@ test("meetings that are recorded one after another without a connection arrive, 
   const [third = 0, second = 0, first = 0] = await arrived();
   expect(first).toBeGreaterThanOrEqual(3000);
   expect(second).toBeGreaterThanOrEqual(2000);
-  // What was said last was still on its way to the disk.
   expect(third).toBeGreaterThan(3000);
 });

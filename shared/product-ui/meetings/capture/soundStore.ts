@@ -28,7 +28,8 @@ export interface KeptRecording {
 export interface SoundStore {
   readonly list: () => Promise<readonly KeptRecording[]>;
   readonly save: (recording: KeptRecording) => Promise<void>;
-  readonly add: (id: string, piece: PlacedPiece) => Promise<void>;
+  /** All at once, since a slow disk takes as long for one as for many. */
+  readonly add: (id: string, pieces: readonly PlacedPiece[]) => Promise<void>;
   /** The first piece that begins there or later. */
   readonly next: (id: string, from: number) => Promise<PlacedPiece | undefined>;
   readonly remove: (id: string) => Promise<void>;
@@ -61,9 +62,9 @@ export function createSoundStore(scope: string): SoundStore {
       change((recordings) => {
         recordings.put(recording, [scope, recording.id]);
       }),
-    add: (id, piece) =>
+    add: (id, added) =>
       change((_recordings, pieces) => {
-        pieces.put(piece, [scope, id, piece.at]);
+        for (const piece of added) pieces.put(piece, [scope, id, piece.at]);
       }),
     async next(id, from) {
       const store = (await database()).transaction("pieces").objectStore("pieces");

@@ -1,5 +1,8 @@
 import type { KeptRecording, PlacedPiece, SoundPiece, SoundStore } from "./soundStore.ts";
 
+/** About ten seconds. A full disk may still have room for some of what waits. */
+const MAX_PIECES = 20;
+
 /** A recording that has no meeting yet, or one that hasn't got all of it. What the disk can't take stays in the page. */
 export class UnsentRecording {
   readonly #store: SoundStore | undefined;
@@ -99,10 +102,9 @@ export class UnsentRecording {
     try {
       if (!this.#isStored) await store.save(this.#record);
       this.#isStored = true;
-      for (const piece of this.#unsaved.values()) {
-        await store.add(this.id, piece);
-        this.#unsaved.delete(piece.at);
-      }
+      const pieces = [...this.#unsaved.values().take(MAX_PIECES)];
+      await store.add(this.id, pieces);
+      for (const { at } of pieces) this.#unsaved.delete(at);
       return true;
     } catch {
       return false;

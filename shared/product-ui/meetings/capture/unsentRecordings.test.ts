@@ -14,7 +14,7 @@ function memoryStore(): SoundStore {
   return {
     list: async () => [...recordings.values()].toSorted((one, other) => one.id.localeCompare(other.id)),
     save: async (recording) => void recordings.set(recording.id, recording),
-    add: async (id, piece) => void pieces.set(id, [...(pieces.get(id) ?? []), piece]),
+    add: async (id, added) => void pieces.set(id, [...(pieces.get(id) ?? []), ...added]),
     next: async (id, from) => pieces.get(id)?.find(({ at }) => at >= from),
     async remove(id) {
       recordings.delete(id);
