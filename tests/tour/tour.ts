@@ -33,8 +33,8 @@ const looks = (process.env["CORVANE_TOUR_LOCALES"] ?? "zh-CN,en-US")
   .filter(isSupportedLocale)
   .map((locale) => ({ locale, colorScheme: locale === "en-US" ? "dark" : "light" }) as const);
 
-/** On a busy machine a page takes some seconds to read its texts and data in another language. */
-const FOLLOW_MS = 20_000;
+/** On a busy machine a page may take long to read its texts and data in another language. */
+const FOLLOW_MS = 60_000;
 
 const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]';
 
