@@ -4,6 +4,7 @@ import { redactShareText } from "../sharing/redaction.ts";
 import {
   appendOutput,
   CLIENT_TOKEN_PREFIX,
+  containsAccessKey,
   containsCredentialLikeText,
   createRedactor,
   logRedaction,
@@ -381,4 +382,13 @@ test("what conversations show for a mask is one, too", () => {
   expect(secretMasks).toEqual(
     expect.arrayContaining([...workbenchTranscriptMessages["desktop.workbench.transcript.masked"]]),
   );
+});
+
+test.each([
+  ["Join: https://us02web.zoom.us/j/81234567890?pwd=Q1dLbU5PV2hRZz09", false],
+  ["会议号：812 345 678，会议密码：448812", false],
+  ["psql postgres://ann:hunter22x@db.example.com/sales", true],
+  ["curl -u ann:hunter22x https://api.example.com", true],
+])("an employee may pass on “%s”, unless it is an access key: %j", (text, isKey) => {
+  expect(containsAccessKey(text)).toBe(isKey);
 });

@@ -649,6 +649,7 @@ export function redactKnownForms(
     tokenMask = mask,
     hiding,
   }: { readonly mask: string; readonly tokenMask?: string | undefined; readonly hiding: Hiding },
+  contexts = CONTEXTS,
 ): string {
   const withoutKeys =
     hiding === "everything"
@@ -657,7 +658,7 @@ export function redactKnownForms(
   const redacted = withoutKeys
     .replace(WEB_TOKEN, () => tokenMask)
     .replace(PUBLISHED_KEY, (key) => (hidesPublishedKey(key, hiding) ? tokenMask : key));
-  return redactContexts(redacted, mask, hiding);
+  return redactContexts(redacted, mask, hiding, contexts);
 }
 
 // oxlint-disable-next-line no-control-regex
@@ -832,4 +833,13 @@ export function containsCredentialLikeText(text: string, style = transcriptRedac
 export function containsKnownSecret(text: string): boolean {
   const plain = readPlain(text, transcriptRedaction.mask);
   return redactKnownForms(plain, carefulRedaction) !== plain;
+}
+
+/**
+ * The same without what only its name tells: the password of a meeting, a shared file or a guest network is there to be
+ * passed on, as in `?pwd=` and `会议密码：`.
+ */
+export function containsAccessKey(text: string): boolean {
+  const plain = readPlain(text, transcriptRedaction.mask);
+  return redactKnownForms(plain, carefulRedaction, { ...CONTEXTS, named: [] }) !== plain;
 }

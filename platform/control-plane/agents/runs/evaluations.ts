@@ -5,7 +5,7 @@ import {
 } from "@corvane/client-sdk/agents/activity.ts";
 import type { ReplyEvaluationRequest } from "@corvane/client-sdk/controlPlane/operations/agentRuns.ts";
 import { earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
-import { containsKnownSecret } from "@corvane/client-sdk/text/redaction.ts";
+import { containsAccessKey } from "@corvane/client-sdk/text/redaction.ts";
 import * as z from "zod/mini";
 import { askModel } from "../../models/askModel.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -62,7 +62,7 @@ async function judge(
   return { failedDimensions: ["CRITERIA"], reasons };
 }
 
-/** Every reply must say something and hold no credential; a model judges the employee's own criteria. */
+/** Every reply must say something and hold no access key; a model judges the employee's own criteria. */
 export async function evaluateReply(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -73,7 +73,7 @@ export async function evaluateReply(
   const criteria = employee.configuration.parameters[REPLY_CRITERIA_PARAMETER]?.trim();
   let verdict: Verdict = { failedDimensions: [], reasons: [] };
   if (answer.trim() === "") verdict = { failedDimensions: ["COMPLETENESS"], reasons: [] };
-  else if (containsKnownSecret(answer)) verdict = { failedDimensions: ["SAFETY"], reasons: [] };
+  else if (containsAccessKey(answer)) verdict = { failedDimensions: ["SAFETY"], reasons: [] };
   else if (criteria) verdict = await judge(plane, caller, criteria, request);
   const { failedDimensions, reasons } = verdict;
   const evaluation = evaluations.create(plane, caller, "ReplyEvaluated", {
