@@ -153,13 +153,12 @@ export function feishuMessenger(store: MessengerStore, origin: () => string) {
 
   function contentOf({ text, fileId }: ChatMessage) {
     const file = fileId === undefined ? undefined : ownValue(store.state.files, fileId);
-    const isImage = file !== undefined && /\.(?:png|jpe?g|gif|webp)$/i.test(file.name);
-    const content = !file
-      ? { text }
-      : isImage
-        ? { image_key: file.id }
-        : { file_key: file.id, file_name: file.name };
-    return { type: !file ? "text" : isImage ? "image" : "file", content: JSON.stringify(content) };
+    const as = (type: string, content: ValueRecord) => ({ type, content: JSON.stringify(content) });
+    if (!file) return as("text", { text });
+    if (/\.(?:png|jpe?g|gif|webp)$/i.test(file.name)) return as("image", { image_key: file.id });
+    // What people record on their phone.
+    if (file.name.endsWith(".ogg")) return as("audio", { file_key: file.id, duration: 2000 });
+    return as("file", { file_key: file.id, file_name: file.name });
   }
 
   function eventOf(bot: Bot, written: ChatMessage): ValueRecord {

@@ -20,3 +20,12 @@ test("a formatted message keeps its links' addresses, its empty lines and the pe
     "@Lin and @_user_2",
   );
 });
+
+test.each([
+  ["audio", { file_key: "f1", duration: 2000 }, ['["m","f1","file","voice.ogg"]']],
+  ["media", { file_key: "f1", image_key: "i1", file_name: "a.mp4" }, ['["m","f1","file","a.mp4"]']],
+  ["sticker", { file_key: "f1" }, []],
+  ["folder", { file_key: "f1", file_name: "Plans" }, []],
+])("what the service gives of a message's file: %s", (type, content, files) => {
+  expect(readContent("m", type, JSON.stringify(content), undefined)).toEqual({ text: "", files });
+});

@@ -41,16 +41,21 @@ function filesIn(messageId: string, content: JsonRecord): string[] {
   ];
 }
 
+/** The service doesn't give what their keys name. */
+const WITHOUT_FILES: ReadonlySet<unknown> = new Set(["sticker", "folder"]);
+
 /** The text and the files of a message, which names people by keys of its own. */
-export function readContent(messageId: string, type: unknown, content: string, mentions: unknown) {
-  const parsed = parseJson(content);
+export function readContent(messageId: string, type: unknown, json: string, mentions: unknown) {
+  const parsed = parseJson(json);
   const record = isRecord(parsed) ? parsed : {};
   const names = new Map(
     (Array.isArray(mentions) ? mentions : []).map((each) => [textIn(each, "key"), textIn(each, "name")]),
   );
   const text = type === "post" ? postText(record) : textIn(record, "text");
+  // A recording has no name, and only its ending says that it can be listened to.
+  const content = type === "audio" ? { ...record, file_name: "voice.ogg" } : record;
   return {
     text: text.replace(/@_user_\d+/g, (key) => (names.get(key) ? `@${names.get(key)}` : key)),
-    files: filesIn(messageId, record),
+    files: WITHOUT_FILES.has(type) ? [] : filesIn(messageId, content),
   };
 }

@@ -1,7 +1,7 @@
 import type { CloudSessionMetadataReader } from "../../main/workbench/assist/suggestionService.ts";
 import type { DesktopWorkbench } from "../../main/workbench/desktopWorkbench.ts";
 import type { WorkbenchPorts } from "../../main/workbench/ports.ts";
-import type { WorkbenchRunServices } from "../../main/workbench/run/runRequest.ts";
+import type { WorkbenchMediaServices, WorkbenchRunServices } from "../../main/workbench/run/runRequest.ts";
 import type { WorkbenchSessionStore } from "../../main/workbench/sessionStore.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
 import type { AgentTools } from "../agentRuntime/cliPort/agentTools.ts";
@@ -41,6 +41,8 @@ export const workbenchPorts = {
   workMessageSender: port<AgentTools["workMessageSender"]>(),
 
   // For both engines.
+  attachmentUploader: port<WorkbenchMediaServices["agents"]>(),
+  mediaProviders: port<WorkbenchMediaServices["modelProviders"]>(),
   agentDelegateResolver: port<WorkbenchPorts["delegateResolver"]>(),
   digitalEmployeeMemoryConsolidator: port<WorkbenchPorts["digitalEmployeeMemoryConsolidator"]>(),
   personalWikiSearchRootResolver: port<WorkbenchPorts["personalWikiSearchRootResolver"]>(),
@@ -54,9 +56,7 @@ export const workbenchPorts = {
   shareLinks: port<WorkbenchPorts["shareLinks"]>(),
 
   // What a page's `workbench:run` draws on.
-  attachmentUploader: port<WorkbenchRunServices["agents"]>(),
   digitalCompanion: port<WorkbenchRunServices["digitalCompanion"]>(),
-  mediaProviders: port<WorkbenchRunServices["modelProviders"]>(),
   meetings: port<WorkbenchRunServices["meetings"]>(),
 };
 

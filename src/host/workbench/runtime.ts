@@ -11,7 +11,7 @@ import { ControlPlaneWorkbenchPromptSuggestionService } from "../../main/workben
 import { controlPlaneTitleGenerator } from "../../main/workbench/assist/titleGenerator.ts";
 import { UtilityModel } from "../../main/workbench/assist/utilityModel.ts";
 import { DesktopWorkbench } from "../../main/workbench/desktopWorkbench.ts";
-import { runWorkbenchRequest } from "../../main/workbench/run/runRequest.ts";
+import { mediaTools, runWorkbenchRequest } from "../../main/workbench/run/runRequest.ts";
 import type { LocalProjectSelection, WorkbenchSessionStore } from "../../main/workbench/sessionStore.ts";
 import type { WorkbenchRunInput } from "../../shared/workbench/payloads.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -103,6 +103,7 @@ export async function createShellWorkbenchRuntime(
 ): Promise<ShellWorkbenchRuntime> {
   const { client, service: identity, baseUrl } = host.use(desktopAuth);
   const [ports, files] = await Promise.all([loadWorkbenchPorts(host), host.use(workbenchFiles).load()]);
+  const { attachmentUploader: agents, digitalCompanion, mediaProviders: modelProviders, meetings } = ports;
   const cli = await createAgentCli(host, runtimeHost, ports);
   const sessionRoot = (area: string) => path.join(host.shell.application.paths.userData, area, "sessions");
 
@@ -123,7 +124,9 @@ export async function createShellWorkbenchRuntime(
     engine.setErrorReporter({
       report: (workspaceId, code, error) => reportProductionError(host, workspaceId, code, error, route),
     });
-    return protectWorkbench(engine, identity.loadWorkbenchIdentity, identity.cachedStatus);
+    const workbench = protectWorkbench(engine, identity.loadWorkbenchIdentity, identity.cachedStatus);
+    engine.setMediaTools((request) => mediaTools({ workbench, agents, modelProviders }, request));
+    return workbench;
   }
 
   const localStore = new OwnerPartitionedWorkbenchSessionStore(
@@ -148,14 +151,12 @@ export async function createShellWorkbenchRuntime(
   workbench.setSessionTitleGenerator(controlPlaneTitleGenerator(client, utilityModel));
 
   const messageStore = new OwnerPartitionedWorkbenchSessionStore(sessionRoot("work-messages"), createStore);
-  const { attachmentUploader: agents, digitalCompanion, mediaProviders: modelProviders, meetings } = ports;
   return {
     workbench,
     directories: files.workbench.directories,
     messageWorkbench: createEngine(files.messageWorkbench, messageStore, "desktop://work-messages"),
     messageDirectories: files.messageWorkbench.directories,
-    run: (input) =>
-      runWorkbenchRequest({ workbench, agents, digitalCompanion, modelProviders, meetings }, input),
+    run: (input) => runWorkbenchRequest({ workbench, digitalCompanion, meetings }, input),
     findLocalProjectSelection: (owner, directory) => localStore.findLocalProjectSelection(owner, directory),
     async releaseOwner(owner) {
       await Promise.all([localStore.release(owner), messageStore.release(owner)]);

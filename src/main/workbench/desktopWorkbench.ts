@@ -149,6 +149,10 @@ export class DesktopWorkbench {
     this.#engine.ports.errorReporter = port;
   }
 
+  setMediaTools(port: WorkbenchPorts["mediaTools"]): void {
+    this.#engine.ports.mediaTools = port;
+  }
+
   setModelResolver(port: WorkbenchPorts["modelResolver"]): void {
     this.#engine.ports.modelResolver = port;
   }

@@ -31,6 +31,12 @@ export type WorkbenchMediaAnalysisTool = (
   model?: WorkbenchModelSelection,
 ) => Promise<unknown>;
 
+/** What an agent may do with the recordings, images and videos of a message. */
+export interface WorkbenchMediaTools {
+  readonly transcribeAudio?: WorkbenchSpeechTool;
+  readonly analyzeMedia?: WorkbenchMediaAnalysisTool;
+}
+
 /** A run request. The fields declared here come from host services only, never from a page. */
 export interface WorkbenchRequest extends WorkbenchRunInput {
   /** Text that the host vouches for, such as a persona. */
@@ -43,8 +49,6 @@ export interface WorkbenchRequest extends WorkbenchRunInput {
   readonly attachmentContextTask?: (signal: AbortSignal) => Promise<string>;
   /** The verified result of an action on the home screen. */
   readonly trustedCompletionContext?: string;
-  readonly transcribeAudio?: WorkbenchSpeechTool;
-  readonly analyzeMedia?: WorkbenchMediaAnalysisTool;
   /** Whom the host calls in, beside those whom the user mentions. */
   readonly routedTargets?: readonly ParticipantTarget[] | undefined;
   /** A chat's conversation that no one but its member reads. Without it, everybody in the chat counts as reader. */
@@ -197,6 +201,7 @@ export interface WorkbenchPorts {
   promptSuggestionPort?: WorkbenchPromptSuggestionPort;
   followupPort?: WorkbenchFollowupPort;
   attachmentPort?: WorkbenchAttachmentPort;
+  mediaTools?: (request: WorkbenchRunInput) => WorkbenchMediaTools;
   resourcePort?: WorkbenchResourcePort;
   inboxEvents?: WorkbenchInboxEventPort;
   shareLinks?: WorkbenchShareLinks;

@@ -13,7 +13,7 @@ import {
 } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
-import type { WorkbenchResidentSession } from "../engine/state.ts";
+import type { WorkbenchEngine, WorkbenchResidentSession } from "../engine/state.ts";
 import { delegateParticipantTarget } from "./participants.ts";
 import { paragraphs, type Submission } from "./submission.ts";
 
@@ -88,11 +88,13 @@ async function runAttachmentContextTask(
 
 /** Builds the text for the runtime, and registers the message's media tools and its expected echoes. */
 export async function executionPromptWithAttachmentContext(
+  { ports }: Pick<WorkbenchEngine, "ports">,
   resident: WorkbenchResidentSession,
   submission: Submission,
 ): Promise<string> {
   const { request, attachments, prompt } = submission;
-  const { analyzeMedia, transcribeAudio, followupObjective, attachmentContextTask } = request;
+  const { followupObjective, attachmentContextTask } = request;
+  const { analyzeMedia, transcribeAudio } = ports.mediaTools?.(request) ?? {};
   for (const id of request.attachmentIds ?? []) {
     if (analyzeMedia) resident.mediaTools.set(id, bindWorkbenchAccess(analyzeMedia));
     if (transcribeAudio) resident.speechTools.set(id, bindWorkbenchAccess(transcribeAudio));

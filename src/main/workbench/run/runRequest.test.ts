@@ -4,7 +4,12 @@ import type { WorkbenchRunInput } from "../../../shared/workbench/payloads.ts";
 import type { WorkbenchRequest } from "../ports.ts";
 import { currentDesensitizationContext } from "../../desensitization/gateway.ts";
 import { place } from "../testing/workbench.ts";
-import { runWorkbenchRequest, type WorkbenchRunServices } from "./runRequest.ts";
+import {
+  mediaTools,
+  runWorkbenchRequest,
+  type WorkbenchMediaServices,
+  type WorkbenchRunServices,
+} from "./runRequest.ts";
 
 const { signal } = new AbortController();
 
@@ -17,7 +22,6 @@ async function run(services: Omit<WorkbenchRunServices, "workbench">, input: Par
     history: async () => [
       { sequence: 1, at: 1, kind: "user-message", text: "[@S](mention://squad/s)" } as const,
     ],
-    prepareOrchestrationAttachments: async () => [],
   };
   await runWorkbenchRequest(
     { ...services, workbench },
@@ -45,21 +49,20 @@ test("an attachment is uploaded once for all media tools, and again after a bad 
   const uploadWorkbenchAttachments = vi
     .fn(async () => (contexts.add(currentDesensitizationContext()), ["f1"]))
     .mockResolvedValueOnce(["f1", "f2"]);
-  const modelProviders: WorkbenchRunServices["modelProviders"] = {
+  const modelProviders: WorkbenchMediaServices["modelProviders"] = {
     speechFile: async () => ({ id: "j", status: "SUCCEEDED", text: "said" }),
     analyzeMedia: async (_, options) => ({ text: JSON.stringify(options) }),
   };
-  const request = await run(
-    { agents: { uploadWorkbenchAttachments }, modelProviders },
-    { attachmentIds: ["a1"], desensitizationContextId: "session:s" },
+  const workbench = { prepareOrchestrationAttachments: async () => [] };
+  const { transcribeAudio, analyzeMedia } = mediaTools(
+    { workbench, agents: { uploadWorkbenchAttachments }, modelProviders },
+    { ...place, prompt: "", userText: "", attachmentIds: ["a1"], desensitizationContextId: "session:s" },
   );
-  await expect(request?.transcribeAudio?.("other", signal)).rejects.toThrow(
-    "WORKBENCH_ATTACHMENT_UNAVAILABLE",
-  );
-  await expect(request?.transcribeAudio?.("a1", signal)).rejects.toThrow("WORKBENCH_ATTACHMENT_UNAVAILABLE");
+  await expect(transcribeAudio?.("other", signal)).rejects.toThrow("WORKBENCH_ATTACHMENT_UNAVAILABLE");
+  await expect(transcribeAudio?.("a1", signal)).rejects.toThrow("WORKBENCH_ATTACHMENT_UNAVAILABLE");
   const results = await Promise.all([
-    request?.transcribeAudio?.("a1", signal),
-    request?.analyzeMedia?.({ attachmentId: "a1", fileId: "forged" }, signal),
+    transcribeAudio?.("a1", signal),
+    analyzeMedia?.({ attachmentId: "a1", fileId: "forged" }, signal),
   ]);
   expect(results).toMatchObject([{ text: "said" }, { text: '{"fileId":"f1"}' }]);
   expect(uploadWorkbenchAttachments).toHaveBeenCalledTimes(2);

@@ -12,19 +12,31 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import { invokeDesensitizationOperation, prepareDesensitizationFile } from "../../desensitization/gateway.ts";
 import type { DesktopWorkbench } from "../desktopWorkbench.ts";
 import type { ResolvedWorkbenchAttachment } from "../filePorts.ts";
-import type { WorkbenchRequest } from "../ports.ts";
+import type { WorkbenchMediaTools, WorkbenchRequest } from "../ports.ts";
 
 /** The services that a run draws on. Only the workbench is required. */
 export interface WorkbenchRunServices {
   /** Behind its owner-access wrapper. */
-  readonly workbench: Pick<
-    DesktopWorkbench,
-    "createSession" | "getSession" | "history" | "prepareOrchestrationAttachments"
-  >;
+  readonly workbench: Pick<DesktopWorkbench, "createSession" | "getSession" | "history">;
   readonly digitalCompanion?: {
     workbenchRuntimeContext?(workspaceId: string, prompt: string): Promise<string | undefined>;
     trackWorkbenchSession?(workspaceId: string, sessionId: string): void | Promise<void>;
   };
+  readonly meetings?: {
+    isWorkbenchMeetingQuestion(prompt: string): boolean;
+    /** Returns the evidence for the question, as a JSON value. Each item of a list is a part of its own. */
+    readWorkbenchMeetingContext(
+      workspaceId: string,
+      meetingId: string,
+      prompt: string,
+      signal: AbortSignal,
+    ): Promise<unknown>;
+  };
+}
+
+/** What agents' media tools draw on. */
+export interface WorkbenchMediaServices {
+  readonly workbench: Pick<DesktopWorkbench, "prepareOrchestrationAttachments">;
   readonly agents?: {
     /** Returns one cloud file id per file. */
     uploadWorkbenchAttachments?(
@@ -39,16 +51,6 @@ export interface WorkbenchRunServices {
       options: Readonly<Record<string, unknown>>,
       signal: AbortSignal,
     ): Promise<{ readonly text: string }>;
-  };
-  readonly meetings?: {
-    isWorkbenchMeetingQuestion(prompt: string): boolean;
-    /** Returns the evidence for the question, as a JSON value. Each item of a list is a part of its own. */
-    readWorkbenchMeetingContext(
-      workspaceId: string,
-      meetingId: string,
-      prompt: string,
-      signal: AbortSignal,
-    ): Promise<unknown>;
   };
 }
 
@@ -73,7 +75,6 @@ export async function runWorkbenchRequest(
     present({
       ...input,
       trustedContextTask,
-      ...mediaTools(services, input),
       attachmentContextTask: meetingContextTask(services, input),
     }),
   );
@@ -128,7 +129,7 @@ async function prepareText(
 }
 
 /** Uploads each attachment of the request at most once; a failed upload is tried again by the next call. */
-function mediaUploader({ workbench, agents }: WorkbenchRunServices, input: WorkbenchRunInput) {
+function mediaUploader({ workbench, agents }: WorkbenchMediaServices, input: WorkbenchRunInput) {
   const uploads = new Map<string, Promise<string>>();
   async function upload(attachmentId: string, signal: AbortSignal): Promise<string> {
     const uploadFiles = required(
@@ -160,10 +161,8 @@ function mediaUploader({ workbench, agents }: WorkbenchRunServices, input: Workb
   };
 }
 
-function mediaTools(
-  services: WorkbenchRunServices,
-  input: WorkbenchRunInput,
-): Pick<WorkbenchRequest, "transcribeAudio" | "analyzeMedia"> {
+/** For every message with files, wherever it comes from: the agent is told to use them. */
+export function mediaTools(services: WorkbenchMediaServices, input: WorkbenchRunInput): WorkbenchMediaTools {
   const { workspaceId, attachmentIds = [], speechFileReferences = [] } = input;
   if (attachmentIds.length === 0) return {};
   const { modelProviders } = services;

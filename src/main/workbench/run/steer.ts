@@ -45,7 +45,7 @@ export async function steerResidentSession(
   const session = await engine.records.require(ref.id);
   let result: PromptTurnResult;
   try {
-    const text = await executionPromptWithAttachmentContext(resident, submission);
+    const text = await executionPromptWithAttachmentContext(engine, resident, submission);
     const options = promptOptions(engine, resident, session.head, submission, {
       displayPrompt,
       sourceSequence,

@@ -180,7 +180,7 @@ async function prompt(
 ): Promise<PromptTurnResult> {
   const { handle } = resident;
   resident.pendingAttachments = publicWorkbenchAttachments(submission.attachments);
-  const text = await executionPromptWithAttachmentContext(resident, submission);
+  const text = await executionPromptWithAttachmentContext(engine, resident, submission);
   // The turn starts with the last confirmed approval policy.
   for (let awaited; awaited !== resident.approvalUpdate;) await (awaited = resident.approvalUpdate);
   const { head, history } = await engine.records.require(resident.session.id);
