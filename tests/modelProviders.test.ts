@@ -13,9 +13,10 @@ import {
 import { workspaceScopeOf } from "../platform/control-plane/workspaces/membership.ts";
 import type { AvailableModelProvider } from "../src/shared/modelProviders/types.ts";
 import type { StagedWorkbenchAttachment } from "../src/shared/workbench/files.ts";
+import { createAgent } from "./support/agents.ts";
 import { journey } from "./support/journey.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
-import { connectProvider, openWorkbenchFolder, SCRIPTED_MODEL } from "./support/workbench.ts";
+import { connectProvider, openWorkbenchFolder, SCRIPTED_MODEL, until } from "./support/workbench.ts";
 
 test("an administrator connects a provider, and the next conversation runs on it", async () => {
   using server = await startProviderServer();
@@ -189,13 +190,29 @@ journey(
     });
     const { id } = await run("What are these?", { attachmentIds: staged.map((file) => file.id) });
     await untilState(id, "completed");
-    const results = provider.requests
-      .flatMap(({ messages }) => messages)
-      .filter(({ role }) => role === "tool");
-    expect(results.slice(0, 3).map(({ content }) => content)).toEqual([
-      "audio.mp3\n13 bytes",
-      "Clear as glass.",
-      "Waves.",
-    ]);
+    const results = () =>
+      provider.requests
+        .filter(({ messages }) => messages.at(-1)?.role === "tool")
+        .map(({ messages }) => messages.slice(-3).map(({ content }) => content));
+    const expected = ["audio.mp3\n13 bytes", "Clear as glass.", "Waves."];
+    expect(results()).toEqual([expected]);
+
+    // So does one that is mentioned in a room.
+    const agentId = await createAgent(app, "Rita", { model: SCRIPTED_MODEL.model });
+    const { id: room } = await app.invoke<{ readonly id: string }>(
+      "groupChats.createRoom",
+      app.workspace.id,
+      {
+        title: "Media",
+        description: "",
+        visibility: "PRIVATE",
+        participants: [{ id: agentId, type: "AGENT" }],
+      },
+    );
+    const message = [app.workspace.id, room, `[@Rita](mention://agent/${agentId}) What are these?`];
+    await app.page.evaluate(`corvaneDesktop.groupChats.sendMessage(...${JSON.stringify(message)}, undefined,
+      ${JSON.stringify(files)}.map(({ name, mediaType, bytes }) => ({ fileName: name, mediaType, bytes: new Uint8Array(bytes) })))`);
+    await until("Rita has listened and looked", () => results().length === 2);
+    expect(results().at(-1)).toEqual(expected);
   },
 );

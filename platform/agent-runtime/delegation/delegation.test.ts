@@ -14,6 +14,8 @@ import {
   employeeOrchestrationMethod,
   previewEmployeeOrchestrationMethod,
 } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
+import { workbenchSpeechToolContext } from "@corvane/client-sdk/workbench/mediaTools.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
 import { END_OF_ANSWER, startModel, streamHeaders, words, type Reply } from "../testing/model.ts";
@@ -65,7 +67,7 @@ const dispatch = (tool: string, ids: string[], more?: object): Reply => ({
 const hangs: Reply = (response) => response.writeHead(200, streamHeaders).write(words("Working. "));
 const write = (name: string): Reply => ({ tool: "write_file", input: { path: name, content: "x" } });
 
-test("a sub-agent has its own connectors, and none of the context that the client sent the main agent", async () => {
+test("a sub-agent has its own connectors, and of the context that the client sent only how to use the files", async () => {
   const server = pathToFileURL(path.join(import.meta.dirname, "../../../shared/mcp/server.ts"));
   const program = `(await import("${server.href}")).serveTools({ serverInfo: { name: "crm", version: "1" },
     tools: [{ name: "find", description: "", inputSchema: {}, call: async () => "Acme Ltd" }] })`;
@@ -85,13 +87,15 @@ test("a sub-agent has its own connectors, and none of the context that the clien
   const sales = await worker("sales", [steps, "Found."], { mcpServers: [crm] });
   const { prompt, offeredTools } = await startConversation(["Hello.", "Bye."], { answer });
   await prompt("PRIVATE Hi", { displayPrompt: "Hi" });
-  await prompt("PRIVATE Look it up", {
+  const recording = workbenchSpeechToolContext([{ id: "a1", name: "call.mp3", mediaType: "audio/mpeg" }]);
+  await prompt(`PRIVATE\n\n${recording}\n\n${USER_MESSAGE_MARKER}\nPRIVATE Look it up`, {
     ...to(sales),
     personalWikiSearchRoot,
     displayPrompt: "[@sales](mention://agent/sales) Look it up",
   });
   expect(sales.sent()).toMatch(/User.{1,20}Hi.*Acme Ltd/);
   expect(sales.sent()).not.toContain("PRIVATE");
+  expect(sales.sent()).toContain("call.mp3");
   await prompt("Thanks");
   expect(offeredTools()).not.toContain("mcp__crm__find");
 });

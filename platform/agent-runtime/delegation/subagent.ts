@@ -1,5 +1,6 @@
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
+import { mediaToolContextsIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { readMcpServers } from "../mcp/configs.ts";
 import type { Prompt } from "../sessions/prompt.ts";
@@ -76,7 +77,9 @@ export async function runSubagent(
   const { session: parent } = turn;
   if (delegate.prefersFormalRun) giveNotice(turn, delegate, "worksWithoutInstructions", translate);
   const context = await loadEmployeeContext(turn, assignment);
-  const added = [context, background].filter(Boolean).join("\n\n");
+  // It gets the message's files, too.
+  const media = mediaToolContextsIn(turn.prompt.text);
+  const added = [context, background, media].filter(Boolean).join("\n\n");
   const { told } = parent.conversation;
 
   const depth = parent.role ? parent.role.depth + 1 : 0;

@@ -1,5 +1,6 @@
 import type { SpeechFileJob as StoredJob } from "../controlPlane/operations/media.ts";
 import type { SpeechFileOperation } from "../media/clients.ts";
+import { USER_MESSAGE_MARKER } from "./promptContext.ts";
 
 const POLL_INTERVAL_MS = 1000;
 const ATTACHMENT_UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
@@ -13,6 +14,11 @@ export const isWorkbenchAudioAttachment = ({ name, mediaType }: NamedFile): bool
   /\.(?:mp3|m4a|wav|ogg|flac|aac|webm|opus|amr)$/i.test(name) &&
   /^(?:audio\/|application\/(?:ogg|octet-stream)$)/.test(mediaType);
 
+const AUDIO =
+  "These attachments are audio. Transcribe them by attachmentId before relying on what is said in them, and analyse them for what else can be heard, such as speakers, mood or music; if you have no tool for that, say so.";
+const VISUAL =
+  "These attachments are images or video. Analyse those you cannot see yourself by attachmentId before describing them; if you have no tool for that, say so.";
+
 function toolContext(
   files: readonly (NamedFile & { readonly id: string })[],
   instruction: string,
@@ -23,19 +29,24 @@ function toolContext(
 
 export const workbenchSpeechToolContext = (
   attachments: Parameters<typeof toolContext>[0],
-): string | undefined =>
-  toolContext(
-    attachments.filter(isWorkbenchAudioAttachment),
-    "These attachments are audio. Transcribe them by attachmentId before relying on what is said in them, and analyse them for what else can be heard, such as speakers, mood or music; if you have no tool for that, say so.",
-  );
+): string | undefined => toolContext(attachments.filter(isWorkbenchAudioAttachment), AUDIO);
 
 export const mediaAnalysisToolContext = (
   attachments: Parameters<typeof toolContext>[0],
 ): string | undefined =>
   toolContext(
     attachments.filter(({ mediaType }) => /^(?:image|video)\//.test(mediaType)),
-    "These attachments are images or video. Analyse those you cannot see yourself by attachmentId before describing them; if you have no tool for that, say so.",
+    VISUAL,
   );
+
+/** What an agent's message tells of its media, for whoever gets the same files. */
+export const mediaToolContextsIn = (prompt: string): string =>
+  prompt
+    .slice(0, Math.max(prompt.indexOf(USER_MESSAGE_MARKER), 0))
+    .split("\n\n")
+    .filter((part) => [AUDIO, VISUAL].some((instruction) => part.startsWith(`${instruction}\n`)))
+    .join("\n\n")
+    .trim();
 
 export type SpeechFileJob = Pick<StoredJob, "id" | "status" | "text" | "errorCode">;
 
