@@ -11,7 +11,6 @@ import {
   MAX_COMMENT_ATTACHMENTS,
   parseCommentAttachmentIds,
 } from "@corvane/client-sdk/workItems/comments.ts";
-import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
 import { parseWorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import type { MessageKey } from "@corvane/localization";
 import { askEntryAnswer } from "@corvane/product-ui/orchestrations/runs/entry/entryInputs.ts";
@@ -81,7 +80,7 @@ function collaborationInput(form: FormData): WorkCollaborationInput {
  */
 async function withEntryInputs(
   input: WorkCollaborationInput,
-  { controller, workspaceId, workItemId, item }: Pick<ActionContext, keyof DetailTarget | "item">,
+  { controller, workspaceId, workItemId }: DetailTarget,
 ): Promise<WorkCollaborationInput | undefined> {
   const { command, blocks = [], orchestrationInputs, attachmentIds = [] } = input;
   const ids = extractCommentMentions(blocks).flatMap(({ type, targetId }) =>
@@ -89,8 +88,7 @@ async function withEntryInputs(
   );
   if ((command !== "create" && command !== "reply") || orchestrationInputs || ids.length === 0) return input;
   // A name alone asks for what the task says.
-  const text = commentRequest(blocks) || (item ? workItemRequest(item) : "");
-  const answer = await askEntryAnswer(ids, text);
+  const answer = await askEntryAnswer(ids, commentRequest(blocks), true);
   if (!answer) return undefined;
   const { inputs, files } = messageOrchestrationInputs<File | string>(
     attachmentIds,

@@ -14,33 +14,33 @@ import { entryQuestion, type EntryQuestion } from "./entryInputs.ts";
 type Forms = readonly (readonly [id: string, form: OrchestrationEntryForm])[];
 
 /** What has been written is there already, with its files. A name alone says nothing to a form that needs a text. */
-const askedOf = (form: OrchestrationEntryForm, text: string) => ({
+const askedOf = (form: OrchestrationEntryForm, hasText: boolean) => ({
   ...form,
-  showInput: form.showInput && form.inputRequired && text.trim() === "",
+  showInput: form.showInput && form.inputRequired && !hasText,
   acceptFiles: false,
   filesRequired: false,
 });
 
-const asksNothing = (form: OrchestrationEntryForm, text: string): boolean => {
-  const { showInput, fields } = askedOf(form, text);
+const asksNothing = (form: OrchestrationEntryForm, hasText: boolean): boolean => {
+  const { showInput, fields } = askedOf(form, hasText);
   return !showInput && fields.length === 0;
 };
 
 function Questions({ question, forms }: { readonly question: EntryQuestion; readonly forms: Forms }) {
   const t = useTranslate();
-  const { text } = question;
+  const { text, hasText } = question;
   const [values, setValues] = useState<Readonly<Record<string, EntryInputValue>>>(() =>
-    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form, text))])),
+    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form, hasText))])),
   );
   const [isChecked, setChecked] = useState(false);
-  const asked = forms.filter(([, form]) => !asksNothing(form, text));
+  const asked = forms.filter(([, form]) => !asksNothing(form, hasText));
   const valueOf = (id: string, form: OrchestrationEntryForm) =>
-    values[id] ?? initialEntryInput(askedOf(form, text));
+    values[id] ?? initialEntryInput(askedOf(form, hasText));
   const submit = () => {
     setChecked(true);
     const isComplete = forms.every(([id, form]) => {
       const { input, fields, files } = valueOf(id, form);
-      return isEntryInputComplete(askedOf(form, text), input, fields, files);
+      return isEntryInputComplete(askedOf(form, hasText), input, fields, files);
     });
     if (!isComplete) return;
     const byForm = <Value,>(read: (value: EntryInputValue, form: OrchestrationEntryForm) => Value) =>
@@ -48,7 +48,7 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
     question.answer({
       inputs: byForm(({ input, fields }, form) => ({
         snapshotId: form.snapshotId,
-        input: askedOf(form, text).showInput ? input : text,
+        input: askedOf(form, hasText).showInput ? input : text,
         fields,
       })),
       fieldFiles: byForm(({ files }) =>
@@ -71,7 +71,7 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
         <Fragment key={id}>
           {asked.length > 1 && <h3 className="mb-2 truncate font-semibold">{form.orchestrationName}</h3>}
           <EntryInputFields
-            entry={askedOf(form, text)}
+            entry={askedOf(form, hasText)}
             value={valueOf(id, form)}
             onChange={(value) => setValues((earlier) => ({ ...earlier, [id]: value }))}
             isChecked={isChecked}
@@ -85,7 +85,7 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
 function Asking({ question }: { readonly question: EntryQuestion }) {
   const t = useTranslate();
   const { api } = useOrchestrationsScreen();
-  const { orchestrationIds, text: input } = question;
+  const { orchestrationIds, text: input, hasText } = question;
   const { data: forms, error } = useQuery({
     key: ["orchestrationRuns", "entry", orchestrationIds],
     load: () =>
@@ -93,7 +93,7 @@ function Asking({ question }: { readonly question: EntryQuestion }) {
         orchestrationIds.map(async (id) => [id, await api.loadWorkbenchOrchestrationEntryInput(id)] as const),
       ),
   });
-  const isPlain = forms?.every(([, form]) => asksNothing(form, input));
+  const isPlain = forms?.every(([, form]) => asksNothing(form, hasText));
   const answer = useEffectEvent(() => {
     if (error) productToast.error(failureSentence(error, t));
     question.answer(

@@ -13,6 +13,8 @@ export interface EntryQuestion {
   readonly orchestrationIds: readonly string[];
   /** What has been written goes to each of them. */
   readonly text: string;
+  /** Otherwise a form that needs one asks for it. */
+  readonly hasText: boolean;
   readonly answer: (answer: EntryAnswer | undefined) => void;
 }
 
@@ -28,6 +30,7 @@ export const entryQuestion = createStore<{ readonly current: EntryQuestion | und
 export const askEntryAnswer = (
   orchestrationIds: readonly string[],
   text: string,
+  hasText = text.trim() !== "",
 ): Promise<EntryAnswer | undefined> =>
   new Promise((resolve) => {
     entryQuestion.get().current?.answer(undefined);
@@ -35,6 +38,7 @@ export const askEntryAnswer = (
       current: {
         orchestrationIds,
         text,
+        hasText,
         answer(given) {
           entryQuestion.set({ current: undefined });
           resolve(given);
