@@ -92,6 +92,18 @@ test("a table in a Word document is one", async () => {
   expect(text).toContain("\n\n| Region | Q3 |\n| --- | --- |\n| 华东 | 4890 |\n\nOutlook");
 });
 
+test("a slide's table is one, and what stands below it is no row", async () => {
+  const cell = (text: string) => `<a:tc><a:p><a:t>${text}</a:t></a:p></a:tc>`;
+  const rows = [
+    ["Region", "Q3"],
+    ["华东", "4890"],
+  ].map((texts) => `<a:tr>${texts.map(cell).join("")}</a:tr>`);
+  const bytes = await presentationOf(`<a:tbl>${rows.join("")}</a:tbl><a:p><a:t>Source: CRM</a:t></a:p>`);
+  expect(await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("pptx") ?? "")).toBe(
+    "# Region Q3\n| Region | Q3 |\n| --- | --- |\n| 华东 | 4890 |\n\nSource: CRM",
+  );
+});
+
 test("a sheet that holds only text boxes is read", async () => {
   const parts = {
     "xl/worksheets/_rels/sheet1.xml.rels":

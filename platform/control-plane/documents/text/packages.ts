@@ -46,11 +46,23 @@ export async function readWorkbookText(bytes: Uint8Array): Promise<string> {
   return sheets.join("\n\n");
 }
 
+const isTable = (block: string) => /^\|.*\n\| -/.test(block);
+
+/** To Markdown, a line right below a table is its last row. */
+const slideText = (blocks: readonly string[]) =>
+  blocks
+    .map((block) => (isTable(block) ? `\n${block}\n` : block))
+    .join("\n")
+    .trim();
+
 export const readPresentation = (bytes: Uint8Array): string =>
   readSlides(bytes)
-    .map(({ blocks: [title, ...rest], notes }) => {
-      const texts = [...rest, ...notes];
-      return title === undefined ? "" : [`# ${title}`, ...(texts.length > 0 ? texts : [title])].join("\n");
+    .map(({ blocks, notes }) => {
+      const [title] = blocks;
+      if (title === undefined) return "";
+      const heading = isTable(title) ? (title.split("\n")[0] ?? "").replace(/[\s|]+/g, " ").trim() : title;
+      const texts = [...blocks.slice(heading === title ? 1 : 0), ...notes];
+      return `# ${heading}\n${slideText(texts.length > 0 ? texts : [title])}`;
     })
     .join("\n\n");
 
