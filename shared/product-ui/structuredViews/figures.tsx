@@ -80,7 +80,8 @@ export function BarChart({
 
 export function Progress({ label, value, valueLabel }: JsonRenderProps<"Progress">) {
   const format = useFormat();
-  const shown = valueLabel ?? format.percent(value / 100);
+  // Others have measured it: 99.98 % is no 100 %.
+  const shown = valueLabel ?? format.number(value / 100, { style: "percent", maximumSignificantDigits: 15 });
   return (
     <div className="jr-demo-field jr-demo-progress grid gap-1.5 text-sm">
       <div className="flex justify-between gap-3">

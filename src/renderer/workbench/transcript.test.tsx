@@ -286,14 +286,15 @@ test("a structured view keeps its state and hands it over", async () => {
 
 test("a table shows numbers as they were given, and a figure all its digits", async () => {
   const text = view({
-    root: { type: "Stack", children: ["table", "figure"] },
+    root: { type: "Stack", children: ["table", "figure", "uptime"] },
     table: { type: "Table", props: { columns: ["A"], rows: [[2026], [7.1884], [0.00000042], ["card"]] } },
     figure: { type: "Metric", props: { label: "Rate", value: 1234.56789 } },
+    uptime: { type: "Progress", props: { label: "Uptime", value: 99.98 } },
   });
   await show(<AgentMarkdown text={text.replace('"card"', "6222021234567890123")} />);
   const cells = (await screen.findAllByRole("cell")).map(({ textContent }) => textContent);
   expect(cells).toEqual(["2026", "7.1884", "0.00000042", "6222021234567890123"]);
-  expect(screen.getByText("1,234.56789")).toBeTruthy();
+  expect([screen.getByText("1,234.56789"), screen.getByText("99.98%")]).toHaveLength(2);
 });
 
 test("what a view's data says beside the view stands below it", async () => {

@@ -79,6 +79,12 @@ function NewCategoryDialog({ version, onClose }: { readonly version: number; rea
   );
 }
 
+/** A long fact's title is its beginning, which nobody may take for all of it. */
+function titleOf({ title, body }: MemoryLibraryItem): string {
+  const text = body.replace(/^- /, "");
+  return text.startsWith(title) && /^[^\n]/.test(text.slice(title.length)) ? `${title}…` : title;
+}
+
 interface TopicProps {
   readonly topic: MemoryLibraryItem;
   readonly memoryVersion: number;
@@ -96,7 +102,7 @@ function Topic({ topic, memoryVersion, libraryVersion, places, onNewCategory }: 
   const known = facts.filter(({ id }) => topic.sourceFactIds.includes(id));
   return (
     <Disclosure
-      title={topic.title}
+      title={titleOf(topic)}
       meta={<Badge>{places.find(({ id }) => id === place)?.name}</Badge>}
       open={open}
       onToggle={() => setOpen(!open)}
