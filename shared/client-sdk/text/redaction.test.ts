@@ -6,6 +6,7 @@ import {
   CLIENT_TOKEN_PREFIX,
   containsAccessKey,
   containsCredentialLikeText,
+  containsKnownSecret,
   createRedactor,
   logRedaction,
   memoryRedaction,
@@ -382,6 +383,32 @@ test("what conversations show for a mask is one, too", () => {
   expect(secretMasks).toEqual(
     expect.arrayContaining([...workbenchTranscriptMessages["desktop.workbench.transcript.masked"]]),
   );
+});
+
+const invitations = [
+  "Join: https://us02web.zoom.us/j/81234567890?pwd=Q1dLbU5PV2hRZz09#success",
+  "[Join](https://acme.zoom.us/w/84321098765?tk=Xy12AbCdEf34GhIj.DQUAAAAT&pwd=aB3xY9LmQ2pRtV7wZ1.1), then wait",
+  "链接: https://pan.baidu.com/s/1AbCdEfGhIjKlMnOpQrStUv?pwd=ab12 提取码: ab12",
+  "会议号：812 345 678，会议密码：448812",
+  "会议号：812 3456 7890\n密码：448812",
+  "访客请用 Wi-Fi密码：welcome2026，谢谢",
+];
+
+test.each(invitations)("an invitation keeps its password, however it is cut: %s", (text) => {
+  for (let size = 1; size <= text.length; size += 1) expect(inPieces(text, size)).toBe(text);
+  expect([redactSecrets(text, transcriptRedaction), containsCredentialLikeText(text)]).toEqual([text, false]);
+  expect(containsKnownSecret(JSON.stringify({ text }))).toBe(false);
+  // Others than those who are invited may read these.
+  expect(redactSecrets(text)).not.toBe(text);
+  expect(redactShareText(text)).not.toBe(text);
+});
+
+test.each([
+  "https://x.example.com/login/2?pwd=k9Qx2mZ7",
+  "https://x.example.com/s/login?user=ann&pwd=k9Qx2mZ7",
+  "用户ID：81234567\n密码：k9Qx2mZ7",
+])("the password of a login is hidden: %s", (text) => {
+  for (const size of [1, 7, text.length]) expect(inPieces(text, size)).not.toContain("k9Q");
 });
 
 test.each([

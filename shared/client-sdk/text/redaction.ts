@@ -1,4 +1,5 @@
 import { hasControlCharacter } from "../validation/values.ts";
+import { endsInvitation, MAX_INVITATION_LENGTH } from "./invitations.ts";
 import {
   endsPrivateKey,
   hidesPrivateKey,
@@ -33,6 +34,8 @@ export interface RedactionStyle {
    */
   readonly terse: boolean;
   readonly hiding: Hiding;
+  /** Keeps the passwords of invitations, which are there to be passed on. */
+  readonly keepsInvitations?: boolean;
   /** Where a value without quotes ends, and where a credential after its scheme does. */
   readonly valueEnd: RegExp;
   readonly credentialEnd: RegExp;
@@ -68,6 +71,7 @@ export const transcriptRedaction: RedactionStyle = {
   mask: "[已脱敏]",
   terse: false,
   hiding: "unguessable",
+  keepsInvitations: true,
   valueEnd: new RegExp(`[\\s&${PUNCTUATION}]|${CLOSING}`, "g"),
   credentialEnd: /[^\w.~+/=-]/g,
 };
@@ -78,6 +82,7 @@ export const carefulRedaction: RedactionStyle = { ...transcriptRedaction, hiding
 /** For what is shown or shared and masked for that only: a separator of any kind ends a value. */
 export const shownRedaction: RedactionStyle = {
   ...carefulRedaction,
+  keepsInvitations: false,
   valueEnd: new RegExp(`[\\s,;&${PUNCTUATION}]|${CLOSING}`, "g"),
 };
 
@@ -197,6 +202,10 @@ const LINE_END = /[ \t]*(?:[\r\n]|$)/y;
 /** Logs know these only as `redactKnownForms` finds them. */
 const PROSE_OR_PWD = /^pwd$|[^ -~]/i;
 
+/** Whether the name that stands there is that of a password in an invitation. */
+const isInvitation = (name: string, text: string, at: number): boolean =>
+  PROSE_OR_PWD.test(name) && endsInvitation(text, at + name.length);
+
 const UTF_8 = new TextDecoder("utf-8", { fatal: true });
 
 /** Whether this is a user name and a password, as `Basic` sends them, and not the next word. */
@@ -235,7 +244,7 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     const piece = yield output;
     output = "";
     // What stands before a name helps to tell what the name means.
-    const from = Math.max(at - CONTEXT_LENGTH, 0);
+    const from = Math.max(at - MAX_INVITATION_LENGTH, 0);
     text = text.slice(from) + (piece ?? "");
     at -= from;
     judged -= from;
@@ -461,7 +470,8 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     const { name, lead = "", scheme, blank = "" } = opener.groups ?? {};
     if (name !== undefined) {
       const before = text.slice(Math.max(opener.index - CONTEXT_LENGTH, 0), opener.index);
-      yield* assignment(name, before, lead);
+      if (style.keepsInvitations && isInvitation(name, text, opener.index)) give(opener[0]);
+      else yield* assignment(name, before, lead);
     } else if (scheme !== undefined) {
       const word = scheme.toLowerCase() === "basic" ? "Basic" : "Bearer";
       yield* credential(scheme, blank, terse ? mask : `${word} ${tokenMask}`);
@@ -602,7 +612,13 @@ const NAME = new RegExp([...names, ...proseNames, "pwd"].join("|"), "gi");
 
 const MASKED_VALUE = new RegExp(String.raw`^\\{0,7}["']?(${MASK})`);
 
-function redactContexts(text: string, mask: string, hiding: Hiding, { always, named } = CONTEXTS): string {
+type KnownRedaction = Pick<RedactionStyle, "hiding" | "keepsInvitations"> & { readonly mask: string };
+
+function redactContexts(
+  text: string,
+  { mask, hiding, keepsInvitations }: KnownRedaction,
+  { always, named }: typeof CONTEXTS,
+): string {
   const masked = always.reduce(
     (result, context) =>
       result.replace(context, (found: string, before: string) => {
@@ -621,8 +637,11 @@ function redactContexts(text: string, mask: string, hiding: Hiding, { always, na
         const [quote = ""] = /^\\{0,7}["']/.exec(value) ?? [];
         const closing = quote && value.length > quote.length && value.endsWith(quote) ? quote : "";
         const option = /^--?[\w-]*/.exec(before)?.[0];
+        const name = before.match(NAME)?.at(-1) ?? "";
+        if (keepsInvitations && isInvitation(name, String(others.at(-1)), Number(others.at(-2))))
+          return found;
         const text = {
-          name: before.match(NAME)?.at(-1) ?? "",
+          name,
           value: value.slice(quote.length, value.length - closing.length),
           isQuoted: quote !== "",
           isAssigned: !/value\W*$/i.test(before),
@@ -644,13 +663,10 @@ function redactContexts(text: string, mask: string, hiding: Hiding, { always, na
  */
 export function redactKnownForms(
   text: string,
-  {
-    mask,
-    tokenMask = mask,
-    hiding,
-  }: { readonly mask: string; readonly tokenMask?: string | undefined; readonly hiding: Hiding },
+  style: KnownRedaction & { readonly tokenMask?: string | undefined },
   contexts = CONTEXTS,
 ): string {
+  const { mask, tokenMask = mask, hiding } = style;
   const withoutKeys =
     hiding === "everything"
       ? text.replace(PRIVATE_KEY_OR_REST, () => tokenMask)
@@ -658,7 +674,7 @@ export function redactKnownForms(
   const redacted = withoutKeys
     .replace(WEB_TOKEN, () => tokenMask)
     .replace(PUBLISHED_KEY, (key) => (hidesPublishedKey(key, hiding) ? tokenMask : key));
-  return redactContexts(redacted, mask, hiding, contexts);
+  return redactContexts(redacted, style, contexts);
 }
 
 // oxlint-disable-next-line no-control-regex
@@ -711,7 +727,7 @@ function redactGrowingKnownForms(text: string): string {
       isUnguessable(found.slice(before.length)) ? before + mask : found,
     )
     .replace(CUT_TOKEN, mask);
-  return redactContexts(redacted.slice(0, -MAX_CUT_FORM_LENGTH) + end, mask, hiding, GROWING_CONTEXTS);
+  return redactContexts(redacted.slice(0, -MAX_CUT_FORM_LENGTH) + end, transcriptRedaction, GROWING_CONTEXTS);
 }
 
 export const stripTerminalSequences = (text: string): string =>

@@ -9,7 +9,11 @@ import {
 import type { WorkbenchToolCall } from "../workbench/history.ts";
 
 const MASK = "••••••••";
-const style: RedactionStyle = { ...shownRedaction, mask: MASK, hiding: transcriptRedaction.hiding };
+const style: RedactionStyle = {
+  ...transcriptRedaction,
+  mask: MASK,
+  valueEnd: shownRedaction.valueEnd,
+};
 
 /** A terminal's text for display: no escape sequences, and credentials masked. */
 export const sanitizeToolOutput = (text: string): string =>

@@ -42,7 +42,7 @@ function withoutSecrets(text: string): string {
     /\{\{[^{}]*\}\}/g,
     (reference) => `<\ue000${references.push(reference) - 1}>`,
   );
-  return redactKnownForms(marked, { mask: "", hiding: "values" }).replace(
+  return redactKnownForms(marked, { mask: "", hiding: "values", keepsInvitations: true }).replace(
     /<\ue000(\d+)>/g,
     (_mark, index: string) => references[Number(index)] ?? "",
   );

@@ -1,6 +1,11 @@
 import { logRedaction, redactSecrets, memoryRedaction, type RedactionStyle } from "../../text/redaction.ts";
 
-const style: RedactionStyle = { ...memoryRedaction, mask: logRedaction.mask, minimumLength: 5 };
+const style: RedactionStyle = {
+  ...memoryRedaction,
+  mask: logRedaction.mask,
+  keepsInvitations: false,
+  minimumLength: 5,
+};
 
 const REQUEST = "## My request:";
 
