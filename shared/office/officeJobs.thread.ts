@@ -19,15 +19,15 @@ const jobs = {
   shrinkPicture: async (bytes: Uint8Array) => (await import("./picture.ts")).shrinkPicture(bytes),
   /** A ".docx" or ".xlsx" file from Markdown, and what its writer should know of it. */
   async make(markdown: string, extension: ".docx" | ".xlsx", decimals?: DecimalMark) {
-    const seal = async (made: Promise<Uint8Array>) =>
-      (await import("./make/seal.ts")).sealDocument(await made);
+    const { sealDocument } = await import("./make/seal.ts");
     if (extension === ".docx")
-      return { bytes: await seal((await import("./make/word.ts")).wordFromMarkdown(markdown)), remark: "" };
-    const { unsureNumbers, workbookFromMarkdown } = await import("./make/workbook.ts");
-    return {
-      bytes: await seal(workbookFromMarkdown(markdown, decimals)),
-      remark: unsureNumbers(markdown, decimals),
-    };
+      return {
+        bytes: await sealDocument(await (await import("./make/word.ts")).wordFromMarkdown(markdown)),
+        remark: "",
+      };
+    const { workbookFromMarkdown } = await import("./make/workbook.ts");
+    const { bytes, remark } = await workbookFromMarkdown(markdown, decimals);
+    return { bytes: await sealDocument(bytes), remark };
   },
   /** Whether nobody has changed the file since it was made. */
   isAsMade: async (bytes: Uint8Array) => (await import("./make/seal.ts")).isSealed(bytes),

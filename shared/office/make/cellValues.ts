@@ -70,6 +70,8 @@ interface Decimals {
   readonly mark: DecimalMark;
   /** Whether three digits behind the mark are decimals, too. They stay as they are written where it isn't sure. */
   readonly hasThree: boolean;
+  /** What only its zeros tell to be thousands. */
+  readonly guessed?: string | undefined;
 }
 
 /** Whether a column counts from 980 on to 1.020: what has three decimals has them in each row. */
@@ -115,7 +117,7 @@ function decimalsOf(
   const isRound = language === "." ? /\d\d\.\d00\D*$/ : /\d\d\.\d\d0\D*$/;
   const areRound = thousands.filter((each) => isRound.test(each)).length > thousands.length / 2;
   if ((areRound || countsOn(rows)) && !isMeasured && !hasEnglishThousands && commas.length === 0)
-    return { mark: ",", hasThree: false };
+    return { mark: ",", hasThree: false, guessed: thousands[0] };
   return { mark: ".", hasThree: isMeasured };
 }
 
@@ -176,8 +178,19 @@ function readNumber(text: string): WorkbookCell | undefined {
   };
 }
 
-const readWritten = (text: string, { mark }: Decimals): WorkbookCell | undefined =>
-  ADDRESS.test(text) ? undefined : readNumber(mark === "," ? withPoint(text) : text);
+/** "12’500" and "12 500" are thousands in every language, "612 345 678" is a telephone number. */
+const withCommas = (text: string) =>
+  text
+    .replace(/^([-+]?[1-9]\d{0,2}) (\d{3})$|^([-+]?[1-9]\d?) (\d{3}) (\d{3})$/, (whole) =>
+      whole.replaceAll(" ", ","),
+    )
+    .replace(/(?<=\d)['’](?=\d{3}(?!\d))/g, ",");
+
+function readWritten(text: string, { mark }: Decimals): WorkbookCell | undefined {
+  if (ADDRESS.test(text)) return undefined;
+  const grouped = withCommas(text);
+  return readNumber(mark === "," && grouped === text ? withPoint(text) : grouped);
+}
 
 function readAmount(text: string, { decimals, hasBrackets }: Notation): WorkbookCell | undefined {
   const read = (given: string) => {
@@ -257,7 +270,8 @@ const NO_CODES =
 export function holdsCode(header: string, text: string): boolean {
   const name = header.replaceAll("*", "").trim();
   // In a budget, it is what the telephone costs.
-  const isPhone = /\b(?:tel|telefon|phone)\.?$/i.test(name) && /^\d+(?:\.\d{3,}){2,}$/.test(text);
+  const isPhone =
+    /\b(?:tel|telefon|phone)\.?$/i.test(name) && /^\d+(?:\.\d{3,}){2,}$|^\d{3} \d{3}$/.test(text);
   return isPhone || (CODES.test(name) && !NO_CODES.test(name));
 }
 

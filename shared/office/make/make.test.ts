@@ -2,7 +2,12 @@ import { expect, test } from "vitest";
 import { documentText } from "../text/documentText.ts";
 import { openParts } from "../text/parts.ts";
 import { wordFromMarkdown } from "./word.ts";
-import { unsureNumbers, workbookFromMarkdown } from "./workbook.ts";
+import * as workbook from "./workbook.ts";
+
+type Source = Parameters<typeof workbook.workbookFromMarkdown>;
+const workbookFromMarkdown = async (...source: Source) =>
+  (await workbook.workbookFromMarkdown(...source)).bytes;
+const remarkOn = async (...source: Source) => (await workbook.workbookFromMarkdown(...source)).remark;
 
 const sheet = async (...rows: string[]) =>
   (await documentText(await workbookFromMarkdown(rows.map((row) => `| ${row} |`).join("\n")), ".xlsx"))
@@ -165,6 +170,7 @@ test.each([
   ["38:30 | 24:00 | =SUM(A1:B1)", "62:30 (=SUM(A1:B1))"],
   ["12,500 | (3,200) | =SUM(A1:B1,D1) | (500) | (+5)", "8,800 (=SUM(A1:B1,D1)) | D1: (500) | E1: (+5)"],
   ["500 | −200 | =SUM(A1:B1)", "300 (=SUM(A1:B1))"],
+  ["Loyer, Montant | 12 500 | =SUM(B1,D1:E1) | 980 | 4’800", "18,280 (=SUM(B1,D1:E1)) | D1: 980 | E1: 4,800"],
   ["CHF 1'200.50 | 12.50 | =SUM(A1:B1)", "CHF 1,213.00 (=SUM(A1:B1))"],
   ["Menge | 1.200 | =B1+D1 | 850", "2,050 (=B1+D1) | D1: 850"],
   ["Preis | 12,50 | =B1+D1 | −0,50", "12.00 (=B1+D1) | D1: -0.50"],
@@ -210,12 +216,21 @@ test("German thousands are thousands beside English words, and whoever wrote a t
   expect(await totalOf(table("85.000", "980"))).toBe("85,980");
   expect(await totalOf(table("1.020", "980"))).toBe("2,000");
   expect(await totalOf(`${table("4.250", "3.900")}\n| 01.03.2021 |`)).toBe("8,150");
-  expect(unsureNumbers(table("7.500", "8.000"))).toContain("7.500 and 8.000 may be");
+  expect(await remarkOn(table("7.500", "8.000"))).toContain("7.500 and 8.000 may be");
   const unsure = table("12.431", "9.875");
-  expect(unsureNumbers(unsure)).toContain("12.431 and 9.875 may be thousands or decimals");
+  expect(await remarkOn(unsure)).toContain("12.431 and 9.875 may be thousands or decimals");
   expect([await totalOf(unsure, ","), await totalOf(unsure, ".")]).toEqual(["22,306", "22.306"]);
-  expect(unsureNumbers(unsure, ",")).toBe("");
-  expect(unsureNumbers("| Ann | 555.123.4567 | 2.000 days | 10.100.200.1 |")).toBe("");
+  expect(await remarkOn(unsure, ",")).toBe("");
+  expect(await remarkOn("| Ann | 555.123.4567 | 2.000 days | 10.100.200.1 |")).toBe("");
+  expect(await remarkOn(table("85.000", "980"))).toContain("85.000 counts as 85000");
+});
+
+test("agents are told which formulas fail, or leave out numbers with words", async () => {
+  const hours = "| 2026 |\n| --- |\n| 8h |\n| 7.5 |\n";
+  expect(await remarkOn(`${hours}| =SUM(A2:A3) |`)).toContain('A4 leaves out "8h"');
+  expect(await remarkOn(`# Day 1\n${hours}# Sum\n| =MAX('Day 1'!A2:A3) |`)).toContain('A1 leaves out "8h"');
+  expect(await remarkOn(`${hours}| =A2*2 |`)).toContain("A4 says #VALUE!");
+  expect(await remarkOn(`${hours}| =SUM(A3:A3) | =SUMIF(A1:A2,"8h",A3:A3) |`)).toBe("");
 });
 
 test("slips in formulas are mended, and what is none stays a text, as Excel refuses the whole file otherwise", async () => {

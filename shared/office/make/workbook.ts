@@ -11,6 +11,7 @@ import {
   calculateFormulas,
   type SourceSheet,
 } from "@corvane/client-sdk/documents/spreadsheet/formulas/calculate.ts";
+import { remarkOn } from "./remarks.ts";
 import { formulaChecker } from "@corvane/client-sdk/documents/spreadsheet/formulas/syntax.ts";
 import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
 
@@ -146,7 +147,11 @@ const sheetNameOf = (heading: string): string =>
     .trim()
     .slice(0, MAX_NAME_LENGTH);
 
-function writeSheets(given: readonly SourceSheet[]): Promise<Uint8Array> {
+/** The file, and for the agent what formulas leave out. */
+async function writeSheets(
+  given: readonly SourceSheet[],
+  notation: Notation,
+): Promise<{ readonly bytes: Uint8Array; readonly remark: string }> {
   const check = formulaChecker(
     given.map(({ name }) => name),
     sheetNameOf,
@@ -157,37 +162,27 @@ function writeSheets(given: readonly SourceSheet[]): Promise<Uint8Array> {
     return mended === undefined ? { ...cell, value: `=${formula}` } : { ...cell, formula: mended };
   };
   const sheets = given.map(({ name, rows }) => ({ name, rows: rows.map((cells) => cells.map(checked)) }));
-  const calculated = calculateFormulas(sheets).map((rows, at) => ({
-    name: sheets[at]?.name ?? "",
+  const calculated = calculateFormulas(sheets).map((rows, at) => ({ name: sheets[at]?.name ?? "", rows }));
+  const stored = calculated.map(({ name, rows }) => ({
+    name,
     rows: rows.map((cells) =>
       cells.map((cell) =>
         cell.formula === undefined ? cell : { ...cell, formula: storedFormula(cell.formula) },
       ),
     ),
   }));
-  return writeWorkbook(calculated.map(toSheet));
+  return { bytes: await writeWorkbook(stored.map(toSheet)), remark: remarkOn(calculated, notation) };
 }
 
-export const workbookFromRows = (
-  rows: readonly (readonly string[])[],
-  decimals?: DecimalMark,
-): Promise<Uint8Array> => writeSheets([{ name: "Sheet1", rows: tableOf(rows, notationOf(rows, decimals)) }]);
+export function workbookFromRows(rows: readonly (readonly string[])[], decimals?: DecimalMark) {
+  const notation = notationOf(rows, decimals);
+  return writeSheets([{ name: "Sheet1", rows: tableOf(rows, notation) }], notation);
+}
 
 const cellsIn = (markdown: string) => markdown.split("\n").map((line) => line.split(/[|\t;]/));
 
-/** For the agent: which numbers stay texts, that formulas leave out. */
-export function unsureNumbers(
-  given: string | readonly (readonly string[])[],
-  decimals?: DecimalMark,
-): string {
-  const { unsure } = notationOf(typeof given === "string" ? cellsIn(given) : given, decimals);
-  return unsure.length > 0
-    ? ` ${unsure.slice(0, 3).join(" and ")} may be thousands or decimals, so such numbers stay texts, which formulas leave out. Write the file again with "decimals".`
-    : "";
-}
-
 /** A sheet for each heading, or a single one. Excel refuses some names, and the same one twice. */
-export function workbookFromMarkdown(markdown: string, decimals?: DecimalMark): Promise<Uint8Array> {
+export function workbookFromMarkdown(markdown: string, decimals?: DecimalMark) {
   const sheets: { readonly name: string; readonly lines: string[] }[] = [];
   const add = (wanted: string) => {
     let name = wanted;
@@ -207,5 +202,8 @@ export function workbookFromMarkdown(markdown: string, decimals?: DecimalMark): 
   }
   if (!lines) add("Sheet1");
   const notation = notationOf(cellsIn(markdown), decimals);
-  return writeSheets(sheets.map(({ name, lines: own }) => ({ name, rows: rowsOf(own, notation) })));
+  return writeSheets(
+    sheets.map(({ name, lines: own }) => ({ name, rows: rowsOf(own, notation) })),
+    notation,
+  );
 }

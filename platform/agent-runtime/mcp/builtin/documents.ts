@@ -1,5 +1,5 @@
 import { extname } from "node:path";
-import { unsureNumbers, workbookFromRows } from "@corvane/office/make/workbook.ts";
+import { workbookFromRows } from "@corvane/office/make/workbook.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { decimalsField } from "../../tools/documents/decimalsField.ts";
 import { rowsField } from "./csv.ts";
@@ -32,7 +32,9 @@ export const excelTools = [
     description: "Creates or replaces an .xlsx workbook with one sheet. Numbers and formulas become such.",
     writes: true,
     fields: { path: pathField, rows: rowsField, decimals: decimalsField },
-    run: async ({ path, rows, decimals }) =>
-      (await writeInRoot(path, await workbookFromRows(rows, decimals))) + unsureNumbers(rows, decimals),
+    async run({ path, rows, decimals }) {
+      const { bytes, remark } = await workbookFromRows(rows, decimals);
+      return (await writeInRoot(path, bytes)) + remark;
+    },
   }),
 ];
