@@ -13,6 +13,8 @@ const INVITED = new RegExp(
   [
     LINK,
     String.raw`(?:会议|入会|参会|提取|分享|访客|门禁|大门|无线(?:网络)?|Wi-?Fi|WLAN)\s?密码`,
+    // `Wi-Fi名称：Guests，密码：`
+    String.raw`(?:Wi-?Fi|WLAN|无线网络?)(?:名称|网络|账号)?\s?[:：]\s?[^\s:：，,;；。/]{1,32}[\s，,;；。]{1,4}密码`,
     // Below the meeting's number.
     String.raw`(?:会议\s?(?:号|ID)|회의\s?ID)\s?[:：]\s?\d[\d -]{7,14}\s{1,4}(?:密码|암호)`,
   ]

@@ -392,6 +392,7 @@ const invitations = [
   "会议号：812 345 678，会议密码：448812",
   "会议号：812 3456 7890\n密码：448812",
   "访客请用 Wi-Fi密码：welcome2026，谢谢",
+  "Wi-Fi名称：Acme-Guest\n密码：welcome2026",
 ];
 
 test.each(invitations)("an invitation keeps its password, however it is cut: %s", (text) => {
@@ -407,6 +408,7 @@ test.each([
   "https://x.example.com/login/2?pwd=k9Qx2mZ7",
   "https://x.example.com/s/login?user=ann&pwd=k9Qx2mZ7",
   "用户ID：81234567\n密码：k9Qx2mZ7",
+  "无线路由器：192.168.1.1，密码：k9Qx2mZ7",
 ])("the password of a login is hidden: %s", (text) => {
   for (const size of [1, 7, text.length]) expect(inPieces(text, size)).not.toContain("k9Q");
 });

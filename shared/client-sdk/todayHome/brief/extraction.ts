@@ -1,6 +1,6 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import * as z from "zod/mini";
-import { logRedaction, redactSecrets } from "../../text/redaction.ts";
+import { logRedaction, memoryRedaction, redactSecrets, type RedactionStyle } from "../../text/redaction.ts";
 import { tryParse } from "../../validation/parse.ts";
 import { boundedString, list } from "../../validation/schemas.ts";
 import { hasOnlyKeys, isRecord, parseJson, present } from "../../validation/values.ts";
@@ -22,6 +22,11 @@ const RULES = [
 
 const repairRule = (code: string) =>
   `上一次对这批来源的提取失败，错误类型为 ${code}。请只针对这些已授权的来源重新提取，输出完整的 {"facts":[]} JSON；修正字段和重复的引用，不要猜测缺失的引用；若上次输出被截断，只保留最重要且有依据的事实，减少展开。`;
+
+const style: RedactionStyle = { ...memoryRedaction, mask: logRedaction.mask, minimumLength: 5 };
+
+/** What a model reads of a source. It quotes that word for word, so "Basic training" and a meeting's link stay. */
+export const withoutSecrets = (text: string): string => redactSecrets(text, style);
 
 export interface TodayBriefExtractionSource {
   readonly sourceId: string;
@@ -105,7 +110,7 @@ export function validateTodayBriefFactsExtractionContent(
     if (seen.has(piece)) throw briefRequestFailure("request-coverage", "EXTRACTION_SOURCE_DUPLICATE");
     seen.add(piece);
     const kind = todayBriefSourceKind(sourceId);
-    return present({ sourceId, kind, at: times.get(sourceId), text: redactSecrets(text, logRedaction) });
+    return present({ sourceId, kind, at: times.get(sourceId), text: withoutSecrets(text) });
   });
   const { repairReason } = request;
   const rules = repairReason === undefined ? RULES : [...RULES, repairRule(repairReason)];

@@ -2,6 +2,7 @@ import { describe, expect, test } from "vitest";
 import type { StaticViewSpec } from "../../../structuredViews/catalog.ts";
 import { restrictTodayBriefAnalysis } from "../analysis.ts";
 import type { TodayBriefContentCard } from "../content.ts";
+import { withoutSecrets } from "../extraction.ts";
 import type { TodayBriefFact } from "../facts.ts";
 import type { TodayBriefMaterials } from "../materials.ts";
 import { parseProfileStageCandidate } from "../profileCandidate.ts";
@@ -121,6 +122,18 @@ test.each<[string, Partial<TodayBriefContentCard>, StaticViewSpec["elements"][st
   const text = JSON.stringify(accepted);
   expect(text).toContain(`"type":"${shown}"`);
   expect(text).not.toMatch(/5000|3m|€40/);
+});
+
+test("a model can quote ordinary sentences word for word, and reads no secrets", () => {
+  for (const text of [
+    "Basic training moves to Monday, 10:00: https://us02web.zoom.us/j/81234567890?pwd=Q1dLbU5PV2hRZz09",
+    "The Basic plan costs 1,200 EUR.",
+    "API key: see the wiki",
+  ])
+    expect(withoutSecrets(text)).toBe(text);
+  expect(withoutSecrets("Password: sunflower, API_KEY=k9Qx2mZ7")).toBe(
+    "Password: [REDACTED] API_KEY=[REDACTED]",
+  );
 });
 
 test("an amount that a fact tells is quoted with it, if its source holds it", () => {

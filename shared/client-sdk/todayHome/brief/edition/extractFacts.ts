@@ -1,10 +1,10 @@
-import { logRedaction, redactSecrets } from "../../../text/redaction.ts";
 import { classifyTodayBriefFailure, type TodayBriefFailure } from "../../briefFailure.ts";
 import type { TodayBriefExecution } from "../execution.ts";
 import {
   buildTodayBriefFactsExtractionContent,
   chunkTodayBriefSources,
   todayBriefFactsRepairRequest,
+  withoutSecrets,
   type TodayBriefExtractionSource,
 } from "../extraction.ts";
 import { MAX_BRIEF_FACTS, parseTodayBriefFactsResponse, type TodayBriefFact } from "../facts.ts";
@@ -51,7 +51,7 @@ export function withAmountsQuoted(fact: TodayBriefFact, texts: ReadonlyMap<strin
       .filter(({ length }) => length <= MAX_ADDED_LENGTH)
       .filter((sentence) => missing.some(createForeignAmountTest(sentence).stands))
       // What no model was shown is no evidence.
-      .filter((sentence) => redactSecrets(sentence, logRedaction) === sentence)
+      .filter((sentence) => withoutSecrets(sentence) === sentence)
       .map((quote) => ({ sourceId, quote })),
   );
   return { ...fact, evidence: [...fact.evidence, ...added.slice(0, MAX_ADDED)].slice(0, MAX_EVIDENCE) };
