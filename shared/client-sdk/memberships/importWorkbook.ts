@@ -29,17 +29,17 @@ const MEMBERS = {
   fields: MEMBER_IMPORT_FIELDS,
   key: "email",
   headers: {
-    email: "邮箱|邮箱地址|电子邮箱|Email address|メールアドレス|メール|이메일",
-    displayName: "姓名|Name|氏名|名前|이름",
+    email: "邮箱|邮箱地址|电子邮箱|电子邮件|Email address|メールアドレス|メール|이메일",
+    displayName: "姓名|Name|Full name|氏名|名前|이름",
     loginAccount: "登录账号|Sign-in name|Username|アカウント名|ログインアカウント|로그인 계정",
     role: "角色|ロール|역할",
     organizationName: "组织|部门|Organization|Department|組織|조직",
     positionCode: "岗位编码|役職コード|직책 코드",
-    positionName: "岗位|岗位名称|Position|役職|직책",
+    positionName: "岗位|岗位名称|职位|Position|Job title|役職|직책",
     directSupervisorEmail:
       "直属上级邮箱|Supervisor's email|Supervisor email|上司のメールアドレス|직속 상사 이메일",
-    employeeNumber: "工号|社員番号|사번",
-    phoneNumber: "手机号|电话|Phone|電話番号|전화번호",
+    employeeNumber: "工号|员工编号|Employee ID|社員番号|사번",
+    phoneNumber: "手机号|手机|手机号码|电话|Phone|Mobile|電話番号|携帯電話|전화번호|휴대폰",
     gender: "性别|性別|성별",
   },
 } as const;
@@ -64,7 +64,7 @@ const RULES = {
     type: "内容类型|Kind of content|内容の種類|내용 유형",
     strategy: "方式|Method|方法|방법",
     replacement: "替换为|Replace with|置き換え後|바꿀 문구",
-    enabled: "启用|有効|사용",
+    enabled: "启用|On|有効|사용",
   },
 } as const;
 
