@@ -1,7 +1,7 @@
 import { boundedString, invalidSession } from "./storedValues.ts";
 
-/** The keys and tokens of well-known services, by how they begin. */
-const CREDENTIAL = /(?:[sp]k|ghp|github_pat|xox[baprs]|aiza|akia|asia)[-_][\w-]{12}/i;
+/** The keys and tokens of well-known services, by how they begin; not `task-management` or `asia-pacific-report`. */
+const CREDENTIAL = /(?<![a-z])(?:[sp]k|ghp|github_pat|xox[baprs]|aiza|akia|asia(?=[-_]\w*\d))[-_][\w-]{12}/i;
 
 const MAXIMUM_LENGTH = 2048;
 

@@ -24,6 +24,9 @@ test.each<[given: object, read?: object]>([
     { sources: [{ ...source, reference: "https://example.com/guide?token=" }] },
   ],
   [{ sources: [{ ...source, reference: "file:///a.md" }] }],
+  ...["risk-assessment-template", "en/task_management_guide", "asia-pacific-market-2026"].map(
+    (page): [object] => [{ sources: [{ ...source, reference: `https://example.com/${page}` }] }],
+  ),
 ])("the report %j is read", (given, read = given) => {
   expect(parseWorkbenchResourceDelta({ version: 1, ...given })).toStrictEqual({ version: 1, ...read });
 });
@@ -41,7 +44,7 @@ test.each([
     "https://user@a/",
     "https://a/?Token=x",
     "https://a/sk%2Dabcdefghijkl",
-    "https://a/keysk-abcdefghijkl",
+    "https://a/key_sk-abcdefghijkl",
     "https://a/AKIA0123456789ABCDEF",
     `https://a/${"字".repeat(300)}`,
   ].map((reference) => ({ sources: [{ ...source, reference }] })),
