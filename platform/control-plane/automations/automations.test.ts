@@ -815,24 +815,26 @@ test("a call fills in the form with which an orchestration begins, by its webhoo
   }
 
   const shelf = { name: "Shelf name", type: "string", required: true };
-  const strict = await flows.draw(graphOf({ ask: ["user-input", { fields: [shelf] }] }, []));
-  await client.publishOrchestrationV1(...flows.own, strict, '"2"', newToken());
-  const { trigger: other, secret: key } = await client.createOrchestrationTrigger(
-    ...flows.own,
-    { ...called, definitionId: strict, timezone: "UTC", misfirePolicy: "SKIP", maxCatchUp: 1 },
-    newToken(),
-  );
-  const omissions = [];
-  for (const body of [JSON.stringify(given), "{}"]) {
+  const ask = ["user-input", { fields: [shelf] }] as const;
+  const omissionsOf = async (steps: Parameters<typeof graphOf>[0], body: object) => {
+    const strict = await flows.draw(graphOf(steps, []));
+    await client.publishOrchestrationV1(...flows.own, strict, '"2"', newToken());
+    const { trigger: other, secret: key } = await client.createOrchestrationTrigger(
+      ...flows.own,
+      { ...called, definitionId: strict, timezone: "UTC", misfirePolicy: "SKIP", maxCatchUp: 1 },
+      newToken(),
+    );
     await fetch(other.webhookUrl ?? "", {
       method: "POST",
       headers: { Authorization: `Bearer ${key}` },
-      body,
+      body: JSON.stringify(body),
     });
-    await formOfLatest();
-    omissions.push(selectRuns(plane, fragment`TRUE ORDER BY position DESC`)[0]?.omissions);
-  }
-  expect(omissions).toEqual([undefined, [{ reason: "FIELD_EMPTY" }]]);
+    return selectRuns(plane, fragment`TRUE ORDER BY position DESC`)[0]?.omissions;
+  };
+  expect(await omissionsOf({ ask }, given)).toBeUndefined();
+  expect(await omissionsOf({ ask }, {})).toEqual([{ reason: "FIELD_EMPTY" }]);
+  // Nobody asks for the form then.
+  expect(await omissionsOf({ ask, called: ["webhook"] }, {})).toBeUndefined();
 });
 
 test("its creator hears when a colleague stops the orchestration that it runs", async () => {

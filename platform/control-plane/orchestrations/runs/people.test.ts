@@ -589,7 +589,7 @@ test("whoever is asked reads rows as a table", async () => {
 
 test("what a flow was started with is read as text, without a schedule's time", async () => {
   const { plane, scope, draw, start, view } = await setUp();
-  const model = await startModel(["Hello", "Hello"]);
+  const model = await startModel(["Hello", "Hello", "Hello"]);
   const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
   connectTestModel(plane, scope, { baseUrl, models: ["m"] });
   const steps = {
@@ -602,9 +602,14 @@ test("what a flow was started with is read as text, without a schedule's time", 
     ["begin", "ask"],
   ] as const;
   const flow = await draw(graphOf(steps, links));
-  const payload = { scheduledAt: "2026-05-04T08:00:00Z" };
+  const scheduledAt = "2026-05-04T08:00:00Z";
+  const booking = { scheduledAt, guest: "Ann" };
   const asked = [];
-  for (const input of ["", "Tea"]) {
+  for (const [input, payload] of [
+    ["", { scheduledAt }],
+    ["Tea", { scheduledAt }],
+    ["", booking],
+  ] as const) {
     const { id } = await start(flow, { input, fields: {}, files: [], payload });
     await reached(plane, id, "ask", "WAITING");
     await reached(plane, id, "write", "COMPLETED");
@@ -612,10 +617,12 @@ test("what a flow was started with is read as text, without a schedule's time", 
     const caller = actAs(plane, { ...scope, locale: "en-US" });
     asked.push(plane.service(workItemRecords).get(caller, taskId).description);
   }
-  expect(asked).toEqual(["Water the plants", "Water the plants\n\nTea"]);
+  const sent = JSON.stringify(booking);
+  expect(asked).toEqual(["Water the plants", "Water the plants\n\nTea", `Water the plants\n\n${sent}`]);
   expect(model.requests.map(({ messages }) => messages.map(({ content }) => content))).toEqual([
     ["Greet"],
     ["Greet", "Tea"],
+    ["Greet", sent],
   ]);
 });
 

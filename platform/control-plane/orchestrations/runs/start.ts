@@ -403,7 +403,12 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
   };
   const { orchestrationId, entryInput, payload } = start;
   const run = startPublished(plane, caller, orchestrationId, asked, entryInput.snapshotId);
-  if (!isWebhook) return run;
+  // A flow with a step for calls begins there, and not at its form.
+  const hasHook = () =>
+    loadGraph(plane, entryInput.snapshotId).nodes.some(
+      ({ componentKey }) => componentKey === "native.webhook",
+    );
+  if (!isWebhook || hasHook()) return run;
   const { fields } = entryForm(plane, caller, orchestrationId, entryInput.snapshotId);
   const sent = fields.map(({ name }) => [name, sentField(payload, name)] as const);
   return noteEmptyFields(plane, run, fields, Object.fromEntries(sent));

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { memberNames } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isFilledText, isRecord, recordsIn, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import type { NodeContext } from "../component.ts";
 import { fileIdsIn } from "./files.ts";
 
@@ -16,8 +16,9 @@ const UNNAMED = ["input", "about", "payload"];
 /** What the run was started with, but for its files: each text by itself, and with its field's name. */
 export function startTexts({ values, textFor }: Pick<NodeContext, "values" | "textFor">) {
   const { files: _files, fields, payload, ...given } = values;
-  // A schedule's time says nothing to people.
-  const sent = valueAt(payload, "scheduledAt") === undefined ? { payload } : {};
+  // A schedule's time says nothing to people. A call may name one among other things.
+  const isSchedule = isRecord(payload) && Object.keys(payload).join() === "scheduledAt";
+  const sent = isSchedule ? {} : { payload };
   return Object.entries({ ...given, ...sent, ...(isRecord(fields) && fields) }).flatMap(([name, value]) => {
     const text = fileIdsIn(value).length > 0 ? "" : trimText(memberNames(value) ?? textFor("asked", value));
     if (!isFilledText(text) || text === "null") return [];
