@@ -8,6 +8,7 @@ import {
   nameMatchesQuery,
   toNameSearchKey,
 } from "./index.ts";
+import { holdsWords } from "./nameSearch.ts";
 import { interpolate, KOREAN_PARTICLE } from "./messageFormat.ts";
 import type { Message } from "./messages/define.ts";
 import * as catalogues from "./messages/index.ts";
@@ -91,6 +92,8 @@ test("names are found by a part of them or by pinyin initials, long texts not by
     ["王小明 alice", "王xm a"],
     ["违约金由宏远制造承担", "宏远制造 违约金"],
     [`${"。".repeat(200)}技术方案`, "jsfa"],
+    ["josé garcía", "jose"],
+    ["große straße", "strasse gros"],
   ];
   const missed = [
     ["王小明 alice", "xw"],
@@ -100,4 +103,11 @@ test("names are found by a part of them or by pinyin initials, long texts not by
   ];
   expect(found.filter(([text = "", query = ""]) => !nameMatchesQuery(text, query))).toEqual([]);
   expect(missed.filter(([text = "", query = ""]) => nameMatchesQuery(text, query))).toEqual([]);
+});
+
+test("lists are searched by words in any order and case, with or without accents", () => {
+  const found = ["übersicht", "2026 MÜLLER", "muller  übers", "上海 合同", "Ё"];
+  const text = "Übersicht Verträge Müller 2026 · 合同（上海） · Ёлка";
+  expect(found.filter((query) => !holdsWords(text, query))).toEqual([]);
+  expect(holdsWords(text, "Müller 2027")).toBe(false);
 });

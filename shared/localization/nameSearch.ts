@@ -1,3 +1,15 @@
+const HAS_ACCENTS = /[\u00C0-\u024F\u0300-\u036F\u0400-\u045F\u1E00-\u1EFF]/;
+
+/** Few keyboards have the letters of all colleagues' names: a search for "Jose" means José, too. */
+export const withoutAccents = (text: string): string =>
+  HAS_ACCENTS.test(text)
+    ? text
+        .normalize("NFD")
+        .replace(/[\u0300-\u036F]/g, "")
+        .normalize("NFC")
+        .replaceAll("ß", "ss")
+    : text;
+
 export const PINYIN_INITIALS = "ABCDEFGHJKLMNOPQRSTWXYZ";
 
 /** Sorts last among the characters that the pinyin order gives a syllable. */
@@ -105,8 +117,19 @@ export function wordsOfQuery(query: string): readonly string[] {
  */
 export function nameMatchesQuery(text: string, query: string): boolean {
   if (holdsPiece(text, query)) return true;
-  const words = wordsOfQuery(query);
-  return words.length > 0 && words.every((word) => holdsPiece(text, word));
+  const [plainText, plainQuery] = [withoutAccents(text), withoutAccents(query)];
+  const words = wordsOfQuery(plainQuery);
+  return words.length > 0
+    ? words.every((word) => holdsPiece(plainText, word))
+    : (plainText !== text || plainQuery !== query) && holdsPiece(plainText, plainQuery);
+}
+
+/** Whether a text holds all words of a query, in any order and case. */
+export function holdsWords(text: string, query: string): boolean {
+  const searched = withoutAccents(text.toLowerCase());
+  return withoutAccents(query.toLowerCase())
+    .split(/\s+/)
+    .every((word) => searched.includes(word));
 }
 
 /** How well a name fits a query, both in lower case: 0 for the whole name, 1 for its beginning, 2 within, 3 not. */

@@ -18,6 +18,7 @@ import { provide } from "../services.ts";
 import { createRenditions, isWorkbook } from "./renditions.ts";
 import { documentRenditions, documentSources, officePreviews, type ViewedDocument } from "./services.ts";
 import { extractFileText } from "./text/fileText.ts";
+import { createWords } from "./text/words.ts";
 import { viewerRoutes, viewerUri } from "./viewer.ts";
 
 /** A client that receives "pending" converts the file a second time by itself, so a short wait is cheaper. */
@@ -59,6 +60,7 @@ async function previewOf(plane: ControlPlane, file: FileRecord): Promise<FilePre
 export const documents = controlPlaneModule({
   name: "documents",
   operations: { ...documentOperations, convertOfficeFile: directOperations.convertOfficeFile },
+  migrations: { "create-words": createWords },
   provides: [
     provide(documentRenditions, createRenditions),
     provide(officePreviews, (plane) => (document) => officePreviewOf(plane, document)),

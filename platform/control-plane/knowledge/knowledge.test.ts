@@ -6,6 +6,7 @@ import iconv from "iconv-lite";
 import { expect, test, vi } from "vitest";
 import { DesktopDocumentOfficeFrames } from "../../../src/main/documents/officeFrames.ts";
 import { rereadingMigrations } from "../documents/text/rereading.ts";
+import { noteWordsOf } from "../documents/text/words.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
 import { startProviderServer, TEST_PROVIDER_KEY } from "../models/testing/providerServer.ts";
@@ -178,6 +179,8 @@ test.each([
   ["payments", "The payment is due in 30 days.", ["payment"]],
   ["支払い条件", "支払いの条件は三十日です。", ["支払い", "条件"]],
   ["결제 조건", "결제 조건은 30일입니다.", ["결제", "조건"]],
+  ["Vertrag Muller", "Die Mietverträge von Müller enden.", ["Mietverträge", "Müller"]],
+  ["Rechnungen reimburse", "Jede Rechnung is a reimbursement.", ["Rechnung", "reimbursement"]],
 ])("finds and marks %s", async (query, text, marked) => {
   const { owner, add, ready } = await start();
   await ready(owner, await add(owner, PERSONAL_LIBRARY, "one.md", text));
@@ -187,6 +190,13 @@ test.each([
   const excerpt = items[0]?.excerpt ?? [];
   expect(excerpt.filter(({ matched }) => matched).map((part) => part.text)).toEqual(marked);
   expect(excerpt.map((part) => part.text).join("")).toBe(text);
+});
+
+test("parts of words find what was indexed before words were noted", async () => {
+  const { plane, owner, add, ready, find } = await start();
+  await ready(owner, await add(owner, PERSONAL_LIBRARY, "Urlaubsregelung.md", "30 Tage im Jahr"));
+  plane.database.exec(`DELETE FROM document_words; ${noteWordsOf("knowledge_passage_index")}`);
+  expect(await find(owner, "Urlaub")).toEqual(["Urlaubsregelung"]);
 });
 
 test("an excerpt shows the place where most of the words stand", async () => {

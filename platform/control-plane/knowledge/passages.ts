@@ -1,5 +1,6 @@
 import type { KnowledgePassageRecord, MarkedText } from "@corvane/client-sdk/knowledge/records.ts";
 import { indexTerms, markTerms } from "../documents/text/terms.ts";
+import { noteWords } from "../documents/text/words.ts";
 import type { ControlPlane } from "../module.ts";
 import { sliceRows } from "../storage/paging.ts";
 import { fragment, type Row } from "../storage/fragments.ts";
@@ -25,18 +26,20 @@ export const passageText = ({ headingPath, content }: Pick<NewPassage, "headingP
   [...headingPath, content].join("\n");
 
 function insertPassage(
-  { sql }: ControlPlane,
+  plane: ControlPlane,
   { workspaceId, id }: StoredDocument,
   revision: number,
   ordinal: number,
   passage: NewPassage,
 ): void {
   const { headingPath, content, startMs = null, endMs = null } = passage;
-  const { lastInsertRowid } = sql.run`INSERT INTO knowledge_passages
+  const { lastInsertRowid } = plane.sql.run`INSERT INTO knowledge_passages
       (revision, ordinal, heading_path, content, start_ms, end_ms, workspace_id, document_id)
     VALUES (${revision}, ${ordinal}, ${JSON.stringify(headingPath)}, ${content}, ${startMs}, ${endMs}, ${workspaceId}, ${id})`;
-  const terms = indexTerms(passageText(passage)).join(" ");
-  sql.run`INSERT INTO knowledge_passage_index (rowid, terms) VALUES (${BigInt(lastInsertRowid)}, ${terms})`;
+  const terms = indexTerms(passageText(passage));
+  plane.sql
+    .run`INSERT INTO knowledge_passage_index (rowid, terms) VALUES (${BigInt(lastInsertRowid)}, ${terms.join(" ")})`;
+  noteWords(plane, terms);
 }
 
 export const insertPassages = (

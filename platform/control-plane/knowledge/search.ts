@@ -7,8 +7,16 @@ import {
   type KnowledgeSearchPage,
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
-import { matchAny, shareScores } from "../documents/text/ranking.ts";
+import { matchAny } from "../documents/text/ranking.ts";
 import { indexTerms, markTerms, queryTerms } from "../documents/text/terms.ts";
+import {
+  allWords,
+  heldTerms,
+  selectLikeWords,
+  shareLikeScores,
+  withLikeWords,
+  type WantedTerm,
+} from "../documents/text/words.ts";
 import type { ControlPlane } from "../module.ts";
 import { databaseReader } from "../storage/databaseReader.ts";
 import { fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
@@ -23,6 +31,8 @@ import { documentView } from "./views.ts";
 const MAX_TERMS = 24;
 const MAX_EVIDENCE = 100;
 const MAX_QUERY_LENGTH = 1000;
+/** Of a word that only holds what was asked for. */
+const LIKE_WEIGHT = 0.25;
 
 const fromIndex = fragment`FROM hits
   CROSS JOIN knowledge_passages AS passages ON passages.position = hits.passage
@@ -51,15 +61,18 @@ interface Slice {
 /** Each term is looked up by itself, so that words may stand anywhere in a document. */
 async function matchDocuments(
   plane: ControlPlane,
-  terms: readonly string[],
+  wanted: readonly WantedTerm[],
   condition: Fragment,
   atLeast: number,
   { order, offset, limit }: Slice,
 ): Promise<{ items: FoundDocument[]; total: number }> {
-  const hits = terms.map(
-    (term, index) => fragment`SELECT ${index} AS term, rowid AS passage, bm25(knowledge_passage_index) AS rank
-      FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny([term])}`,
-  );
+  const hitsOf = (index: number, words: readonly string[], weight: number) =>
+    fragment`SELECT ${index} AS term, rowid AS passage, ${weight} * bm25(knowledge_passage_index) AS rank
+      FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny(words)}`;
+  const hits = wanted.flatMap(({ term, like }, index) => [
+    hitsOf(index, [term], 1),
+    ...(like.length > 0 ? [hitsOf(index, like, LIKE_WEIGHT)] : []),
+  ]);
   const rows = await plane.service(databaseReader).all(
     fragment`WITH hits AS MATERIALIZED (${joinFragments(hits, " UNION ALL ")}),
       found AS MATERIALIZED (
@@ -83,15 +96,14 @@ async function matchDocuments(
 }
 
 /** The passage that holds most of the terms; the title's own has nothing to quote. */
-function bestPassage({ sql }: ControlPlane, positions: readonly number[], terms: readonly string[]) {
+function bestPassage({ sql }: ControlPlane, positions: readonly number[], wanted: readonly WantedTerm[]) {
   const passages = sql.all`SELECT * FROM knowledge_passages
     WHERE position IN (SELECT value FROM json_each(${JSON.stringify(positions)})) AND revision <> ${TITLE_REVISION}`.map(
     passageOf,
   );
-  const counts = passages.map((passage) => {
-    const has = new Set(indexTerms(passageText(passage)));
-    return terms.filter((term) => has.has(term)).length;
-  });
+  const counts = passages.map(
+    (passage) => heldTerms(wanted, new Set(indexTerms(passageText(passage)))).size,
+  );
   return passages[counts.indexOf(Math.max(...counts))];
 }
 
@@ -106,6 +118,10 @@ export interface SearchRequest {
 
 export const searchTerms = (query: string): string[] =>
   queryTerms(query.slice(0, MAX_QUERY_LENGTH)).slice(0, MAX_TERMS);
+
+async function wantedTerms(plane: ControlPlane, terms: readonly string[]): Promise<WantedTerm[]> {
+  return withLikeWords(terms, await plane.service(databaseReader).all(selectLikeWords(terms)));
+}
 
 /** Two words must both be there; of more, half are enough. */
 const usualShare = (terms: number) => (terms < 3 ? terms : Math.ceil(terms / 2));
@@ -134,13 +150,15 @@ export async function searchDocuments(
 ): Promise<KnowledgeSearchPage> {
   const query = (request.query ?? "").trim().slice(0, MAX_QUERY_LENGTH);
   const terms = searchTerms(query);
+  const wanted = await wantedTerms(plane, terms);
+  const words = allWords(wanted);
   const page = parseCount(request.page, "page") || 1;
   const pageSize = parsePageSize(request.pageSize);
   const sort = isOneOf(request.sort, SEARCH_SORTS) ? request.sort : "relevance";
   const order = {
     relevance: terms.length > 0 ? fragment`rank` : fragment`${field("updatedAt")} DESC`,
     updated: fragment`${field("updatedAt")} DESC`,
-    title: fragment`lower(${field("title")})`,
+    title: fragment`without_accents(lower(${field("title")}))`,
   }[sort];
   const slice = { order: fragment`${order}, position`, offset: (page - 1) * pageSize, limit: pageSize };
   const asked = Math.ceil(Math.min(1, Number(request.minScore) || 0) * terms.length);
@@ -154,7 +172,7 @@ export async function searchDocuments(
     }
     const condition = isSearched(plane, reader, filter);
     const usual = Math.max(asked, usualShare(terms.length));
-    const match = (atLeast: number, part = slice) => matchDocuments(plane, terms, condition, atLeast, part);
+    const match = (atLeast: number, part = slice) => matchDocuments(plane, wanted, condition, atLeast, part);
     const found = await match(usual);
     const least = Math.max(1, asked);
     if (found.items.length > 0 || usual === least) return found;
@@ -166,11 +184,11 @@ export async function searchDocuments(
   const view = documentView(plane, reader);
   return {
     items: items.map(({ document, matched, passages }): KnowledgeSearchHit => {
-      const passage = passages.length > 0 ? bestPassage(plane, passages, terms) : undefined;
+      const passage = passages.length > 0 ? bestPassage(plane, passages, wanted) : undefined;
       return {
         document: view(document),
-        title: markTerms(document.title, terms),
-        excerpt: passage ? excerptOf(passage.content, terms) : [],
+        title: markTerms(document.title, words),
+        excerpt: passage ? excerptOf(passage.content, words) : [],
         ...(passage && {
           passage: {
             ordinal: passage.ordinal,
@@ -204,17 +222,18 @@ export async function retrieveEvidence(
 ): Promise<KnowledgePage<KnowledgeEvidence>> {
   const terms = searchTerms(query);
   if (terms.length === 0) return { items: [], total: 0, page, pageSize };
+  const wanted = await wantedTerms(plane, terms);
   const rows = await plane.service(databaseReader).all(
     fragment`WITH hits AS MATERIALIZED (
         SELECT rowid AS passage, bm25(knowledge_passage_index) AS rank
-        FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny(terms)})
+        FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny(allWords(wanted))})
       SELECT passages.*, data ${fromIndex}
       WHERE ${isSearched(plane, reader, filter)} AND passages.revision <> ${TITLE_REVISION}
       ORDER BY rank LIMIT ${MAX_EVIDENCE}`,
   );
   const passages = rows.map(passageOf);
-  const scores = shareScores(
-    terms,
+  const scores = shareLikeScores(
+    wanted,
     passages.map((passage) => new Set(indexTerms(passageText(passage)))),
     ASKED_TERMS,
   );

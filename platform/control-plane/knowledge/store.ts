@@ -5,6 +5,7 @@ import type {
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import { rereadingMigrations } from "../documents/text/rereading.ts";
+import { noteWordsOf } from "../documents/text/words.ts";
 import type { StrandedWork } from "../memberships/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
@@ -292,4 +293,5 @@ export const knowledgeCenterMigrations = {
   "read-lists-again": rereading.readListsAgain,
   "read-radicals-again": rereading.readPdfsAgain,
   "read-tables-again": rereading.readAllAgain,
+  "note-words": noteWordsOf("knowledge_passage_index"),
 };

@@ -1,3 +1,4 @@
+import { holdsWords, withoutAccents } from "@corvane/localization/nameSearch.ts";
 import { DatabaseSync, type DatabaseSyncOptions } from "node:sqlite";
 
 /** Every connection searches alike: SQLite's own `lower` knows only the letters of English. */
@@ -7,5 +8,9 @@ export function connectDatabase(file: string, options: DatabaseSyncOptions = {})
   database.function("lower", { deterministic: true }, (text) =>
     text === null ? null : String(text).toLowerCase(),
   );
+  database.function("holds_words", { deterministic: true }, (text, query) =>
+    Number(holdsWords(String(text ?? ""), String(query))),
+  );
+  database.function("without_accents", { deterministic: true }, (text) => withoutAccents(String(text)));
   return database;
 }

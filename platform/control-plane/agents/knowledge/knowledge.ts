@@ -22,7 +22,7 @@ const PREVIEWED_CHUNKS = 20;
 
 export const employeeKnowledge = controlPlaneModule({
   name: "employeeKnowledge",
-  dependsOn: ["agents"],
+  dependsOn: ["agents", "documents"],
   operations: employeeKnowledgeOperations,
   migrations: { ...knowledgeMigrations, "create-upload-policies": uploadPolicies.createTable() },
   provides: [

@@ -1,8 +1,10 @@
 import type { KnowledgeHit, KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
-import { matchAny, shareScores } from "../../documents/text/ranking.ts";
+import { matchAny } from "../../documents/text/ranking.ts";
 import { queryTerms } from "../../documents/text/terms.ts";
+import { allWords, selectLikeWords, shareLikeScores, withLikeWords } from "../../documents/text/words.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
+import { allRows } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { passageOf, passageTerms, sources, type Source } from "./store.ts";
 
@@ -33,13 +35,14 @@ interface FoundPassage extends KnowledgePassage {
 }
 
 /** The index picks the candidates. Each then scores the share of the query that it holds. */
-export function retrieve({ sql }: ControlPlane, among: readonly Source[], query: string): FoundPassage[] {
+export function retrieve(plane: ControlPlane, among: readonly Source[], query: string): FoundPassage[] {
   const terms = queryTerms(query).slice(0, MAX_QUERY_TERMS);
   if (terms.length === 0 || among.length === 0) return [];
+  const wanted = withLikeWords(terms, allRows(plane, selectLikeWords(terms)));
   const byId = new Map(among.map((source) => [source.id, source]));
-  const candidates = sql.all`SELECT id, source_id, ordinal, version, heading_path, content
+  const candidates = plane.sql.all`SELECT id, source_id, ordinal, version, heading_path, content
     FROM knowledge_index CROSS JOIN knowledge_chunks ON position = knowledge_index.rowid
-    WHERE knowledge_index MATCH ${matchAny(terms)} AND ordinal >= 0
+    WHERE knowledge_index MATCH ${matchAny(allWords(wanted))} AND ordinal >= 0
       AND source_id IN (SELECT value FROM json_each(${JSON.stringify([...byId.keys()])}))
     ORDER BY bm25(knowledge_index) LIMIT ${MAX_CANDIDATES}`.map((row) => {
     const passage = passageOf(row);
@@ -52,8 +55,8 @@ export function retrieve({ sql }: ControlPlane, among: readonly Source[], query:
     };
     return { found, has: new Set(passageTerms(passage)) };
   });
-  const scores = shareScores(
-    terms,
+  const scores = shareLikeScores(
+    wanted,
     candidates.map(({ has }) => has),
   );
   return candidates

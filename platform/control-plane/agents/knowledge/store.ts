@@ -3,6 +3,7 @@ import type { AgentKnowledgeChunk } from "@corvane/client-sdk/agents/knowledgeCh
 import { KNOWLEDGE_CHUNK_MAX_CHARACTERS } from "@corvane/client-sdk/agents/limits.ts";
 import { rereadingMigrations } from "../../documents/text/rereading.ts";
 import { indexTerms } from "../../documents/text/terms.ts";
+import { noteWords, noteWordsOf } from "../../documents/text/words.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { Row } from "../../storage/fragments.ts";
@@ -81,6 +82,7 @@ export const knowledgeMigrations = {
   "read-lists-again": rereading.readListsAgain,
   "read-radicals-again": rereading.readPdfsAgain,
   "read-tables-again": rereading.readAllAgain,
+  "note-words": noteWordsOf("knowledge_index"),
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({
@@ -92,11 +94,14 @@ export const passageTerms = ({ headingPath, content }: KnowledgePassage): string
   indexTerms([...headingPath, content].join("\n"));
 
 export function indexChunk(
-  { sql }: ControlPlane,
+  plane: ControlPlane,
   position: number | bigint,
   passage: KnowledgePassage,
 ): void {
-  sql.run`INSERT OR REPLACE INTO knowledge_index (rowid, terms) VALUES (${BigInt(position)}, ${passageTerms(passage).join(" ")})`;
+  const terms = passageTerms(passage);
+  plane.sql
+    .run`INSERT OR REPLACE INTO knowledge_index (rowid, terms) VALUES (${BigInt(position)}, ${terms.join(" ")})`;
+  noteWords(plane, terms);
 }
 
 /** Until the last of a text's passages is stored, they count down from -1, where nobody searches or reads. */

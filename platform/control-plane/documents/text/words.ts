@@ -1,0 +1,93 @@
+import { withoutAccents } from "@corvane/localization/nameSearch.ts";
+import type { ControlPlane } from "../../module.ts";
+import { fragment, type Fragment, type Row } from "../../storage/fragments.ts";
+import { shareScores } from "./ranking.ts";
+
+/** Shorter ones begin or stand in too many others. */
+const MIN_BEGINNING_LENGTH = 4;
+const MIN_PART_LENGTH = 6;
+const MAX_LIKE = 50;
+/** Of a long text, the longest words say most of what it is about. */
+const MAX_BEGINNINGS = 24;
+const MAX_PARTS = 6;
+
+/** Those of plurals and cases, in languages whose words are indexed as they stand. */
+const ENDING = /(?<=.{5})(?:e[nrs]?|[ns]|[аеиоуыьюя]+)$/;
+
+/** All words of the indexes, which find whole ones only: who looks for "Vertrag" also means "Mietverträge". */
+export const createWords = `
+  CREATE TABLE document_words (word TEXT PRIMARY KEY, plain TEXT NOT NULL) STRICT, WITHOUT ROWID;
+  CREATE INDEX document_words_by_plain ON document_words (plain)`;
+
+/** A migration for what an index has held before. */
+export const noteWordsOf = (index: string): string => `
+  CREATE VIRTUAL TABLE ${index}_words USING fts5vocab(${index}, row);
+  INSERT OR IGNORE INTO document_words SELECT term, without_accents(term) FROM ${index}_words
+    WHERE length(term) >= ${MIN_BEGINNING_LENGTH} AND term NOT GLOB '*[0-9]*';
+  DROP TABLE ${index}_words`;
+
+const isWord = (term: string) => term.length >= MIN_BEGINNING_LENGTH && !/\d/.test(term);
+
+export function noteWords({ sql }: ControlPlane, terms: readonly string[]): void {
+  const words = JSON.stringify([...new Set(terms.filter(isWord))]);
+  sql.run`INSERT OR IGNORE INTO document_words SELECT value, without_accents(value) FROM json_each(${words})
+    WHERE value NOT IN (SELECT word FROM document_words)`;
+}
+
+/** A term of a query, and the indexed words that begin with it or, if it is long, hold it. */
+export interface WantedTerm {
+  readonly term: string;
+  readonly like: readonly string[];
+}
+
+export function selectLikeWords(terms: readonly string[]): Fragment {
+  const keys = terms
+    .filter(isWord)
+    .toSorted((one, other) => other.length - one.length)
+    .map((term) => ({ term, key: withoutAccents(term).replace(ENDING, "") }));
+  const long = keys.filter(({ term }) => term.length >= MIN_PART_LENGTH);
+  const tableOf = (some: typeof keys) =>
+    fragment`AS MATERIALIZED (SELECT value ->> 'term', value ->> 'key' FROM json_each(${JSON.stringify(some)}))`;
+  return fragment`WITH beginnings (term, part) ${tableOf(keys.slice(0, MAX_BEGINNINGS))},
+      parts (term, part) ${tableOf(long.slice(0, MAX_PARTS))}
+    SELECT term, word FROM beginnings CROSS JOIN document_words
+      WHERE plain >= part AND plain < part || char(1114111)
+    UNION ALL SELECT term, word FROM parts CROSS JOIN document_words WHERE instr(plain, part) > 1`;
+}
+
+export function withLikeWords(terms: readonly string[], rows: readonly Row[]): WantedTerm[] {
+  const words = Map.groupBy(rows, (row) => row["term"]);
+  return terms.map((term) => ({
+    term,
+    like: (words.get(term) ?? [])
+      .map((row) => String(row["word"]))
+      .filter((word) => word !== term)
+      .toSorted((one, other) => one.length - other.length)
+      .slice(0, MAX_LIKE),
+  }));
+}
+
+export const allWords = (wanted: readonly WantedTerm[]): string[] =>
+  wanted.flatMap(({ term, like }) => [term, ...like]);
+
+/** Which terms a text with these words holds. */
+export const heldTerms = (wanted: readonly WantedTerm[], words: ReadonlySet<string>): Set<string> =>
+  new Set(
+    wanted.filter(({ term, like }) => words.has(term) || like.some((word) => words.has(word))).map(({ term }) => term),
+  );
+
+/** As `shareScores`, where a word that is only like a term counts half. */
+export function shareLikeScores(
+  wanted: readonly WantedTerm[],
+  candidates: readonly ReadonlySet<string>[],
+  enough?: number,
+): number[] {
+  const terms = wanted.map(({ term }) => term);
+  const exact = shareScores(terms, candidates, enough);
+  const like = shareScores(
+    terms,
+    candidates.map((words) => heldTerms(wanted, words)),
+    enough,
+  );
+  return like.map((score, index) => (score + (exact[index] || 0)) / 2);
+}
