@@ -1,4 +1,4 @@
-const HAS_ACCENTS = /[\u00C0-\u024F\u0300-\u036F\u0400-\u045F\u1E00-\u1EFF]/;
+const HAS_ACCENTS = /[\u0300-\u036F\u00C0-\u024F\u0400-\u045F\u1E00-\u1EFF]/;
 
 /** Few keyboards have the letters of all colleagues' names: a search for "Jose" means José, too. */
 export const withoutAccents = (text: string): string =>

@@ -103,7 +103,7 @@ function recordConditions({ query = "", runtimeId, model }: Query): Fragment[] {
   const isSetTo = (path: string, value: string | undefined) =>
     value ? [fragment`data ->> ${path} IS ${value === NOT_SET ? null : value}`] : [];
   return [
-    ...(text === "" ? [] : [fragment`instr(data ->> 'searchText', ${text}) > 0`]),
+    ...(text === "" ? [] : [fragment`holds_words(data ->> 'searchText', ${text})`]),
     ...isSetTo("$.configuration.runtimeId", runtimeId),
     ...isSetTo("$.configuration.model", model),
   ];

@@ -103,6 +103,8 @@ export const workerMigrations = {
     CREATE TRIGGER tally_changed_worker AFTER UPDATE ON workers
       BEGIN ${tally("OLD", -1)} ${tally("NEW", 1)} ${DROP_EMPTY_TALLIES} END;
     CREATE TRIGGER tally_deleted_worker AFTER DELETE ON workers BEGIN ${tally("OLD", -1)} ${DROP_EMPTY_TALLIES} END`,
+  "sort-without-accents": `
+    UPDATE workers SET data = json_set(data, '$.sortName', without_accents(sort_name))`,
 };
 
 /** A migration for a record table whose records go with the worker that one of their fields names. */

@@ -254,7 +254,7 @@ export const automations = controlPlaneModule({
             where: { enabled: status === "ENABLED" ? true : status === "DISABLED" ? false : undefined },
             filter: automationsFor(
               caller,
-              text ? fragment`instr(${field("searchText")}, ${text}) > 0` : undefined,
+              text ? fragment`holds_words(${field("searchText")}, ${text})` : undefined,
             ),
             orderBy: "pausedAt",
             descending: true,

@@ -135,7 +135,7 @@ function readConversation(
     plane,
     fragment`conversation_id = ${conversation.id} AND sequence > ${after}
       AND sequence < ${toSequence(page.before, Number.MAX_SAFE_INTEGER)}
-      AND instr(lower(text), ${page.search.trim().toLowerCase()}) > 0
+      AND holds_words(text, ${page.search})
       ORDER BY sequence ${after > 0 ? fragment`ASC` : fragment`DESC`} LIMIT ${limit + 1}`,
   );
   const messages = found.slice(0, limit).toSorted((one, other) => one.sequence - other.sequence);

@@ -155,7 +155,7 @@ export function listTodos(plane: ControlPlane, caller: TodoOwner, request: TodoL
   ];
   const text = request.query.trim().toLowerCase();
   const { workspaceId, actorId } = caller;
-  const filter = text ? fragment`AND instr(lower(content ->> '$.title'), ${text}) > 0` : fragment``;
+  const filter = text ? fragment`AND holds_words(content ->> '$.title', ${text})` : fragment``;
   // One ordered walk along the index for each application and state, which SQLite merges until the page is full.
   const walks = asked.flatMap((id) =>
     states.map(

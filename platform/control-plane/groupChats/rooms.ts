@@ -11,6 +11,7 @@ import {
   type RoomDetail,
   type RoomPreference,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { executionQueue } from "../executions/services.ts";
@@ -68,7 +69,7 @@ export async function listRooms(
   const { workspaceId, actorId } = caller;
   const text = query.trim();
   const own = ownRoomIds(caller);
-  const isOpen = fragment`visibility = 'WORKSPACE' AND kind = 'GROUP' AND ${contains(fragment`title`, text)}
+  const isOpen = fragment`visibility = 'WORKSPACE' AND kind = 'GROUP' AND holds_words(title, ${text})
     AND id NOT IN (SELECT room_id FROM chat_removals WHERE actor_id = ${actorId})`;
   const rooms = selectRooms(
     plane,
@@ -82,8 +83,7 @@ export async function listRooms(
     listed.push(...roomViews(plane, caller, rooms.slice(start, start + ROOMS_AT_ONCE), appearance));
   }
   // Direct rooms are called like the other side, which the table doesn't know.
-  const folded = text.toLowerCase();
-  return listed.filter(({ title }) => title.toLowerCase().includes(folded));
+  return listed.filter(({ title }) => holdsWords(title, text));
 }
 
 function toSequence(value: string, fallback: number): number {

@@ -42,7 +42,9 @@ export function matchingPart(
 ): string {
   const isRecord = readContent(content).kind === "record";
   const text = readableContent(content, details.mentions ?? [], { task: "" });
-  const match = positionOf(foldedQuery(text), query);
+  const folded = foldedQuery(text);
+  const match =
+    [query, ...query.split(/\s+/)].map((each) => positionOf(folded, each)).find((at) => at >= 0) ?? -1;
   if (match < 0 || (!isRecord && match < SHOWN_LENGTH)) return content;
   // Each message of a record is a paragraph that begins with its sender's name.
   const paragraph = text.lastIndexOf("\n\n", match) + 1;

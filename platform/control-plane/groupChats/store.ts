@@ -15,7 +15,7 @@ import { isShowable, type ImageSize } from "@corvane/client-sdk/files/imageSize.
 import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { readPictureSize } from "../files/pictureSize.ts";
 import type { ControlPlane, Migration, WorkspaceCaller } from "../module.ts";
-import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
+import { allRows, fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
 import { searchTextOf } from "./searchText.ts";
 
 function addSearchTexts({ database, sql }: ControlPlane): void {
@@ -237,9 +237,14 @@ export const findMessage = (
   messageId: string,
 ): StoredMessage | undefined => selectMessages(plane, fragment`id = ${messageId} AND room_id = ${roomId}`)[0];
 
-/** "%" and "_" stand for themselves. */
-export const contains = (column: Fragment, text: string) =>
-  fragment`${column} LIKE ${`%${text.replace(/[\\%_]/g, "\\$&")}%`} ESCAPE '\\'`;
+/** All words, in any order. "%" and "_" stand for themselves. */
+export const contains = (column: Fragment, text: string): Fragment =>
+  joinFragments(
+    text
+      .split(/\s+/)
+      .map((word) => fragment`${column} LIKE ${`%${word.replace(/[\\%_]/g, "\\$&")}%`} ESCAPE '\\'`),
+    " AND ",
+  );
 
 export const ownRoomIds = ({ workspaceId, actorId }: Pick<WorkspaceCaller, "workspaceId" | "actorId">) =>
   fragment`SELECT room_id FROM chat_participants

@@ -72,7 +72,11 @@ export async function readDocuments(
   return { ...page, items: page.items.map(toDocument) };
 }
 
-const SORT_FIELDS = { updated: "updatedAt", title: "title", size: "byteSize" } as const;
+const SORT_KEYS = {
+  updated: field("updatedAt"),
+  title: fragment`without_accents(lower(${field("title")}))`,
+  size: field("byteSize"),
+};
 
 export async function listDocuments(
   plane: ControlPlane,
@@ -81,11 +85,10 @@ export async function listDocuments(
 ): Promise<KnowledgePage<KnowledgeDocument>> {
   const { query = "", reviewStatus, sort, ascending } = request;
   const conditions = [filtersOf(plane, reader, request)];
-  if (query !== "")
-    conditions.push(fragment`instr(lower(${field("title")}), ${query.trim().toLowerCase()}) > 0`);
+  if (query !== "") conditions.push(fragment`holds_words(${field("title")}, ${query})`);
   if (isOneOf(reviewStatus, REVIEW_STATUSES))
     conditions.push(fragment`${field("reviewStatus")} = ${reviewStatus}`);
-  const key = field(SORT_FIELDS[isOneOf(sort, DOCUMENT_SORTS) ? sort : "updated"]);
+  const key = SORT_KEYS[isOneOf(sort, DOCUMENT_SORTS) ? sort : "updated"];
   const direction = ascending === "true" ? fragment`ASC` : fragment`DESC`;
   const found = await readDocuments(
     plane,

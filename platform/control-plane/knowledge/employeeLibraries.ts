@@ -176,8 +176,8 @@ export const employeeLibraries = controlPlaneModule({
         // A search looks into folders; without one, what is in them is listed there.
         const within = text === "" && libraryId && !folderId ? "none" : folderId;
         const filter = fragment`${filtersOf(plane, caller, { libraryId, folderId: within })}
-          AND ${field("libraryId")} <> ${PERSONAL_LIBRARY} AND instr(lower(${field("title")}), ${text}) > 0`;
-        const order = fragment`${field("title")}, position`;
+          AND ${field("libraryId")} <> ${PERSONAL_LIBRARY} AND holds_words(${field("title")}, ${text})`;
+        const order = fragment`without_accents(lower(${field("title")})), position`;
         const found = await readDocuments(plane, caller, filter, order, request);
         const items = found.items.map(({ id: documentId, title: name }) => ({ id: documentId, name }));
         return entries({ ...found, items }, known(caller, id, "document"));
@@ -201,7 +201,7 @@ export const employeeLibraries = controlPlaneModule({
             const text = folderFiles.query.trim().toLowerCase();
             const found = documents.list(plane, caller, {
               filter: fragment`(${readableDocuments(plane, caller)}) AND (${filtersOf(plane, caller, folderFiles)})
-                AND instr(lower(${field("title")}), ${text}) > 0`,
+                AND holds_words(${field("title")}, ${text})`,
             });
             if (found.length > MAX_SELECTED) throw new ApiError(422, "KNOWLEDGE_SELECTION_TOO_LARGE");
             chosen.push(

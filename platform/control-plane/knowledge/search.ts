@@ -101,9 +101,7 @@ function bestPassage({ sql }: ControlPlane, positions: readonly number[], wanted
     WHERE position IN (SELECT value FROM json_each(${JSON.stringify(positions)})) AND revision <> ${TITLE_REVISION}`.map(
     passageOf,
   );
-  const counts = passages.map(
-    (passage) => heldTerms(wanted, new Set(indexTerms(passageText(passage)))).size,
-  );
+  const counts = passages.map((passage) => heldTerms(wanted, new Set(indexTerms(passageText(passage)))).size);
   return passages[counts.indexOf(Math.max(...counts))];
 }
 

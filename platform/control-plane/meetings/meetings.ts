@@ -84,8 +84,8 @@ function wasSaid(wanted: string) {
 /** What was said is stored in lower case for this. */
 function contains(q: string) {
   const wanted = q.replaceAll("\0", "").toLowerCase();
-  return fragment`instr(lower(${field("title")}), ${wanted}) > 0
-    OR EXISTS (SELECT 1 FROM meeting_notes WHERE meeting_id = meetings.id AND instr(lower(text), ${wanted}) > 0)
+  return fragment`holds_words(${field("title")}, ${wanted})
+    OR EXISTS (SELECT 1 FROM meeting_notes WHERE meeting_id = meetings.id AND holds_words(text, ${wanted}))
     OR ${wasSaid(wanted)}`;
 }
 

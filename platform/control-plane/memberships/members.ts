@@ -35,6 +35,7 @@ export const members = controlPlaneModule({
     "add-external-identifiers": externalIdentifiersMigration,
     "add-structure": structureMigration,
     "add-self-entered-phones": selfEnteredPhonesMigration,
+    "sort-without-accents": "UPDATE memberships SET sort_name = without_accents(sort_name)",
   },
   handlers: (plane) => {
     plane.database.function("name_matches", { deterministic: true }, (name, query) =>

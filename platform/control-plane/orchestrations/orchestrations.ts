@@ -76,7 +76,7 @@ interface PageRequest extends Page {
 function pageOrchestrations(plane: ControlPlane, caller: WorkspaceCaller, request: PageRequest) {
   const { query = "", status, deleted, actorId, definitionId, from, to, ...paging } = request;
   const conditions = [
-    fragment`instr(${field("searchText")}, ${foldText(query)}) > 0`,
+    fragment`holds_words(${field("searchText")}, ${foldText(query)})`,
     deleted === "true"
       ? fragment`${field("deletedAt")} IS NOT NULL`
       : fragment`${field("deletedAt")} IS NULL`,

@@ -6,6 +6,7 @@ import type {
 import { copyOfGraph } from "@corvane/client-sdk/orchestrations/graphCopies.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { supportedLocales, type Locale } from "@corvane/localization/locales.ts";
+import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import { foldText } from "../agents/services.ts";
 import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
@@ -120,7 +121,7 @@ export function pageTemplates(
     return (
       (!scope || (scope === "WORKSPACE") === isOwn) &&
       (!category || template.category === category) &&
-      searchTextOf(template.name, template.description).includes(text)
+      holdsWords(searchTextOf(template.name, template.description), text)
     );
   });
   return {

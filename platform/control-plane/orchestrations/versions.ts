@@ -186,7 +186,7 @@ export function pageVersions(
 ) {
   const record = orchestrationTable.get(plane, caller, id);
   const conditions = [
-    fragment`instr(${field("searchText")}, ${foldText(query)}) > 0`,
+    fragment`holds_words(${field("searchText")}, ${foldText(query)})`,
     ...(publishedFrom ? [fragment`${field("createdAt")} >= ${requireInstant(publishedFrom)}`] : []),
     ...(publishedBefore ? [fragment`${field("createdAt")} < ${requireInstant(publishedBefore)}`] : []),
   ];

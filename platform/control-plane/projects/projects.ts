@@ -3,6 +3,7 @@ import { parseProjectListQuery, type ProjectListQuery } from "@corvane/client-sd
 import { PROJECT_STATUSES, type DesktopProject } from "@corvane/client-sdk/projects/records.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parsedBy } from "@corvane/client-sdk/validation/schemas.ts";
+import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { memberProjects, organizationUsers } from "../memberships/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -66,8 +67,7 @@ function requireOwner(plane: ControlPlane, { workspaceId }: WorkspaceCaller, act
 }
 
 function matching(caller: WorkspaceCaller, text: string) {
-  const needle = text.trim().toLowerCase();
-  return fragment`${isVisibleProject(caller)} AND instr(${field("nameKey")} || ' ' || lower(${field("description")}), ${needle}) > 0`;
+  return fragment`${isVisibleProject(caller)} AND holds_words(${field("nameKey")} || ' ' || ${field("description")}, ${text})`;
 }
 
 function searchProjects(plane: ControlPlane, caller: WorkspaceCaller, query: ProjectListQuery) {
@@ -159,7 +159,7 @@ export const projects = controlPlaneModule({
     provide(searchSources, (plane) => ({
       type: "PROJECT",
       search(caller, text, limit) {
-        const isNamed = ({ nameKey }: Project) => Number(nameKey.includes(text.trim().toLowerCase()));
+        const isNamed = ({ nameKey }: Project) => Number(holdsWords(nameKey, text));
         const found = projectTable.list(plane, caller, {
           filter: matching(caller, text),
           orderBy: "updatedAt",

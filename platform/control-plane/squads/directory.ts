@@ -1,6 +1,7 @@
 import type { DirectoryQuery } from "@corvane/client-sdk/agents/directory.ts";
 import type { Squad, SquadDirectoryPage } from "@corvane/client-sdk/squads/records.ts";
 import { choose, pageOf } from "../agents/directory.ts";
+import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import { foldText, organizationTree, type Member } from "../agents/services.ts";
 import type { ControlPlane } from "../module.ts";
 import { allowedActions } from "./access.ts";
@@ -55,7 +56,7 @@ export function queryDirectory(
   );
   const page = pageOf(
     choose(segments, query.segment || "ALL", "segment")
-      .filter((squad) => squad.searchText.includes(text))
+      .filter((squad) => holdsWords(squad.searchText, text))
       .filter((squad) => organizations?.includes(squad.organizationId ?? "") ?? true)
       .map((squad) => ({ squad, rank: rankBy(squad) }))
       .sort((one, other) => other.rank - one.rank),

@@ -1,6 +1,6 @@
 import { WORKSPACE_ROLES, type WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { DELETED } from "@corvane/client-sdk/identity/deletion.ts";
-import { toNameSearchKey } from "@corvane/localization/nameSearch.ts";
+import { toNameSearchKey, withoutAccents } from "@corvane/localization/nameSearch.ts";
 import { ApiError, type Principal, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { serviceKey } from "../services.ts";
@@ -112,7 +112,8 @@ export const memberEvent = (eventType: string, actorId: string) => ({
 });
 
 /** By pinyin initials, in which the names of a list are sorted. */
-export const sortName = (displayName: string) => toNameSearchKey(displayName).toLowerCase();
+/** Özgür stands beside Oskar, not behind Zoe. */
+export const sortName = (displayName: string) => withoutAccents(toNameSearchKey(displayName).toLowerCase());
 
 interface Appearance {
   readonly displayName: string;

@@ -93,11 +93,7 @@ export const passageOf = (row: Row): KnowledgePassage => ({
 export const passageTerms = ({ headingPath, content }: KnowledgePassage): string[] =>
   indexTerms([...headingPath, content].join("\n"));
 
-export function indexChunk(
-  plane: ControlPlane,
-  position: number | bigint,
-  passage: KnowledgePassage,
-): void {
+export function indexChunk(plane: ControlPlane, position: number | bigint, passage: KnowledgePassage): void {
   const terms = passageTerms(passage);
   plane.sql
     .run`INSERT OR REPLACE INTO knowledge_index (rowid, terms) VALUES (${BigInt(position)}, ${terms.join(" ")})`;

@@ -73,7 +73,9 @@ export const allWords = (wanted: readonly WantedTerm[]): string[] =>
 /** Which terms a text with these words holds. */
 export const heldTerms = (wanted: readonly WantedTerm[], words: ReadonlySet<string>): Set<string> =>
   new Set(
-    wanted.filter(({ term, like }) => words.has(term) || like.some((word) => words.has(word))).map(({ term }) => term),
+    wanted
+      .filter(({ term, like }) => words.has(term) || like.some((word) => words.has(word)))
+      .map(({ term }) => term),
   );
 
 /** As `shareScores`, where a word that is only like a term counts half. */

@@ -31,7 +31,7 @@ export function pageScenarios(
 ) {
   const found = scenarioTable.pageByNumber(plane, caller, paging, {
     where: { visible: isAdministrator(caller) ? undefined : true },
-    filter: fragment`instr(${field("searchText")}, ${foldText(query)}) > 0`,
+    filter: fragment`holds_words(${field("searchText")}, ${foldText(query)})`,
     orderBy: "rank",
   });
   return { ...found, items: found.items.map(presentScenario) };

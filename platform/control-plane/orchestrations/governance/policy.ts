@@ -246,7 +246,7 @@ export function pagePolicyChanges(
   };
   const isChanged = fragment`${field("categories")} <> '[]'`;
   const conditions = [
-    fragment`instr(${field("searchText")}, ${foldText(query)}) > 0`,
+    fragment`holds_words(${field("searchText")}, ${foldText(query)})`,
     ...(from ? [fragment`${field("createdAt")} >= ${instant(from)}`] : []),
     ...(to ? [fragment`${field("createdAt")} < ${instant(to)}`] : []),
     ...(category === "ALL" ? [] : [fragment`instr(${field("categories")}, ${`"${category}"`}) > 0`]),

@@ -213,7 +213,7 @@ export async function pageTriggers(plane: ControlPlane, caller: WorkspaceCaller,
   const { status = "ALL", type = "ALL", sortBy, direction, query = "", from, to, ...rest } = request;
   const { actorId, definitionId, page, pageSize } = rest;
   const conditions = [
-    fragment`instr(${field("name")}, ${foldText(query)}) > 0`,
+    fragment`holds_words(${field("name")}, ${foldText(query)})`,
     ...(from ? [fragment`${field("updatedAt")} >= ${new Date(from).toISOString()}`] : []),
     ...(to ? [fragment`${field("updatedAt")} < ${new Date(to).toISOString()}`] : []),
   ];

@@ -85,7 +85,7 @@ export function pageVariables(
 ) {
   const found = variableTable.pageByNumber(plane, caller, paging, {
     where: { kind: kind === "ALL" ? undefined : kind || undefined, category: category || undefined },
-    filter: fragment`instr(${field("searchText")}, ${foldText(query)}) > 0`,
+    filter: fragment`holds_words(${field("searchText")}, ${foldText(query)})`,
     orderBy: "name",
   });
   return { ...found, items: found.items.map((variable) => presentVariable(plane, variable)) };

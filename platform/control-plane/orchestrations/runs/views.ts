@@ -307,7 +307,7 @@ export function pageRuns(
     ...(mode ? [fragment`record ->> 'mode' = ${mode}`] : []),
     ...(from ? [fragment`record ->> 'startedAt' >= ${requireInstant(from)}`] : []),
     ...(to ? [fragment`record ->> 'startedAt' < ${requireInstant(to)}`] : []),
-    ...(query ? [fragment`(id = ${query} OR instr(record ->> 'searchText', ${foldText(query)}) > 0)`] : []),
+    ...(query ? [fragment`(id = ${query} OR holds_words(record ->> 'searchText', ${foldText(query)}))`] : []),
   ];
   const matching = joinFragments(conditions, " AND ");
   const [counted] = allRows(
