@@ -1,14 +1,31 @@
+import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
-import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { fileIdsIn, isMadeByAgent } from "./components/files.ts";
 import { loadNodes, RUN_FILE_OWNER, runGraph, type StoredRun } from "./store.ts";
 
+/** Branches that run beside each other each have something to say. Where one output follows another, the last counts. */
+function besideEachOther(graph: EditableGraph, given: ReadonlyMap<string, ValueRecord>): ValueRecord {
+  const { downstreamOf } = graphStructure(graph);
+  const isLast = (id: string) => given.has(id) && ![...downstreamOf([id])].some((next) => given.has(next));
+  const last = graph.nodes.filter(({ id }) => isLast(id)).map(({ id }) => given.get(id) ?? {});
+  if (last.length < 2) return {};
+  const texts = new Set(last.map(({ text }) => text).filter(isFilledText));
+  const files = last.flatMap(({ files: own }) => (Array.isArray(own) ? (own as unknown[]) : []));
+  return {
+    ...(texts.size > 0 && { text: [...texts].join("\n\n") }),
+    ...(files.length > 0 && { files }),
+  };
+}
+
 /** What the run gives to whoever has asked for it: `text`, the named variables and `files` of its output nodes. */
 export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
-  const { nodes } = runGraph(plane, run);
+  const graph = runGraph(plane, run);
+  const { nodes } = graph;
   const idsOf = (key: string) => nodes.filter(({ componentKey }) => componentKey === key).map(({ id }) => id);
   const outputs = idsOf("native.output");
   const ids = outputs.length > 0 ? outputs : idsOf("native.end");
@@ -19,12 +36,14 @@ export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
   )
     .filter(({ status }) => status === "COMPLETED")
     .toSorted((one, other) => (one.endedAt ?? "").localeCompare(other.endedAt ?? ""));
+  const given = states.map(({ nodeId, outputs: { text, data, files, out } }): [string, ValueRecord] => {
+    if (text !== undefined) return [nodeId, { text, files, ...(isRecord(data) && data) }];
+    return [nodeId, isRecord(out) ? out : { text: out }];
+  });
   return Object.assign(
     run.omissions?.length ? { is_partial: true } : {},
-    ...states.map(({ outputs: { text, data, files, out } }): ValueRecord => {
-      if (text !== undefined) return { text, files, ...(isRecord(data) && data) };
-      return isRecord(out) ? out : { text: out };
-    }),
+    ...given.map(([, values]) => values),
+    besideEachOther(graph, new Map(given)),
   ) as ValueRecord;
 }
 
