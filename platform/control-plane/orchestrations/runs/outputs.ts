@@ -1,7 +1,13 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
-import { isFilledText, isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  parseJson,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";

@@ -29,9 +29,19 @@ function alike(left: unknown, right: unknown, read: (text: string) => number) {
   return areDates ? ([withPlainDate(texts[0]), withPlainDate(texts[1])] as const) : texts;
 }
 
+/** Models and people write "Complaint." where a flow was drawn with "complaint". */
+const saidWords = (text: string): string =>
+  text
+    .replaceAll("**", "")
+    .trim()
+    .replace(/[.!。！]$/, "")
+    .toLowerCase();
+
+export const isSameText = (one: string, other: string): boolean => saidWords(one) === saidWords(other);
+
 export function isSameValue(left: unknown, right: unknown): boolean {
   const [one, other] = alike(left, right, numberIn);
-  return one === other;
+  return isString(one) && isString(other) ? isSameText(one, other) : one === other;
 }
 
 /** Below 0, 0 or above it; not a number where a number would be compared with words. */
@@ -47,14 +57,7 @@ const SWITCH_WORDS = new Map([
   ...["no", "否", "いいえ", "아니요"].map((word) => [word, false] as const),
 ]);
 
-/** A model that is to answer "yes" says "Yes.", too. */
-const answeredSwitch = (text: string): boolean | undefined =>
-  SWITCH_WORDS.get(
-    text
-      .trim()
-      .replace(/[.!。！]$/, "")
-      .toLowerCase(),
-  );
+const answeredSwitch = (text: string): boolean | undefined => SWITCH_WORDS.get(saidWords(text));
 
 /** As people, web forms and other programs write it. */
 export const switchValue = (value: unknown): boolean | undefined => {

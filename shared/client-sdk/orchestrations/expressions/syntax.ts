@@ -1,5 +1,5 @@
 import { isFilledText, isString, parseGivenJson } from "../../validation/values.ts";
-import { comparedValue, isSameValue, orderOf } from "./comparison.ts";
+import { comparedValue, isSameText, isSameValue, orderOf } from "./comparison.ts";
 
 const COMPARISONS = ["==", "!=", ">=", "<=", ">", "<"] as const;
 type Comparison = (typeof COMPARISONS)[number];
@@ -142,7 +142,7 @@ function compare(operator: Comparison, first: unknown, second: unknown): boolean
   if (operator === "==" || operator === "!=") {
     const areTexts = isString(left) && isString(right);
     const isSame = areTexts
-      ? left.trim() === right.trim()
+      ? isSameText(left, right)
       : isScalar(left) && isScalar(right)
         ? isSameValue(left, right)
         : left === right || (typeof left === "object" && JSON.stringify(left) === JSON.stringify(right));

@@ -2,6 +2,7 @@ import { startedWith } from "@corvane/client-sdk/automations/prompt.ts";
 import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/flow/condition.ts";
 import {
   comparedValue,
+  isSameText,
   isSameValue,
   orderOf,
   switchValue,
@@ -118,9 +119,12 @@ function saysNothing(given: unknown): boolean {
 export function compare(operator: unknown, given: unknown, other: unknown): boolean {
   const left = comparedValue(given, other);
   const right = comparedValue(other, given);
-  const texts = [valueText(left), valueText(right)] as const;
+  const sought = valueText(right);
+  // "invoice" is in "Invoice 4711", but "IT" isn't in "with".
+  const isPlain = sought === sought.toLowerCase();
+  const texts = [isPlain ? valueText(left).toLowerCase() : valueText(left), sought] as const;
   const contains = Array.isArray(left)
-    ? left.some((item) => valueText(item) === texts[1])
+    ? left.some((item) => isSameText(valueText(item), sought))
     : texts[0].includes(texts[1]);
   switch (operator) {
     case "eq":
