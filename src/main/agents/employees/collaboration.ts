@@ -14,6 +14,7 @@ import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/record
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { componentNameKey, settingLabel } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import { defaultOfField, describeEntryInput } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isFilledText, isString } from "@corvane/client-sdk/validation/values.ts";
@@ -36,6 +37,8 @@ const FOLLOW_INTERVAL_MS = 1000;
 
 /** Its steps have come to their end all the same. */
 const REJECTED_FLOW = "Somebody who was asked to approve it has refused, so what needed that wasn't done.";
+
+const NO_RESULT = "It says nothing of what it has done.";
 
 /** An older control plane can't tell what is open to everybody. */
 const NOTHING_RECALLED = "What you remember and know isn't available here.";
@@ -238,7 +241,7 @@ export const employeeCollaboration = (
       const { text } = outputs;
       const result = [
         isRejected ? REJECTED_FLOW : "",
-        isFilledText(text) ? text : JSON.stringify(outputs),
+        isFilledText(text) ? text : Object.keys(outputs).length > 0 ? JSON.stringify(outputs) : NO_RESULT,
         omissionsForModels(englishOmissions(omissions)),
       ];
       const files = (run.files ?? []).map((file) => ({
@@ -253,7 +256,11 @@ export const employeeCollaboration = (
       return {
         runId,
         status,
-        result: isCompleted ? result.filter(Boolean).join("\n\n") : (errorMessage ?? ""),
+        result: isCompleted
+          ? result.filter(Boolean).join("\n\n")
+          : errorMessage
+            ? runFailureText(errorMessage, createTranslator("en-US"))
+            : "",
         files,
       };
     }

@@ -359,27 +359,31 @@ test("an orchestration outlasts a lost connection and whoever waits for it, but 
   expect(run()?.status).toBe("CANCELLED");
 });
 
-test("an employee learns what the result of its orchestration lacks", async () => {
+test("an employee learns what the result of its orchestration lacks, and why it failed", async () => {
   const { agents, id, employee, owner, client } = await startEmployee();
   const flows = createFlows(client, owner.scope);
-  const steps = {
-    begin: ["user-input"],
-    look: ["http-request", { url: "http://127.0.0.1:1", errorMode: "branch" }],
-    end: ["output", { template: "All is well" }],
-  } as const;
   const links = [
     ["begin", "look"],
     ["begin", "end"],
   ] as const;
-  const orchestrationId = await flows.draw(graphOf(steps, links));
-  await client.publishOrchestrationV1(...flows.own, orchestrationId, '"2"', owner.scope.accessToken);
-  const { result } = await agents.startEmployeeOrchestrationFromWorkbench(id, {
-    employeeId: employee,
-    orchestrationId,
-    sessionId: id,
-    messageId: "1",
-    input: "Go",
-    isReadByOthers: false,
-  });
-  expect(result).toMatch(/^All is well\n\n[^]*A step failed/);
+  const resultWith = async (errorMode: string) => {
+    const steps = {
+      begin: ["user-input"],
+      look: ["http-request", { url: "http://127.0.0.1:1", errorMode }],
+      end: ["output", { template: "All is well" }],
+    } as const;
+    const orchestrationId = await flows.draw(graphOf(steps, links));
+    await client.publishOrchestrationV1(...flows.own, orchestrationId, '"2"', owner.scope.accessToken);
+    const { result } = await agents.startEmployeeOrchestrationFromWorkbench(id, {
+      employeeId: employee,
+      orchestrationId,
+      sessionId: id,
+      messageId: "1",
+      input: "Go",
+      isReadByOthers: false,
+    });
+    return result;
+  };
+  expect(await resultWith("branch")).toMatch(/^All is well\n\n[^]*A step failed/);
+  expect(await resultWith("fail")).toMatch(/^The address is in the server's own network/);
 });
