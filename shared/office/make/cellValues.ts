@@ -74,13 +74,21 @@ interface Decimals {
   readonly guessed?: string | undefined;
 }
 
-/** Whether a column counts from 980 on to 1.020: what has three decimals has them in each row. */
+/** Whether a column counts from 980 on to 1.020. From 156 yen to 1.085 dollars, none does. */
 function countsOn(rows: readonly (readonly string[])[]): boolean {
-  const [hundreds, thousands] = [/^[\s*]*[1-9]\d\d[\s*]*$/, /^[\s*]*[1-9]\d{0,2}\.\d{3}[\s*]*$/].map(
-    (number) => rows.flatMap((cells) => cells.flatMap((cell, column) => (number.test(cell) ? column : []))),
+  const numbersLike = (pattern: RegExp) =>
+    rows.flatMap((cells) =>
+      cells.flatMap((cell, column) => {
+        const text = cell.replaceAll("*", "").trim();
+        return pattern.test(text) ? [[column, Number(text.replace(".", ""))] as const] : [];
+      }),
+    );
+  const largest = new Map<number, number>();
+  for (const [column, hundreds] of numbersLike(/^[1-9]\d\d$/))
+    largest.set(column, Math.max(hundreds, largest.get(column) ?? 0));
+  return numbersLike(/^[1-9]\d{0,2}\.\d{3}$/).some(
+    ([column, thousands]) => thousands <= 2 * (largest.get(column) ?? 0),
   );
-  const columns = new Set(hundreds);
-  return thousands?.some((column) => columns.has(column)) ?? false;
 }
 
 /** The table's other numbers tell what "1.200" and "3,4" are, or else who wrote it, or its language. */

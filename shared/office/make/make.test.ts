@@ -32,6 +32,7 @@ test.each([
     "https://acme.com | B1: Terms (https://a.b/c_(d))",
   ],
   ["**Note:** run `npm i` | 2**3**4 | <ann@a.de>", "Note: run npm i | B1: 2**3**4 | C1: ann@a.de"],
+  ["`src/**/test/**` | Ann <ann@a.de>", "src/**/test/** | B1: Ann <ann@a.de>"],
   ["=2+3*-2^2/4%", "302 (=2+3*-2^2/4%)"],
   ["=SUM(1,2)+ROUND(1.005*3,1)", "6 (=SUM(1,2)+ROUND(1.005*3,1))"],
   ["=A1+1", "=A1+1"],
@@ -217,6 +218,7 @@ test("German thousands are thousands beside English words, and whoever wrote a t
   expect(await totalOf(table("1.020", "980"))).toBe("2,000");
   expect(await totalOf(`${table("4.250", "3.900")}\n| 01.03.2021 |`)).toBe("8,150");
   expect(await remarkOn(table("7.500", "8.000"))).toContain("7.500 and 8.000 may be");
+  expect(await remarkOn(table("1.085", "156"))).toContain("1.085 may be");
   const unsure = table("12.431", "9.875");
   expect(await remarkOn(unsure)).toContain("12.431 and 9.875 may be thousands or decimals");
   expect([await totalOf(unsure, ","), await totalOf(unsure, ".")]).toEqual(["22,306", "22.306"]);

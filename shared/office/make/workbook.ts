@@ -33,9 +33,13 @@ const plainText = (text: string): string =>
         .replace(LINK, (_link, label: string, address: string) =>
           address.includes(label) ? address : `${label} (${address})`,
         )
-        .replace(/(?<![\w*])\*\*(?=[^\s*])([^*]+)(?<=\S)\*\*(?![\w*])/g, "$1")
+        .replace(
+          /`[^`]+`|(?<![\w*])\*\*(?=[^\s*])([^*]+)(?<=\S)\*\*(?![\w*])/g,
+          (whole, bold?: string) => bold ?? whole,
+        )
         .replace(/(?<!`)`([^`]+)`(?!`)/g, "$1")
-        .replace(/<((?:https?:\/\/|[\w.+-]+@)[^\s<>]+)>/g, "$1");
+        // "Ann <ann@a.de>" is how mail programs want it.
+        .replace(/<(https?:\/\/[^\s<>]+)>|^<([\w.+-]+@[^\s<>]+)>$/g, "$1$2");
 
 /** Formulas hold what Markdown would take for emphasis, so only marks around a whole cell count. */
 function readTableCell(source: string, isHeader: boolean, notation: Notation, header = ""): WorkbookCell {
