@@ -416,6 +416,7 @@ test.each([
 test.each([
   ["Join: https://us02web.zoom.us/j/81234567890?pwd=Q1dLbU5PV2hRZz09", false],
   ["会议号：812 345 678，会议密码：448812", false],
+  ["Set DATABASE_URL=postgres://user:password@localhost:5432/sales", false],
   ["psql postgres://ann:hunter22x@db.example.com/sales", true],
   ["curl -u ann:hunter22x https://api.example.com", true],
 ])("an employee may pass on “%s”, unless it is an access key: %j", (text, isKey) => {

@@ -852,10 +852,10 @@ export function containsKnownSecret(text: string): boolean {
 }
 
 /**
- * The same without what only its name tells: the password of a meeting, a shared file or a guest network is there to be
- * passed on, as in `?pwd=` and `会议密码：`.
+ * Whether a conversation would hide any part of the text that isn't known by its name alone. A password after its name may
+ * be there to be passed on.
  */
 export function containsAccessKey(text: string): boolean {
   const plain = readPlain(text, transcriptRedaction.mask);
-  return redactKnownForms(plain, carefulRedaction, { ...CONTEXTS, named: [] }) !== plain;
+  return redactKnownForms(plain, transcriptRedaction, { ...CONTEXTS, named: [] }) !== plain;
 }
