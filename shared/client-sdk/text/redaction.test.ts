@@ -404,6 +404,12 @@ test.each(invitations)("an invitation keeps its password, however it is cut: %s"
   expect(redactShareText(text)).not.toBe(text);
 });
 
+test("a link without its password is still a link", () => {
+  expect(redactShareText("[Join](https://zoom.us/j/81234567890?pwd=Q1dLbU5PV2hR), then wait")).toBe(
+    "[Join](https://zoom.us/j/81234567890?pwd=[…]), then wait",
+  );
+});
+
 test.each([
   "https://x.example.com/login/2?pwd=k9Qx2mZ7",
   "https://x.example.com/s/login?user=ann&pwd=k9Qx2mZ7",

@@ -561,7 +561,7 @@ const PAIRS = String.raw`[^\s=;,"'\x60]{1,256}=[^\r\n"'\x60\\]*`;
  * Secrets that are known by what stands before them. That stays. `masked` is a value that an earlier pass has
  * masked: the whole of it, or only its beginning while the text grows.
  */
-const contextsOf = (masked: string) => ({
+const contextsOf = (masked: string, linkEnd: string) => ({
   always: [
     String.raw`(${CURL_USER}(["'])[^:"'\r\n]{0,256}:)(?![$<{])(?:${masked}|(?:(?!\2)[^\r\n])+)`,
     String.raw`(${CURL_USER}(?:\\{1,7}["'])?[^\s:"'\x60\\]{0,256}:)(?![$<{])(?:${masked}|(?:(?!\\{1,7}["'])[^\s"'\x60])+)`,
@@ -572,13 +572,15 @@ const contextsOf = (masked: string) => ({
   /** `密码：x`, `--password x`, `pwd=x`, and `{"name": "DB_PASSWORD", "value": "x"}` in JSON and YAML. */
   named: [
     String.raw`((?:${proseNames.join("|")})\\{0,7}["'\x60]?\s{0,8}[:：=]\s{0,8}${NO_END})(?:${masked}|${QUOTED}|(?:${MASK}|[^\s"'\x60\u0080-\uffff]*[^\s"'\x60,.;)\]}\\\u0080-\uffff])+)`,
-    String.raw`((?<!\w)pwd(?:=|\\{0,7}["']\s{0,8}:\s{0,8}(?=\\{0,7}["']))${NO_FOLDER})(?:${masked}|${QUOTED}|[^\s&"'\x60${PUNCTUATION}]+)`,
+    String.raw`((?<!\w)pwd(?:=|\\{0,7}["']\s{0,8}:\s{0,8}(?=\\{0,7}["']))${NO_FOLDER})(?:${masked}|${QUOTED}|(?:(?!${linkEnd})[^\s&"'\x60${PUNCTUATION}])+)`,
     String.raw`((?<![^\s"'\x60(])--?[\w-]{0,40}?(?:${names.join("|")})[ \t]{1,8})(?:${masked}|${QUOTED}|${NO_VALUE}[!-~][^\s"'\x60]*)`,
     String.raw`(\b(?:name|key)\\{0,7}["']?\s{0,20}:\s{0,20}\\{0,7}["']?[\w.-]{0,100}?(?:${names.join("|")})\\{0,7}["']?,?\s{0,40}\\{0,7}["']?value\\{0,7}["']?\s{0,20}:\s{0,20})(?:${masked}|${QUOTED}|[^\s,}"'\x60\\]+)`,
   ].map((named) => new RegExp(named, "gi")),
 });
-const CONTEXTS = contextsOf(String.raw`${MASK}[\w-]*`);
-const GROWING_CONTEXTS = contextsOf(String.raw`${MASK}(?=\\{1,7}[nrt"'])`);
+/** `[Join](https://…?pwd=x)`; while the text grows, the bracket may still turn out to be a part of the password. */
+const LINK_END = String.raw`\)[.,;:!?]?(?:\s|$)`;
+const CONTEXTS = contextsOf(String.raw`${MASK}[\w-]*`, LINK_END);
+const GROWING_CONTEXTS = contextsOf(String.raw`${MASK}(?=\\{1,7}[nrt"'])`, "(?!)");
 
 /** Of a match, from what `replace` gives besides: all groups, the match's place and the text. */
 function endsLine(found: string, others: readonly unknown[]): boolean {
