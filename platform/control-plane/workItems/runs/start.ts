@@ -134,6 +134,14 @@ export function renewTask(
   };
 }
 
+/** Words say what to do with the task; without any, it is all that it asks for. */
+function flowRequest({ locale }: WorkspaceCaller, item: WorkItem, words = "") {
+  const task = workItemRequest(item);
+  return words === ""
+    ? { text: task }
+    : { text: words, about: `${createTranslator(locale)("runs.task")}: ${task}` };
+}
+
 /** The orchestrations that the item is assigned to, unless they are at it already. */
 function startFlows(
   plane: ControlPlane,
@@ -153,12 +161,14 @@ function startFlows(
   const withNote = (text: string) => (text.trim() === "" ? text : [text, ...filesNote].join("\n\n"));
   const asked = [instruction, entry?.input, ...Object.values(entry?.fields ?? {})];
   const said = [...asked.flatMap((text) => (text ? { text } : [])), ...textsOf(plane, caller, item)];
+  const { text, ...request } = flowRequest(caller, item, instruction);
   const started = startMentioned(
     plane,
     caller,
     ids.filter((id) => !isAtIt(id)),
     {
-      text: withNote(instruction ?? workItemRequest(item)),
+      ...request,
+      text: withNote(text),
       userText: joinUserTexts(said, "first"),
       ...(entry && {
         inputs: {
@@ -174,7 +184,7 @@ function startFlows(
   if (flow && item.status === "TODO") followExecution(plane, item, flow, "IN_PROGRESS");
 }
 
-/** A comment says what it asks for of its task: without words of its own, all that the task asks for. */
+/** Those that a comment names. */
 export function startMentionedFlows(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -193,8 +203,7 @@ export function startMentionedFlows(
     return [flowId, { ...others, input: input || task, ...(hasFiles && { bodyFileReferences }) }] as const;
   });
   startMentioned(plane, caller, ids, {
-    text: written || task,
-    about: written && `${createTranslator(caller.locale)("runs.task")}: ${task}`,
+    ...flowRequest(caller, item, written),
     userText: joinUserTexts([{ text: written, userText }, ...textsOf(plane, caller, item)], "first"),
     inputs: Object.fromEntries(inputs),
     fileIds: hasFiles ? attachmentIds : listInputFiles(plane, caller, item).map((file) => file.id),
