@@ -17,9 +17,14 @@ const withPlainDate = (text: string): string =>
       .join("-"),
   );
 
+const MARKED = /^(?:\*\*|["'`“„「])(.+?)(?:\*\*|["'`”“」])$/s;
+
+/** Models put what they answer into quotation marks, or make it bold. */
+const unmarked = (text: string): string => text.trim().replace(MARKED, "$1");
+
 /** As numbers if both are some, and else as texts. */
 function alike(left: unknown, right: unknown, read: (text: string) => number) {
-  const texts = [valueText(left).trim(), valueText(right).trim()] as const;
+  const texts = [unmarked(valueText(left)), unmarked(valueText(right))] as const;
   const numbers = [read(texts[0]), read(texts[1])] as const;
   // As numbers, those that differ only at their ends would be the same.
   const areLong = texts.every((text) => WHOLE_NUMBER.test(text)) && !numbers.every(Number.isSafeInteger);
@@ -29,13 +34,10 @@ function alike(left: unknown, right: unknown, read: (text: string) => number) {
   return areDates ? ([withPlainDate(texts[0]), withPlainDate(texts[1])] as const) : texts;
 }
 
+const withoutEnd = (text: string): string => text.trim().replace(/[.!。！]$/, "");
+
 /** Models and people write "Complaint." where a flow was drawn with "complaint". */
-const saidWords = (text: string): string =>
-  text
-    .replaceAll("**", "")
-    .trim()
-    .replace(/[.!。！]$/, "")
-    .toLowerCase();
+const saidWords = (text: string): string => withoutEnd(unmarked(withoutEnd(text))).toLowerCase();
 
 export const isSameText = (one: string, other: string): boolean => saidWords(one) === saidWords(other);
 

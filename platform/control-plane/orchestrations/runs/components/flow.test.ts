@@ -19,6 +19,8 @@ test.each([
   ["ne", "否。", "no", false],
   ["eq", "Yes, but later", "yes", false],
   ["eq", "**Complaint**.", "complaint", true],
+  ["eq", "“Complaint.”", "complaint", true],
+  ["gt", "**8**", "5", true],
   ["eq", [{ type: "text", text: "Yes." }], "yes", true],
   ["ne", "Complaint", "order", true],
   ["contains", "Invoice 4711", "invoice", true],
