@@ -35,7 +35,7 @@ test("however a flow is started, and whatever it begins with, whoever it asks re
       kind: "GROUP",
       participants: [{ id: flow, type: "ORCHESTRATION" }],
     });
-    const call = ["orchestration", { orchestration_id: flow, input }] as const;
+    const call = ["orchestration", { orchestration_id: flow }] as const;
     const caller = await flows.draw(graphOf({ begin: ["start"], call }, [["begin", "call"]]));
     const automation = await api.createAutomationV1({
       title: name,
@@ -93,7 +93,7 @@ test("however a flow is started, and whatever it begins with, whoever it asks re
           idempotencyKey: newId(),
         }),
       "by another flow": async () => {
-        const { id } = await flows.start(caller);
+        const { id } = await flows.start(caller, { input, fields: {}, files: [] });
         await reached(plane, id, "call", "WAITING");
       },
     };

@@ -11,7 +11,7 @@ import { failedStep, findRun } from "../store.ts";
 import { announceCall, askForTools, mayCallTools } from "../toolCalls.ts";
 import { requireOwnServer } from "./connectors.ts";
 import { presentFile, readableFiles, workFileIds } from "./files.ts";
-import { withRemarks } from "./instructions.ts";
+import { givenText } from "./instructions.ts";
 import { typedTextOf } from "./typedTexts.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
@@ -62,9 +62,9 @@ export const subflow: WaitingComponent = {
   readableFields: { input: "people" },
   acts: () => true,
   begin(context) {
-    const { config, settings, run, plane, input } = context;
+    const { config, settings, run, plane } = context;
     const fields = isRecord(config["fields"]) ? config["fields"] : {};
-    const values = { input: valueText(config["input"]) || withRemarks(context, dataText(input)), ...fields };
+    const values = { input: valueText(config["input"]) || givenText(context, "people", dataText), ...fields };
     const userText = typedTextOf(context, [settings["input"], settings["fields"]]);
     const child = startCalledRun(
       plane,

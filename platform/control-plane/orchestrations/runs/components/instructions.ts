@@ -39,11 +39,15 @@ export const withRemarks = ({ arrivals }: Pick<NodeContext, "arrivals">, text: s
   [text, ...arrivals.flatMap(({ remarks }) => remarks)].filter(isFilledText).join("\n\n");
 
 /** What came in, for somebody or a model to read. */
-export function givenText(context: NodeContext, audience: Audience): string {
-  const { arrivals, input, values, textFor } = context;
+export function givenText(
+  context: NodeContext,
+  audience: Audience,
+  textOf = (value: unknown) => context.textFor(audience, value),
+): string {
+  const { arrivals, input, values } = context;
   // They would find what the run was started with in the signs of a program.
   const isStart = (audience === "asked" || arrivals.length > 0) && isDeepStrictEqual(input, values);
-  return withRemarks(context, isStart ? formText(context, audience) : textFor(audience, input));
+  return withRemarks(context, isStart ? formText(context, audience) : textOf(input));
 }
 
 /** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
