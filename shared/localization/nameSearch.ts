@@ -126,6 +126,7 @@ export function nameMatchesQuery(text: string, query: string): boolean {
 
 /** Whether a text holds all words of a query, in any order and case. */
 export function holdsWords(text: string, query: string): boolean {
+  if (query === "") return true;
   const searched = withoutAccents(text.toLowerCase());
   return withoutAccents(query.toLowerCase())
     .split(/\s+/)

@@ -149,4 +149,7 @@ export const workItemMigrations = {
       record ->> '$.humanDecision.status', record ->> '$.awaitedActorIds');
     CREATE INDEX work_items_awaited ON work_items (record ->> '$.originId')
       WHERE record ->> '$.awaitedActorIds' IS NOT NULL`,
+
+  "search-without-accents": `
+    UPDATE work_items SET search_text = without_accents(search_text) WHERE search_text <> without_accents(search_text)`,
 };

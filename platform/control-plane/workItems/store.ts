@@ -1,4 +1,5 @@
 import { WORK_PRIORITIES } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { withoutAccents } from "@corvane/localization/nameSearch.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import type { StrandedWork } from "../memberships/services.ts";
 import {
@@ -108,11 +109,14 @@ export function requireWritable(
   return item;
 }
 
+/** How texts are stored and looked for. */
+export const searchKey = (text: string): string => withoutAccents(text.toLowerCase());
+
 export function saveItem({ sql }: ControlPlane, item: WorkItem): void {
   const { id, identifier, title, description } = item;
-  const searchText = `${identifier} ${title}\n${description.slice(0, SEARCHED_DESCRIPTION_LENGTH)}`
-    .toLowerCase()
-    .toWellFormed();
+  const searchText = searchKey(
+    `${identifier} ${title}\n${description.slice(0, SEARCHED_DESCRIPTION_LENGTH)}`,
+  ).toWellFormed();
   sql.run`INSERT INTO work_items
       (id, workspace_id, status, urgency, project_id, parent_id, created_by, due_key, updated_at, search_text, record)
     VALUES (${id}, ${item.workspaceId}, ${item.status}, ${urgencyOf(item.priority)}, ${item.projectId ?? null},

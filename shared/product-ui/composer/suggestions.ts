@@ -12,6 +12,7 @@ import {
   commandPinKey,
 } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import type { Translate } from "@corvane/localization";
+import { withoutAccents } from "@corvane/localization/nameSearch.ts";
 
 /** Who can be mentioned. Without it "@" is an ordinary character. */
 export interface MentionRoster {
@@ -47,8 +48,10 @@ export interface SuggestionSection {
 
 const MAX_PER_SECTION = 50;
 
+const folded = (text: string) => withoutAccents(text.toLocaleLowerCase());
+
 const contains = (text: string | undefined, query: string) =>
-  text?.toLocaleLowerCase().includes(query.toLocaleLowerCase()) ?? false;
+  text !== undefined && folded(text).includes(folded(query));
 
 export const mentionSuggestions = (
   { mentionGroups, mentionLoadStates }: MentionRoster,

@@ -4,7 +4,7 @@ import type { ControlPlane } from "../../module.ts";
 import type { SearchSource } from "../../navigation/sources.ts";
 import { fragment } from "../../storage/fragments.ts";
 import type { WorkItem } from "../services.ts";
-import { findItem } from "../store.ts";
+import { findItem, searchKey } from "../store.ts";
 import { pageItems, queryFilters } from "./search.ts";
 
 function toResult(item: WorkItem) {
@@ -16,7 +16,7 @@ export const workItemSearchSource = (plane: ControlPlane): SearchSource => ({
   type: "WORK_ITEM",
   search(caller, text, limit) {
     const filters = queryFilters(caller, { ...defaultWorkMonitorQuery, q: text });
-    const needle = text.trim().toLowerCase();
+    const needle = searchKey(text.trim());
     // The search text begins with the identifier, and its first line ends with the title.
     const ranks = [
       ...(/^\S+-\d+$/.test(needle) ? [fragment`instr(search_text, ${`${needle} `}) = 1`] : []),

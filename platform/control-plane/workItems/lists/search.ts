@@ -5,7 +5,7 @@ import { allRows, fragment, joinFragments, sqlName, type Fragment } from "../../
 import { pageByCursor, type CursorPageRequest } from "../../storage/paging.ts";
 import { listLabels } from "../labels.ts";
 import { presenter } from "../presenter.ts";
-import { among, isAssignedTo, isVisibleItem, parseRecord, urgencyOf } from "../store.ts";
+import { among, isAssignedTo, isVisibleItem, parseRecord, searchKey, urgencyOf } from "../store.ts";
 
 /**
  * A page must cost the same however many items there are. If some filter matches only a few items, those
@@ -55,7 +55,7 @@ const assigneeFilter = (ids: readonly string[]) =>
     isAssignedTo(ids),
   );
 
-export const searchWords = (text: string): string[] => text.toLowerCase().split(/\s+/).filter(Boolean);
+export const searchWords = (text: string): string[] => searchKey(text).split(/\s+/).filter(Boolean);
 
 export const containsWords = (text: string): Fragment =>
   fragment`NOT EXISTS (SELECT 1 FROM ${among(searchWords(text))} WHERE instr(search_text, value) = 0)`;

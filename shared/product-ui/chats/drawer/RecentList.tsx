@@ -1,4 +1,5 @@
 import type { AssistantRecentData } from "@corvane/client-sdk/conversations/assistant.ts";
+import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import MessagesSquare from "lucide-react/icons/messages-square";
 import { useDeferredValue } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -87,10 +88,9 @@ export function RecentList({ api, recent, query, autoFocus, onSearch, onOpen }: 
         rooms.load(locale, undefined, undefined, words, "DIRECT", false, true),
         api.searchConversations(),
       ]);
-      const needle = words.toLocaleLowerCase(locale);
       return {
         groupRooms: view.rooms,
-        conversations: conversations.filter(({ title }) => title.toLocaleLowerCase(locale).includes(needle)),
+        conversations: conversations.filter(({ title }) => holdsWords(title, words)),
         messages: view.foundMessages,
       };
     },
@@ -103,7 +103,6 @@ export function RecentList({ api, recent, query, autoFocus, onSearch, onOpen }: 
     (chat) => isSearching || isListed(chat, preferences),
   );
   const calm = useCalmOrder(chats);
-  const needle = words.toLocaleLowerCase(locale);
   // Their chat is listed already.
   const partners = new Set(
     chats.flatMap(({ room }) => (room?.kind === "DIRECT" ? room.avatarTargets.map(({ id }) => id) : [])),
@@ -113,10 +112,7 @@ export function RecentList({ api, recent, query, autoFocus, onSearch, onOpen }: 
       ? (directory.data?.directory ?? [])
           .filter(
             ({ id, type, label }) =>
-              id !== viewer.id &&
-              !partners.has(id) &&
-              type !== "ORCHESTRATION" &&
-              label.toLocaleLowerCase(locale).includes(needle),
+              id !== viewer.id && !partners.has(id) && type !== "ORCHESTRATION" && holdsWords(label, words),
           )
           .slice(0, MAX_PEOPLE)
       : [];

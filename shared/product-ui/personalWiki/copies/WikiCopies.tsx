@@ -1,5 +1,6 @@
 import { keepOwnHeading } from "@corvane/client-sdk/personalWiki/noteHeading.ts";
 import type { PersonalWikiPage } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
+import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import Copy from "lucide-react/icons/copy";
 import FileText from "lucide-react/icons/file-text";
 import Pencil from "lucide-react/icons/pencil";
@@ -94,9 +95,8 @@ export function WikiCopies({ actions, wikiSave, onChanges, openId, onOpen, onBac
     invalidateOn: [onChanges],
   });
   const pages = copies.data?.pages ?? [];
-  const wanted = search.trim().toLowerCase();
   const found = pages.filter(({ title, bodyMarkdown }) =>
-    `${title}\n${bodyMarkdown}`.toLowerCase().includes(wanted),
+    holdsWords(`${title}\n${bodyMarkdown}`, search.trim()),
   );
   const opened = pages.find(({ id }) => id === openId);
   const list = (
