@@ -52,6 +52,17 @@ test.each([
   expect(markdownToHtml(text)).toContain(html);
 });
 
+test("files whose names have blanks are linked as models write them", () => {
+  const linksIn = (node: Nodes): string[] =>
+    node.type === "link" ? [node.url] : "children" in node ? node.children.flatMap(linksIn) : [];
+  const text = [
+    "See **[Q3 report](Q3 report #2 (new).docx)** and [b](out/Müller 1.pdf), not `[c](d e.md)`,",
+    "[1](see page 3 there), [x](javascript:b c.md) or [a](b.md).",
+  ].join(" ");
+  expect(linksIn(parseMarkdown(text))).toEqual(["Q3 report #2 (new).docx", "out/Müller 1.pdf", "b.md"]);
+  expect(linksIn(parseMarkdown(text, "file"))).toEqual(["b.md"]);
+});
+
 test("a file reads as in other programs", () => {
   const types = (node: Nodes): string[] => [
     node.type,

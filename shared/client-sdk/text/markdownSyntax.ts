@@ -6,6 +6,7 @@ import { standardConstruct, type Construct } from "./markdownConstructs.ts";
 import { linesBelowQuotes, quotes } from "./markdownQuotes.ts";
 import { fileSigns, minusAmounts, minusSigns, noteSigns, plusSigns, signs } from "./markdownSigns.ts";
 import { drawSmallSigns } from "./smallSigns.ts";
+import { drawSpacedLinks } from "./spacedLinks.ts";
 import { webAddresses } from "./webAddresses.ts";
 
 /**
@@ -89,6 +90,7 @@ function usedDefinitions(text: string): Extension {
 }
 
 const mdastExtensions = [gfmFromMarkdown(), listNumbers, { transforms: [drawSmallSigns] }];
+const answerExtensions = [...mdastExtensions, { transforms: [drawSpacedLinks] }];
 const common = [gfm({ singleTilde: false }), webAddresses, quotes];
 
 /** Putting them together takes longer than parsing a sentence. */
@@ -115,5 +117,5 @@ export function markdownSyntax(text: string, kind: MarkdownKind): MarkdownSyntax
     if (!/^ *- /m.test(withoutProsAndCons(text))) extensions.push(minusSigns);
   }
   if (kind === "answer" && text.includes("]:")) extensions.push(usedDefinitions(text));
-  return { extensions, mdastExtensions };
+  return { extensions, mdastExtensions: kind === "answer" ? answerExtensions : mdastExtensions };
 }

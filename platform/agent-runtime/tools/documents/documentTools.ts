@@ -15,6 +15,7 @@ const MAX_PAGES = 4;
 const MAX_OFFICE_BYTES = 25 * 1024 * 1024;
 const MAX_HTML_BYTES = 32 * 1024 * 1024;
 const BUSY_RETRY_MS = 1000;
+const OUTSIDE_PICTURE = /<img\s(?:[^>]*\s)?src\s*=\s*["']?(?!data:)[^\s"'>]/i;
 
 type Broker = "PAGE" | "PRINT";
 
@@ -129,8 +130,11 @@ export const exportPdf = defineTool({
       throw new ToolFailure("TOOL_DOCUMENT_PRINT_FAILED", `Printing failed with status ${response.status}.`);
     const version = turn.session.knownFiles.get(place.path);
     const { change, remark } = await replaceFile(turn, place, pdf, version);
+    const leftOut = OUTSIDE_PICTURE.test(html.toString())
+      ? " Pictures that aren't data: URLs are left out."
+      : "";
     return {
-      text: `${place.name} is written.${remark}`,
+      text: `${place.name} is written.${leftOut}${remark}`,
       shown: "",
       output: previewOf(place),
       resources: changedFile(place, change),
