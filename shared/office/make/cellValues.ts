@@ -279,7 +279,7 @@ export function holdsCode(header: string, text: string): boolean {
   const name = header.replaceAll("*", "").trim();
   // In a budget, it is what the telephone costs.
   const isPhone =
-    /\b(?:tel|telefon|phone)\.?$/i.test(name) && /^\d+(?:\.\d{3,}){2,}$|^\d{3} \d{3}$/.test(text);
+    /\b(?:tel|telefon|phone)\.?$/i.test(name) && /^\d+(?:[. ]\d{3,}){2,}$|^\d{3} \d{3}$/.test(text);
   return isPhone || (CODES.test(name) && !NO_CODES.test(name));
 }
 

@@ -155,9 +155,9 @@ test("where commas stand before decimals, numbers are numbers, and no comma part
   expect(
     await sheet("Miete | Telefon | Preis pro Raum", "--- | --- | ---", "850,00 | 45,50 | =A2+B2"),
   ).toContain("A2: 850.00 | B2: 45.50 | C2: 895.50 (=A2+B2)");
-  expect(await sheet("Phone | Total number", "--- | ---", "555.123.4567 | 1,200", "x | =B2*2")).toContain(
-    "A3: x | B3: 2,400 (=B2*2)",
-  );
+  expect(
+    await sheet("Phone | Total number", "--- | ---", "555.123.4567 | 1,200", "12 345 678 | =B2*2"),
+  ).toContain("A3: 12 345 678 | B3: 2,400 (=B2*2)");
   expect(await sheet("Rooms | Sum", "12,15 | 1.200")).toEqual([
     "A1: Rooms | B1: Sum",
     "A2: 12,15 | B2: 1.200",
