@@ -18,6 +18,7 @@ import { readEvents } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
 import { ownLoginsFor } from "../executions/ownLogins.ts";
+import { claimNext } from "../executions/leases.ts";
 import { appendMessages } from "../executions/messages.ts";
 import { executionQueue, OUTPUT_OWNER } from "../executions/services.ts";
 import { enterState, requireExecution, taskOf, write } from "../executions/store.ts";
@@ -32,6 +33,7 @@ import { createFlows, graphOf, outputsOf, settled } from "../orchestrations/runs
 import { mayReadFile, storeFile } from "../files/fileStore.ts";
 import { fragment } from "../storage/fragments.ts";
 import { createTestSquad } from "../squads/testing/squads.ts";
+import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { fireDueSchedules } from "../triggers/schedules.ts";
 import { createWorkAgent } from "../workItems/testing/agents.ts";
@@ -309,6 +311,31 @@ test("a due automation has its agent work on a new item, and ends with it", asyn
   });
   const item = await inWorkspace.getWorkItem(run?.workItem?.id ?? "", newToken());
   expect(item).toMatchObject({ originType: "AUTOMATION", originId: run?.id });
+});
+
+test("an agent that makes up for a missed time hears which day its task means by today", async () => {
+  const { create, pass, end, plane, client, scope, own, newToken } = await setUp();
+  const { id: employee_id } = await createWorkAgent(client, scope, scope.accessToken, "Ben");
+  const { draw } = createFlows(client, scope);
+  const ask = ["digital-employee", { employee_id, instructions: "This week's report" }] as const;
+  const flow = await draw(graphOf({ start: ["start"], ask }, [["start", "ask"]]));
+  await client.publishOrchestrationV1(...own, flow, '"2"', newToken());
+  const [runtime] = plane.service(runtimeRegistry).list(own[1]);
+  const weekly = { triggers: [{ ...daily, schedule: "0 17 * * 5" }] };
+  await create(weekly);
+  await create({ ...weekly, executorKind: "ORCHESTRATION", executorId: flow });
+  const claim = () => plane.transaction(() => ({ claimed: claimNext(plane, runtime as never) })).claimed;
+  const told = async (wait: number) => {
+    pass(wait);
+    const claimed = [await vi.waitUntil(claim), await vi.waitUntil(claim)];
+    end("SUCCEEDED");
+    await settled(plane, selectRuns(plane, fragment`TRUE`)[0]?.id ?? "");
+    return claimed.map(({ instructions }) => /due on \w+, [\d-]+ [\d:]+/.exec(instructions)?.[0]);
+  };
+  const friday = Date.parse("2026-05-08T09:00:00Z") - plane.now();
+  expect(await told(friday)).toEqual([undefined, undefined]);
+  const due = "due on Friday, 2026-05-15 17:00";
+  expect(await told(10 * DAY_MS)).toEqual([due, due]);
 });
 
 test("its work, tried again in its task, follows the corrected agent, and still asks nobody", async () => {

@@ -1,3 +1,4 @@
+import { lateRun } from "@corvane/client-sdk/automations/prompt.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { DISCARDED_TEXT, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
@@ -166,20 +167,23 @@ function takeOver(plane: ControlPlane, attemptId: string, before: readonly Execu
 }
 
 function describeWork(plane: ControlPlane, { record, control }: Execution, asksForLogins: boolean) {
-  const { worker, prompt, userText, after, isUnwatched, timeZone } = taskOf(plane, record.id);
+  const { worker, prompt, userText, after, isUnwatched, dueAt, ...task } = taskOf(plane, record.id);
+  const timeZone =
+    task.timeZone ??
+    plane.service(memberTimeZone)({ workspaceId: record.workspaceId, actorId: record.requesterId });
   const ownLogins = ownLoginsFor(plane, record.id);
   const before = executionsBefore(plane, after);
   const earlierResults = takeOver(plane, record.id, before);
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {
     locale: control.locale,
-    timeZone:
-      timeZone ??
-      plane.service(memberTimeZone)({ workspaceId: record.workspaceId, actorId: record.requesterId }),
+    timeZone,
     requesterName: displayNameOf(plane, record.workspaceId, record.requesterId),
     prompt: withBackground(earlierResults, prompt),
     userText,
-    instructions: [worker, ...resources].flatMap(({ instructions }) => instructions || []).join("\n\n"),
+    instructions: [worker, { instructions: lateRun(dueAt, plane.now(), timeZone) }, ...resources]
+      .flatMap(({ instructions }) => instructions || [])
+      .join("\n\n"),
     model: worker.model,
     reasoningEffort: worker.reasoningEffort,
     approvalPolicy: worker.approvalPolicy ?? "on-request",

@@ -102,6 +102,8 @@ export interface ExecutionTask {
   readonly after?: string | undefined;
   /** The requester's by default. */
   readonly timeZone?: string | undefined;
+  /** When its schedule was due. */
+  readonly dueAt?: string | undefined;
   /** Higher first. */
   readonly priority?: number;
   /** Its requester doesn't wait for it: without its model it fails, instead of asking to be continued. */

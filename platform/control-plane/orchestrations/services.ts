@@ -41,6 +41,8 @@ export interface OrchestrationStart {
   readonly isUnattended?: boolean;
   /** The schedule's; its starter's by default. */
   readonly timeZone?: string | undefined;
+  /** When its schedule was due. */
+  readonly dueAt?: string | undefined;
   /** Only the desktop on which an employee starts it says it, with "API". All else follows from the source. */
   readonly isReadByOthers?: boolean | undefined;
   /** The run begins at the graph's webhook, if it has one. */

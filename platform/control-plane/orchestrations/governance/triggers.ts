@@ -565,7 +565,7 @@ function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion):
     orchestrationId,
     entryInput: { snapshotId: form.snapshotId, input: form.defaultInput, fields: {} },
     isUnattended: true,
-    timeZone: occasion.kind === "SCHEDULE" ? trigger.timezone : undefined,
+    ...(occasion.kind === "SCHEDULE" && { timeZone: trigger.timezone, dueAt: occasion.dueAt }),
     fileIds: [],
     source: {
       type: "TRIGGER_DELIVERY",

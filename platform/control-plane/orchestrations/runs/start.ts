@@ -1,3 +1,4 @@
+import { isSameDay } from "@corvane/client-sdk/automations/schedule.ts";
 import { referencedMessageFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import {
@@ -65,6 +66,7 @@ interface NewRun {
   readonly isWebhook?: boolean | undefined;
   readonly isUnattended?: boolean | undefined;
   readonly timeZone?: string | undefined;
+  readonly dueAt?: string | undefined;
   readonly isReadByOthers?: boolean | undefined;
   readonly parent?: StoredRun;
   /** Whose steps it takes over. */
@@ -129,6 +131,10 @@ export function createRun(
       stepReaders: stepReadersOf(plane, caller, { source: start.source, from: parent ?? earlier }),
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
       timeZone: start.timeZone ?? (parent ?? earlier)?.timeZone,
+      dueAt:
+        start.dueAt && !isSameDay(start.dueAt, plane.now(), start.timeZone)
+          ? start.dueAt
+          : (parent ?? earlier)?.dueAt,
       ...(onlyNodeId && { onlyNodeId }),
       ...(parent && {
         givenOmissions: [...(parent.givenOmissions ?? []), ...withoutSteps(parent.omissions)],
@@ -341,6 +347,7 @@ function startPublished(
     | "isWebhook"
     | "isUnattended"
     | "timeZone"
+    | "dueAt"
     | "isReadByOthers"
     | "workbenchSessionId"
     | "parent"
@@ -386,7 +393,7 @@ function noteEmptyFields(
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
   const { userText, source, runtimeId, isWebhook, isUnattended } = start;
-  const { timeZone, isReadByOthers, workbenchSessionId } = start;
+  const { timeZone, dueAt, isReadByOthers, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
   const sourceId = source.id;
   const asked = {
@@ -398,6 +405,7 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
     isWebhook,
     isUnattended,
     timeZone,
+    dueAt,
     isReadByOthers,
     workbenchSessionId,
   };

@@ -42,6 +42,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly isUnattended?: boolean | undefined;
   /** Of the schedule that has started it, where "today" may be another day than its starter's. */
   readonly timeZone?: string | undefined;
+  /** When that schedule was due, if that was on an earlier day than its start. */
+  readonly dueAt?: string | undefined;
   /** What the desktop has said for which an employee has started it. Older versions have noted it for all runs. */
   readonly isReadByOthers?: boolean | undefined;
   /**

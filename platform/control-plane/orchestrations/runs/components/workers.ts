@@ -64,6 +64,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       isUnwatched: true,
       asksForLogins: !run.isUnattended,
       timeZone: run.timeZone,
+      dueAt: run.dueAt,
       queueTimeoutMs: OVERNIGHT_MS,
       runtimeId: run.runtimeId,
       inputFileIds,
