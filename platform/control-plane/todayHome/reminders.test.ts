@@ -55,8 +55,10 @@ test("a reminder reaches its member once for each due time, and once after days 
     ["Leave", undefined],
   ]);
 
-  pass(3 * DAY);
-  expect(await inbox()).toHaveLength(3);
+  pass(3 * DAY + 10 * MINUTE);
+  const bodies = (await inbox()).map(({ body }) => body);
+  expect(bodies.filter(Boolean)).toEqual([expect.stringContaining("5月7日")]);
+  expect(bodies).toHaveLength(3);
   expect((await nextTimes())[0]).toEqual(["Call Wen", "2026-05-08T08:30:00.000Z"]);
 });
 

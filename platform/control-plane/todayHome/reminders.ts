@@ -9,10 +9,17 @@ import { notifier } from "../notifications/services.ts";
 import { fragment, type Row } from "../storage/fragments.ts";
 import { pageByNumber, type NumberedPageRequest } from "../storage/paging.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
-import { triggers, type Schedule, type Trigger, type TriggerOwner } from "../triggers/services.ts";
+import {
+  triggers,
+  type Occasion,
+  type Schedule,
+  type Trigger,
+  type TriggerOwner,
+} from "../triggers/services.ts";
 import { announceTodayChange, memberAudience, type TodayMember } from "./changes.ts";
 
 const TRIGGER_TYPE = "today_reminder";
+const LATE_MS = 5 * 60_000;
 
 export const remindersMigration = `
   CREATE TABLE today_reminders (
@@ -133,7 +140,7 @@ export const deleteReminder = (plane: ControlPlane, caller: TodayMember, id: str
   });
 
 /** Runs in the transaction that ticks the due time off, so each one makes one notification. */
-function fireReminder(plane: ControlPlane, trigger: Trigger): void {
+function fireReminder(plane: ControlPlane, trigger: Trigger, occasion: Occasion): void {
   const service = plane.service(triggers);
   const row = plane.sql.get`SELECT id, actor_id, reminder FROM today_reminders WHERE id = ${trigger.id}`;
   // It went with its member.
@@ -143,12 +150,18 @@ function fireReminder(plane: ControlPlane, trigger: Trigger): void {
     WHERE id = ${trigger.id}`;
   const { tenantId, workspaceId, id } = trigger;
   const actorId = row["actor_id"] as string;
+  const { title, timeZone } = JSON.parse(row["reminder"] as string) as TodayReminderMutation;
+  const dueAt = occasion.kind === "SCHEDULE" ? Date.parse(occasion.dueAt) : plane.now();
   plane.service(notifier).notify({
     workspaceId,
     recipientIds: [actorId],
     kind: "SUBSCRIPTION",
     source: "REMINDER",
-    title: (JSON.parse(row["reminder"] as string) as TodayReminderMutation).title,
+    title,
+    // "Ann calls in ten minutes" may be over by now.
+    ...(plane.now() - dueAt >= LATE_MS && {
+      body: (_translate, format) => format.date(dueAt, { dateStyle: "full", timeStyle: "short", timeZone }),
+    }),
     target: { type: "TODAY_REMINDER", id },
     context: { desktopEligible: true },
     completed: true,
@@ -158,5 +171,5 @@ function fireReminder(plane: ControlPlane, trigger: Trigger): void {
 
 export const createReminderTrigger = (plane: ControlPlane): TriggerOwner => ({
   type: TRIGGER_TYPE,
-  fire: (trigger) => fireReminder(plane, trigger),
+  fire: (trigger, occasion) => fireReminder(plane, trigger, occasion),
 });

@@ -7,12 +7,12 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
 interface DueReminderProps {
-  readonly reminder: Pick<InboxNotification, "title" | "occurredAt">;
+  readonly reminder: Pick<InboxNotification, "title" | "body" | "occurredAt">;
   readonly onDismiss: () => void;
 }
 
-/** The content of its toast. */
-export function DueReminder({ reminder: { title, occurredAt }, onDismiss }: DueReminderProps) {
+/** The content of its toast. Of a late one, the text says when it was due. */
+export function DueReminder({ reminder: { title, body, occurredAt }, onDismiss }: DueReminderProps) {
   const t = useTranslate();
   return (
     <div
@@ -24,7 +24,7 @@ export function DueReminder({ reminder: { title, occurredAt }, onDismiss }: DueR
       <div className="min-w-0 grow">
         <p className="line-clamp-3 font-semibold wrap-anywhere">{title}</p>
         <p className="text-sm text-muted">
-          {t("todayHome.remindersTab")} · <RelativeTime value={occurredAt} />
+          {t("todayHome.remindersTab")} · {body || <RelativeTime value={occurredAt} />}
         </p>
       </div>
       <IconButton
