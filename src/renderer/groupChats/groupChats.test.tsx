@@ -6,7 +6,7 @@ import { expect, test, vi } from "vitest";
 import type { RealtimeSubscriptionRequest } from "../../shared/realtime/requests.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { screen, show, user, waitFor } from "../testing/page.tsx";
+import { screen, show, user, waitFor, within } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { GroupChatPage } from "./GroupChatPage.tsx";
 import { UnreadMessages } from "./UnreadMessages.ts";
@@ -260,6 +260,50 @@ test("an order to another agent than the one that asks goes to the room", async 
     "a",
     expect.objectContaining({ action: "answer" }),
   );
+});
+
+test("a reply calls the agent whose message it answers, where it calls nobody else", async () => {
+  const writer = { ...account, actorId: crypto.randomUUID() };
+  const agents = ["Tom", "Mia"].map((label) => ({
+    id: `p-${label}`,
+    targetId: crypto.randomUUID(),
+    type: "AGENT" as const,
+    label,
+  }));
+  const [tom, mia] = agents.map(({ targetId, label }, index) => ({
+    ...message("a", `${label} answers`),
+    id: label,
+    sequence: index + 2,
+    senderId: targetId,
+    senderType: "AGENT" as const,
+    senderName: label,
+  }));
+  const messages = [message("a", "Ben asks"), tom!, mia!];
+  const sendMessage = vi.fn(async (..._values: unknown[]) => ({}));
+  const load = async () => ({ ...view("a"), participants: agents, messages, latestSequence: 3 });
+  const { bridge } = fakeBridge({ groupChats: { load, markRead: async () => {}, sendMessage } });
+  await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account: writer });
+  const field = await screen.findByRole("textbox", { name: /^Message/ });
+  await within(await screen.findByRole("log")).findByText("Mia answers");
+  const reply = async (text: string) => {
+    const row = within(screen.getByRole("log")).getByText(text).closest<HTMLElement>("[role=article]")!;
+    await user.hover(row.firstElementChild!);
+    fireEvent.click(await within(row).findByRole("button", { name: "Reply" }));
+    return field.textContent?.replace("×", "");
+  };
+  expect(await reply("Tom answers")).toBe("@Tom ");
+  expect(await reply("Tom answers")).toBe("@Tom ");
+  expect(await reply("Ben asks")).toBe("");
+  expect(await reply("Mia answers")).toBe("@Mia ");
+  await user.click(screen.getByRole("button", { name: "Cancel reply" }));
+  expect(field.textContent).toBe("");
+  await user.type(field, "@tom shorter");
+  expect(await reply("Mia answers")).toBe("@tom shorter");
+  await user.clear(field);
+  await user.type(field, "shorter");
+  expect(await reply("Mia answers")).toBe("@Mia shorter");
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  await waitFor(() => expect(sendMessage.mock.calls[0]?.[2]).toMatch(/^\[@Mia\]\(mention:.* shorter$/));
 });
 
 test("what is written while an orchestration asks for more stays in the field", async () => {

@@ -1,5 +1,6 @@
+import { withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
-import { othersText, placeUserText, textSince, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
+import { othersText, ownText, placeUserText, textSince, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import AtSign from "lucide-react/icons/at-sign";
@@ -115,6 +116,12 @@ export function ChatComposer(props: ChatComposerProps) {
     else clear();
     editor.current?.focus();
   }
+  /** Whom the reply was to call goes with it, as long as nothing is said to them. */
+  const cancelReply = () =>
+    changeChatDraft(draftKey, {
+      replyTo: undefined,
+      ...(withoutMentionTokens(text) === "" && ownText("")),
+    });
   const attach = () => void pickFiles().then((picked) => picked && addFiles(picked));
 
   return (
@@ -131,7 +138,7 @@ export function ChatComposer(props: ChatComposerProps) {
             size="compact"
             icon={X}
             label={t("groupChat.composer.cancelReply")}
-            onClick={() => changeChatDraft(draftKey, { replyTo: undefined })}
+            onClick={cancelReply}
           />
         </p>
       )}
@@ -157,7 +164,7 @@ export function ChatComposer(props: ChatComposerProps) {
             props.onEnterMessages?.();
           } else if (event.key === "Escape" && replyTo !== undefined) {
             event.stopPropagation();
-            changeChatDraft(draftKey, { replyTo: undefined });
+            cancelReply();
           }
         }}
       />

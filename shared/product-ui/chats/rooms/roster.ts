@@ -2,11 +2,16 @@ import { MAX_ROOM_MESSAGE_LENGTH, type ParticipantType } from "@corvane/client-s
 import type { ShownParticipant } from "@corvane/client-sdk/groupChats/views.ts";
 import { withMentionTokens } from "@corvane/client-sdk/messages/content.ts";
 import { encodeGroupChatMentions } from "@corvane/client-sdk/messages/groupMentions.ts";
-import type {
-  WorkbenchMentionCandidate,
-  WorkbenchMentionGroup,
+import {
+  findMentionTokens,
+  mentionToken,
+  type WorkbenchMentionCandidate,
+  type WorkbenchMentionGroup,
 } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { placeUserText, type WrittenText } from "@corvane/client-sdk/text/ownText.ts";
 import type { Translate } from "@corvane/localization";
+import type { ChatDraft } from "../composer/drafts.ts";
 import type { ChatMessage } from "../types.ts";
 
 /** The editor knows no type for everybody, so they are a member of this name until the message goes. */
@@ -29,6 +34,38 @@ export function withTypedMentions(
     mentions,
   );
   return encoded.length > MAX_ROOM_MESSAGE_LENGTH ? content : encoded;
+}
+
+/** What stands before a reply to an agent, which only hears what mentions it. */
+function replyMention(message: ChatMessage | undefined, participants: readonly ShownParticipant[]): string {
+  const agent =
+    message?.senderType === "AGENT" &&
+    participants.find(({ type, targetId }) => type !== "ORCHESTRATION" && targetId === message.senderId);
+  if (!agent) return "";
+  const type = agent.type === "SQUAD" ? "SQUAD" : "AGENT";
+  return `${mentionToken({ id: agent.targetId, name: agent.label, type })} `;
+}
+
+interface Reply {
+  readonly to: ChatMessage;
+  /** What the same text was to answer until now. */
+  readonly before: ChatMessage | undefined;
+}
+
+/** The text with the mention of the agent whose message it answers, unless it calls somebody already. */
+export function addressReply(
+  { text, userText = userTextOf({ text }) }: Pick<ChatDraft, "text" | "userText">,
+  { to, before }: Reply,
+  participants: readonly ShownParticipant[],
+  viewerId: string,
+): WrittenText {
+  const placed = placeUserText({ text, userText });
+  const earlier = replyMention(before, participants);
+  const kept = text.startsWith(earlier) ? earlier.length : 0;
+  const written = { text: text.slice(kept), userText: placed.userText.slice(kept) };
+  if (findMentionTokens(withTypedMentions(written.text, participants, viewerId)).length > 0) return written;
+  const mention = replyMention(to, participants);
+  return { text: mention + written.text, userText: mention + written.userText };
 }
 
 const CATEGORIES = [

@@ -8,12 +8,13 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
-import { changeChatDraft } from "../composer/drafts.ts";
+import { changeChatDraft, readChatDraft } from "../composer/drafts.ts";
 import { chatErrors } from "../errors.ts";
 import type { MessageCommands } from "../messages/MessageActions.tsx";
 import { previewText, readableText } from "../messages/content.ts";
 import { useCopyMessage } from "../messages/useCopyMessage.ts";
 import type { ChatMessage } from "../types.ts";
+import { addressReply } from "./roster.ts";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
 import type { RoomTimeline } from "./useRoomTimeline.ts";
 
@@ -79,7 +80,15 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
     if (isConfirmed) remove.mutate(messages);
   });
   const reply = useStableCallback((message: ChatMessage) => {
-    changeChatDraft(draftKeyOf(screen, roomId), { replyTo: message.id });
+    const key = draftKeyOf(screen, roomId);
+    const draft = readChatDraft(key);
+    const before = draft.replyTo === undefined ? undefined : timeline.findSeen(draft.replyTo);
+    // In a direct chat the other side hears everything.
+    const addressed =
+      view && view.activeRoom?.kind !== "DIRECT"
+        ? addressReply(draft, { to: message, before }, view.participants, viewer.id)
+        : {};
+    changeChatDraft(key, { replyTo: message.id, ...addressed });
     focusComposer();
   });
   const createTask = useStableCallback((message: ChatMessage) => {
