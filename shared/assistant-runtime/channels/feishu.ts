@@ -6,12 +6,12 @@ import {
   ASSISTANT_SIGN_IN_EXPIRED,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
-import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import type { MessengerAddresses } from "./addresses.ts";
 import { readable, unfitFile, type BotProtocol, type ReceivedMessage, type SendTarget } from "./bot.ts";
 import type { FeishuCredential } from "./credentials.ts";
 import { readContent } from "./feishuContent.ts";
 import { callJson, recordIn, requireText, textIn, timeIn } from "./http.ts";
+import { namedFile } from "./receivedFiles.ts";
 import { RecentMessages } from "./recentMessages.ts";
 
 const REGISTRATION = "/oauth/v1/app/registration";
@@ -236,8 +236,7 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
           path: { message_id: messageId, file_key: key },
           params: { type },
         });
-        const bytes = new Uint8Array(await buffer(resource.getReadableStream()));
-        return { fileName, mediaType: workbenchAttachmentMediaType(fileName), bytes };
+        return namedFile(fileName, new Uint8Array(await buffer(resource.getReadableStream())));
       },
       async upload(_senderId, { fileName, bytes }) {
         if (bytes.length === 0 || bytes.length > MAX_FILE_BYTES) throw unfitFile();

@@ -1,7 +1,17 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { signedMediaType } from "@corvane/client-sdk/media/signatures.ts";
 import type { ChannelFile, ChannelTransport } from "./contract.ts";
+
+/** Some messengers give pictures and videos no name. Nobody could open them without an ending. */
+export function namedFile(name: string, bytes: Uint8Array<ArrayBuffer>): ChannelFile {
+  const signature = Buffer.from(bytes.subarray(0, 12)).toString("latin1");
+  const [, ending] = (/\.\w+$/.test(name) ? undefined : signedMediaType(signature))?.split("/") ?? [];
+  const fileName = ending ? `${name}.${ending}` : name;
+  return { fileName, mediaType: workbenchAttachmentMediaType(fileName), bytes };
+}
 
 const PAUSES_MS = [500, 3000, 10_000];
 

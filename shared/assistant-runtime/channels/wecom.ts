@@ -3,13 +3,13 @@ import {
   ASSISTANT_CONNECTION_TAKEN,
   ASSISTANT_SIGN_IN_EXPIRED,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
-import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { WSClient, WsFrame } from "@wecom/aibot-node-sdk";
 import type { MessengerAddresses } from "./addresses.ts";
 import { readable, unfitFile, type BotProtocol, type ReceivedMessage } from "./bot.ts";
 import type { WeComCredential } from "./credentials.ts";
 import { callJson, recordIn, requireText, textIn, timeIn, type JsonRecord } from "./http.ts";
+import { namedFile } from "./receivedFiles.ts";
 
 const SOURCE = "wecom_cli_external";
 const POLL_MS = 3000;
@@ -184,8 +184,7 @@ export const wecomProtocol: BotProtocol<WeComCredential> = {
       async download(file) {
         const [url, key] = JSON.parse(file) as [string, string];
         const { buffer, filename } = await client.downloadFile(url, key || undefined);
-        const fileName = filename ?? "file";
-        return { fileName, mediaType: workbenchAttachmentMediaType(fileName), bytes: new Uint8Array(buffer) };
+        return namedFile(filename ?? "file", new Uint8Array(buffer));
       },
       async upload(_senderId, { fileName, bytes }) {
         if (bytes.length > MAX_FILE_BYTES) throw unfitFile();

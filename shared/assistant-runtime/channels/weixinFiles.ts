@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from "node:crypto";
-import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import type { ChannelFile } from "./contract.ts";
 import { call, recordIn, requireText, textIn, type JsonRecord } from "./http.ts";
+import { namedFile } from "./receivedFiles.ts";
 
 const FILE_TIMEOUT_MS = 120_000;
 const IMAGE = /\.(?:png|jpe?g|gif|webp|bmp)$/i;
@@ -47,7 +47,7 @@ export async function downloadFile(file: string, filesOrigin: string): Promise<C
   const response = await call(address, { timeoutMs: FILE_TIMEOUT_MS });
   const encrypted = new Uint8Array(await response.arrayBuffer());
   const bytes = key ? decryptFile(encrypted, readKey(key)) : encrypted;
-  return { fileName, mediaType: workbenchAttachmentMediaType(fileName), bytes: new Uint8Array(bytes) };
+  return namedFile(fileName, new Uint8Array(bytes));
 }
 
 /** Returns the item that a message shows the file with. */

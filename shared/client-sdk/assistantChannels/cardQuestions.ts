@@ -56,9 +56,25 @@ const STOP = ["stop", "cancel", "停", "停止", "取消", "中止", "キャン�
 /** What agrees, as people write it on a phone. */
 const AGREEMENTS = [
   ["yes", "y", "yeah", "yep", "yup", "ok", "okay", "k", "sure", "of course", "fine", "allow", "approve"],
-  ["go ahead", "go for it", "do", "do it", "do that", "sounds good"],
-  ["是", "是的", "好", "好的", "好吧", "好啊", "可以", "可以的", "行", "嗯", "嗯嗯"],
-  ["同意", "允许", "批准", "确认", "确定", "没问题"],
+  ["go ahead", "go for it", "go", "do", "do it", "do that", "run it", "sounds good"],
+  [
+    "是",
+    "是的",
+    "好",
+    "好的",
+    "好吧",
+    "好啊",
+    "好哒",
+    "好滴",
+    "可以",
+    "可以的",
+    "行",
+    "行吧",
+    "对",
+    "嗯",
+    "嗯嗯",
+  ],
+  ["同意", "允许", "批准", "确认", "确定", "没问题", "执行", "执行吧", "运行", "运行吧"],
   [
     "はい",
     "許可",
@@ -94,7 +110,10 @@ const readWords = (text: string) =>
   WORDS.get(text) ?? (text.replace(AGREEMENT, "").trim() === "" ? ALLOW : undefined);
 
 /** Messengers send their own signs by name. */
-const OK_SIGNS = /👍|👌|🆗|\[(?:ok|强|thumbsup)\]/gu;
+const OK_SIGNS = /👍|👌|🆗|✅|\[(?:ok|强|赞|好的|thumbsup)\]/gu;
+/** They only make a yes or a no friendlier. Others may doubt it. */
+const FRIENDLY_SIGNS =
+  /[\u{1f600}-\u{1f60a}🙂🤗🙏🌹🎉👏💪😘❤]|\[(?:微笑|呲牙|愉快|憨笑|可爱|玫瑰|抱拳|合十|握手|鼓掌|爱心|smile|grin|joyful|rose|salute|shake|heart)\]|(?<=\s|\p{L}|^)[:;]-?\)/gu;
 const SKIN_TONES = /\p{Emoji_Modifier}|\ufe0f/gu;
 
 /** They stand beside a yes or a no, and change nothing. */
@@ -113,6 +132,7 @@ export function readCardAnswer(reply: string): "allow" | "refuse" | undefined {
   const parts = text
     .replace(SKIN_TONES, "")
     .replace(OK_SIGNS, ",ok,")
+    .replace(FRIENDLY_SIGNS, " ")
     .split(/[,.!~;。、\n]/)
     .map((part) => part.replace(COURTESIES, "").trim())
     .filter(Boolean);

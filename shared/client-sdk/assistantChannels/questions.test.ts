@@ -76,8 +76,13 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
       "好的可以",
       "はいお願いします",
       "네 좋아요",
+      "ok 😊",
+      "好的[微笑]",
+      "Yes :)",
+      "yes, run it 🙏",
+      "可以执行",
     ],
-    refuse: ["b", "No, thanks", "아니요"],
+    refuse: ["b", "No, thanks 🙂", "아니요"],
   };
   for (const [answer, texts] of Object.entries(replies))
     expect(texts.map(readCardAnswer)).toEqual(texts.map(() => answer));
@@ -97,6 +102,10 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
     "好不好",
     "예약",
     "好的，先别运行",
+    "ok 🤔",
+    "🙏",
+    "不对",
+    "执行什么",
   ];
   for (const reply of doubtful) expect(readCardAnswer(reply)).toBe(undefined);
 });

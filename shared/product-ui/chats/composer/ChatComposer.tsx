@@ -1,6 +1,12 @@
 import { withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
-import { othersText, ownText, placeUserText, textSince, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
+import {
+  othersText,
+  ownText,
+  placeUserText,
+  textSince,
+  withoutGaps,
+} from "@corvane/client-sdk/text/ownText.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import AtSign from "lucide-react/icons/at-sign";
