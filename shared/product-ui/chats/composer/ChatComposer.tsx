@@ -123,11 +123,10 @@ export function ChatComposer(props: ChatComposerProps) {
     editor.current?.focus();
   }
   /** Whom the reply was to call goes with it, as long as nothing is said to them. */
-  const cancelReply = () =>
-    changeChatDraft(draftKey, {
-      replyTo: undefined,
-      ...(withoutMentionTokens(text) === "" && ownText("")),
-    });
+  function cancelReply() {
+    const said = withoutMentionTokens(text) === "" ? ownText("") : { text, userText };
+    changeChatDraft(draftKey, { ...said, replyTo: undefined });
+  }
   const attach = () => void pickFiles().then((picked) => picked && addFiles(picked));
 
   return (
