@@ -47,11 +47,13 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
   const [decidedId, setDecidedId] = useState<string>();
   const draftKey = `${roomDraftKey}:answer:${answered?.sourceMessageId ?? ""}`;
   const hasAnswer = !isEmpty(useChatDraft(draftKey));
+  // Somebody who answers another message meanwhile writes to the room.
+  const isReplying = useChatDraft(roomDraftKey).replyTo !== undefined;
   if (asking?.sourceMessageId !== decidedId) {
     setDecidedId(asking?.sourceMessageId);
     // An answer that comes too late stays until its writer has seen that.
     if (!hasAnswer) setAnswered(asking && isEmpty(readChatDraft(roomDraftKey)) ? asking : undefined);
-  } else if (answered && !asking && !hasAnswer) setAnswered(undefined);
+  } else if (answered && (!asking || isReplying) && !hasAnswer) setAnswered(undefined);
 
   const stop = useMutation((sourceMessageId: string) => runs.command(sourceMessageId, { action: "stop" }), {
     errors: workError,
