@@ -124,13 +124,27 @@ export function nameMatchesQuery(text: string, query: string): boolean {
     : (plainText !== text || plainQuery !== query) && holdsPiece(plainText, plainQuery);
 }
 
-/** Whether a text holds all words of a query, in any order and case. */
+const SHORT_WORD = /^[a-z\d]{1,2}$/;
+
+/** "B" is in "Plan B" and "b2", but any text has a "b" somewhere. */
+function beginsWord(text: string, word: string): boolean {
+  const within = /^\d/.test(word) ? /\d/ : /[a-z]/;
+  let at = text.indexOf(word);
+  while (at > 0 && within.test(text.charAt(at - 1))) at = text.indexOf(word, at + 1);
+  return at >= 0;
+}
+
+/** Whether a text holds a query, or all its words in any order; in any case, and without accents. */
 export function holdsWords(text: string, query: string): boolean {
   if (query === "") return true;
   const searched = withoutAccents(text.toLowerCase());
-  return withoutAccents(query.toLowerCase())
-    .split(/\s+/)
-    .every((word) => searched.includes(word));
+  const wanted = withoutAccents(query.trim().toLowerCase());
+  return (
+    searched.includes(wanted) ||
+    wanted
+      .split(/\s+/)
+      .every((word) => (SHORT_WORD.test(word) ? beginsWord(searched, word) : searched.includes(word)))
+  );
 }
 
 /** How well a name fits a query, both in lower case: 0 for the whole name, 1 for its beginning, 2 within, 3 not. */

@@ -403,6 +403,7 @@ test("searches find what people read, also in messages from before, and nothing 
   const cases: [string, number[]][] = [
     ["@ben groß ärger", [1]],
     ["the total budget", [1]],
+    ["budget ".repeat(1200), [1]],
     [ben.actorId, []],
     ["mention:", []],
     ["cvn-", []],

@@ -237,12 +237,18 @@ export const findMessage = (
   messageId: string,
 ): StoredMessage | undefined => selectMessages(plane, fragment`id = ${messageId} AND room_id = ${roomId}`)[0];
 
-/** All words, in any order. "%" and "_" stand for themselves. */
+/** SQLite takes only so many conditions, and somebody may look for a whole page. */
+const MAX_LIKE_WORDS = 20;
+
+/** All words, in any order. `LIKE` is much faster, and leaves few. "%" and "_" stand for themselves. */
 export const contains = (column: Fragment, text: string): Fragment =>
   joinFragments(
-    text
-      .split(/\s+/)
-      .map((word) => fragment`${column} LIKE ${`%${word.replace(/[\\%_]/g, "\\$&")}%`} ESCAPE '\\'`),
+    [
+      ...text
+        .split(/\s+/, MAX_LIKE_WORDS)
+        .map((word) => fragment`${column} LIKE ${`%${word.replace(/[\\%_]/g, "\\$&")}%`} ESCAPE '\\'`),
+      fragment`holds_words(${column}, ${text})`,
+    ],
     " AND ",
   );
 
