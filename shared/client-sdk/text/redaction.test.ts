@@ -413,6 +413,9 @@ test("a link without its password is still a link", () => {
 test.each([
   "https://x.example.com/login/2?pwd=k9Qx2mZ7",
   "https://x.example.com/s/login?user=ann&pwd=k9Qx2mZ7",
+  "https://x.example.com/my/login?pwd=k9Qx2mZ7",
+  "https://x.example.com/s/admin/panel?pwd=k9Qx2mZ7",
+  "无线网络账号：ann@example.com，密码：k9Qx2mZ7",
   "用户ID：81234567\n密码：k9Qx2mZ7",
   "无线路由器：192.168.1.1，密码：k9Qx2mZ7",
 ])("the password of a login is hidden: %s", (text) => {
@@ -423,6 +426,8 @@ test.each([
   ["Join: https://us02web.zoom.us/j/81234567890?pwd=Q1dLbU5PV2hRZz09", false],
   ["会议号：812 345 678，会议密码：448812", false],
   ["Set DATABASE_URL=postgres://user:password@localhost:5432/sales", false],
+  ["postgres://$USER:$PASSWORD@db/sales, postgres://postgres:postgres@db/sales", false],
+  ["mongodb+srv://sales:Acme123@db.acme.com/sales", true],
   ["psql postgres://ann:hunter22x@db.example.com/sales", true],
   ["curl -u ann:hunter22x https://api.example.com", true],
 ])("an employee may pass on “%s”, unless it is an access key: %j", (text, isKey) => {

@@ -853,11 +853,25 @@ export function containsKnownSecret(text: string): boolean {
   return redactKnownForms(plain, carefulRedaction) !== plain;
 }
 
+const LOGIN = /:\/\/([^\s:@/?#"'`<>]{0,256}):([^\s/"'`<>@]{1,256})@([\w.-]{1,256})/g;
+/** `user:password@`, `$USER:$PASSWORD@` and `user:***@` show how an address is written. */
+const SHOWN_PASSWORD =
+  /^(?:[^a-z\d]+|[$%{[].*|(?:my|your|db)?[-_]?(?:pass(?:word|wd|wort)?|pwd|secret|token|key))$/i;
+const SHOWN_HOST = /^(?:localhost|127\.|host(?:name)?$)|\bexample\./i;
+
+const holdsLogin = (text: string): boolean =>
+  [...text.matchAll(LOGIN)].some(
+    ([, user = "", password = "", host = ""]) =>
+      password !== user && !SHOWN_PASSWORD.test(password) && !SHOWN_HOST.test(host),
+  );
+
 /**
- * Whether a conversation would hide any part of the text that isn't known by its name alone. A password after its name may
- * be there to be passed on.
+ * Whether the text holds what opens a service by itself: a key, or an address with its login, also if that could be
+ * guessed. A password after its name may be there to be passed on.
  */
 export function containsAccessKey(text: string): boolean {
   const plain = readPlain(text, transcriptRedaction.mask);
-  return redactKnownForms(plain, transcriptRedaction, { ...CONTEXTS, named: [] }) !== plain;
+  return (
+    holdsLogin(plain) || redactKnownForms(plain, transcriptRedaction, { ...CONTEXTS, named: [] }) !== plain
+  );
 }
