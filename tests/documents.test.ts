@@ -59,7 +59,7 @@ journey("the agent prints and looks at documents, and the user marks what to cha
   await untilState(id, "completed");
   expect(messages.filter(({ role }) => role === "tool").map(({ content }) => content)).toEqual([
     "report.html is written.",
-    "report.pdf is written.",
+    "report.pdf is written. Pictures that aren't data: URLs are left out.",
     expect.stringMatching(/## Page 1\n2\tQuarterly\n.*## Page 2\n5\tOutlook/s),
     expect.stringContaining("A3: 华东 | B3: 4120"),
     expect.stringContaining("Pages 2 to 2 of 2."),

@@ -17,8 +17,11 @@ test("the runtimes page restarts, stops and starts the real worker, and administ
   await app.open("/runtimes");
   const { page } = app;
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  const hostPid = async () =>
-    (await app.invoke<RuntimePageData>("runtimes.load", app.workspace.id)).managedHost.pid;
+  // A worker that still starts has a process already, and no health file yet.
+  const hostPid = async () => {
+    const { managedHost } = await app.invoke<RuntimePageData>("runtimes.load", app.workspace.id);
+    return managedHost.state === "running" ? managedHost.pid : undefined;
+  };
   await page.getByText("This computer", { exact: true }).waitFor();
   const first = await until("the worker runs", hostPid);
   expect(workerPids(app)).toEqual([first]);
