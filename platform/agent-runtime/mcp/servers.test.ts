@@ -160,12 +160,16 @@ test("servers that hang, flood, exit or are missing cost only their own tools an
   ];
   const missing = { name: "missing", command: "/no/such/program", args: [], env: [] };
   const unreachable = { name: "away", type: "sse", url: "http://127.0.0.1:1/sse", headers: [] };
-  const chat = await startConversation([echo, "Done."], {
+  const find = { tool: "find_tools", input: { query: "orders" } };
+  const chat = await startConversation([[echo, find], "Done."], {
     answer,
     mcpServers: [...broken.map(({ server }) => server), missing, unreachable, everythingOverStdio()],
   });
   await chat.prompt("Echo");
-  expect(chat.toolResults()).toEqual(["Echo: hello"]);
+  const [echoed, found = ""] = chat.toolResults();
+  expect(echoed).toBe("Echo: hello");
+  expect(found.match(/^- .*/gm)).toHaveLength(5);
+  expect(found).toContain("- missing: The connector's program could not be started");
   const failures = chat.runtime.toolCalls.flatMap(({ status, output }) =>
     status === "failed" ? [String(valueAt(output, "errorCode"))] : [],
   );

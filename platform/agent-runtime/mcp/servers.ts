@@ -5,6 +5,8 @@ import {
   type McpServerRuntimeConfig,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { toolFailureMessages } from "@corvane/localization/messages/toolFailure.ts";
 import { McpFailure, problemOf } from "@corvane/mcp/channel.ts";
 import { failureReport } from "../tools/failureReport.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
@@ -12,7 +14,7 @@ import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { createTranslator } from "../texts/messages.ts";
 import { RefusedTurn, type Step } from "../tools/permits.ts";
-import type { Tool } from "../tools/tool.ts";
+import type { Tool, ToolFailure } from "../tools/tool.ts";
 import { channelTo, rootsFor } from "./connect.ts";
 import { McpConnection } from "./connection.ts";
 import { connectorFailure, connectorTools, toolPrefixes } from "./connectorTools.ts";
@@ -38,8 +40,8 @@ interface Slot {
   turn?: Turn;
   /** In that turn. */
   starts: number;
-  /** That turn's transcript names the connector as missing. */
-  isReported: boolean;
+  /** Why that turn's transcript names the connector as missing. */
+  missing?: ToolFailure["code"] | undefined;
 }
 
 /** The program or address with its credentials. The switches for its tools may change meanwhile. */
@@ -71,8 +73,7 @@ export class McpServers {
     this.#slots = servers.map((server, index) => {
       const [prefix = "", identity] = [prefixes[index], identityOf(server)];
       const kept = earlier?.take(identity);
-      if (!kept)
-        return { server, prefix, identity, isClosed: false, tools: [], starts: 0, isReported: false };
+      if (!kept) return { server, prefix, identity, isClosed: false, tools: [], starts: 0 };
       Object.assign(kept, { server, prefix });
       showTools(kept);
       return kept;
@@ -90,7 +91,7 @@ export class McpServers {
     const awaited: Slot[] = [];
     for (const slot of this.#slots) {
       const isNewTurn = slot.turn !== turn;
-      if (isNewTurn) Object.assign(slot, { turn, starts: 0, isReported: false });
+      if (isNewTurn) Object.assign(slot, { turn, starts: 0, missing: undefined });
       const { connection } = slot;
       if (!slot.loading) {
         if (connection && !connection.isClosed) {
@@ -100,7 +101,7 @@ export class McpServers {
           // One that has never answered is tried once a turn.
           if (slot.starts >= (connection?.hasOpened ? MAX_STARTS_PER_TURN : 1)) continue;
           slot.starts += 1;
-          if (!(await this.#mayStart(slot.server, turn))) continue;
+          if (!(await this.#mayStart(slot, turn))) continue;
           this.#load(slot, () => this.#connect(slot, turn.session));
         }
       } else if (!isNewTurn) continue;
@@ -114,6 +115,15 @@ export class McpServers {
       reportMissing(slot, new McpFailure("TIMEOUT"));
     }
     return this.#slots.flatMap(({ connection, tools }) => (connection?.isClosed ? [] : tools));
+  }
+
+  /** The connectors whose tools the latest turn lacks, each with the reason, for its model. */
+  missing(): string[] {
+    return this.#slots.flatMap(({ server, missing, connection, loading }) =>
+      missing === undefined || (connection && !connection.isClosed && !loading)
+        ? []
+        : `${server.name}: ${formatMessage(toolFailureMessages[`toolFailure.${missing}`], "en-US")}`,
+    );
   }
 
   /** The open connection to the last server of this name, once `tools` has connected it. */
@@ -131,7 +141,8 @@ export class McpServers {
     );
   }
 
-  async #mayStart(server: McpServerRuntimeConfig, turn: Turn): Promise<boolean> {
+  async #mayStart(slot: Slot, turn: Turn): Promise<boolean> {
+    const { server } = slot;
     const asks = needsStartApproval(server) && !isStartApproved(turn, server);
     const step = connectStep(turn, server);
     if (asks) turn.update(toolCall(step.id, { ...step, status: "in_progress" }));
@@ -140,7 +151,9 @@ export class McpServers {
       if (asks) turn.update(toolUpdate(step.id, { status: "completed" }));
       return true;
     } catch (failure) {
-      const report = failureReport(turn, connectorFailure(failure));
+      const reason = connectorFailure(failure);
+      slot.missing = reason.code;
+      const report = failureReport(turn, reason);
       turn.update(asks ? toolUpdate(step.id, report) : toolCall(step.id, { ...step, ...report }));
       turn.signal.throwIfAborted();
       if (failure instanceof RefusedTurn) throw failure;
@@ -183,11 +196,12 @@ function showTools(slot: Slot): void {
 
 /** Names the connector in the transcript as missing, with the reason, once a turn. */
 function reportMissing(slot: Slot, failure: unknown): void {
-  const { turn, server, isReported, isClosed } = slot;
-  if (!turn || isReported || isClosed) return;
-  slot.isReported = true;
+  const { turn, server, missing, isClosed } = slot;
+  if (!turn || missing || isClosed) return;
+  const reason = connectorFailure(failure);
+  slot.missing = reason.code;
   const step = connectStep(turn, server);
-  turn.update(toolCall(step.id, { ...step, ...failureReport(turn, connectorFailure(failure)) }));
+  turn.update(toolCall(step.id, { ...step, ...failureReport(turn, reason) }));
 }
 
 async function waitFor(slots: readonly Slot[], signal: AbortSignal): Promise<void> {

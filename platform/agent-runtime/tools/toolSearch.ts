@@ -58,7 +58,7 @@ function joined(texts: readonly string[], separator: string, maxLength: number):
 export function toolSearch(
   topics: readonly string[],
   connectors: readonly string[],
-  load: () => Promise<readonly Tool[]>,
+  load: () => Promise<{ readonly tools: readonly Tool[]; readonly missing: readonly string[] }>,
 ): Tool[] {
   const about = topics.length ? ` There are some for ${topics.join(", ")}.` : "";
   const more = connectors.length
@@ -74,7 +74,11 @@ export function toolSearch(
       fields: { query: text("What the tool should do, as English keywords, such as: create issue.") },
       title: ({ query }, translate) => translate("findTools", { name: query }),
       async run({ query }) {
-        const tools = await load();
+        const { tools, missing } = await load();
+        // Without the reason, an agent can only say that it has no such tool.
+        const lacks = missing.length
+          ? `\n\nThese connectors have no tools now. If the task needs one, tell the user why it can't be used:\n- ${missing.join("\n- ")}`
+          : "";
         const found = searchTools(tools, query).slice(0, MAX_FOUND);
         if (!found.length) {
           const names = joined(
@@ -82,10 +86,10 @@ export function toolSearch(
             ", ",
             MAX_NAMES_LENGTH,
           );
-          return { text: `Nothing matches. These are the tools: ${names || "none"}`, shown: "" };
+          return { text: `Nothing matches. These are the tools: ${names || "none"}${lacks}`, shown: "" };
         }
         return {
-          text: `Call these with ${CALL_TOOL}:\n\n${joined(found.map(describe), "\n\n", MAX_FOUND_LENGTH)}`,
+          text: `Call these with ${CALL_TOOL}:\n\n${joined(found.map(describe), "\n\n", MAX_FOUND_LENGTH)}${lacks}`,
           shown: found.map(({ name }) => name).join("\n"),
         };
       },

@@ -70,7 +70,8 @@ async function searchTools(turn: Turn): Promise<readonly Tool[]> {
   return toolSearch([...new Set(topics)], connectors, async () => {
     const listed = new Set(turn.session.conversation.offeredTools?.map(({ name }) => name));
     const { callable } = await toolsFor(turn);
-    return callable.filter(({ name, connector }) => connector !== undefined || !listed.has(name));
+    const tools = callable.filter(({ name, connector }) => connector !== undefined || !listed.has(name));
+    return { tools, missing: turn.session.mcp?.missing() ?? [] };
   });
 }
 
