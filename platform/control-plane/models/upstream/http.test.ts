@@ -12,6 +12,7 @@ test.each([
   [413, "<html>Request Entity Too Large</html>", /less text/],
   [404, '{"error":{"message":"The model `x` does not exist"}}', /^Choose another model/],
   [400, '{"error":{"message":"Bad"}}', /^Try again or choose another model/],
+  [400, '{"error":{"message":"You have reached your specified API usage limits."}}', /^Top up the account/],
 ])("a refusal with %i says what to do: %s", (status, body, text) => {
   expect(runFailureText(statusFailure(status, body).message, createTranslator("en-US"))).toMatch(text);
 });

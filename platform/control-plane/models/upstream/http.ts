@@ -37,7 +37,9 @@ export function statusFailure(status: number, body = ""): ProviderFailure {
   const refusal = modelRefusalIn(body);
   // Some providers report a wrong key as a bad request.
   const blamesKey = (status === 400 || status === 422) && /api.?key|token.invalid/i.test(body);
-  if (status === 402 || refusal === "MODEL_BALANCE_EMPTY") return failure("BALANCE_EMPTY");
+  // A limit on the account's spending comes as a bad request, and lasts.
+  const isSpent = status === 400 && refusal === "MODEL_USAGE_LIMITED";
+  if (status === 402 || refusal === "MODEL_BALANCE_EMPTY" || isSpent) return failure("BALANCE_EMPTY");
   if (status === 401 || status === 403 || blamesKey) return failure("AUTHENTICATION_FAILED");
   if (status === 429) return failure("QUOTA_EXCEEDED");
   if (status >= 502 || (status === 500 && isPassingModelFailure(refusal ?? "MODEL_OVERLOADED")))
