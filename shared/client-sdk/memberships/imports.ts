@@ -197,8 +197,8 @@ const byWord = <Value extends string>(words: Record<Value, string>) => {
 
 /** What a cell says, in any of the product's languages. */
 export const importedGender = byWord({
-  MALE: "男|男性|남성|남자",
-  FEMALE: "女|女性|여성|여자",
+  MALE: "M|男|男性|남|남성|남자",
+  FEMALE: "F|女|女性|여|여성|여자",
   UNSPECIFIED: "NOT SPECIFIED|未设置|未指定|未設定|미설정|지정되지 않음",
 });
 

@@ -117,6 +117,10 @@ test("numbers are read as their cells show them, and results that a program didn
   ]);
 });
 
+test("lists from elsewhere may shorten the gender", () => {
+  expect(["M", "f", "남", "여"].map(importedGender)).toEqual(["MALE", "FEMALE", "MALE", "FEMALE"]);
+});
+
 const addresses = (length: number) => Array.from({ length }, (_, at) => `${at}@example.com`);
 
 test.each<[string, () => File | Promise<File>]>([
