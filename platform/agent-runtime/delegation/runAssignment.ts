@@ -56,6 +56,7 @@ function reasonOf(failure: unknown, translate: Translate): string {
   const reason = failure instanceof HostFailure ? failure.reason : (failure as Error).message;
   if (reason.includes("AGENT_BUDGET_EXCEEDED")) return translate("monthlyBudget");
   if (reason.includes("AGENT_RUN_BUDGET_EXCEEDED")) return translate("runCostBudget");
+  if (reason.startsWith("EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE")) return translate("replyUnchecked");
   const text = isBoundedErrorCode(reason) ? translate("delegateUnavailable", { code: reason }) : reason;
   return text.slice(0, MAX_REASON_LENGTH);
 }

@@ -37,11 +37,12 @@ export async function wait(delayMs: number, signal: AbortSignal | undefined): Pr
   });
 }
 
-/** Runs a read that nobody waits for at most three times. */
+/** Runs a read that nobody waits for at most three times, or as often as there are delays. */
 export async function retryBackgroundRead<Result>(
   operation: () => Promise<Result>,
   signal?: AbortSignal,
   mayRetry: (failure: unknown) => boolean = isTransientReadFailure,
+  delaysMs: readonly number[] = DELAYS_MS,
 ): Promise<Result> {
   for (let attempt = 0; ; attempt += 1) {
     signal?.throwIfAborted();
@@ -51,7 +52,7 @@ export async function retryBackgroundRead<Result>(
       return result;
     } catch (failure) {
       signal?.throwIfAborted();
-      const delay = DELAYS_MS[attempt];
+      const delay = delaysMs[attempt];
       if (delay === undefined || !mayRetry(failure)) throw failure;
       await wait(delay, signal);
     }

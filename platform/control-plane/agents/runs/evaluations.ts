@@ -4,6 +4,7 @@ import {
   type StoredReplyEvaluation,
 } from "@corvane/client-sdk/agents/activity.ts";
 import type { ReplyEvaluationRequest } from "@corvane/client-sdk/controlPlane/operations/agentRuns.ts";
+import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { containsAccessKey } from "@corvane/client-sdk/text/redaction.ts";
 import * as z from "zod/mini";
@@ -55,7 +56,10 @@ async function judge(
   try {
     verdict = await askModel(plane, caller, { prompt, schema: verdictSchema });
   } catch (failure) {
-    throw failure instanceof ApiError ? new ApiError(503, "EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE") : failure;
+    if (!(failure instanceof ApiError)) throw failure;
+    // Desktops ask again while the model is busy.
+    const status = isPassingModelFailure(failure.message) ? 503 : 424;
+    throw new ApiError(status, "EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE");
   }
   if (verdict.passed) return { failedDimensions: [], reasons: [] };
   const reasons = verdict.reasons.slice(0, MAX_REASONS).map((reason) => reason.slice(0, MAX_REASON_LENGTH));

@@ -4,7 +4,7 @@ import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
 import { MAX_EMPLOYEE_BRIEF_LENGTH, MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentEditorOptions, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
 import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
-import { isTransientReadFailure } from "@corvane/client-sdk/async/retry.ts";
+import { isTransientReadFailure, retryBackgroundRead } from "@corvane/client-sdk/async/retry.ts";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { EmployeeOrchestrationResult } from "@corvane/client-sdk/orchestrations/launches.ts";
@@ -34,6 +34,8 @@ import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { requireUuid, type AgentsContext } from "../context.ts";
 
 const FOLLOW_INTERVAL_MS = 1000;
+/** A whole answer would be lost because the model that judges it is busy. */
+const JUDGE_DELAYS_MS = [1000, 3000, 8000, 15_000, 30_000, 60_000, 60_000, 60_000];
 
 /** Its steps have come to their end all the same. */
 const REJECTED_FLOW = "Somebody who was asked to approve it has refused, so what needed that wasn't done.";
@@ -145,10 +147,14 @@ export const employeeCollaboration = (
         return last;
       },
       async verify(answer, evidence, _model, purpose = "FINAL_REPLY") {
-        // A turn can outlast an access token.
-        const { path, bearer } = await target(workspaceId, employeeId);
         const request = { query, answer, evidence, purpose, invocation };
-        last = await client.evaluateEmployeeReplyV1(...path, request, bearer, { signal: cancelled.signal });
+        const { signal } = cancelled;
+        const judge = async () => {
+          // A turn can outlast an access token.
+          const { path, bearer } = await target(workspaceId, employeeId);
+          return client.evaluateEmployeeReplyV1(...path, request, bearer, { signal });
+        };
+        last = await retryBackgroundRead(judge, signal, isTransientReadFailure, JUDGE_DELAYS_MS);
         return last.passed ? last : undefined;
       },
       cancel: () => cancelled.abort(new Error("EMPLOYEE_REPLY_EVALUATION_STALE")),

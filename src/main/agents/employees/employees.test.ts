@@ -260,7 +260,12 @@ test("a reply passes its gate only if it is sound, and criteria that no model ca
 
   // The criteria's author can have the model repeat what somebody else has asked.
   const reasons = ["Is it normal that my boss shouts?"];
-  using model = await startScriptedProvider(() => JSON.stringify({ passed: false, reasons }));
+  let isBusy = true;
+  using model = await startScriptedProvider(() => {
+    if (!isBusy) return JSON.stringify({ passed: false, reasons });
+    isBusy = false;
+    return (response) => response.writeHead(429).end('{"error":{"code":"rate_limit_exceeded"}}');
+  });
   connectTestModel(plane, owner.scope, { baseUrl: model.baseUrl, models: ["judge"] });
   expect(await gate.verify("It isn't.", "")).toBeUndefined();
   expect(gate.lastEvaluation).toMatchObject({ failedDimensions: ["CRITERIA"], reasons });
