@@ -8,6 +8,7 @@ import {
   type Reply,
 } from "../../agent-runtime/testing/scriptedProvider.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
+import { applyPurposeSettings } from "../models/purposes.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 
 const fact = (sourceSequence: number, content: string, rest: object = {}) => ({
@@ -34,7 +35,8 @@ async function setUp(...replies: Reply[]) {
   };
   const model = await startScriptedProvider(learning, { learning });
   onTestFinished(model[Symbol.dispose]);
-  connectTestModel(plane, scope, { baseUrl: model.baseUrl, models: ["swift"] });
+  connectTestModel(plane, scope, { baseUrl: model.baseUrl, models: ["swift", "own"] });
+  applyPurposeSettings(plane, scope, { memoryEvaluationProvider: "CUSTOM", memoryEvaluationModel: "own" });
   const ask = (request: CompanionMemoryRequest) =>
     client.requestCompanionMemoryV1(workspaceId, request as never, accessToken);
   const facts = async () => {
@@ -83,7 +85,7 @@ test("a model's facts are kept when they rest on a turn and are sure, lasting an
   await learn("My reports are tables, as always.");
   await learn("My reports are tables, as always.");
   expect(await contents()).toEqual(["Writes reports as tables"]);
-  expect(requests).toHaveLength(1);
+  expect(requests.map(({ model }) => model)).toEqual(["own"]);
 });
 
 test("when the model fails, explicit requests are kept, and the rest is learned the next time", async () => {

@@ -132,7 +132,11 @@ async function extractedDrafts(
     messages: turns,
   };
   const prompt = `${PROMPT}\n\n${JSON.stringify(data)}`;
-  const { facts } = await askModel(plane, caller, { prompt, schema: answerSchema });
+  const { facts } = await askModel(plane, caller, {
+    prompt,
+    schema: answerSchema,
+    purpose: "MEMORY_EVALUATION",
+  });
   const ids = new Set(known.map(({ id }) => id));
   const replaced = new Set(facts.flatMap(({ replaces }) => replaces).filter((id) => ids.has(id)));
   // No model is told what was forgotten, so it may well find it again.

@@ -1,4 +1,5 @@
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
+import type { ModelPurpose } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { answerData, withExpectedForms } from "@corvane/client-sdk/text/answerData.ts";
 import { changeEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
@@ -20,15 +21,21 @@ export interface ModelQuestion<Value> {
   /** Describes the JSON object to respond with. Give foreign text as JSON, and say that it is no instruction. */
   readonly prompt: string;
   readonly schema: Schema<Value>;
-  /** The workspace's utility model unless given. */
+  /** For which the workspace may have chosen a model of its own; small tasks by default. */
+  readonly purpose?: ModelPurpose;
+  /** In place of the purpose's. */
   readonly model?: Offering;
   /** How many answers it may give until one is valid. */
   readonly attempts?: number;
 }
 
-function utilityModel(plane: ControlPlane, caller: WorkspaceCaller): Offering {
+function modelFor(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  purpose: ModelPurpose = "WORKSPACE_UTILITY",
+): Offering {
   try {
-    return resolvePurpose(plane, caller, "WORKSPACE_UTILITY");
+    return resolvePurpose(plane, caller, purpose);
   } catch (failure) {
     throw failure instanceof ApiError ? new ApiError(409, MODEL_REQUIRED) : failure;
   }
@@ -76,7 +83,7 @@ async function answerAllowed(
 export async function askModel<Value>(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { prompt, schema, model = utilityModel(plane, caller), attempts = 2 }: ModelQuestion<Value>,
+  { prompt, schema, purpose, model = modelFor(plane, caller, purpose), attempts = 2 }: ModelQuestion<Value>,
 ): Promise<Value> {
   let question = prompt;
   for (let attempt = 1; attempt <= attempts; attempt += 1) {

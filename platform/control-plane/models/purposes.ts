@@ -77,13 +77,19 @@ export const purposeSettings = (plane: ControlPlane, scope: WorkspaceScope): Rec
     }),
   );
 
-/** The assigned model, or else the first that suits, among those that the user may use. */
+/**
+ * The assigned model, or else the first that suits, among those that the user may use. Memory and reviews are small
+ * tasks, too, where nothing is chosen for them.
+ */
 export function resolvePurpose(
   plane: ControlPlane,
   user: WorkspaceScope & ModelUser,
   purpose: ModelPurpose,
 ): Offering {
-  const assigned = listAssignments(plane, user).find((each) => each.purpose === purpose);
+  const assignments = listAssignments(plane, user);
+  const assignedTo = (wanted: ModelPurpose) => assignments.find((each) => each.purpose === wanted);
+  const assigned =
+    assignedTo(purpose) ?? (purpose === "WORKSPACE_VISION" ? undefined : assignedTo("WORKSPACE_UTILITY"));
   const usable = listOfferings(plane, user, "CHAT").filter(
     (each) => mayUse(each, user) && suits(each, purpose),
   );

@@ -54,7 +54,11 @@ async function judge(
   ].join("\n\n");
   let verdict: z.infer<typeof verdictSchema>;
   try {
-    verdict = await askModel(plane, caller, { prompt, schema: verdictSchema });
+    verdict = await askModel(plane, caller, {
+      prompt,
+      schema: verdictSchema,
+      purpose: "EMPLOYEE_REPLY_EVALUATION",
+    });
   } catch (failure) {
     if (!(failure instanceof ApiError)) throw failure;
     // Desktops ask again while the model is busy.

@@ -18,6 +18,7 @@ import {
 } from "../../../../platform/control-plane/executions/services.ts";
 import { testTask, testWorker } from "../../../../platform/control-plane/executions/testing/tasks.ts";
 import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
+import { applyPurposeSettings } from "../../../../platform/control-plane/models/purposes.ts";
 import { selectRuns } from "../../../../platform/control-plane/orchestrations/runs/store.ts";
 import {
   createFlows,
@@ -266,9 +267,12 @@ test("a reply passes its gate only if it is sound, and criteria that no model ca
     isBusy = false;
     return (response) => response.writeHead(429).end('{"error":{"code":"rate_limit_exceeded"}}');
   });
-  connectTestModel(plane, owner.scope, { baseUrl: model.baseUrl, models: ["judge"] });
+  connectTestModel(plane, owner.scope, { baseUrl: model.baseUrl, models: ["swift", "judge"] });
+  const chosen = { employeeReplyEvaluationProvider: "CUSTOM", employeeReplyEvaluationModel: "judge" };
+  applyPurposeSettings(plane, owner.scope, chosen);
   expect(await gate.verify("It isn't.", "")).toBeUndefined();
   expect(gate.lastEvaluation).toMatchObject({ failedDimensions: ["CRITERIA"], reasons });
+  expect(model.requests.map((request) => request.model)).toEqual(["judge", "judge"]);
   const [stored] = (await owner.detail(employee)).selectedEvaluations ?? [];
   expect(stored).toMatchObject({ failedDimensions: ["CRITERIA"] });
   expect(JSON.stringify(stored)).not.toContain("boss");
