@@ -181,10 +181,10 @@ const texts = {
     "출력이 너무 많아 중지되었습니다",
   ],
   replyUnchecked: [
-    "没有模型可以按其评估标准检查回复。请在模型设置中检查工作空间的默认模型",
-    "No model could check its reply against its criteria. See to the workspace's default model in the model settings",
-    "回答を評価基準に照らして確認できるモデルがありません。モデル設定でワークスペースの既定モデルを確認してください",
-    "답변을 평가 기준에 따라 확인할 수 있는 모델이 없습니다. 모델 설정에서 워크스페이스의 기본 모델을 확인하세요",
+    "没有模型可以按其评估标准检查回复。请在模型设置中检查“回复评估”所用的模型",
+    "No model could check its reply against its criteria. Check the one for “Reply review” in the model settings",
+    "回答を評価基準に照らして確認できるモデルがありません。モデル設定で「返信の評価」のモデルを確認してください",
+    "답변을 평가 기준에 따라 확인할 수 있는 모델이 없습니다. 모델 설정에서 ‘답변 평가’ 모델을 확인하세요",
   ],
   replyRejected: [
     "回复未通过评估：{reasons}",
