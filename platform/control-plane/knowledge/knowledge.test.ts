@@ -199,6 +199,26 @@ test("parts of words find what was indexed before words were noted", async () =>
   expect(await find(owner, "Urlaub")).toEqual(["Urlaubsregelung"]);
 });
 
+test("what is asked for is found among hundreds of other words like it", async () => {
+  const { owner, add, ready, find } = await start();
+  const letters = Array.from("abcdefghijkl");
+  const sections = letters.flatMap((one) =>
+    letters.map(
+      (other) => `# Teil\n${["", "n", "r"].map((end) => `Rechnungs${one}${other}${end}`).join(" ")}`,
+    ),
+  );
+  const texts = {
+    Handbuch: sections.join("\n"),
+    Verfahren: "Gesamtrechnungsgenehmigung",
+    Ziele: "Jede Rechnung hat eine Frist.",
+  };
+  for (const [name, text] of Object.entries(texts))
+    await ready(owner, await add(owner, PERSONAL_LIBRARY, `${name}.md`, text));
+  expect((await find(owner, "Rechnung")).toSorted()).toEqual(Object.keys(texts));
+  const request = { query: "Rechnungen Fristen", page: 1, pageSize: 1, locale: "en-US" } as const;
+  expect((await owner.api.retrieveKnowledgeEvidence("", request)).items[0]?.title).toBe("Ziele");
+});
+
 test("an excerpt shows the place where most of the words stand", async () => {
   const { owner, add, ready } = await start();
   const rows = Array.from(

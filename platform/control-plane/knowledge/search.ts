@@ -7,12 +7,14 @@ import {
   type KnowledgeSearchPage,
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
-import { matchAny } from "../documents/text/ranking.ts";
 import { indexTerms, markTerms, queryTerms } from "../documents/text/terms.ts";
 import {
   allWords,
   heldTerms,
+  hitsOf,
+  likeHitsOf,
   selectLikeWords,
+  selectRanked,
   shareLikeScores,
   withLikeWords,
   type WantedTerm,
@@ -31,8 +33,7 @@ import { documentView } from "./views.ts";
 const MAX_TERMS = 24;
 const MAX_EVIDENCE = 100;
 const MAX_QUERY_LENGTH = 1000;
-/** Of a word that only holds what was asked for. */
-const LIKE_WEIGHT = 0.25;
+const INDEX = "knowledge_passage_index";
 
 const fromIndex = fragment`FROM hits
   CROSS JOIN knowledge_passages AS passages ON passages.position = hits.passage
@@ -66,12 +67,9 @@ async function matchDocuments(
   atLeast: number,
   { order, offset, limit }: Slice,
 ): Promise<{ items: FoundDocument[]; total: number }> {
-  const hitsOf = (index: number, words: readonly string[], weight: number) =>
-    fragment`SELECT ${index} AS term, rowid AS passage, ${weight} * bm25(knowledge_passage_index) AS rank
-      FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny(words)}`;
   const hits = wanted.flatMap(({ term, like }, index) => [
-    hitsOf(index, [term], 1),
-    ...(like.length > 0 ? [hitsOf(index, like, LIKE_WEIGHT)] : []),
+    hitsOf(INDEX, index, [term]),
+    ...(like.length > 0 ? [likeHitsOf(INDEX, index, like)] : []),
   ]);
   const rows = await plane.service(databaseReader).all(
     fragment`WITH hits AS MATERIALIZED (${joinFragments(hits, " UNION ALL ")}),
@@ -222,9 +220,7 @@ export async function retrieveEvidence(
   if (terms.length === 0) return { items: [], total: 0, page, pageSize };
   const wanted = await wantedTerms(plane, terms);
   const rows = await plane.service(databaseReader).all(
-    fragment`WITH hits AS MATERIALIZED (
-        SELECT rowid AS passage, bm25(knowledge_passage_index) AS rank
-        FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny(allWords(wanted))})
+    fragment`WITH hits AS MATERIALIZED (${selectRanked(INDEX, wanted)})
       SELECT passages.*, data ${fromIndex}
       WHERE ${isSearched(plane, reader, filter)} AND passages.revision <> ${TITLE_REVISION}
       ORDER BY rank LIMIT ${MAX_EVIDENCE}`,

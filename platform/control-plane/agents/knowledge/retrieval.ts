@@ -1,10 +1,9 @@
 import type { KnowledgeHit, KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
-import { matchAny } from "../../documents/text/ranking.ts";
 import { queryTerms } from "../../documents/text/terms.ts";
-import { allWords, selectLikeWords, shareLikeScores, withLikeWords } from "../../documents/text/words.ts";
+import { selectLikeWords, selectRanked, shareLikeScores, withLikeWords } from "../../documents/text/words.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
-import { allRows } from "../../storage/fragments.ts";
+import { allRows, fragment } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { passageOf, passageTerms, sources, type Source } from "./store.ts";
 
@@ -40,11 +39,13 @@ export function retrieve(plane: ControlPlane, among: readonly Source[], query: s
   if (terms.length === 0 || among.length === 0) return [];
   const wanted = withLikeWords(terms, allRows(plane, selectLikeWords(terms)));
   const byId = new Map(among.map((source) => [source.id, source]));
-  const candidates = plane.sql.all`SELECT id, source_id, ordinal, version, heading_path, content
-    FROM knowledge_index CROSS JOIN knowledge_chunks ON position = knowledge_index.rowid
-    WHERE knowledge_index MATCH ${matchAny(allWords(wanted))} AND ordinal >= 0
-      AND source_id IN (SELECT value FROM json_each(${JSON.stringify([...byId.keys()])}))
-    ORDER BY bm25(knowledge_index) LIMIT ${MAX_CANDIDATES}`.map((row) => {
+  const candidates = allRows(
+    plane,
+    fragment`SELECT id, source_id, ordinal, version, heading_path, content
+      FROM (${selectRanked("knowledge_index", wanted)}) CROSS JOIN knowledge_chunks ON position = passage
+      WHERE ordinal >= 0 AND source_id IN (SELECT value FROM json_each(${JSON.stringify([...byId.keys()])}))
+      ORDER BY rank LIMIT ${MAX_CANDIDATES}`,
+  ).map((row) => {
     const passage = passageOf(row);
     const found = {
       ...passage,

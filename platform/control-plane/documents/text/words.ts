@@ -1,12 +1,13 @@
 import { withoutAccents } from "@corvane/localization/nameSearch.ts";
 import type { ControlPlane } from "../../module.ts";
-import { fragment, type Fragment, type Row } from "../../storage/fragments.ts";
-import { shareScores } from "./ranking.ts";
+import { fragment, joinFragments, sqlName, type Fragment, type Row } from "../../storage/fragments.ts";
+import { matchAny, shareScores } from "./ranking.ts";
 
 /** Shorter ones begin or stand in too many others. */
 const MIN_BEGINNING_LENGTH = 4;
 const MIN_PART_LENGTH = 6;
-const MAX_LIKE = 50;
+/** Of a whole query: each word that is looked up takes some 0.05 ms. */
+const MAX_LIKE = 1200;
 /** Of a long text, the longest words say most of what it is about. */
 const MAX_BEGINNINGS = 24;
 const MAX_PARTS = 6;
@@ -57,15 +58,43 @@ export function selectLikeWords(terms: readonly string[]): Fragment {
 
 export function withLikeWords(terms: readonly string[], rows: readonly Row[]): WantedTerm[] {
   const words = Map.groupBy(rows, (row) => row["term"]);
+  const limit = Math.floor(MAX_LIKE / Math.max(1, words.size));
   return terms.map((term) => ({
     term,
     like: (words.get(term) ?? [])
       .map((row) => String(row["word"]))
       .filter((word) => word !== term)
       .toSorted((one, other) => one.length - other.length)
-      .slice(0, MAX_LIKE),
+      .slice(0, limit),
   }));
 }
+
+/** Of a word that only holds what was asked for. */
+const LIKE_WEIGHT = 0.25;
+
+export const hitsOf = (index: string, term: number, words: readonly string[]): Fragment =>
+  fragment`SELECT ${term} AS term, rowid AS passage, rank FROM ${sqlName(index)} WHERE ${sqlName(index)} MATCH ${matchAny(words)}`;
+
+/** A text with ten words like a term says little more than one with a single one: what counts is how few have any. */
+export function likeHitsOf(index: string, term: number, words: readonly string[]): Fragment {
+  const all = fragment`(SELECT max(rowid) + 1.0 FROM ${sqlName(index)})`;
+  const found = fragment`(SELECT count(*) FROM ${sqlName(index)} WHERE ${sqlName(index)} MATCH ${matchAny(words)})`;
+  return fragment`SELECT term, passage, ${LIKE_WEIGHT} * (rank / 10 - ln(${all} / ${found})) FROM (${hitsOf(index, term, words)})`;
+}
+
+/** The passages that hold any of the terms or words like them, each with its rank: the lowest is the best. */
+export const selectRanked = (index: string, wanted: readonly WantedTerm[]): Fragment => {
+  const like = wanted.filter((term) => term.like.length > 0);
+  const hits = [
+    hitsOf(
+      index,
+      0,
+      wanted.map(({ term }) => term),
+    ),
+    ...like.map((term) => likeHitsOf(index, 0, term.like)),
+  ];
+  return fragment`SELECT passage, sum(rank) AS rank FROM (${joinFragments(hits, " UNION ALL ")}) GROUP BY passage`;
+};
 
 export const allWords = (wanted: readonly WantedTerm[]): string[] =>
   wanted.flatMap(({ term, like }) => [term, ...like]);
