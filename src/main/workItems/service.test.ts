@@ -167,6 +167,8 @@ test("search gives the same results whether a filter matches few items or many",
   ];
   for (const query of queries) expect([query, await firstOf(query)]).toEqual([query, rare]);
   expect(await firstOf({ execution: "running" })).toBeUndefined();
+  // Not 209, which only has a 9 somewhere.
+  expect((await search({ q: "report 9", limit: 1 })).items[0]?.title).toBe("Weekly report 99");
 
   const common = { q: "REPORT", assigneeIds: [member.actorId], statuses: ["TODO"], limit: 100 } as const;
   const titles: string[] = [];

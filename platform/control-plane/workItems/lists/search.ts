@@ -57,8 +57,14 @@ const assigneeFilter = (ids: readonly string[]) =>
 
 export const searchWords = (text: string): string[] => searchKey(text).split(/\s+/).filter(Boolean);
 
-export const containsWords = (text: string): Fragment =>
-  fragment`NOT EXISTS (SELECT 1 FROM ${among(searchWords(text))} WHERE instr(search_text, value) = 0)`;
+/** Other words hold short ones, such as the "b" of "Plan B", by chance. Few items are left to look at for that. */
+export function containsWords(text: string): Fragment {
+  const words = searchWords(text);
+  const condition = fragment`NOT EXISTS (SELECT 1 FROM ${among(words)} WHERE instr(search_text, value) = 0)`;
+  return words.length > 1 && words.some(({ length }) => length < MIN_INDEXED_LENGTH)
+    ? fragment`iif(${condition}, holds_words(search_text, ${text}), 0)`
+    : condition;
+}
 
 function textFilter(text: string): ItemFilter {
   const indexed = searchWords(text).filter(
