@@ -101,7 +101,7 @@ test("a worker may open what its member has typed, and nothing that was pasted",
 });
 
 test("a worker goes on with the version that it has made of a file, whatever else is sent", async () => {
-  const { send, run, report, plane, scope } = await start();
+  const { api, id, send, run, report, plane, scope } = await start();
   const caller = actAs(plane, { ...scope, locale: "en-US" });
   const store = async (fileName: string, content: Buffer, owner = { type: "ACTOR", id: scope.actorId }) =>
     (await storeFile(plane, caller, owner, { fileName, mediaType: "text/markdown", content })).id;
@@ -109,6 +109,8 @@ test("a worker goes on with the version that it has made of a file, whatever els
   await send("Correct it", undefined, [own]);
   const lease = await run();
   expect(lease.inputs.map(({ fileId }) => fileId)).toEqual([own]);
+  const { messages } = await api.getConversationV1(id, undefined, undefined, undefined, "plan.md");
+  expect(messages.map(({ text }) => text)).toEqual(["Correct it"]);
   const made = await store("plan.md", Buffer.from("2"), { type: OUTPUT_OWNER, id: lease.attemptId });
   await report(lease, 1, { outcome: { type: "SUCCEEDED", response: "Corrected." } });
 

@@ -17,7 +17,12 @@ import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory, findWorker } from "../agents/services.ts";
 import { executionObservers, executionQueue } from "../executions/services.ts";
-import { deleteUnusedUploads, findFile, requireReadableFile } from "../files/fileStore.ts";
+import {
+  deleteUnusedUploads,
+  findFile,
+  messagesByFileName,
+  requireReadableFile,
+} from "../files/fileStore.ts";
 import { fileReferences } from "../files/owners.ts";
 import { forwardSources } from "../groupChats/services.ts";
 import { newId } from "../ids.ts";
@@ -131,11 +136,14 @@ function readConversation(
 ): ConversationDetail {
   const after = toSequence(page.after, 0);
   const limit = Math.min(toSequence(page.limit, 0) || ROOM_MESSAGE_PAGE_SIZE, ROOM_MESSAGE_PAGE_SIZE);
+  const withFiles = fragment`SELECT id AS message_id, text, file_id
+    FROM conversation_files JOIN conversation_messages USING (conversation_id, sequence)
+    WHERE conversation_id = ${conversation.id}`;
   const found = selectMessages(
     plane,
     fragment`conversation_id = ${conversation.id} AND sequence > ${after}
       AND sequence < ${toSequence(page.before, Number.MAX_SAFE_INTEGER)}
-      AND holds_words(text, ${page.search})
+      AND (holds_words(text, ${page.search}) OR id IN ${messagesByFileName(withFiles, page.search)})
       ORDER BY sequence ${after > 0 ? fragment`ASC` : fragment`DESC`} LIMIT ${limit + 1}`,
   );
   const messages = found.slice(0, limit).toSorted((one, other) => one.sequence - other.sequence);

@@ -71,6 +71,14 @@ function canRead(plane: ControlPlane, caller: WorkspaceCaller, file: FileRecord)
   );
 }
 
+/**
+ * Whoever looks for "offer" among messages also means "Offer Smith.pdf". Of a select with `message_id`, `text` and
+ * `file_id`, the messages whose text and files' names together hold all words.
+ */
+export const messagesByFileName = (select: Fragment, query: string): Fragment =>
+  fragment`(SELECT message_id FROM (${select}) JOIN files ON files.id = file_id GROUP BY message_id
+    HAVING holds_words(text || ' ' || group_concat(file_name, ' '), ${query}))`;
+
 export function mayReadFile(plane: ControlPlane, caller: WorkspaceCaller, fileId: string): boolean {
   const file = findFile(plane, fileId);
   return file !== undefined && canRead(plane, caller, file);

@@ -377,7 +377,7 @@ test("messages of one kind are found without a text, however far back, and with 
 });
 
 test("searches find what people read, also in messages from before, and nothing that was recalled", async () => {
-  const { plane, ada, ben, room } = world;
+  const { plane, ada, ben, room, upload } = world;
   const { id } = await room();
   const { message: sent } = await ada.api.sendGroupChatMessageV1(
     id,
@@ -422,6 +422,12 @@ test("searches find what people read, also in messages from before, and nothing 
   plane.database.exec("ALTER TABLE chat_messages DROP COLUMN search_text");
   (groupChatMigrations["add-search-texts"] as (of: typeof plane) => void)(plane);
   for (const [query, expected] of cases) expect([query, await found(query)]).toEqual([query, expected]);
+
+  await ada.api.sendGroupChatMessageV1(
+    id,
+    message("Signed", { fileIds: [await upload(ada, "Angebot Müller.txt")] }),
+  );
+  expect([await found("muller angebot"), await found("signed ANGEBOT")]).toEqual([[6], [6]]);
 });
 
 test("whoever shares a task learns who of the chats' members can't see it", async () => {

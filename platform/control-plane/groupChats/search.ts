@@ -8,6 +8,7 @@ import {
 } from "@corvane/client-sdk/messages/filters.ts";
 import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { messagesByFileName } from "../files/fileStore.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 import { requireReadable } from "./access.ts";
@@ -25,6 +26,13 @@ function mayMatch(filter: MessageFilter): Fragment {
     return fragment`(content LIKE '%http%' OR content LIKE '%www.%' OR content LIKE ${`${SHARED_TASK_PREFIX}%`})`;
   return fragment`EXISTS (SELECT 1 FROM chat_files AS file
     WHERE file.room_id = message.room_id AND file.sequence = message.sequence)`;
+}
+
+function holds(text: string, rooms: Fragment): Fragment {
+  if (text === "") return fragment`TRUE`;
+  const withFiles = fragment`SELECT id AS message_id, search_text AS text, file_id
+    FROM chat_files JOIN chat_messages USING (room_id, sequence) WHERE ${rooms}`;
+  return fragment`(${contains(fragment`search_text`, text)} OR id IN ${messagesByFileName(withFiles, text)})`;
 }
 
 /** The newest that match, read a page at a time: few of them may. In between, the server answers others. */
@@ -76,7 +84,7 @@ export async function searchMessages(
   const found = await selectMatching(
     plane,
     filter,
-    fragment`${rooms} AND id < ${beforeMessageId || "g"} AND ${text === "" ? fragment`TRUE` : contains(fragment`search_text`, text)}
+    fragment`${rooms} AND id < ${beforeMessageId || "g"} AND ${holds(text, rooms)}
       AND sender_type <> 'SYSTEM' AND ${isShownTo(caller.actorId)} AND ${mayMatch(filter)}`,
     roomId !== "",
   );
