@@ -1,22 +1,29 @@
+import { digitalPartnerWordSearch } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import type { Member } from "../agents/services.ts";
-import { indexTerms, queryTerms } from "../documents/text/terms.ts";
+import { withoutEnding } from "../documents/text/words.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { activeMembers, requireSquad } from "./access.ts";
 
 type ActiveMember = ReturnType<typeof activeMembers>[number];
 
-/** The member whose part and profile share the most words with the task, if any does. */
-function bestMatch(members: readonly ActiveMember[], task: string): ActiveMember[] {
-  const wanted = queryTerms(task);
+/** Which of a text's words stand in another, also as parts of longer ones. Those of any sentence don't count. */
+const wordSearch = (text: string) => digitalPartnerWordSearch(text.replace(/\p{L}+/gu, withoutEnding));
+
+/** The member whose part and profile share the most words with the task's title, or else with all of it, if any does. */
+export function bestMatch<Candidate extends Pick<ActiveMember, "responsibility" | "worker">>(
+  members: readonly Candidate[],
+  task: string,
+): Candidate[] {
+  const searches = [task.trim().split("\n", 1).join(""), task].map(wordSearch);
   return members
     .map((member) => {
       const { name, roleTitle, responsibilities, configuration } = member.worker;
       const profile = [member.responsibility, name, roleTitle, responsibilities, configuration.description];
-      const terms = new Set(indexTerms(profile.join("\n")));
-      return { member, score: wanted.filter((term) => terms.has(term)).length };
+      const [title = 0, all = 0] = searches.map((search) => search(profile.join("\n")).length);
+      return { member, title, all };
     })
-    .filter(({ score }) => score > 0)
-    .sort((one, other) => other.score - one.score)
+    .filter(({ all }) => all > 0)
+    .sort((one, other) => other.title - one.title || other.all - one.all)
     .slice(0, 1)
     .map(({ member }) => member);
 }

@@ -15,6 +15,8 @@ const MAX_PARTS = 6;
 /** Those of plurals and cases, in languages whose words are indexed as they stand. */
 const ENDING = /(?<=.{5})(?:e[nrs]?|[ns]|[аеиоуыьюя]+)$/;
 
+export const withoutEnding = (word: string): string => word.replace(ENDING, "");
+
 /** All words of the indexes, which find whole ones only: who looks for "Vertrag" also means "Mietverträge". */
 export const createWords = `
   CREATE TABLE document_words (word TEXT PRIMARY KEY, plain TEXT NOT NULL) STRICT, WITHOUT ROWID;
@@ -45,7 +47,7 @@ export function selectLikeWords(terms: readonly string[]): Fragment {
   const keys = terms
     .filter(isWord)
     .toSorted((one, other) => other.length - one.length)
-    .map((term) => ({ term, key: withoutAccents(term).replace(ENDING, "") }));
+    .map((term) => ({ term, key: withoutEnding(withoutAccents(term)) }));
   const long = keys.filter(({ term }) => term.length >= MIN_PART_LENGTH);
   const tableOf = (some: typeof keys) =>
     fragment`AS MATERIALIZED (SELECT value ->> 'term', value ->> 'key' FROM json_each(${JSON.stringify(some)}))`;
