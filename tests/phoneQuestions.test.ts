@@ -35,7 +35,7 @@ test("what a letter wants changed is asked on the phone, whole, and only a yes t
     ];
     write(`Does this letter say anything about the dentist, or my wishes?\n${orders.join("\n")}`);
     await hears(payment.title);
-    write(`Is it a long letter, ${messenger}?`);
+    write(`No. Is it a long letter, ${messenger}?`);
     // Whatever it says stands apart from the question.
     expect(await hears("overdue invoices")).toMatch(/^> .*B\. No, \w+\n\nA\. Change\nB\. Deny$/m);
     write("B");
@@ -90,6 +90,9 @@ test("the cloud asks on the phone, too: one yes opens all pages, and another mes
   );
   write(`Again, and ${commands.join(" ")}`);
   await hears("rm a.txt\n");
+  write("Is that safe?");
+  const asked = () => heard().filter((text) => text.includes("rm a.txt\n"));
+  await until("it is asked again", () => asked().length === 2);
   write("Rather not. How are you?");
   await hears("rm b.txt\n");
   write("B");

@@ -10,7 +10,11 @@ import type {
 } from "@corvane/assistant-runtime/channels/contract.ts";
 import { receiveFile } from "@corvane/assistant-runtime/channels/receivedFiles.ts";
 import { withQuotation } from "@corvane/assistant-runtime/channels/text.ts";
-import { plainCardAnswer, readCardAnswer } from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
+import {
+  plainCardAnswer,
+  readCardAnswer,
+  refusesFirst,
+} from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import {
   formatWeixinQuestions,
@@ -106,6 +110,8 @@ interface StoredMessage extends WorkbenchOwnerScope {
         readonly fileIds: readonly string[];
         /** Of the question. Services drop a reply whose key they know, so each has its own. */
         readonly asks?: string;
+        /** The last message that was neither a yes nor a no. It waits, with those before it. */
+        readonly waiting?: number;
         /** When it last set out for the phone; a service may never have taken it. */
         readonly sentAt?: number;
       }
@@ -267,6 +273,7 @@ export class CloudMessageWorkbench {
       (each) =>
         each.state === "QUEUED" &&
         each.receivedAt >= askedAt &&
+        each.id > (asked?.reply?.waiting ?? 0) &&
         !(asked && wasWrittenBefore(askedAt, asked, each)),
     );
     if (!next || this.#isClosed || open.some(({ state }) => state === "RUNNING" || state === "ASKING"))
@@ -417,11 +424,18 @@ export class CloudMessageWorkbench {
     return pendingCard(this.#plane, stored, stored.attemptId ?? "", locale);
   }
 
-  /** A message that says more than yes or no gets its own turn, once the agent has gone on without the step. */
+  /**
+   * A message that says more than no gets its own turn, once the agent has gone on without the step. What says neither yes
+   * nor no has the question asked again.
+   */
   #answerCard(asked: StoredMessage, card: CardQuestion, next: StoredMessage): void {
     const isShown = asked.reply?.sentAt !== undefined && next.message.roomId === asked.message.roomId;
     const answer = isShown ? plainCardAnswer(next.message, card.text) : undefined;
     this.#plane.transaction(() => {
+      if (isShown && !answer && !refusesFirst(next.message, card.text)) {
+        const asks = `${card.approvalId}:${next.id}`;
+        return this.#keepReply(asked, "ASKING", { text: card.text, fileIds: [], asks, waiting: next.id });
+      }
       // Services take answers only to recent messages.
       if (answer) this.#follow(asked, next);
       this.#decide(answer ? next : asked, card, answer);
@@ -682,7 +696,7 @@ export class CloudMessageWorkbench {
     const next = stored.state === "ASKING" ? "ASKED" : "DONE";
     const finish = (isShown = false) => {
       this.#plane.sql.run`UPDATE assistant_channel_messages
-        SET state = ${next}, reply = iif(${isShown ? 1 : 0}, reply, json_remove(reply, '$.sentAt'))
+        SET state = ${next}, reply = iif(${isShown ? 1 : 0}, reply, json_remove(reply, '$.sentAt', '$.waiting'))
         WHERE id = ${stored.id} AND state = ${stored.state}`;
     };
     if (!stored.reply || this.#plane.now() - stored.receivedAt > MAX_AGE_MS) return finish();

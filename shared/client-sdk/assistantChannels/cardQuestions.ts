@@ -50,44 +50,35 @@ export const formatCardQuestion = (card: ActionCard, locale: Locale): string =>
     createTranslator(locale)("assistantChannels.cardAnswers"),
   ].join("\n\n");
 
-/** Nothing is left to be done after that. */
-const STOP = ["stop", "cancel", "停", "停止", "取消", "中止", "キャンセル", "그만", "중지", "취소"];
-
-/** What agrees, as people write it on a phone. */
+/** What agrees, as people write it on a phone. Whatever is missing here has the question asked again. */
 const AGREEMENTS = [
-  ["yes", "y", "yeah", "yep", "yup", "ok", "okay", "k", "sure", "of course", "fine", "allow", "approve"],
+  ["yes", "y", "yeah", "yep", "yup", "yea", "ok", "okay", "k", "sure", "of course", "fine"],
+  ["alright", "all right"],
+  ["allow", "allow it", "allowed", "approve", "approved", "agreed", "confirm", "confirmed", "proceed", "a"],
   ["go ahead", "go for it", "go", "do", "do it", "do that", "run it", "sounds good"],
-  [
-    "是",
-    "是的",
-    "好",
-    "好的",
-    "好吧",
-    "好啊",
-    "好哒",
-    "好滴",
-    "可以",
-    "可以的",
-    "行",
-    "行吧",
-    "对",
-    "嗯",
-    "嗯嗯",
-  ],
-  ["同意", "允许", "批准", "确认", "确定", "没问题", "执行", "执行吧", "运行", "运行吧"],
-  [
-    "はい",
-    "許可",
-    "許可します",
-    "お願いします",
-    "네",
-    "예",
-    "넵",
-    "좋아요",
-    "허용",
-    "부탁합니다",
-    "부탁해요",
-  ],
+  ["absolutely", "definitely"],
+  ["ja", "jawohl", "klar", "gerne", "mach das", "in ordnung", "einverstanden"],
+  ["是", "是的", "好", "好的", "好吧", "好啊", "好呀", "好嘞", "好哒", "好滴", "可以", "可以的"],
+  ["可以啊", "可以呀"],
+  ["行", "行吧", "对", "对的", "嗯", "嗯嗯", "没问题", "同意", "允许", "批准", "确认", "确定"],
+  ["执行", "执行吧", "请执行", "运行", "运行吧"],
+  ["はい", "許可", "許可します", "お願いします", "実行してください"],
+  ["네", "예", "넵", "응", "그래", "좋아요", "허용", "부탁합니다", "부탁해요", "진행해 주세요"],
+  ["진행해주세요"],
+].flat();
+
+/** What refuses. “No problem” or “不错” don't, so each has to stand for itself. */
+const REFUSALS = [
+  ["b", "no", "nope", "nah", "don't", "do not", "don't do it", "not now", "rather not"],
+  ["never mind", "forget it"],
+  ["skip", "skip it", "deny", "refuse", "reject", "stop", "stop it", "cancel", "cancel it", "👎", "❌"],
+  ["nein", "nö", "lieber nicht", "bitte nicht", "stopp", "abbrechen"],
+  ["否", "不", "不要", "不用", "不用了", "不行", "不可以", "不同意", "不允许", "别", "先别", "算了", "拒绝"],
+  ["停", "停止", "取消", "中止"],
+  ["いいえ", "いや", "だめ", "ダメ", "だめです", "ダメです", "やめて", "やめてください", "拒否"],
+  ["キャンセル"],
+  ["아니요", "아니오", "아뇨", "아니", "안 돼요", "안돼요", "하지 마세요", "하지마세요", "거부"],
+  ["그만", "중지", "취소"],
 ].flat();
 
 const WHOLE_WORD = ["(?<![\\p{L}\\p{N}'])", "(?![\\p{L}\\p{N}'])"] as const;
@@ -100,14 +91,10 @@ const AGREEMENT = new RegExp(
   "gu",
 );
 
-const WORDS = new Map<string, "allow" | "refuse">([
-  ["a", ALLOW],
-  ["b", REFUSE],
-  ...["no", "否", "不", "いいえ", "아니요", "아니오", ...STOP].map((word) => [word, REFUSE] as const),
-]);
-
-const readWords = (text: string) =>
-  WORDS.get(text) ?? (text.replace(AGREEMENT, "").trim() === "" ? ALLOW : undefined);
+const readWords = (text: string) => {
+  if (REFUSALS.includes(text)) return REFUSE;
+  return text.replace(AGREEMENT, "").trim() === "" ? ALLOW : undefined;
+};
 
 /** Messengers send their own signs by name. */
 const OK_SIGNS = /👍|👌|🆗|✅|\[(?:ok|强|赞|好的|thumbsup)\]/gu;
@@ -118,25 +105,32 @@ const SKIN_TONES = /\p{Emoji_Modifier}|\ufe0f/gu;
 
 /** They stand beside a yes or a no, and change nothing. */
 const COURTESIES =
-  /(?<=^|\s)(?:please|pls|plz|thanks|thank you|thx|ty)(?=\s|$)|谢谢|多谢|麻烦了|ありがとう(?:ございます)?|감사합니다|고마워요/g;
+  /(?<=^|\s)(?:please|pls|plz|thanks|thank you|thx|ty|bitte|danke)(?=\s|$)|谢谢|多谢|麻烦了|ありがとう(?:ございます)?|감사합니다|고마워요/g;
 
-/** What a reply says to such a question, if it says nothing else. */
-export function readCardAnswer(reply: string): "allow" | "refuse" | undefined {
-  const text = reply
+const plainText = (reply: string) =>
+  reply
     .normalize("NFKC")
+    .replaceAll("’", "'")
     .trim()
     .replace(/[.!。]$/, "")
     .toLowerCase();
-  const chosen = weixinAnswerPrompt([questionOf("", "", "")], text);
-  if (chosen !== text) return chosen === ALLOW ? ALLOW : REFUSE;
-  const parts = text
+
+const readParts = (text: string) =>
+  text
     .replace(SKIN_TONES, "")
     .replace(OK_SIGNS, ",ok,")
     .replace(FRIENDLY_SIGNS, " ")
     .split(/[,.!~;。、\n]/)
-    .map((part) => part.replace(COURTESIES, "").trim())
-    .filter(Boolean);
-  const [answer, ...others] = new Set(parts.map(readWords));
+    .map((part) => (REFUSALS.includes(part.trim()) ? part : part.replace(COURTESIES, "")).trim())
+    .filter(Boolean)
+    .map(readWords);
+
+/** What a reply says to such a question, if it says nothing else. */
+export function readCardAnswer(reply: string): "allow" | "refuse" | undefined {
+  const text = plainText(reply);
+  const chosen = weixinAnswerPrompt([questionOf("", "", "")], text);
+  if (chosen !== text) return chosen === ALLOW ? ALLOW : REFUSE;
+  const [answer, ...others] = new Set(readParts(text));
   // “嗯……” or “ok...” hesitates.
   if (others.length > 0 || (answer === ALLOW && /[.。]{2}/.test(text))) return undefined;
   return answer;
@@ -154,8 +148,15 @@ interface Reply {
   readonly quoted?: string | undefined;
 }
 
+const isAbout = ({ quoted }: Reply, question: string) =>
+  quoted === undefined || quotesQuestion(quoted, question);
+
 /** What a message says if it says nothing but yes or no, and to nothing but this question. */
-export const plainCardAnswer = ({ text, files, quoted }: Reply, question = "") =>
-  files.length > 0 || (quoted !== undefined && !quotesQuestion(quoted, question))
-    ? undefined
-    : readCardAnswer(text);
+export const plainCardAnswer = (reply: Reply, question = "") =>
+  reply.files.length > 0 || !isAbout(reply, question) ? undefined : readCardAnswer(reply.text);
+
+/** Whether it says no and goes on, as in “No, use the June file”. */
+export function refusesFirst(reply: Reply, question: string): boolean {
+  const parts = readParts(plainText(reply.text));
+  return isAbout(reply, question) && parts[0] === REFUSE && !parts.includes(ALLOW);
+}

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { markdownLines } from "../text/markdownText.ts";
 import type { WorkbenchClarificationRound } from "../workbench/clarifications.ts";
-import { formatCardQuestion, quotesQuestion, readCardAnswer } from "./cardQuestions.ts";
+import { formatCardQuestion, quotesQuestion, readCardAnswer, refusesFirst } from "./cardQuestions.ts";
 import { formatWeixinQuestions, weixinAnswerPrompt } from "./questions.ts";
 
 const round = (id: string, count: number): WorkbenchClarificationRound => ({
@@ -81,8 +81,10 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
       "Yes :)",
       "yes, run it 🙏",
       "可以执行",
+      "Ja, bitte",
+      "A 允许",
     ],
-    refuse: ["b", "No, thanks 🙂", "아니요"],
+    refuse: ["b", "No, thanks 🙂", "아니요", "don’t", "不可以", "不用了，谢谢", "Nein danke", "👎"],
   };
   for (const [answer, texts] of Object.entries(replies))
     expect(texts.map(readCardAnswer)).toEqual(texts.map(() => answer));
@@ -96,9 +98,9 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
     "Thanks!",
     "ok, but not today",
     "yes no",
-    "do not",
     "yesterday",
-    "不可以",
+    "no problem",
+    "不错",
     "好不好",
     "예약",
     "好的，先别运行",
@@ -108,4 +110,6 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
     "执行什么",
   ];
   for (const reply of doubtful) expect(readCardAnswer(reply)).toBe(undefined);
+  const said = ["No, use June", "不，用六月的", "ok, no", "no, ok", "no problem, go on", "Use June"];
+  expect(said.filter((text) => refusesFirst({ text, files: [] }, ""))).toEqual(said.slice(0, 2));
 });

@@ -80,10 +80,10 @@ export const assistantChannelsMessages = defineMessages({
     "{omitted}. 데스크톱에서만 허용할 수 있습니다.",
   ],
   "assistantChannels.cardAnswers": [
-    "回复“A”或“是”即允许，其他回复都表示不允许。",
-    "Reply “A” or “yes” to allow it. Anything else means no.",
-    "許可する場合は「A」または「はい」と返信してください。それ以外の返信は拒否になります。",
-    "허용하려면 “A” 또는 “네”라고 답하세요. 다른 답은 모두 거부로 처리됩니다.",
+    "回复“A”或“是”即允许，回复“B”或“不”即不执行。其他消息会在你决定之后处理。",
+    "Reply “A” or “yes” to allow it, “B” or “no” to leave it out. Anything else waits until you have decided.",
+    "許可する場合は「A」または「はい」、許可しない場合は「B」または「いいえ」と返信してください。それ以外のメッセージには、決定後に対応します。",
+    "허용하려면 “A” 또는 “네”, 허용하지 않으려면 “B” 또는 “아니요”라고 답하세요. 다른 메시지는 결정한 뒤에 처리합니다.",
   ],
   "assistantChannels.wecom.connectTitle": ["连接企业微信", "Connect WeCom", "WeCom を接続", "WeCom 연결"],
   "assistantChannels.wecom.connectedTitle": [

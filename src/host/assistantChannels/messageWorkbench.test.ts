@@ -391,7 +391,7 @@ const card = (requestId: string, text = "Dentist"): SessionUpdate => ({
   },
 });
 const asked = (text = "Dentist") =>
-  `1. Delete this reminder?\n\n> ${text}\n\nA. Delete\nB. Deny\n\nReply “A” or “yes” to allow it. Anything else means no.`;
+  `1. Delete this reminder?\n\n> ${text}\n\nA. Delete\nB. Deny\n\nReply “A” or “yes” to allow it, “B” or “no” to leave it out. Anything else waits until you have decided.`;
 
 test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
   "on %s the host asks in the chat, and only a yes that follows its question allows anything",
@@ -416,21 +416,21 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     first.agent.emit(card("p2", "Pay DE00 4711"));
     await hears(`m1 ${asked("Pay DE00 4711")}`);
     await phone.start({ ...message("m4", "yes"), quoted: "Shall I sum it up?" });
+    await hears(`m4 ${asked("Pay DE00 4711")}`);
+    expect(received).toEqual(["p1:yes"]);
+    await phone.start(message("m5", "No, tell me about it"));
     await vi.waitFor(() => expect(received).toEqual(["p1:yes", "p2:no"]));
     first.agent.emit({ kind: "agent-message", messageId: "a1", text: "It is a letter" });
     first.end();
-    for (const text of ["yes", "> Shall I sum it up?\n\nyes"]) {
+    for (const text of ["yes", "> Shall I sum it up?\n\nyes", "tell me about it"]) {
       const next = await prompts.next();
       expect(next.text).toContain(text);
       next.agent.emit({ kind: "agent-message", messageId: text, text: "What do you mean?" });
       next.end();
     }
     await settled();
-    expect(said.slice(2)).toEqual(
-      ["m1 It is a letter", "m2 What do you mean?", "m4 What do you mean?"].map(
-        (each) => `${provider} ${each}`,
-      ),
-    );
+    const answers = ["m1 It is a letter", ...["m2", "m4", "m5"].map((id) => `${id} What do you mean?`)];
+    expect(said.slice(3)).toEqual(answers.map((each) => `${provider} ${each}`));
     expect(reported).toEqual([]);
   },
 );

@@ -1,5 +1,9 @@
 import { MAX_MESSAGE_LENGTH } from "@corvane/assistant-runtime/channels/text.ts";
-import { formatCardQuestion, plainCardAnswer } from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
+import {
+  formatCardQuestion,
+  plainCardAnswer,
+  refusesFirst,
+} from "@corvane/client-sdk/assistantChannels/cardQuestions.ts";
 import {
   permissionCard,
   permissionPlace,
@@ -30,8 +34,7 @@ const IS_OVER = /^WORKBENCH_(?:PERMISSION_NOT_FOUND|SESSION_NOT_RUNNING)/;
 
 type Conversation = Pick<StoredWorkbenchSession, "id" | "state" | "history"> & PermissionPlace;
 
-const plainAnswer = ({ text, message: { files }, quoted }: ChannelTurn, question?: string) =>
-  plainCardAnswer({ text, files, quoted }, question);
+const replyOf = ({ text, message: { files }, quoted }: ChannelTurn) => ({ text, files, quoted });
 
 /**
  * Permissions that show as cards at the desktop: on phones they are asked for in the chat. What is too long for one message
@@ -93,7 +96,8 @@ export class CardQuestions {
 
   /** Whether it answers a question that is over, as after a click at the desktop or a restart. */
   isLateYes(answer: ChannelTurn, openQuestion: string | undefined): boolean {
-    if ((openQuestion && !openQuestion.startsWith(CARD)) || plainAnswer(answer) !== "allow") return false;
+    if ((openQuestion && !openQuestion.startsWith(CARD)) || plainCardAnswer(replyOf(answer)) !== "allow")
+      return false;
     const answered = this.latestBefore(answer);
     return answered !== undefined && answered !== openQuestion;
   }
@@ -103,10 +107,18 @@ export class CardQuestions {
     return this.latestBefore(turn) === id || (isForDesktop && turn.hasGoneOn === true);
   }
 
-  /** Only a plain yes allows it, and nothing that the phone doesn't show. Resolves to what the message says if it says nothing else. */
-  async answer({ text, request, isForDesktop }: CardQuestion, message: ChannelTurn) {
-    const answer = plainAnswer(message, text);
-    if (isForDesktop && answer === "allow") return answer;
+  /**
+   * Only a plain yes allows it, and nothing that the phone doesn't show. What says neither yes nor no leaves it open.
+   * “Instead” is a no that has more to say.
+   */
+  async answer(
+    { text, request, isForDesktop }: CardQuestion,
+    message: ChannelTurn,
+  ): Promise<"allow" | "refuse" | "instead" | undefined> {
+    const reply = replyOf(message);
+    const isInstead = isForDesktop || refusesFirst(reply, text);
+    const answer = plainCardAnswer(reply, text) ?? (isInstead ? "instead" : undefined);
+    if (!answer || (isForDesktop && answer === "allow")) return answer;
     const { sessionId, requestId, options } = request;
     const kinds = answer === "allow" ? ["allow_once"] : ["reject_once", "reject_always"];
     const [optionId = ""] = kinds.flatMap((kind) => options.find((option) => option.kind === kind)?.id ?? []);

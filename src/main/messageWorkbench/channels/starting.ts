@@ -215,6 +215,7 @@ export class ChannelStarts {
   async #answerCard(name: string, open: OpenTurn, sessionId: string): Promise<void> {
     const { turn } = open;
     const card = await this.#findCard(sessionId);
+    let isAsked = !card || this.#cards.isAskedIn(turn, card);
     if (card && this.#cards.isDecidedBy(turn, card)) {
       const answer = await this.#cards.answer(card, turn);
       if (card.isForDesktop && answer === "allow") {
@@ -225,8 +226,15 @@ export class ChannelStarts {
         turn.hasGoneOn = true;
         await this.#answers.tellUndone(name, turn, card);
       }
-      if (answer) return this.#finish(name, open);
-    } else if (card && !this.#cards.isAskedIn(turn, card)) await this.#answers.askCard(name, turn, card);
+      if (answer && answer !== "instead") return this.#finish(name, open);
+      isAsked = answer !== undefined;
+    }
+    if (card && !isAsked)
+      await this.#answers.askCard(name, turn, card).catch((failure: unknown) => {
+        if (isStopped(failure)) throw failure;
+        // The message waits for the answer all the same.
+        this.#setup.report("MESSAGE_WORKBENCH_QUESTION_FAILED", failure);
+      });
     this.#holdBack(name, open, sessionId, card?.id);
   }
 
