@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { runOutputs } from "./outputs.ts";
 import { requireRun } from "./start.ts";
-import { createFlows, graphOf, settled } from "./testing/flows.ts";
+import { createFlows, graphOf, nodeId, settled } from "./testing/flows.ts";
 
 test("each of the branches that run beside each other gives its result", async () => {
   const { plane, client, scope } = await startTestWorkspace();
@@ -21,4 +21,33 @@ test("each of the branches that run beside each other gives its result", async (
     ["mail", "sum"],
   ] as const;
   expect(await resultOf(inTurn)).toBe("Sum");
+});
+
+test("a branch that ends without an output gives what its last step has answered", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { draw, debug } = createFlows(client, scope);
+  const steps = {
+    begin: ["start"],
+    sort: ["llm", { modelId: "m" }],
+    check: ["condition", { conditions: [{ field: "{{input}}", operator: "eq", value: "complaint" }] }],
+    reply: ["llm", { modelId: "m" }],
+    say: ["output", { template: "Sorry" }],
+  } as const;
+  const links = [
+    ["begin", "sort"],
+    ["sort", "check"],
+    ["check.true", "say"],
+    ["check.false", "reply"],
+  ] as const;
+  const answer = (text: string) => ({ out: text, text });
+  const resultOf = async (drawn: Parameters<typeof graphOf>[1], kind: string) => {
+    const mockOutputs = { [nodeId("sort")]: answer(kind), [nodeId("reply")]: answer("Thank you") };
+    const { id } = await debug(await draw(graphOf(steps, drawn)), { mockOutputs });
+    await settled(plane, id);
+    return runOutputs(plane, requireRun(plane, scope, id))["text"];
+  };
+  expect(await resultOf(links, "Order")).toBe("Thank you");
+  expect(await resultOf(links, "Complaint")).toBe("Sorry");
+  // Nothing was to be said of it.
+  expect(await resultOf(links.slice(0, 3), "Order")).toBeUndefined();
 });

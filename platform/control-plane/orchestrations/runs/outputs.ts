@@ -1,5 +1,6 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import { dataText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import {
   isFilledText,
@@ -12,6 +13,7 @@ import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { fileIdsIn, isMadeByAgent } from "./components/files.ts";
+import { isApproval } from "./components/members.ts";
 import { loadNodes, RUN_FILE_OWNER, runGraph, type StoredRun } from "./store.ts";
 
 /** Branches that run beside each other each have something to say. Where one output follows another, the last counts. */
@@ -19,7 +21,8 @@ function besideEachOther(graph: EditableGraph, given: ReadonlyMap<string, ValueR
   const { downstreamOf } = graphStructure(graph);
   const isLast = (id: string) => given.has(id) && ![...downstreamOf([id])].some((next) => given.has(next));
   const last = graph.nodes.filter(({ id }) => isLast(id)).map(({ id }) => given.get(id) ?? {});
-  if (last.length < 2) return {};
+  // They may have ended within the same millisecond.
+  if (last.length < 2) return last[0] ?? {};
   const texts = new Set(last.map(({ text }) => text).filter(isFilledText));
   const files = last.flatMap(({ files: own }) => (Array.isArray(own) ? (own as unknown[]) : []));
   return {
@@ -28,7 +31,34 @@ function besideEachOther(graph: EditableGraph, given: ReadonlyMap<string, ValueR
   };
 }
 
-/** What the run gives to whoever has asked for it: `text`, the named variables and `files` of its output nodes. */
+/** They answer whoever has asked. What others find is for the flow itself, unless an output gives it. */
+const ANSWERING = [
+  "native.llm",
+  "native.ai-worker",
+  "native.digital-employee",
+  "native.squad",
+  "native.member",
+  "native.orchestration",
+];
+
+/** Many draw an output behind one branch only: the others end with the answer of their last step. */
+function lastAnswers(plane: ControlPlane, run: StoredRun, graph: EditableGraph): [string, ValueRecord][] {
+  const { downstreamOf, byId } = graphStructure(graph);
+  const states = loadNodes(plane, run.id, fragment`frame = ''`);
+  const reached = new Set(states.flatMap(({ nodeId, status }) => (status === "SKIPPED" ? [] : [nodeId])));
+  return states.flatMap(({ nodeId, status, outputs: { out, files } }) => {
+    const node = byId.get(nodeId);
+    const isAnswer = node && ANSWERING.includes(node.componentKey) && !isApproval(node);
+    if (!isAnswer || status !== "COMPLETED" || [...downstreamOf([nodeId])].some((next) => reached.has(next)))
+      return [];
+    return [[nodeId, isRecord(out) ? out : { text: dataText(out), files }]];
+  });
+}
+
+/**
+ * What the run gives to whoever has asked for it: `text`, the named variables and `files` of its output nodes, or else
+ * what its last steps have answered.
+ */
 export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
   const graph = runGraph(plane, run);
   const { nodes } = graph;
@@ -42,10 +72,11 @@ export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
   )
     .filter(({ status }) => status === "COMPLETED")
     .toSorted((one, other) => (one.endedAt ?? "").localeCompare(other.endedAt ?? ""));
-  const given = states.map(({ nodeId, outputs: { text, data, files, out } }): [string, ValueRecord] => {
+  const said = states.map(({ nodeId, outputs: { text, data, files, out } }): [string, ValueRecord] => {
     if (text !== undefined) return [nodeId, { text, files, ...(isRecord(data) && data) }];
     return [nodeId, isRecord(out) ? out : { text: out }];
   });
+  const given = said.length > 0 || run.status !== "COMPLETED" ? said : lastAnswers(plane, run, graph);
   return Object.assign(
     run.omissions?.length ? { is_partial: true } : {},
     ...given.map(([, values]) => values),
