@@ -1,7 +1,14 @@
+import { isDeepStrictEqual } from "node:util";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
-import { isFilledText, isRecord, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import type { Arrival, NodeContext, RunComponent } from "./component.ts";
 import { startTexts } from "./components/instructions.ts";
@@ -19,8 +26,20 @@ interface Incoming {
 /** They only decide: what came to them goes on to the next step. Whoever does a task gives their answer instead. */
 const DECIDING = ["native.condition", "native.join"];
 
+/** What they are asked to sort goes on with what they say of it. */
+const SORTING = ["native.llm", "native.ai-worker", "native.digital-employee"];
+/** "Complaint", or "Urgent: 8 of 10". More than that says itself what it is about. */
+const MAX_SORT_LENGTH = 60;
+
 /** Whether somebody or a model is told what to do without any value by its name, and so has to see all of a form. */
-const readsAll = (component: RunComponent | undefined, settings: ValueRecord): boolean => {
+const readsAll = (
+  { componentKey }: GraphNode,
+  component: RunComponent | undefined,
+  settings: ValueRecord,
+): boolean => {
+  // Whatever the called flow begins with gets what came in.
+  if (componentKey === "native.orchestration")
+    return !isExpression(JSON.stringify([settings["input"], settings["fields"]]));
   const read = Object.entries(component?.readableFields ?? {});
   return (
     read.some(([, audience]) => audience !== "people") &&
@@ -48,7 +67,7 @@ export function incomingOf(
   textFor: NodeContext["textFor"],
 ): Incoming {
   const known = new Map<string, Incoming>();
-  const needsFields = readsAll(component, plan.settingsOf(node));
+  const needsFields = readsAll(node, component, plan.settingsOf(node));
 
   /** An edge may choose a part of it. A join gives its "data". */
   function isWhole({ sourceNodeId, value }: Arrival): boolean {
@@ -76,6 +95,19 @@ export function incomingOf(
     return { value: asked, remarks: [`${label}: ${comment}`] };
   }
 
+  /** A condition on "Is it a complaint?" would hand on the "yes" alone, and nobody could answer the letter. */
+  function sorted({ sourceNodeId, value, status }: Arrival): string[] {
+    const source = plan.byId.get(sourceNodeId);
+    const isSort = isString(value) && value.length <= MAX_SORT_LENGTH && status === "COMPLETED";
+    if (!needsFields || !isSort || !source || !SORTING.includes(source.componentKey)) return [];
+    const { input } = at(source);
+    const isStart = isDeepStrictEqual(input, content.values);
+    const texts = isStart
+      ? startTexts({ values: content.values, textFor }).map(({ line }) => line)
+      : [textFor("asked", input)];
+    return texts.filter(isFilledText);
+  }
+
   /** What a join has taken, with all of a form: it has stored the text alone. */
   function joinedForm({ id }: GraphNode, arrivals: readonly Arrival[]): unknown {
     if (!needsFields || !arrivals.some(({ isForm }) => isForm)) return undefined;
@@ -94,13 +126,14 @@ export function incomingOf(
     if (!source || !(isApproved || DECIDING.includes(source.componentKey))) return arrival;
     const { arrivals, input } = at(source);
     const passed = source.componentKey === "native.join" ? joinedForm(source, arrivals) : input;
+    const about = source.componentKey === "native.condition" ? arrivals.flatMap(sorted) : [];
     const { value = isNothing(passed) ? arrival.value : passed, remarks = [] } = isApproved
       ? approved(arrival, input)
       : {};
     return {
       ...arrival,
       value: isWhole(arrival) ? value : arrival.value,
-      remarks: [...arrivals.flatMap((each) => each.remarks), ...remarks],
+      remarks: [...about, ...arrivals.flatMap((each) => each.remarks), ...remarks],
       isForm: arrivals.some(({ isForm }) => isForm),
       handedOn: arrivals.flatMap(({ files, handedOn }) => [files, ...handedOn]),
     };

@@ -650,9 +650,12 @@ test("whom a form's field holds can be asked, and stands in texts with their nam
 });
 
 test("who names nothing gets a form's text and fields, also past an approval, whose answer is “input”", async () => {
-  const { plane, scope, draw, debug } = await setUp();
+  const { plane, client, own, scope, draw, debug } = await setUp();
   const task = { member_id: scope.actorId, pauseForResult: false };
+  const inner = await draw(graphOf({ begin: ["user-input"], say: ["output"] }, [["begin", "say"]]));
+  await client.publishOrchestrationV1(...own, inner, '"2"', scope.accessToken);
   const steps = {
+    call: ["orchestration", { orchestration_id: inner }],
     form: ["user-input", { fields: [{ name: "Car", type: "string" }] }],
     approve: ["member", { ...task, task_kind: "APPROVAL" }],
     check: ["condition", { conditions: [{ field: "{{input}}", operator: "eq", value: "Fine" }] }],
@@ -661,6 +664,7 @@ test("who names nothing gets a form's text and fields, also past an approval, wh
     tell: ["output", { template: "They say: {{input}}" }],
   } as const;
   const links = [
+    ["form", "call"],
     ["form", "approve"],
     ["approve.approved", "check"],
     ["check.true", "both"],
@@ -676,6 +680,37 @@ test("who names nothing gets a form's text and fields, also past an approval, wh
   expect(item?.["text"]).toMatch(/^Hand out the key\n\nFor the fair\n\nCar: Van\n\n\S+: Fine$/);
   const [said] = loadNodes(plane, id, fragment`node_id = ${nodeId("tell")}`);
   expect(said?.outputs["text"]).toBe("They say: Fine");
+  const [called] = loadNodes(plane, id, fragment`node_id = ${nodeId("call")}`);
+  expect(JSON.stringify(called?.outputs["out"])).toContain("For the fair\\n\\nCar: Van");
+});
+
+test("what a model has sorted goes on with its answer, behind several conditions, too", async () => {
+  const { plane, scope, draw, debug } = await setUp();
+  const task = { member_id: scope.actorId, pauseForResult: false };
+  const equals = (value: string) => ({ conditions: [{ field: "{{input}}", operator: "eq", value }] });
+  const steps = {
+    form: ["user-input", { fields: [{ name: "Town", type: "string" }] }],
+    sort: ["llm", { modelId: "m" }],
+    first: ["condition", equals("complaint")],
+    second: ["condition", equals("order")],
+    hand: ["member", { ...task, instructions: "Answer it" }],
+    tell: ["output"],
+  } as const;
+  const links = [
+    ["form", "sort"],
+    ["sort", "first"],
+    ["first.false", "second"],
+    ["second.true", "hand"],
+    ["second.true", "tell"],
+  ] as const;
+  const flow = await draw(graphOf(steps, links));
+  const mockOutputs = { [nodeId("sort")]: { out: "Order", text: "Order" } };
+  const { id } = await debug(flow, { mockOutputs }, { input: "Two tents", fields: { Town: "Oslo" } });
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  const item = plane.sql.get`SELECT record ->> 'description' AS text FROM work_items`;
+  expect(item?.["text"]).toBe("Answer it\n\nOrder\n\nTwo tents\n\nTown: Oslo");
+  const [said] = loadNodes(plane, id, fragment`node_id = ${nodeId("tell")}`);
+  expect(said?.outputs["text"]).toBe("Order");
 });
 
 /** The step says so, and the run in every list. */

@@ -36,7 +36,7 @@ function formText(context: NodeContext, audience: Audience): string {
 
 /** What came in, with what those who have approved it say of it. */
 export const withRemarks = ({ arrivals }: Pick<NodeContext, "arrivals">, text: string): string =>
-  [text, ...arrivals.flatMap(({ remarks }) => remarks)].filter(isFilledText).join("\n\n");
+  [...new Set([text, ...arrivals.flatMap(({ remarks }) => remarks)])].filter(isFilledText).join("\n\n");
 
 /** What came in, for somebody or a model to read. */
 export function givenText(
