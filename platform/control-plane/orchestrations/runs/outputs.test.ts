@@ -1,8 +1,9 @@
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { expect, test } from "vitest";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { runOutputs } from "./outputs.ts";
 import { requireRun } from "./start.ts";
-import { createFlows, graphOf, nodeId, settled } from "./testing/flows.ts";
+import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
 
 test("each of the branches that run beside each other gives its result", async () => {
   const { plane, client, scope } = await startTestWorkspace();
@@ -50,4 +51,32 @@ test("a branch that ends without an output gives what its last step has answered
   expect(await resultOf(links, "Complaint")).toBe("Sorry");
   // Nothing was to be said of it.
   expect(await resultOf(links.slice(0, 3), "Order")).toBeUndefined();
+});
+
+test("whoever asks for an approval reads what they have asked for, or why it was refused", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { draw, start, view } = createFlows(client, scope);
+  const { workspaceId, accessToken } = scope;
+  const mine = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", workspaceId });
+  const approve = ["member", { member_id: scope.actorId, task_kind: "APPROVAL" }] as const;
+  const links = [
+    ["begin", "approve"],
+    ["approve.approved", "last"],
+  ] as const;
+  for (const last of ["output", "end"]) {
+    const flow = await draw(graphOf({ begin: ["start"], approve, last: [last] }, links));
+    for (const [decision, told] of [
+      ["APPROVED", "Taxi"],
+      ["REJECTED", "Too late"],
+    ] as const) {
+      const { id } = await start(flow, { input: "Taxi", fields: {}, files: [] });
+      await reached(plane, id, "approve", "WAITING");
+      const itemId = String(outputsOf(await view(id), "approve")?.["task_id"]);
+      const { version } = await mine.getWorkItem(itemId, accessToken);
+      const answer = { decision, comment: "Too late" };
+      await mine.decideWorkItemHumanDecision(itemId, String(version), answer, accessToken);
+      await settled(plane, id);
+      expect(runOutputs(plane, requireRun(plane, scope, id))["text"]).toBe(told);
+    }
+  }
 });

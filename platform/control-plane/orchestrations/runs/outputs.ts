@@ -13,7 +13,6 @@ import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { fileIdsIn, isMadeByAgent } from "./components/files.ts";
-import { isApproval } from "./components/members.ts";
 import { loadNodes, RUN_FILE_OWNER, runGraph, type StoredRun } from "./store.ts";
 
 /** Branches that run beside each other each have something to say. Where one output follows another, the last counts. */
@@ -47,8 +46,7 @@ function lastAnswers(plane: ControlPlane, run: StoredRun, graph: EditableGraph):
   const states = loadNodes(plane, run.id, fragment`frame = ''`);
   const reached = new Set(states.flatMap(({ nodeId, status }) => (status === "SKIPPED" ? [] : [nodeId])));
   return states.flatMap(({ nodeId, status, outputs: { out, files } }) => {
-    const node = byId.get(nodeId);
-    const isAnswer = node && ANSWERING.includes(node.componentKey) && !isApproval(node);
+    const isAnswer = ANSWERING.includes(byId.get(nodeId)?.componentKey ?? "");
     if (!isAnswer || status !== "COMPLETED" || [...downstreamOf([nodeId])].some((next) => reached.has(next)))
       return [];
     return [[nodeId, isRecord(out) ? out : { text: dataText(out), files }]];

@@ -28,6 +28,7 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
 import { evaluate, resolveValue } from "../values.ts";
+import { startedText } from "./instructions.ts";
 import { memberProfile } from "./members.ts";
 
 /** By the names that somebody has given them. */
@@ -225,11 +226,12 @@ export const join: ImmediateComponent = {
 export const output: ImmediateComponent = {
   kind: "immediate",
   readableFields: { template: "people" },
-  run({ config, input }) {
+  run(context) {
+    const { config, input } = context;
     const { outputMode: mode, template, output_variables: variables, file_sources: sources } = config;
     const data = namedValues(variables);
     const only = Object.keys(data).length === 1 ? Object.values(data)[0] : undefined;
-    const body = [template, only, input].find((value) => !isEmpty(value));
+    const body = [template, only, startedText(context) ?? input].find((value) => !isEmpty(value));
     const text = dataText(body);
     const files = (Array.isArray(sources) ? sources : []).flat(2).filter((file) => !isEmpty(file));
     const out = mode === "json" ? data : mode === "files" ? files : text;
@@ -239,9 +241,12 @@ export const output: ImmediateComponent = {
 
 export const end: ImmediateComponent = {
   kind: "immediate",
-  run({ config, input }) {
+  run(context) {
+    const { config, input = null } = context;
     const data = namedValues(config["output_variables"]);
-    return { outputs: { out: Object.keys(data).length > 0 ? data : (input ?? null) } };
+    if (Object.keys(data).length > 0) return { outputs: { out: data } };
+    const text = startedText(context);
+    return { outputs: { out: input, ...(text !== undefined && { text, data: input }) } };
   },
 };
 

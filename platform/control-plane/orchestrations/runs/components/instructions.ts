@@ -50,6 +50,14 @@ export function givenText(
   return withRemarks(context, isStart ? formText(context, audience) : textOf(input));
 }
 
+/** What the run was started with, if that is all that has come to its end: nobody would read it as data. */
+export const startedText = (context: NodeContext): string | undefined =>
+  isDeepStrictEqual(context.input, context.values)
+    ? startTexts(context)
+        .map(({ line }) => line)
+        .join("\n\n")
+    : undefined;
+
 /** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
 export function instructionsOf(context: NodeContext, field: string, audience: Audience): string {
   const { config, settings, input, textFor, missingFor } = context;
