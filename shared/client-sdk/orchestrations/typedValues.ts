@@ -120,7 +120,10 @@ function flowText(value: unknown): string | undefined {
   if (!isRecord(value) || !isString(value["text"]) || !Array.isArray(value["files"])) return undefined;
   const { text, is_partial: _isPartial, ...others } = value;
   const saysNoMore = (other: unknown) =>
-    other === null || other === "" || other === text || (Array.isArray(other) && other.length === 0);
+    other === null ||
+    other === "" ||
+    other === text ||
+    (typeof other === "object" && Object.keys(other ?? {}).length === 0);
   return Object.values(others).every(saysNoMore) ? text : undefined;
 }
 

@@ -45,7 +45,7 @@ function lastAnswers(plane: ControlPlane, run: StoredRun, graph: EditableGraph):
   const { downstreamOf, byId } = graphStructure(graph);
   const states = loadNodes(plane, run.id, fragment`frame = ''`);
   const reached = new Set(states.flatMap(({ nodeId, status }) => (status === "SKIPPED" ? [] : [nodeId])));
-  return states.flatMap(({ nodeId, status, outputs: { out, files } }) => {
+  return states.flatMap(({ nodeId, status, outputs: { out, files = [] } }) => {
     const isAnswer = ANSWERING.includes(byId.get(nodeId)?.componentKey ?? "");
     if (!isAnswer || status !== "COMPLETED" || [...downstreamOf([nodeId])].some((next) => reached.has(next)))
       return [];

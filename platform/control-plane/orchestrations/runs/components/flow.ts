@@ -246,7 +246,7 @@ export const end: ImmediateComponent = {
     const data = namedValues(config["output_variables"]);
     if (Object.keys(data).length > 0) return { outputs: { out: data } };
     const text = startedText(context);
-    return { outputs: { out: input, ...(text !== undefined && { text, data: input }) } };
+    return { outputs: { out: input, ...(text !== undefined && { text, data: input, files: [] }) } };
   },
 };
 
