@@ -1145,3 +1145,26 @@ test("a task gives its orchestration the files of the form's fields apart from i
     ORDER BY name`;
   expect(given.map(({ name }) => name)).toEqual(["ledger.txt", "ledger.txt", "letter.txt"]);
 });
+
+test("a flow without a form gets the files that come with its text, and so does who is asked first", async () => {
+  const { plane, client, own, scope, draw } = await setUp();
+  const read = ["member", { member_id: scope.actorId, instructions: "Translate it" }] as const;
+  const flow = await draw(graphOf({ begin: ["start"], read }, [["begin", "read"]]));
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const file = { fileName: "letter.txt", mediaType: "text/plain", content: Buffer.from("Tea") };
+  const { id: fileId } = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, file);
+  const launcher = plane.service(orchestrationLauncher);
+  const { snapshotId } = launcher.entryForm(caller, flow);
+  const { runId } = launcher.start(caller, {
+    orchestrationId: flow,
+    entryInput: { snapshotId, input: "Please", fields: {} },
+    fileIds: [fileId],
+    source: { type: "MANUAL", id: crypto.randomUUID() },
+  });
+  await reached(plane, runId, "read", "WAITING");
+  const records = plane.service(workItemRecords);
+  const [item] = plane.sql.all`SELECT id FROM work_items`;
+  const task = records.get(caller, String(item?.["id"]));
+  expect(records.files(caller, task)).toMatchObject([{ fileName: "letter.txt" }]);
+});

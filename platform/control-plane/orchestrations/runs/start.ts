@@ -309,7 +309,8 @@ function entryValues(
     return { id, name, mediaType };
   };
   const chosen = referencedMessageFiles(bodyFileReferences, fileIds) ?? fileIds;
-  const files = form.acceptFiles ? chosen.map(read) : [];
+  // Without a form nobody has said that it takes none: they come with the text, which it gets, too.
+  const files = form.acceptFiles || !form.collectInput ? chosen.map(read) : [];
   const fieldFiles = form.fields.flatMap(({ name, type }) => {
     const given = type === "attachment" ? referencedMessageFiles(ownValue(fields, name), fileIds) : undefined;
     return given ? [[name, given.map(read)] as const] : [];
