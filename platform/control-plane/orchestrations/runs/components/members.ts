@@ -324,9 +324,13 @@ function resultOf(
   if (!isApproval(context)) {
     if (answers.some(({ status }) => status === "CANCELLED"))
       throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
-    return done.length === answers.length
-      ? { outputs: { ...common, out: comment }, omissions: [] }
-      : undefined;
+    // Of "yes" and "no" alone nobody would know who comes.
+    const said = done.flatMap(({ memberId, comment: text }) => {
+      const name = findMember(context.plane, context.run, memberId)?.displayName;
+      return text ? [name ? `${name}: ${text}` : text] : [];
+    });
+    const out = answers.length > 1 ? said.join("\n\n") : comment;
+    return done.length === answers.length ? { outputs: { ...common, out }, omissions: [] } : undefined;
   }
   const isForAll = needsAll(config);
   const approvals = done.filter(({ decision }) => decision === "APPROVED").length;
