@@ -30,6 +30,10 @@ test.each([
     "(https://a.example/x_(y)), www.b.example.",
     "(<link>https://a.example/x_(y)</link>), <link>www.b.example</link>.",
   ],
+  [
+    "合同：https://a.example/x（仅内部）、„https://b.example“",
+    "合同：<link>https://a.example/x</link>（仅内部）、„<link>https://b.example</link>“",
+  ],
   ["**[@Ann](mention://member/1) first**", "<strong><mention>Ann</mention> first</strong>"],
 ])("draws the marked words of %j", (text, expected) => expect(drawn(literalSpans(text))).toBe(expected));
 

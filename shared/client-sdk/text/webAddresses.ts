@@ -1,11 +1,11 @@
 import { gfm } from "micromark-extension-gfm";
+import { ADDRESS_ENDS } from "../messages/links.ts";
 
 type Syntax = ReturnType<typeof gfm>;
 type Construct = Extract<NonNullable<Syntax["text"]>[string], { readonly tokenize: unknown }>;
 type State = Parameters<Construct["tokenize"]>[1];
 
-/** Chinese text has no blank between an address and what follows it. */
-const ENDS = /[\u2014\u2018\u2019\u201C\u201D\u2026\u3001\u3002\u3008-\u3011\u3014-\u301B！（），：；？｜～]/;
+const ENDS = new RegExp(`[${ADDRESS_ENDS}]`);
 const isEnd = (code: number | null) => code !== null && ENDS.test(String.fromCharCode(code));
 
 /** Marks at an address's end, such as a full stop, belong to the text also before Chinese punctuation. */
