@@ -107,8 +107,11 @@ const withoutProsAndCons = (text: string) =>
 /** As in "100, + 20, = 120", line by line. */
 const SUM = /^(?:\+ +|= *)[\d\p{Sc}]/mu;
 
-/** The rules by which every parser reads a text, whatever becomes of it. */
-export function markdownSyntax(text: string, kind: MarkdownKind): MarkdownSyntax {
+/**
+ * The rules by which every parser reads a text, whatever becomes of it. Whoever decides on it sees all of what only
+ * looks like a link, which may be a sentence.
+ */
+export function markdownSyntax(text: string, kind: MarkdownKind, isDecided = false): MarkdownSyntax {
   const extensions: Extension[] = [...EXTENSIONS[kind]];
   if (SUM.test(text)) extensions.push(minusAmounts);
   if (PROS_AND_CONS.test(text)) {
@@ -117,5 +120,8 @@ export function markdownSyntax(text: string, kind: MarkdownKind): MarkdownSyntax
     if (!/^ *- /m.test(withoutProsAndCons(text))) extensions.push(minusSigns);
   }
   if (kind === "answer" && text.includes("]:")) extensions.push(usedDefinitions(text));
-  return { extensions, mdastExtensions: kind === "answer" ? answerExtensions : mdastExtensions };
+  return {
+    extensions,
+    mdastExtensions: kind === "answer" && !isDecided ? answerExtensions : mdastExtensions,
+  };
 }

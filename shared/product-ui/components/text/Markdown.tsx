@@ -100,8 +100,13 @@ const baseComponents: Components = {
   table: Table,
 };
 
-function remarkSyntax(this: { data: () => object }, source: string, kind: MarkdownKind): void {
-  const { extensions, mdastExtensions } = markdownSyntax(source, kind);
+function remarkSyntax(
+  this: { data: () => object },
+  source: string,
+  kind: MarkdownKind,
+  isDecided: boolean,
+): void {
+  const { extensions, mdastExtensions } = markdownSyntax(source, kind, isDecided);
   Object.assign(this.data(), { micromarkExtensions: extensions, fromMarkdownExtensions: mdastExtensions });
 }
 
@@ -125,7 +130,7 @@ const Parsed = memo(function Parsed({
   return (
     <ReactMarkdown
       components={{ ...baseComponents, ...components, ...overrides }}
-      remarkPlugins={[[remarkSyntax, source, kind], lineBreakTags, ...(remarkPlugins ?? [])]}
+      remarkPlugins={[[remarkSyntax, source, kind, isDecided], lineBreakTags, ...(remarkPlugins ?? [])]}
       rehypePlugins={[isDecided ? [...ALL] : [...BESIDE_ADDRESSES]]}
       urlTransform={urlTransform}
     >

@@ -52,6 +52,7 @@ test("whoever decides sees where links lead, unless their names say so", () => {
   expect(wordsOf(draw(text, "answer", true)).replace(/\s+/g, " ")).toBe(
     "pay (https://a.example/x) pay [1] https://b.example Ann (ann@a.example)[1]: https://c.example/y",
   );
+  expect(wordsOf(draw(`See [it](${LIMIT} as in plan.md)`, "answer", true))).toContain(LIMIT);
 });
 
 test("letters that nobody sees show as codes: several in a row, and all to whoever decides", () => {
