@@ -154,7 +154,9 @@ export const employeeCollaboration = (
           const { path, bearer } = await target(workspaceId, employeeId);
           return client.evaluateEmployeeReplyV1(...path, request, bearer, { signal });
         };
-        last = await retryBackgroundRead(judge, signal, isTransientReadFailure, JUDGE_DELAYS_MS);
+        // A message goes out without its evaluation, too, so it doesn't wait for one.
+        const delaysMs = purpose === "FINAL_REPLY" ? JUDGE_DELAYS_MS : [];
+        last = await retryBackgroundRead(judge, signal, isTransientReadFailure, delaysMs);
         return last.passed ? last : undefined;
       },
       cancel: () => cancelled.abort(new Error("EMPLOYEE_REPLY_EVALUATION_STALE")),

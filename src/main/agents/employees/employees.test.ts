@@ -261,18 +261,20 @@ test("a reply passes its gate only if it is sound, and criteria that no model ca
 
   // The criteria's author can have the model repeat what somebody else has asked.
   const reasons = ["Is it normal that my boss shouts?"];
-  let isBusy = true;
+  let busy = 2;
   using model = await startScriptedProvider(() => {
-    if (!isBusy) return JSON.stringify({ passed: false, reasons });
-    isBusy = false;
+    if (busy === 0) return JSON.stringify({ passed: false, reasons });
+    busy -= 1;
     return (response) => response.writeHead(429).end('{"error":{"code":"rate_limit_exceeded"}}');
   });
   connectTestModel(plane, owner.scope, { baseUrl: model.baseUrl, models: ["swift", "judge"] });
   const chosen = { employeeReplyEvaluationProvider: "CUSTOM", employeeReplyEvaluationModel: "judge" };
   applyPurposeSettings(plane, owner.scope, chosen);
+  await expect(gate.verify("Hello", "", undefined, "MESSAGE_DELIVERY")).rejects.toThrow("UNAVAILABLE");
+  expect(model.requests).toHaveLength(1);
   expect(await gate.verify("It isn't.", "")).toBeUndefined();
   expect(gate.lastEvaluation).toMatchObject({ failedDimensions: ["CRITERIA"], reasons });
-  expect(model.requests.map((request) => request.model)).toEqual(["judge", "judge"]);
+  expect(model.requests.map((request) => request.model)).toEqual(["judge", "judge", "judge"]);
   const [stored] = (await owner.detail(employee)).selectedEvaluations ?? [];
   expect(stored).toMatchObject({ failedDimensions: ["CRITERIA"] });
   expect(JSON.stringify(stored)).not.toContain("boss");
