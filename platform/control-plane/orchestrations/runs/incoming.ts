@@ -100,12 +100,13 @@ export function incomingOf(
     const source = plan.byId.get(sourceNodeId);
     const isSort = isString(value) && value.length <= MAX_SORT_LENGTH && status === "COMPLETED";
     if (!needsFields || !isSort || !source || !SORTING.includes(source.componentKey)) return [];
-    const { input } = at(source);
+    const { arrivals, input } = at(source);
     const isStart = isDeepStrictEqual(input, content.values);
     const texts = isStart
       ? startTexts({ values: content.values, textFor }).map(({ line }) => line)
       : [textFor("asked", input)];
-    return texts.filter(isFilledText);
+    // It may have sorted what another has sorted before.
+    return [...texts, ...arrivals.flatMap(({ remarks }) => remarks)].filter(isFilledText);
   }
 
   /** What a join has taken, with all of a form: it has stored the text alone. */

@@ -684,7 +684,7 @@ test("who names nothing gets a form's text and fields, also past an approval, wh
   expect(JSON.stringify(called?.outputs["out"])).toContain("For the fair\\n\\nCar: Van");
 });
 
-test("what a model has sorted goes on with its answer, behind several conditions, too", async () => {
+test("what models have sorted goes on once with their answers, behind several conditions, too", async () => {
   const { plane, scope, draw, debug } = await setUp();
   const task = { member_id: scope.actorId, pauseForResult: false };
   const equals = (value: string) => ({ conditions: [{ field: "{{input}}", operator: "eq", value }] });
@@ -693,24 +693,35 @@ test("what a model has sorted goes on with its answer, behind several conditions
     sort: ["llm", { modelId: "m" }],
     first: ["condition", equals("complaint")],
     second: ["condition", equals("order")],
+    rate: ["llm", { modelId: "m" }],
+    third: ["condition", equals("urgent")],
     hand: ["member", { ...task, instructions: "Answer it" }],
+    keep: ["member", { ...task, instructions: "File it" }],
     tell: ["output"],
   } as const;
   const links = [
     ["form", "sort"],
     ["sort", "first"],
     ["first.false", "second"],
-    ["second.true", "hand"],
-    ["second.true", "tell"],
+    ["second.true", "rate"],
+    ["rate", "third"],
+    ["third.true", "hand"],
+    ["third.true", "keep"],
+    ["form", "keep"],
+    ["third.true", "tell"],
   ] as const;
   const flow = await draw(graphOf(steps, links));
-  const mockOutputs = { [nodeId("sort")]: { out: "Order", text: "Order" } };
+  const answer = (text: string) => ({ out: text, text });
+  const mockOutputs = { [nodeId("sort")]: answer("Order"), [nodeId("rate")]: answer("Urgent") };
   const { id } = await debug(flow, { mockOutputs }, { input: "Two tents", fields: { Town: "Oslo" } });
   expect(await settled(plane, id)).toBe("COMPLETED");
-  const item = plane.sql.get`SELECT record ->> 'description' AS text FROM work_items`;
-  expect(item?.["text"]).toBe("Answer it\n\nOrder\n\nTwo tents\n\nTown: Oslo");
+  const items = plane.sql.all`SELECT record ->> 'description' AS text FROM work_items ORDER BY text`;
+  expect(items.map(({ text }) => text)).toEqual([
+    "Answer it\n\nUrgent\n\nOrder\n\nTwo tents\n\nTown: Oslo",
+    "File it\n\nUrgent\n\nTwo tents\n\nTown: Oslo\n\nOrder",
+  ]);
   const [said] = loadNodes(plane, id, fragment`node_id = ${nodeId("tell")}`);
-  expect(said?.outputs["text"]).toBe("Order");
+  expect(said?.outputs["text"]).toBe("Urgent");
 });
 
 /** The step says so, and the run in every list. */

@@ -268,3 +268,11 @@ test("an earlier task asks whom its step names, also if others have taken it ove
   expect(await by(bob).decide(first, "APPROVED")).toBe("done");
   expect(await settled(plane, runId)).toBe("COMPLETED");
 });
+
+test("of what several colleagues answer, a flow hands on whose each is", async () => {
+  const { plane, bob, carol, runId, first, second, by, step } = await ask({});
+  await by(bob).answer(first, "Yes");
+  await by(carol).answer(second, "Sorry, no");
+  await settled(plane, runId);
+  expect((await step())?.["out"]).toBe("bob: Yes\n\ncarol: Sorry, no");
+});

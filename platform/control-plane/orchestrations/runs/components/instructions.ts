@@ -35,8 +35,11 @@ function formText(context: NodeContext, audience: Audience): string {
 }
 
 /** What came in, with what those who have approved it say of it. */
-export const withRemarks = ({ arrivals }: Pick<NodeContext, "arrivals">, text: string): string =>
-  [...new Set([text, ...arrivals.flatMap(({ remarks }) => remarks)])].filter(isFilledText).join("\n\n");
+function withRemarks({ arrivals }: Pick<NodeContext, "arrivals">, text: string): string {
+  const remarks = new Set(arrivals.flatMap((arrival) => arrival.remarks));
+  // What a model has sorted may also come by an edge of its own.
+  return [text, ...[...remarks].filter((remark) => !text.includes(remark))].filter(isFilledText).join("\n\n");
+}
 
 /** What came in, for somebody or a model to read. */
 export function givenText(
