@@ -11,6 +11,7 @@ import {
   toolDisplayKind,
   type ToolCallHeader,
 } from "./names.ts";
+import { fileUrlPath } from "./paths.ts";
 import { shellCommandDisplay, shellCommandText } from "./shellCommands.ts";
 
 /** The copy of a delegated run's image has a fingerprint before its name. */
@@ -25,8 +26,11 @@ export function resourceDisplayName(given: string, t: Translate): string {
   return visibleFileName(MIRRORED_PREVIEW.exec(path)?.[1] ?? path.split(/[\\/]/).findLast(Boolean) ?? given);
 }
 
-export const toolCallTargetPath = ({ input }: ToolCallHeader): string | undefined =>
-  firstTextField(readJsonRecord(input), "path", "file_path", "filePath", "file");
+/** Models copy the addresses of attached files, in which letters and blanks are encoded. */
+export function toolCallTargetPath({ input }: ToolCallHeader): string | undefined {
+  const given = firstTextField(readJsonRecord(input), "path", "file_path", "filePath", "file");
+  return given && (fileUrlPath(given) ?? given);
+}
 
 const NAMED_ACTIONS = [
   "agent_run",

@@ -13,7 +13,7 @@ const TEXT_PATTERNS = [
   /(?:^|\s)([^\s`"'()]{0,500}[\\/][^\s`"'()]{0,500}\.[a-z][a-z\d]{0,9})(?=$|[\s,;，。])/gi,
 ];
 
-function fileUrlPath(text: string): string | undefined {
+export function fileUrlPath(text: string): string | undefined {
   const url = URL.parse(text);
   if (url?.protocol !== "file:" || url.hostname !== "") return undefined;
   try {

@@ -30,6 +30,15 @@ test.each<[Partial<WorkbenchToolCall>, string | undefined, string]>([
   [{ name: "mcp__crm__find_lead" }, "mcp__crm__find_lead", "Use crm: find_lead"],
   [{ name: "mcp__connector-6929fc3a__find" }, "mcp__connector-6929fc3a__find", "Use find"],
   [
+    {
+      name: "read_file",
+      kind: "read",
+      input: { path: "file:///a/Angebot%20M%C3%BCller%20&%20S%C3%B6hne.txt" },
+    },
+    "read_file",
+    "Read Angebot Müller & Söhne.txt",
+  ],
+  [
     { name: "mcp__crm__import", input: { file: "docs/leads.csv" } },
     "mcp__crm__import",
     "Use crm: import · leads.csv",
