@@ -82,7 +82,8 @@ const CHECK_INTERVAL_MS = 5000;
 /** Due times that are later than this have been missed. */
 const CATCH_UP_MS = 60_000;
 const MAX_RUNS = 200;
-const TEMPLATES = { summary: "0 9 * * 1-5", report: "0 17 * * 5", news: "0 8 * * *" } as const;
+/** What agents can do as it stands: they read no tasks but their own. */
+const TEMPLATES = { news: "0 8 * * *", report: "0 17 * * 5" } as const;
 
 const isValidNow = (
   now: number,

@@ -8,10 +8,10 @@ export const automationFormMessages = defineMessages({
   "automation.form.startFrom": ["从示例开始：", "Start from:", "例から始める：", "예시로 시작:"],
   "automation.form.what": ["做什么", "What is to be done", "やること", "할 일"],
   "automation.form.whatHint": [
-    "例如：总结昨天的任务，列出卡住的部分。",
-    "For example: sum up yesterday's tasks and list what is stuck.",
-    "例：昨日のタスクをまとめ、止まっているものを挙げる。",
-    "예: 어제의 작업을 요약하고 막힌 일을 나열합니다.",
+    "例如：查找本周光伏行业的新闻，列出重要的几条。",
+    "For example: find this week's news about solar power and list what matters.",
+    "例：今週の太陽光発電のニュースを調べ、重要なものを挙げる。",
+    "예: 이번 주 태양광 관련 뉴스를 찾아 중요한 것을 나열합니다.",
   ],
   "automation.form.unattended": [
     "运行时无人可以询问，因此它不会运行命令、删除文件、写入你的 Wiki、设置提醒，也不会打开只在网页中出现的链接；连接器中只使用设为“允许”的工具。其余步骤你可以事后在它的任务或对话中允许。",
