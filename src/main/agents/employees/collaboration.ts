@@ -36,6 +36,9 @@ import { requireUuid, type AgentsContext } from "../context.ts";
 const FOLLOW_INTERVAL_MS = 1000;
 /** A whole answer would be lost because the model that judges it is busy. */
 const JUDGE_DELAYS_MS = [1000, 3000, 8000, 15_000, 30_000, 60_000, 60_000, 60_000];
+/** One that takes minutes would take them each time. */
+const isBusy = (failure: unknown) =>
+  isTransientReadFailure(failure) && failureCode(failure) !== "CONTROL_PLANE_TIMEOUT";
 
 /** Its steps have come to their end all the same. */
 const REJECTED_FLOW = "Somebody who was asked to approve it has refused, so what needed that wasn't done.";
@@ -156,7 +159,7 @@ export const employeeCollaboration = (
         };
         // A message goes out without its evaluation, too, so it doesn't wait for one.
         const delaysMs = purpose === "FINAL_REPLY" ? JUDGE_DELAYS_MS : [];
-        last = await retryBackgroundRead(judge, signal, isTransientReadFailure, delaysMs);
+        last = await retryBackgroundRead(judge, signal, isBusy, delaysMs);
         return last.passed ? last : undefined;
       },
       cancel: () => cancelled.abort(new Error("EMPLOYEE_REPLY_EVALUATION_STALE")),
