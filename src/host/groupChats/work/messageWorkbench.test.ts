@@ -362,7 +362,7 @@ test("only those whom a message asks work on it, with what it refers to, however
     const { delegates, participants, attachments } = prompt.options;
     const ids = [delegates, participants].map((some) => some?.map(({ id }) => id));
     expect(ids).toEqual([[agentId], [agentId]]);
-    asked.push(attachments?.map(({ name }) => name) ?? []);
+    asked.push(attachments?.map(({ relativePath, name }) => relativePath ?? name) ?? []);
     prompt.agent.emit({ kind: "agent-message", messageId: "m", text: "Done" });
     prompt.end(ending);
     return prompt.text;

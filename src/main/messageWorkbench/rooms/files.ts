@@ -1,4 +1,3 @@
-import { sanitizeAttachmentName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
@@ -39,11 +38,7 @@ export class RoomFiles {
           if (missing.length === 0) return known;
         }
         const { fileName, ...content } = await transport.download(owner, file);
-        const relativePath = `${file.id}/${sanitizeAttachmentName(file.fileName)}`;
-        const [copy] = await host.stageAttachments({
-          ...place,
-          files: [{ ...content, name: fileName, relativePath }],
-        });
+        const [copy] = await host.stageAttachments({ ...place, files: [{ ...content, name: fileName }] });
         if (!copy) throw new Error("WORKBENCH_ATTACHMENT_UNAVAILABLE");
         const kept: KeptRoomFiles = { owner, roomId, copies: { ...copies, [file.id]: copy.id } };
         await files.write("files", name, kept);
