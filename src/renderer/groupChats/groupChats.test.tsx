@@ -232,6 +232,18 @@ test("what was begun for the room goes there, to whom it names, and an answer to
   expect(sendMessage).toHaveBeenCalledOnce();
 });
 
+test("a message that is found by its file says which", async () => {
+  const found = {
+    roomId: "b",
+    roomTitle: "b",
+    message: { ...message("b", "Signed"), attachmentNames: ["Offer.pdf"] },
+  };
+  const load = async (...[, , roomId]: unknown[]) => ({ ...view(roomId as string), foundMessages: [found] });
+  const { bridge } = fakeBridge({ groupChats: { load, markRead: async () => {} } });
+  await show(fakeShell().at("/group-chat?search=offer", <GroupChatPage />), { bridge, account });
+  expect((await screen.findByText("Signed")).closest("button")?.textContent).toContain("Offer.pdf");
+});
+
 test("an order to another agent than the one that asks goes to the room", async () => {
   const writer = { ...account, actorId: crypto.randomUUID() };
   const tom = { id: "p1", targetId: crypto.randomUUID(), type: "DIGITAL_EMPLOYEE", label: "Tom" } as const;

@@ -1,6 +1,7 @@
 import { MAX_FOUND_MESSAGES, type FoundMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import { linksIn, MESSAGE_FILTERS, type MessageFilter } from "@corvane/client-sdk/messages/filters.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
+import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -29,9 +30,14 @@ interface FoundMessagesProps {
 }
 
 /** The files or addresses for which somebody looks through a chat. */
-function subjectOf({ message: { content, attachmentNames } }: FoundMessage, filter: MessageFilter): string {
+function subjectOf(
+  { message: { content, attachmentNames } }: FoundMessage,
+  filter: MessageFilter,
+  query: string,
+): string {
   if (filter === "LINK") return linksIn(content).join("\n");
-  return filter === "ALL" || filter === "TEXT" ? "" : attachmentNames.join("\n");
+  const isFoundByText = filter === "TEXT" || (filter === "ALL" && holdsWords(content, query));
+  return isFoundByText ? "" : attachmentNames.join("\n");
 }
 
 export function FoundMessages({
@@ -46,7 +52,7 @@ export function FoundMessages({
     <ul>
       {messages.map((found) => {
         const { id, senderName, content, attachmentNames, createdAt } = found.message;
-        const subject = subjectOf(found, filter);
+        const subject = subjectOf(found, filter, query);
         const text =
           subject && !content ? "" : previewText(content, messageTextKind(found.message), t, attachmentNames);
         const shown = (part: string) => highlightSearchMatches({ locale, query, text: part, lead: 20 });
