@@ -120,6 +120,17 @@ export function incomingOf(
     );
   }
 
+  /** A flow doesn't give out what was refused, only why. */
+  const isRefusal = ({ sourceNodeId }: Arrival): boolean => {
+    const source = plan.byId.get(sourceNodeId);
+    return (
+      ["native.output", "native.end"].includes(node.componentKey) &&
+      source !== undefined &&
+      isApproval({ config: plan.settingsOf(source) }) &&
+      states.get(sourceNodeId)?.outcome === "rejected"
+    );
+  };
+
   function handOn(arrival: Arrival): Arrival {
     if (arrival.isForm) return { ...arrival, value: formText(arrival, needsFields) };
     const source = plan.byId.get(arrival.sourceNodeId);
@@ -151,7 +162,7 @@ export function incomingOf(
     const found = known.get(target.id);
     if (found) return found;
     const { arrivals: given, hasSources } = plan.arrivals(target, states);
-    const arrivals = given.map(handOn);
+    const arrivals = given.map((each) => (target === node && isRefusal(each) ? each : handOn(each)));
     const started = turn?.variables["item"] ?? content.values;
     const input = hasSources ? inputOf(arrivals) : started;
     const named = hasSources ? inputOf(given.map(nameArrival)) : started;

@@ -2,6 +2,7 @@ import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/clien
 import { expect, test } from "vitest";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { runOutputs } from "./outputs.ts";
+import { shownResult } from "./results.ts";
 import { requireRun } from "./start.ts";
 import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
 
@@ -41,9 +42,13 @@ test("a branch that ends without an output gives what its last step has answered
     ["check.false", "reply"],
   ] as const;
   const answer = (text: string) => ({ out: text, text });
-  const resultOf = async (drawn: Parameters<typeof graphOf>[1], kind: string) => {
+  const resultOf = async (
+    drawn: Parameters<typeof graphOf>[1],
+    kind: string,
+    of: Parameters<typeof graphOf>[0] = steps,
+  ) => {
     const mockOutputs = { [nodeId("sort")]: answer(kind), [nodeId("reply")]: answer("Thank you") };
-    const { id } = await debug(await draw(graphOf(steps, drawn)), { mockOutputs });
+    const { id } = await debug(await draw(graphOf(of, drawn)), { mockOutputs });
     await settled(plane, id);
     return runOutputs(plane, requireRun(plane, scope, id))["text"];
   };
@@ -51,6 +56,32 @@ test("a branch that ends without an output gives what its last step has answered
   expect(await resultOf(links, "Complaint")).toBe("Sorry");
   // Nothing was to be said of it.
   expect(await resultOf(links.slice(0, 3), "Order")).toBeUndefined();
+  // An end says no more than what comes to it.
+  const stop = { ...steps, stop: ["end"] } as const;
+  expect(await resultOf([...links, ["reply", "stop"]], "Order", stop)).toBe("Thank you");
+  expect(await resultOf([...links.slice(0, 3), ["check.false", "stop"]], "Order", stop)).toBeUndefined();
+});
+
+test("whoever asks reads each of a loop's letters, whatever the flow ends with", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { draw, debug } = createFlows(client, scope);
+  const steps = {
+    begin: ["start"],
+    each: ["loop", { collection: ["Ann", "Bob"] }],
+    write: ["llm", { modelId: "m" }, "each"],
+  } as const;
+  const mockOutputs = { [nodeId("write")]: { out: "Dear all", text: "Dear all" } };
+  for (const last of ["output", "end", undefined]) {
+    const drawn = last
+      ? graphOf({ ...steps, last: [last] }, [
+          ["begin", "each"],
+          ["each", "last"],
+        ])
+      : graphOf(steps, [["begin", "each"]]);
+    const { id } = await debug(await draw(drawn), { mockOutputs });
+    await settled(plane, id);
+    expect(shownResult(plane, requireRun(plane, scope, id))).toBe("Dear all\n\nDear all");
+  }
 });
 
 test("whoever asks for an approval reads what they have asked for, or why it was refused", async () => {
@@ -63,8 +94,16 @@ test("whoever asks for an approval reads what they have asked for, or why it was
     ["begin", "approve"],
     ["approve.approved", "last"],
   ] as const;
-  for (const last of ["output", "end"]) {
-    const flow = await draw(graphOf({ begin: ["start"], approve, last: [last] }, links));
+  const refused = ["approve.rejected", "refuse"] as const;
+  for (const [last, drawn] of [
+    ["output", links],
+    ["end", links],
+    ["output", [...links, refused]],
+    ["end", [...links, refused]],
+  ] as const) {
+    const steps = { begin: ["start"], approve, last: [last], refuse: ["output"] } as const;
+    const { refuse: _refuse, ...others } = steps;
+    const flow = await draw(graphOf(drawn === links ? others : steps, drawn));
     for (const [decision, told] of [
       ["APPROVED", "Taxi"],
       ["REJECTED", "Too late"],

@@ -1,5 +1,6 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { dataText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import {
@@ -7,6 +8,7 @@ import {
   isRecord,
   isString,
   parseJson,
+  recordsIn,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { findFile } from "../../files/fileStore.ts";
@@ -30,6 +32,12 @@ function besideEachOther(graph: EditableGraph, given: ReadonlyMap<string, ValueR
   };
 }
 
+/** Whatever a step gives that isn't made of named values is a text, as in an output. */
+function saidBy({ text, data, files = [], out }: ValueRecord): ValueRecord {
+  if (text !== undefined) return { text, files, ...(isRecord(data) && data) };
+  return isRecord(out) ? out : { text: dataText(out), files };
+}
+
 /** They answer whoever has asked. What others find is for the flow itself, unless an output gives it. */
 const ANSWERING = [
   "native.llm",
@@ -42,14 +50,26 @@ const ANSWERING = [
 
 /** Many draw an output behind one branch only: the others end with the answer of their last step. */
 function lastAnswers(plane: ControlPlane, run: StoredRun, graph: EditableGraph): [string, ValueRecord][] {
-  const { downstreamOf, byId } = graphStructure(graph);
+  const { downstreamOf, byId, bodyOf, incoming } = graphStructure(graph);
+  /** A loop gives what the last steps in it say, a join and an end what comes to them. */
+  function answers(node: GraphNode | undefined): boolean {
+    if (!node) return false;
+    const { id, componentKey, config } = node;
+    if (componentKey === "native.loop")
+      return bodyOf(node).some(
+        (inner) =>
+          downstreamOf([inner.id]).size === 0 && (inner.componentKey === "native.output" || answers(inner)),
+      );
+    if (!["native.join", "native.end"].includes(componentKey)) return ANSWERING.includes(componentKey);
+    const sources = (incoming.get(id) ?? []).map(({ sourceNodeId }) => byId.get(sourceNodeId));
+    return recordsIn(config["output_variables"]).length > 0 || sources.some(answers);
+  }
   const states = loadNodes(plane, run.id, fragment`frame = ''`);
   const reached = new Set(states.flatMap(({ nodeId, status }) => (status === "SKIPPED" ? [] : [nodeId])));
-  return states.flatMap(({ nodeId, status, outputs: { out, files = [] } }) => {
-    const isAnswer = ANSWERING.includes(byId.get(nodeId)?.componentKey ?? "");
-    if (!isAnswer || status !== "COMPLETED" || [...downstreamOf([nodeId])].some((next) => reached.has(next)))
-      return [];
-    return [[nodeId, isRecord(out) ? out : { text: dataText(out), files }]];
+  return states.flatMap(({ nodeId, status, outputs }) => {
+    const isLast = ![...downstreamOf([nodeId])].some((next) => reached.has(next));
+    if (!isLast || status !== "COMPLETED" || !answers(byId.get(nodeId))) return [];
+    return [[nodeId, saidBy(outputs)]];
   });
 }
 
@@ -70,10 +90,7 @@ export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
   )
     .filter(({ status }) => status === "COMPLETED")
     .toSorted((one, other) => (one.endedAt ?? "").localeCompare(other.endedAt ?? ""));
-  const said = states.map(({ nodeId, outputs: { text, data, files, out } }): [string, ValueRecord] => {
-    if (text !== undefined) return [nodeId, { text, files, ...(isRecord(data) && data) }];
-    return [nodeId, isRecord(out) ? out : { text: out }];
-  });
+  const said = states.map((state): [string, ValueRecord] => [state.nodeId, saidBy(state.outputs)]);
   const given = said.length > 0 || run.status !== "COMPLETED" ? said : lastAnswers(plane, run, graph);
   return Object.assign(
     run.omissions?.length ? { is_partial: true } : {},
