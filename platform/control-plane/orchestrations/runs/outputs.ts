@@ -11,11 +11,15 @@ import {
   recordsIn,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { actAs } from "../../executions/queue.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { fileIdsIn, isMadeByAgent } from "./components/files.ts";
-import { loadNodes, RUN_FILE_OWNER, runGraph, type StoredRun } from "./store.ts";
+import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.ts";
+import { beginningOf } from "./readers.ts";
+import { findRun, loadNodes, RUN_FILE_OWNER, runGraph, type StoredRun } from "./store.ts";
 
 /** Branches that run beside each other each have something to say. Where one output follows another, the last counts. */
 function besideEachOther(graph: EditableGraph, given: ReadonlyMap<string, ValueRecord>): ValueRecord {
@@ -99,10 +103,19 @@ export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
   ) as ValueRecord;
 }
 
+/** Somebody whom the run, or one that it has called, has asked has attached it. */
+function isAnswer(plane: ControlPlane, run: StoredRun, file: FileRecord | undefined): boolean {
+  if (file?.ownerType !== WORK_ITEM_FILE_OWNER) return false;
+  const { startedBy: actorId, workspaceId, locale } = run;
+  const caller = actAs(plane, { actorId, workspaceId, locale });
+  const asking = findRun(plane, plane.service(workItemRecords).find(caller, file.ownerId)?.originId ?? "");
+  return asking !== undefined && beginningOf(plane, asking)?.id === beginningOf(plane, run)?.id;
+}
+
 function isMadeBy(plane: ControlPlane, run: StoredRun, fileId: string): boolean {
   const file = findFile(plane, fileId);
   const isFetched = file?.ownerType === RUN_FILE_OWNER && file.ownerId === run.orchestrationId;
-  return isFetched || isMadeByAgent(plane, run, file);
+  return isFetched || isMadeByAgent(plane, run, file) || isAnswer(plane, run, file);
 }
 
 /** The files that the results name, as files or in a text. */

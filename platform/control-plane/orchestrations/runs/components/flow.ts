@@ -19,6 +19,7 @@ import {
   valueText,
 } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
+import { fileLink, linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import {
   isFilledText,
   isRecord,
@@ -26,8 +27,11 @@ import {
   recordsIn,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import { findFile } from "../../../files/fileStore.ts";
+import { WORK_ITEM_FILE_OWNER } from "../../../workItems/services.ts";
 import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
 import { evaluate, resolveValue } from "../values.ts";
+import { fileIdsIn, filesStartedWith } from "./files.ts";
 import { startedText } from "./instructions.ts";
 import { memberProfile } from "./members.ts";
 
@@ -223,6 +227,18 @@ export const join: ImmediateComponent = {
   },
 };
 
+/** An agent's answer links to its files. What people have attached to theirs would be left behind. */
+function withAttachments({ plane, arrivals, values }: NodeContext, said: unknown): unknown {
+  const known = [...filesStartedWith(values), ...linkedFileIds(dataText(said))];
+  const links = [...new Set(arrivals.flatMap(({ files, handedOn }) => fileIdsIn([files, handedOn])))].flatMap(
+    (id) => {
+      const file = known.includes(id) ? undefined : findFile(plane, id);
+      return file?.ownerType === WORK_ITEM_FILE_OWNER ? `- ${fileLink(id, file.fileName)}` : [];
+    },
+  );
+  return links.length > 0 ? [dataText(said), links.join("\n")].filter(isFilledText).join("\n\n") : said;
+}
+
 export const output: ImmediateComponent = {
   kind: "immediate",
   readableFields: { template: "people" },
@@ -231,7 +247,8 @@ export const output: ImmediateComponent = {
     const { outputMode: mode, template, output_variables: variables, file_sources: sources } = config;
     const data = namedValues(variables);
     const only = Object.keys(data).length === 1 ? Object.values(data)[0] : undefined;
-    const body = [template, only, startedText(context) ?? input].find((value) => !isEmpty(value));
+    const named = [template, only].find((value) => !isEmpty(value));
+    const body = named ?? withAttachments(context, startedText(context) ?? input);
     const text = dataText(body);
     const files = (Array.isArray(sources) ? sources : []).flat(2).filter((file) => !isEmpty(file));
     const out = mode === "json" ? data : mode === "files" ? files : text;
@@ -242,10 +259,10 @@ export const output: ImmediateComponent = {
 export const end: ImmediateComponent = {
   kind: "immediate",
   run(context) {
-    const { config, input = null } = context;
-    const data = namedValues(config["output_variables"]);
+    const data = namedValues(context.config["output_variables"]);
     if (Object.keys(data).length > 0) return { outputs: { out: data } };
     const text = startedText(context);
+    const input = withAttachments(context, context.input ?? null);
     return { outputs: { out: input, ...(text !== undefined && { text, data: input, files: [] }) } };
   },
 };

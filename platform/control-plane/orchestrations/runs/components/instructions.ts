@@ -7,7 +7,7 @@ import { isFilledText, isRecord, recordsIn } from "@corvane/client-sdk/validatio
 import type { NodeContext } from "../component.ts";
 import { fileIdsIn } from "./files.ts";
 
-const isNothing = (value: unknown) =>
+export const isNothing = (value: unknown) =>
   value === null || value === undefined || (typeof value === "object" && Object.keys(value).length === 0);
 
 /** They say themselves what they are. */

@@ -6,8 +6,11 @@ import { startModel, streamHeaders, type Reply } from "../../../../agent-runtime
 import { connectTestModel } from "../../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../../testing/controlPlane.ts";
 import { storeFile } from "../../../files/fileStore.ts";
+import { WORK_ITEM_FILE_OWNER } from "../../../workItems/services.ts";
+import { filesOfResult } from "../outputs.ts";
+import { requireRun } from "../start.ts";
 import { findRun, RUN_FILE_OWNER } from "../store.ts";
-import { createFlows, graphOf, nodeId, outputsOf, settled } from "../testing/flows.ts";
+import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "../testing/flows.ts";
 import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { missingFields } from "./models.ts";
 
@@ -140,4 +143,33 @@ test("a model gets what the files say that its prompt names, or that come with t
   ]);
   const image = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
   expect((await run("plan.png", "image/png", image))?.omissions?.[0]?.reason).toBe("FILE_UNREAD");
+});
+
+test("what somebody answers reaches the next model and whoever asked, with the file that is attached", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const model = await startModel([answer({ content: "Tea" })]);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { provider: "DEEPSEEK", baseUrl, models: ["m"] });
+  const flows = createFlows(client, scope);
+  const steps = {
+    begin: ["start"],
+    ask: ["member", { member_id: scope.actorId, instructions: "Attach the plan" }],
+    sum: ["llm", { modelId: "m", retryCount: 0, messages: [{ role: "user", content: "Sum it up" }] }],
+    say: ["output"],
+  } as const;
+  const links = [
+    ["begin", "ask"],
+    ["ask", "sum"],
+    ["ask", "say"],
+  ] as const;
+  const { id } = await flows.start(await flows.draw(graphOf(steps, links)));
+  await reached(plane, id, "ask", "WAITING");
+  const taskId = String(outputsOf(await flows.view(id), "ask")?.["task_id"]);
+  const plan = { fileName: "plan.txt", mediaType: "text/plain", content: Buffer.from("Tea at five") };
+  const file = await storeFile(plane, scope, { type: WORK_ITEM_FILE_OWNER, id: taskId }, plan);
+  const response = { response: "Here it is" };
+  await client.answerOrchestrationTaskV1(...flows.own, taskId, response, scope.accessToken);
+  await settled(plane, id);
+  expect(JSON.stringify(model.requests)).toMatch(/Tea at five.*Sum it up.*Here it is/);
+  expect(filesOfResult(plane, requireRun(plane, scope, id))).toEqual([file.id]);
 });

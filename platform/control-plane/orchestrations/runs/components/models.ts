@@ -1,15 +1,16 @@
+import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { isRecord, isTextList, recordsIn, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { answerOffering } from "../../../models/answerOffering.ts";
 import { THOUGHT_TOKENS } from "../../../models/upstream/chat/chat.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
 import { readGivenFiles } from "./files.ts";
-import { givenText } from "./instructions.ts";
+import { givenText, isNothing } from "./instructions.ts";
 import { offeringOf } from "./offeringOf.ts";
 import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 
 function messagesOf(context: NodeContext) {
-  const { config, input, textFor, missingFor } = context;
+  const { config, settings, input, textFor, missingFor } = context;
   const system = textFor("models", config["system_prompt"]);
   const given = recordsIn(config["messages"]).flatMap(({ role, content }) => {
     const text = textFor("models", content);
@@ -18,8 +19,16 @@ function messagesOf(context: NodeContext) {
   const asked = givenText(context, "models");
   const hasQuestion = given.some(({ role }) => role === "user");
   const missing = missingFor("models");
+  // Texts that name values say themselves what they are about. "Translate this letter" needs the letter.
+  const isOpen = !isExpression(JSON.stringify([settings["system_prompt"], settings["messages"]]));
+  const about = isOpen && !isNothing(input) ? asked : "";
   // Where nothing came in, as from a form with fields alone, the prompt is the question.
-  const question = hasQuestion ? "" : asked || system || textFor("models", input);
+  let question = hasQuestion ? about : asked || system || textFor("models", input);
+  const last = given.at(-1);
+  if (question && last?.role === "user") {
+    last.content += `\n\n${question}`;
+    question = "";
+  }
   return [
     ...(system && system !== question ? [{ role: "system", content: system }] : []),
     ...(missing ? [{ role: "system", content: missing }] : []),
