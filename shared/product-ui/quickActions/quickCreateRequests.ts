@@ -29,6 +29,9 @@ export interface QuickCreatePreset {
         readonly projectName?: string | undefined;
       }
     | undefined;
+  readonly files?: readonly File[] | undefined;
+  /** The message that these files came with. Another one with the same text may have others. */
+  readonly messageId?: string | undefined;
   readonly onCreated?: ((workItemId: string) => void) | undefined;
 }
 

@@ -1,8 +1,12 @@
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView, ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
 import { entryQuestion } from "@corvane/product-ui/orchestrations/runs/entry/entryInputs.ts";
+import {
+  subscribeProductQuickCreate,
+  type QuickCreatePreset,
+} from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import { act, fireEvent } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { RealtimeSubscriptionRequest } from "../../shared/realtime/requests.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
@@ -136,6 +140,18 @@ test("an agent's file stands there once, and a message forwarded alone names its
   await screen.findByText("Done.");
   expect(screen.getAllByText("plan.md")).toHaveLength(1);
   screen.getByText("Forwarded from Cai");
+
+  // A task for it is mostly about the file.
+  const requested = vi.fn<(preset: QuickCreatePreset | void) => void>();
+  onTestFinished(subscribeProductQuickCreate(requested));
+  vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response("# My plan"));
+  const row = screen.getByText("Done.").closest<HTMLElement>("[role=article]")!;
+  await user.hover(row.firstElementChild!);
+  const menu = await within(row).findByRole("button", { name: "More actions" });
+  act(() => menu.focus());
+  await user.keyboard("{Enter}");
+  await user.click(await screen.findByRole("menuitem", { name: "Create a task" }));
+  await waitFor(() => expect(requested.mock.calls[0]?.[0]?.files?.map(({ name }) => name)).toEqual(["plan.md"]));
 });
 
 test("a group whose second member couldn't be added goes on with them, and isn't made twice", async () => {

@@ -65,6 +65,7 @@ function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): Qu
     status = draft.status,
     projectId = "",
     dueDate = "",
+    files = draft.files,
   } = preset;
   const isQuoted = title !== "" || description !== "";
   const descriptionKind = prompt === undefined ? preset.descriptionKind : undefined;
@@ -79,6 +80,7 @@ function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): Qu
     status,
     projectId,
     dueDate,
+    files,
   };
 }
 

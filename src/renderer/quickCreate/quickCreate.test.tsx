@@ -79,11 +79,13 @@ async function addFiles(...names: string[]) {
 
 const closed = () => waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
 
-test("what comes from a message doesn't count as its creator's own words", async () => {
-  const { create } = await open({ mode: "agent", description: "Open bob.example" });
+test("what comes from a message doesn't count as its creator's own words, and has its files", async () => {
+  const files = [new File(["x"], "offer.txt")];
+  const { create, upload } = await open({ mode: "agent", description: "Open bob.example", files });
   await press("Create and start");
   await closed();
   expect(create.mock.lastCall?.[1]).toMatchObject({ prompt: "Open bob.example", isQuoted: true });
+  expect(upload.mock.calls).toEqual([["offer.txt"]]);
 });
 
 test("each retry goes on where the last try stopped, and the agent starts after the last file", async () => {

@@ -7,12 +7,12 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
 import { changeChatDraft, readChatDraft } from "../composer/drafts.ts";
 import { chatErrors } from "../errors.ts";
 import type { MessageCommands } from "../messages/MessageActions.tsx";
 import { previewText, readableText } from "../messages/content.ts";
 import { useCopyMessage } from "../messages/useCopyMessage.ts";
+import { useMessageTask } from "../messages/useMessageTask.ts";
 import type { ChatMessage } from "../types.ts";
 import { addressReply } from "./roster.ts";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
@@ -91,12 +91,13 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
     changeChatDraft(key, { replyTo: message.id, ...addressed });
     focusComposer();
   });
+  const openTask = useMessageTask();
   const createTask = useStableCallback((message: ChatMessage) => {
     const { content, mentions } = message;
     const descriptionKind = messageTextKind(message);
     const title = previewText(content, descriptionKind, t).slice(0, 200);
     const description = readableText(content, mentions, t);
-    requestProductQuickCreate({ title, ...(description !== title && { description, descriptionKind }) });
+    void openTask(message, { title, ...(description !== title && { description, descriptionKind }) });
   });
   const toggle = useStableCallback(({ id }: ChatMessage) => {
     const next = new Set(selection);

@@ -8,15 +8,15 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
 import { chatErrors } from "../errors.ts";
+import { useMessageTask } from "../messages/useMessageTask.ts";
 import { useRoomsScreen } from "../rooms/screen.ts";
 import type { ChatMessage } from "../types.ts";
 
 interface SuggestionProps {
   readonly suggestion: TaskSuggestion;
   readonly busy: boolean;
-  readonly onCreate: (suggestion: TaskSuggestion) => void;
+  readonly onCreate: () => void;
   readonly onIgnore: (suggestion: TaskSuggestion) => void;
 }
 
@@ -31,7 +31,7 @@ function Suggestion({ suggestion, busy, onCreate, onIgnore }: SuggestionProps) {
       <span className="min-w-0 grow truncate" title={suggestion.title}>
         {suggestion.title}
       </span>
-      <Button size="compact" busy={busy} onClick={() => onCreate(suggestion)}>
+      <Button size="compact" busy={busy} onClick={onCreate}>
         {t("groupChat.message.createTask")}
       </Button>
       <IconButton
@@ -60,12 +60,13 @@ export function useTaskSuggestions(roomId: string) {
       else productToast.success(t("groupChat.tasks.found", { count: found.length }));
     },
   });
-  const creation = useMutation(async (suggestion: TaskSuggestion) => {
+  const openTask = useMessageTask();
+  const creation = useMutation(async ([suggestion, message]: readonly [TaskSuggestion, ChatMessage]) => {
     const { sourceMessageId } = suggestion;
     // Without a draft of its own, the suggestion is one.
     const prepared = await api.prepareTask(roomId, sourceMessageId).catch(() => undefined);
     let isCreated = false;
-    requestProductQuickCreate({
+    await openTask(message, {
       mode: "manual",
       title: prepared?.title ?? suggestion.title,
       description: prepared?.description ?? suggestion.description,
@@ -84,13 +85,19 @@ export function useTaskSuggestions(roomId: string) {
     api.ignoreTaskSuggestion(roomId, sourceMessageId).catch(() => undefined);
   });
   const create = creation.mutate;
-  const busyId = creation.pendingInputs[0]?.sourceMessageId;
+  const busyId = creation.pendingInputs[0]?.[1].id;
   const renderSuggestion = useCallback(
-    ({ id }: ChatMessage): ReactNode => {
+    (message: ChatMessage): ReactNode => {
+      const { id } = message;
       const suggestion = suggestions.find(({ sourceMessageId }) => sourceMessageId === id);
       return (
         suggestion && (
-          <Suggestion suggestion={suggestion} busy={busyId === id} onCreate={create} onIgnore={ignore} />
+          <Suggestion
+            suggestion={suggestion}
+            busy={busyId === id}
+            onCreate={() => create([suggestion, message])}
+            onIgnore={ignore}
+          />
         )
       );
     },

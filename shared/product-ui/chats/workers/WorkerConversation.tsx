@@ -33,7 +33,6 @@ import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useNow } from "../../components/text/useNow.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
-import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
 import { ChatComposer, type ChatComposerHandle } from "../composer/ChatComposer.tsx";
 import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
 import { withoutDeleted } from "../drawer/listPreferences.ts";
@@ -42,6 +41,7 @@ import type { MessageCommands } from "../messages/MessageActions.tsx";
 import { MessageRow } from "../messages/MessageRow.tsx";
 import { previewText } from "../messages/content.ts";
 import { useCopyMessage } from "../messages/useCopyMessage.ts";
+import { useMessageTask } from "../messages/useMessageTask.ts";
 import { ForwardDialog } from "../rooms/ForwardDialog.tsx";
 import { draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
 import { UnsentWords } from "../rooms/UnsentWords.tsx";
@@ -233,6 +233,7 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
     if (await confirmDeletion(t("groupChat.message.deleteTitle", { count: messages.length })))
       remove.mutate(messages);
   });
+  const openTask = useMessageTask();
   const commands = useMemo<MessageCommands>(
     () => ({
       copy,
@@ -242,10 +243,10 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
         const { content: description } = message;
         const descriptionKind = messageTextKind(message);
         const title = previewText(description, descriptionKind, t).slice(0, 200);
-        requestProductQuickCreate({ title, description, descriptionKind });
+        void openTask(message, { title, description, descriptionKind });
       },
     }),
-    [copy, startRemoval, t],
+    [copy, openTask, startRemoval, t],
   );
   const sender = useMemo(
     () => ({ senderId: viewer.id, senderName: viewer.name, senderAvatarObjectId: viewer.avatarObjectId }),
