@@ -151,7 +151,9 @@ test("an agent's file stands there once, and a message forwarded alone names its
   act(() => menu.focus());
   await user.keyboard("{Enter}");
   await user.click(await screen.findByRole("menuitem", { name: "Create a task" }));
-  await waitFor(() => expect(requested.mock.calls[0]?.[0]?.files?.map(({ name }) => name)).toEqual(["plan.md"]));
+  await waitFor(() =>
+    expect(requested.mock.calls[0]?.[0]?.files?.map(({ name }) => name)).toEqual(["plan.md"]),
+  );
 });
 
 test("a group whose second member couldn't be added goes on with them, and isn't made twice", async () => {

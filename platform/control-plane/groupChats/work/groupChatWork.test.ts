@@ -226,8 +226,11 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
 });
 
 test("of several parts that a coordinator hands out at once the first is done, with the files made so far", async () => {
-  const { plane, scope, scout, room, run, report, lines, begin } = await start();
+  const { plane, scope, ben, colleague, scout, room, message, run, report, lines, begin } = await start();
   const { id } = await room();
+  const dates = { fileName: "dates.txt", mediaType: "text/plain", content: Buffer.from("1") };
+  const shared = await storeFile(plane, colleague, { type: "ACTOR", id: colleague.actorId }, dates);
+  await ben.sendGroupChatMessageV1(id, { ...message("Not on Fridays"), fileIds: [shared.id] });
   await begin(id, "Plan the release");
   const answer = async (response: string, fileName?: string) => {
     const lease = await run();
@@ -237,17 +240,20 @@ test("of several parts that a coordinator hands out at once the first is done, w
     await report(lease, 1, { outcome: { type: "SUCCEEDED", response } });
     return [lease.prompt, lease.inputs.map((input) => input.fileName)];
   };
-  await answer(
-    `[{"workerId": "Scout", "task": "List\nthe risks"}, {"workerId": "${scout.id}", "task": "Sum"}]`,
-  );
-  expect(await answer("Two risks", "risks.csv")).toEqual(["List\nthe risks", []]);
+  // A goal is mostly about what the chat has said and shared before.
+  expect(
+    await answer(
+      `[{"workerId": "Scout", "task": "List\nthe risks"}, {"workerId": "${scout.id}", "task": "Sum"}]`,
+    ),
+  ).toEqual([expect.stringContaining("Not on Fridays"), ["dates.txt"]]);
+  expect(await answer("Two risks", "risks.csv")).toEqual(["List\nthe risks", ["dates.txt"]]);
   expect(await answer(`{"workerId": "${scout.id}", "task": "Sum"}`)).toEqual([
     expect.any(String),
-    ["risks.csv"],
+    ["dates.txt", "risks.csv"],
   ]);
-  expect(await answer("2")).toEqual(["Sum", ["risks.csv"]]);
+  expect(await answer("2")).toEqual(["Sum", ["dates.txt", "risks.csv"]]);
   await answer('{"workerId": "Nobody", "task": "Go on"}');
-  expect((await lines(id)).slice(1)).toEqual([
+  expect((await lines(id)).slice(2)).toEqual([
     ["Scout", "Two risks"],
     ["Scout", "2"],
   ]);

@@ -40,7 +40,7 @@ const MESSAGES_BEFORE_NEXT = 40;
 const MAX_TITLE_LENGTH = 160;
 
 /** The latest talk that the member sees, oldest first, and how much there is. */
-function latestTalk(plane: ControlPlane, caller: WorkspaceCaller, roomId: string, before = Infinity) {
+export function latestTalk(plane: ControlPlane, caller: WorkspaceCaller, roomId: string, before = Infinity) {
   const isTalk = fragment`room_id = ${roomId} AND sender_type <> 'SYSTEM' AND recalled_at IS NULL AND content <> ''
     AND content NOT LIKE 'cvn-%' AND sequence < ${before} AND ${isShownTo(caller.actorId)}`;
   const talk = selectMessages(
