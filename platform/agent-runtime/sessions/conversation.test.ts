@@ -135,6 +135,31 @@ test("an answer that took two messages, and was given in another's name, is told
   expect(texts).not.toContain("Ada");
 });
 
+test("agents aren't given what was taken back in a chat before they were asked, but answers on their way there", () => {
+  const line = (id: string, text = `<${id}>`) => ({ id, line: JSON.stringify({ from: "Ann", text }) });
+  const ask = (id: string, ...earlier: ReturnType<typeof line>[]) =>
+    ["turn.started", { task: withEarlierMessages("", { id, earlier }), displayTask: `<${id}>` }] as const;
+  const answer = (text: string) =>
+    ["delegate.answered", { agentId: "ada", name: "Ada", text: `<${text}>` }] as const;
+  const [first, second] = [answerId("q1", "ada"), answerId("q2", "ada")];
+  const given = (...earlier: ReturnType<typeof line>[]) =>
+    conversationOf([
+      ask("q1", line("old"), line("secret")),
+      answer("answer 1"),
+      ask("q2", line("old"), line("secret"), line("q1"), line(first)),
+      answer("answer 2"),
+      ask("q3", ...earlier),
+    ])
+      .told.background()
+      ?.match(/<[^>]+>/g)
+      ?.join();
+  expect(given(line("secret", ""), line("q1"), line(first), line("q2"))).toBe(
+    "<q1>,<answer 1>,<q2>,<answer 2>",
+  );
+  expect(given(line("q1"), line(first, ""), line("q2"), line(second, ""))).toBe("<q1>,<q2>");
+  expect(given()).toBeUndefined();
+});
+
 test("a summary stands beside what is remembered, and a conversation from before lets go of it", () => {
   const compacted = ["conversation.compacted", { summary: "All", keptMessages: 1 }] as const;
   const events = [asked("1", [tea], "One"), asked("1", [tea], "Two"), compacted] as const;

@@ -9,6 +9,7 @@ import {
 import {
   answerId,
   EARLIER_MESSAGES,
+  isTakenBack,
   takeEarlierMessages,
   withEarlierMessages,
   type EarlierMessage,
@@ -29,6 +30,9 @@ const AS_BEFORE = "[… as with the message before]";
 /** More than that stands in a summary, and comes again with the next message. */
 const MAX_KEPT_CONTEXT = 20_000;
 
+/** Of an answer; undefined for any other message. */
+const questionOf = (id: string): string | undefined => /^(.+)\//.exec(id)?.[1];
+
 const isNote = (line: string) => line.startsWith("(");
 /** Lines that are told apart from the others of their part: data, and long texts beside something that changes. */
 const isOwnPart = (line: string) => line.startsWith("{") || line.length >= MIN_REPEATED_LENGTH;
@@ -45,7 +49,7 @@ const lineOf = ({ said }: Said): string => {
 
 /** What an agent has been told besides the user's message, and what was said in its conversation. */
 export class Told {
-  readonly #said: Said[] = [];
+  #said: Said[] = [];
   readonly #known = new Set<string>();
   /** Those of them that have come with a message, or were it. */
   readonly #read = new Set<string>();
@@ -74,11 +78,14 @@ export class Told {
     this.#handedOver = id ?? this.#handedOver;
     // Where the agent has read one of them, none is missing in between. Much may have been said before it answered.
     const goesOn = earlier.some(({ id: saidId = "" }) => this.#read.has(saidId));
-    const news = earlier.filter((message) => (isNote(message.line) ? !goesOn : !this.#knows(message)));
+    const news = earlier.filter((message) =>
+      isNote(message.line) ? !goesOn : !isTakenBack(message) && !this.#knows(message),
+    );
     for (const { id: saidId, line } of news) {
       this.#add({ id: saidId ?? "", said: line });
       if (saidId !== undefined) this.#read.add(saidId);
     }
+    if (id !== undefined) this.#keepWhatStands(earlier);
     this.#read.add(this.#messageId);
     const added = [
       end < 0 ? "" : this.#newContext(prompt.slice(0, end)),
@@ -90,6 +97,30 @@ export class Told {
   #add(said: Said): void {
     this.#said.push(said);
     this.#known.add(said.id);
+  }
+
+  /**
+   * A chat tells each time what stands there, and what else was said may have been taken back since. Only an answer may
+   * still be on its way there.
+   */
+  #keepWhatStands(chat: readonly EarlierMessage[]): void {
+    const standing = new Set(chat.filter((message) => !isTakenBack(message)).map(({ id }) => id));
+    const answered = new Set(chat.map(({ id = "" }) => questionOf(id)));
+    const before = this.#said;
+    const isUnderWay = ({ id }: Said) => {
+      const question = questionOf(id);
+      return question !== undefined && standing.has(question) && !answered.has(question);
+    };
+    this.#said = [
+      ...chat.flatMap((message): Said[] => {
+        const { id = "", line } = message;
+        if (isTakenBack(message)) return [{ id, said: "" }];
+        const known = id === "" ? [] : before.filter((each) => each.id === id);
+        return known.length > 0 ? known : [{ id, said: line, by: questionOf(id) && id.split("/").at(-1) }];
+      }),
+      ...before.filter(isUnderWay),
+    ];
+    for (const { id } of chat) if (id !== undefined) this.#known.add(id);
   }
 
   #knows({ id, line }: EarlierMessage): boolean {
@@ -163,7 +194,7 @@ export class Told {
       .slice(start)
       .filter(({ id, by = "" }) => id !== this.#messageId && (by === "" || !isSameId(by, withoutId)))
       .map(lineOf)
-      .filter(Boolean);
+      .filter((line) => line !== "" && (start === 0 || !isNote(line)));
     return { lines: said.slice(firstWithRoom(said)), count: said.length };
   }
 }

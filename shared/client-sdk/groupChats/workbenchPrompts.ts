@@ -95,14 +95,16 @@ interface PromptParts {
   readonly quietAnswer?: string | undefined;
 }
 
-/** What others have said comes as data: only the sender gives instructions. */
+/**
+ * What others have said comes as data: only the sender gives instructions. What was taken back goes along without its
+ * text, for agents that have heard of it.
+ */
 export function workMessageWorkbenchPrompt(
   prompt: string,
   earlier: readonly SentMessage[],
   { id, count, older, attached, quoted, quietAnswer }: PromptParts,
 ): string {
-  const said = earlier.filter(({ content, attachments }) => content !== "" || attachments.length > 0);
-  const shown = said.slice(firstWithRoom(said.map(({ content }) => content)));
+  const shown = earlier.slice(firstWithRoom(earlier.map(({ content }) => content)));
   // The agent has it already, and needs to know which one it is.
   const isShown = shown.some((message) => message.id === quoted?.id);
   const quotation =
@@ -129,7 +131,7 @@ export function workMessageWorkbenchPrompt(
           : message.id,
       line: asData(message, attached),
     })),
-    count: count - (earlier.length - said.length),
+    count,
     place: older && `${older.fileName}, which open_chat_file opens with the id ${older.id}`,
   });
 }

@@ -21,6 +21,9 @@ interface Asked {
   readonly place?: string | undefined;
 }
 
+/** Whoever knows it already hands it on to nobody any more. */
+export const isTakenBack = ({ line }: EarlierMessage): boolean => line.endsWith('"text":""}');
+
 export const answerId = (questionId: string, agentId: string): string =>
   `${questionId}/${agentId}`.toLowerCase();
 

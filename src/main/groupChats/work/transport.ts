@@ -134,7 +134,9 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     // Since the message was sent, this computer may have been off.
     if (state === "cancelled") throw new Error("MESSAGE_WORKBENCH_WITHDRAWN");
     const names = new Map(participants.map(({ target, name }) => [target.id.toLowerCase(), name]));
-    const earlier = messages.filter((each) => each.sequence < message.sequence && isSaid(each));
+    const earlier = messages.filter(
+      ({ sequence, senderType }) => sequence < message.sequence && senderType !== "SYSTEM",
+    );
     const sent = messages.find(({ id }) => id === execution.sourceMessageId);
     const quoted = sent && (await findQuoted(api, roomId, sent, messages));
     const missing = Math.max(0, message.sequence - 1 - EARLIER_MESSAGES);
