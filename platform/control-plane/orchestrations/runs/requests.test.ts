@@ -130,7 +130,7 @@ test("while a flow waits for somebody, nobody else changes, closes or takes over
   expect(await by(bob).update(first, { clearAssignee: true })).toBe("done");
   expect((await by(bob).read(first)).allowedActions).toContain("DECIDE");
 
-  expect(await by(bob).decide(first, "APPROVED")).toBe("done");
+  expect(await by(bob).decide(first, "APPROVED", "Fine")).toBe("done");
   plane.sql.run`DELETE FROM memberships WHERE actor_id = ${carol.actorId}`;
   expect((await by(admin).read(second)).allowedActions).toEqual(["ASSIGN", "COMMENT"]);
   expect(await by(admin).assign(second, bob)).toBe("WORK_APPROVER_ASKED_ALREADY");
@@ -140,7 +140,7 @@ test("while a flow waits for somebody, nobody else changes, closes or takes over
   expect(await settled(plane, runId)).toBe("COMPLETED");
   expect(await step()).toMatchObject({
     decision: "REJECTED",
-    comment: "Too much",
+    comment: "bob: Fine\n\ndave: Too much",
     approval_results: [{ memberId: bob.actorId }, { memberId: dave.actorId, decision: "REJECTED" }],
   });
 

@@ -317,20 +317,19 @@ function resultOf(
     member_id: done[0]?.memberId ?? "",
     participants: answers.map(({ memberId }) => ({ type: "MEMBER", id: memberId })),
   };
+  // Of "yes" and "no" alone nobody would know who comes, or who has said no to what others approve.
   const comment = done
-    .map((each) => each.comment)
-    .filter(Boolean)
+    .flatMap(({ memberId, comment: text }) => {
+      const name = answers.length > 1 && findMember(context.plane, context.run, memberId)?.displayName;
+      return text ? [name ? `${name}: ${text}` : text] : [];
+    })
     .join("\n\n");
   if (!isApproval(context)) {
     if (answers.some(({ status }) => status === "CANCELLED"))
       throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
-    // Of "yes" and "no" alone nobody would know who comes.
-    const said = done.flatMap(({ memberId, comment: text }) => {
-      const name = findMember(context.plane, context.run, memberId)?.displayName;
-      return text ? [name ? `${name}: ${text}` : text] : [];
-    });
-    const out = answers.length > 1 ? said.join("\n\n") : comment;
-    return done.length === answers.length ? { outputs: { ...common, out }, omissions: [] } : undefined;
+    return done.length === answers.length
+      ? { outputs: { ...common, out: comment }, omissions: [] }
+      : undefined;
   }
   const isForAll = needsAll(config);
   const approvals = done.filter(({ decision }) => decision === "APPROVED").length;
