@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { constants, copyFileSync, linkSync, mkdirSync, writeFileSync } from "node:fs";
 import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
@@ -61,6 +61,16 @@ export function writeText(plane: ControlPlane, fileId: string, text: string): Di
   mkdirSync(contentFolder(plane), { recursive: true, mode: 0o700 });
   writeFileSync(contentPath(plane, fileId), bytes, { mode: 0o600, flush: true });
   return { length: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
+}
+
+/** Contents never change, so both may be the same bytes. Some disks know no links. */
+export function copyContent(plane: ControlPlane, fileId: string, copyId: string): void {
+  const [from, to] = [contentPath(plane, fileId), contentPath(plane, copyId)];
+  try {
+    linkSync(from, to);
+  } catch {
+    copyFileSync(from, to, constants.COPYFILE_FICLONE);
+  }
 }
 
 export const removeContent = (plane: ControlPlane, fileId: string): Promise<void> =>

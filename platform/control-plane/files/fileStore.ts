@@ -16,7 +16,14 @@ import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
-import { contentPath, removeContent, writeContent, writeText, type Content } from "./contentStore.ts";
+import {
+  contentPath,
+  copyContent,
+  removeContent,
+  writeContent,
+  writeText,
+  type Content,
+} from "./contentStore.ts";
 import { fileReferences, isFileInUse, ownerKind } from "./owners.ts";
 import { isShownIn } from "./pictures.ts";
 import { SIGNED_URL_LIFETIME_MS, signUrl } from "./signedUrls.ts";
@@ -204,6 +211,13 @@ export function commitUpload(
   });
 }
 
+function commitStored(plane: ControlPlane, id: string): FileRecord {
+  plane.sql.run`UPDATE files SET received = 1, committed = 1 WHERE id = ${id}`;
+  const file = findFile(plane, id) as FileRecord;
+  announce(plane, file, "FileCommitted");
+  return file;
+}
+
 /** Stores a file that the control plane has produced or received by another route. */
 export async function storeFile(
   plane: ControlPlane,
@@ -220,10 +234,7 @@ export async function storeFile(
   try {
     return plane.transaction(() => {
       insertFile(plane, id, uploader, owner, { ...names, ...digest });
-      plane.sql.run`UPDATE files SET received = 1, committed = 1 WHERE id = ${id}`;
-      const file = findFile(plane, id) as FileRecord;
-      announce(plane, file, "FileCommitted");
-      return file;
+      return commitStored(plane, id);
     });
   } catch (failure) {
     await removeContent(plane, id);
@@ -259,10 +270,20 @@ export function storeText(
 ): FileRecord {
   const id = newId();
   insertFile(plane, id, uploader, owner, { ...names, ...writeText(plane, id, text) });
-  plane.sql.run`UPDATE files SET received = 1, committed = 1 WHERE id = ${id}`;
-  const file = findFile(plane, id) as FileRecord;
-  announce(plane, file, "FileCommitted");
-  return file;
+  return commitStored(plane, id);
+}
+
+/** Gives another owner a file of its own with the same content, within the caller's transaction. */
+export function copyFile(
+  plane: ControlPlane,
+  uploader: Uploader,
+  owner: FileOwner,
+  file: FileRecord,
+): FileRecord {
+  const id = newId();
+  copyContent(plane, file.id, id);
+  insertFile(plane, id, uploader, owner, file);
+  return commitStored(plane, id);
 }
 
 /** Renames a file or gives it to another owner. */

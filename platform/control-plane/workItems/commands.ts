@@ -1,19 +1,23 @@
 import type { WorkItemUpdateBody } from "@corvane/client-sdk/controlPlane/operations/workItems.ts";
 import { updateStartsExecution, workItemUpdateIntent } from "@corvane/client-sdk/workItems/intents.ts";
-import { MAX_WORK_TITLE, type HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import {
+  MAX_WORK_TITLE,
+  type HumanDecision,
+  type WorkActor,
+} from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
-import { agentDirectory } from "../agents/services.ts";
+import { workspaceRedaction } from "../desensitization/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions } from "../runtimeIdentity/services.ts";
-import { findAppearance } from "../workspaces/membership.ts";
 import { addEntry, callerActor } from "./activity.ts";
+import { copyAttachments } from "./files/versions.ts";
 import { partInRequest } from "./requests.ts";
 import { startItem } from "./runs/start.ts";
 import type { WorkItem, WorkItemChange } from "./services.ts";
 import { currentTime, findItem } from "./store.ts";
 import { userTextsOf } from "./userTexts.ts";
-import { createItem, updateItem, writeItem } from "./writes.ts";
+import { createItem, requireAssignable, updateItem, writeItem } from "./writes.ts";
 
 export function patchItem(
   plane: ControlPlane,
@@ -80,6 +84,16 @@ export function decide(
   });
 }
 
+function mayAssign(plane: ControlPlane, caller: WorkspaceCaller, assignee: WorkActor): boolean {
+  try {
+    requireAssignable(plane, caller, assignee);
+    return true;
+  } catch (failure) {
+    if (failure instanceof ApiError) return false;
+    throw failure;
+  }
+}
+
 /** The copy waits in the backlog, so its agents start when somebody moves it on. */
 export function duplicateItem(
   plane: ControlPlane,
@@ -100,14 +114,13 @@ export function duplicateItem(
     startDate,
     dueDate,
     isConfidential,
-    assignees: source.assignees.filter(({ type, id }) =>
-      type === "MEMBER"
-        ? findAppearance(plane, source.workspaceId, id)
-        : type !== "SQUAD" && plane.service(agentDirectory).mayRun(caller, id),
-    ),
+    // Files that are added to the copy are to be redacted, too.
+    desensitizationEnabled: source.desensitizationEnabled && plane.service(workspaceRedaction)(caller),
+    assignees: source.assignees.filter((assignee) => mayAssign(plane, caller, assignee)),
   };
   const copy = createItem(plane, caller, copied, source);
   plane.sql
     .run`INSERT INTO work_item_labels SELECT ${copy.id}, label_id FROM work_item_labels WHERE work_item_id = ${source.id}`;
+  copyAttachments(plane, caller, source, copy);
   return copy;
 }

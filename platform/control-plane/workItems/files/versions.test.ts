@@ -1,16 +1,23 @@
+import { readFileSync } from "node:fs";
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { expect, test } from "vitest";
+import { testAgent } from "../../agents/testing/workers.ts";
 import { actAs } from "../../executions/queue.ts";
 import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
 import { testTask } from "../../executions/testing/tasks.ts";
+import { contentPath, removeDeletedContent } from "../../files/contentStore.ts";
 import { findFile, storeFile } from "../../files/fileStore.ts";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { newId } from "../../ids.ts";
 import { createFlows, graphOf, nodeId, settled } from "../../orchestrations/runs/testing/flows.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
+import { createTestSquad } from "../../squads/testing/squads.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { changeComment } from "../collaboration/comments.ts";
 import { addComment } from "../collaboration/commentStore.ts";
+import { duplicateItem } from "../commands.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../services.ts";
+import { deleteItem } from "../writes.ts";
 import { listCurrentFiles, listInputFiles, listVersions, listWorkerFiles } from "./versions.ts";
 
 test("what agents deliver again is one file with versions, and people's namesakes stay apart", async () => {
@@ -46,6 +53,32 @@ test("what agents deliver again is one file with versions, and people's namesake
     second,
     corrected,
   ]);
+});
+
+test("a copy of a task has files of its own, and whoever the task was given to", async () => {
+  const { plane, scope } = await startTestWorkspace();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const client = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", ...scope });
+  const { id: leaderId } = await client.createDigitalEmployeeV1(
+    scope.tenantId,
+    scope.workspaceId,
+    testAgent("Analyst"),
+    scope.accessToken,
+  );
+  const squad = await createTestSquad(client, scope, { name: "Finance", leaderId });
+  const records = plane.service(workItemRecords);
+  const assignees = [{ type: "SQUAD", id: squad.id }] as const;
+  const item = records.create(caller, { title: "Monthly report", assignees });
+  const owner = { type: WORK_ITEM_FILE_OWNER, id: item.id };
+  const names = { fileName: "template.csv", mediaType: "text/csv" };
+  await storeFile(plane, caller, owner, { ...names, content: Buffer.from("Ann,1") });
+  const copy = duplicateItem(plane, caller, item, "(copy)");
+  deleteItem(plane, caller, item);
+  await removeDeletedContent(plane);
+  expect(copy.assignees).toMatchObject([{ name: "Finance" }]);
+  const [file] = listCurrentFiles(plane, caller, copy);
+  expect(file?.fileName).toBe("template.csv");
+  expect(readFileSync(contentPath(plane, file?.id ?? ""), "utf8")).toBe("Ann,1");
 });
 
 test("a file goes with the last comment that holds it", async () => {

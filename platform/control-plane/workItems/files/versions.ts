@@ -6,7 +6,7 @@ import {
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import { executionQueue, MAX_INPUT_FILES, OUTPUT_OWNER } from "../../executions/services.ts";
-import { deleteFile, findFile, updateFile } from "../../files/fileStore.ts";
+import { copyFile, deleteFile, findFile, listFiles, updateFile } from "../../files/fileStore.ts";
 import { isFileInUse, type FileReferences } from "../../files/owners.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -107,6 +107,18 @@ export function listCurrentFiles(
 
 const SUBTASKS_WITH_FILES = 200;
 const REPOSITORY_FILES: readonly string[] = [DEVELOPMENT_PACKAGE_NAME, DEVELOPMENT_PATCH_NAME];
+
+/** A copy begins with what people have attached. A repository belongs to its own task. */
+export function copyAttachments(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  source: WorkItem,
+  { id }: WorkItem,
+): void {
+  for (const file of listFiles(plane, source, { type: WORK_ITEM_FILE_OWNER, id: source.id }))
+    if (!REPOSITORY_FILES.includes(file.fileName))
+      copyFile(plane, caller, { type: WORK_ITEM_FILE_OWNER, id }, file);
+}
 
 /**
  * What whoever works on the item is given, the oldest first. One run can deliver more than that, which takes the place of
