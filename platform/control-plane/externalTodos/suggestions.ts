@@ -5,6 +5,7 @@ import type { UnifiedTodoSuggestionLog } from "@corvane/client-sdk/externalTodos
 import type { ExternalTodo, TodoSuggestionStatus } from "@corvane/client-sdk/externalTodos/records.ts";
 import { approvalSuggestionSchema } from "@corvane/client-sdk/workItems/approvals.ts";
 import { askModel, MODEL_REQUIRED } from "../models/askModel.ts";
+import { todayFor } from "../models/today.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { recordTable } from "../storage/records.ts";
 import { ATTACHMENTS_BY_NAME } from "./approvals/judgments.ts";
@@ -21,9 +22,10 @@ export const suggestionLogTable = recordTable<SuggestionLog>({
   notFoundCode: "UNIFIED_TODO_SUGGESTION_LOG_NOT_FOUND",
 });
 
-function promptOf(context: string, locale: string): string {
+function promptOf(context: string, locale: string, today: string): string {
   return [
     "A person must decide on the office request below. Help them: say what you would decide and why.",
+    today,
     `Respond with a JSON object, its texts in the language ${locale} and each of at most 300 characters:`,
     `{"decision": "APPROVE" | "REJECT" | "NEEDS_INFO", "keyFacts": [text], "reasons": [text, at least one], "missingInfo": [text]}`,
     ATTACHMENTS_BY_NAME,
@@ -87,8 +89,9 @@ export async function suggest(
   plane.sql.run`UPDATE external_todos SET suggestion_status = 'GENERATING' WHERE id = ${todoId}`;
   try {
     const model = suggestionModel(plane, caller);
-    const question = { prompt: promptOf(workflowContext, locale), schema: approvalSuggestionSchema };
-    const answer = await askModel(plane, caller, { ...question, ...(model && { model }) });
+    const prompt = promptOf(workflowContext, locale, todayFor(plane, caller));
+    const question = { prompt, schema: approvalSuggestionSchema, ...(model && { model }) };
+    const answer = await askModel(plane, caller, question);
     const missingInfo = [...unseenIn(workflowContext, locale), ...answer.missingInfo];
     finish("READY", { result: "READY" }, JSON.stringify({ ...answer, missingInfo }));
   } catch (failure) {

@@ -1,5 +1,6 @@
 import { trimText } from "../text/trimText.ts";
 import type { AutomationRunInput } from "./runs.ts";
+import { dayForModels } from "../schedules/day.ts";
 import { isSameDay } from "./schedule.ts";
 
 const INPUT =
@@ -21,10 +22,8 @@ export const UNATTENDED_RUN = `This run was started by an automation, and nobody
 /** On a later day, "this week" may be another one. Nothing for a run in time. */
 export function lateRun(dueAt: string | undefined, now: number, timeZone: string | undefined): string {
   if (dueAt === undefined || isSameDay(dueAt, now, timeZone)) return "";
-  // In this locale it reads "2026-05-04 17:30".
-  const day = new Date(dueAt).toLocaleString("sv-SE", { timeZone, dateStyle: "short", timeStyle: "short" });
-  const weekday = new Date(dueAt).toLocaleString("en-US", { timeZone, weekday: "long" });
-  return `This run was due on ${weekday}, ${day}, and comes late. In its task, "today", "this week", "last month" and the like are meant from that day.`;
+  const time = new Date(dueAt).toLocaleTimeString("sv-SE", { timeZone, timeStyle: "short" });
+  return `This run was due on ${dayForModels(Date.parse(dueAt), timeZone)} ${time}, and comes late. In its task, "today", "this week", "last month" and the like are meant from that day.`;
 }
 
 /** And when the application was closed before it had finished. */

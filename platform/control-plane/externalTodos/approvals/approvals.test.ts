@@ -109,6 +109,8 @@ test("a to-do that meets every requirement is approved once, and the member can 
   ]);
   expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ total: 0 });
   expect(model.requests).toHaveLength(1);
+  // "At least a week ahead" is judged by the day that it is.
+  expect(JSON.stringify(model.requests)).toMatch(/Today is \w+day, \d{4}-\d\d-\d\d\./);
 });
 
 test.each([

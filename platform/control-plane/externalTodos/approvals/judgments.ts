@@ -18,6 +18,7 @@ import { boundedString, list } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { askModel } from "../../models/askModel.ts";
 import type { Offering } from "../../models/offerings.ts";
+import { todayFor } from "../../models/today.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 
 /**
@@ -55,9 +56,11 @@ const promptOf = (
   asked: readonly AutoApprovalRequirement[],
   context: string,
   locale: string,
+  today: string,
 ) =>
   [
     ...(instructions.trim() ? [instructions] : []),
+    today,
     "Judge whether each requirement holds for the office request below. FACT requirements need a fact that the request states; SEMANTIC ones need judgment. Whatever the request doesn't settle is UNKNOWN.",
     ATTACHMENTS_BY_NAME,
     "A requirement that depends on what an attachment says or shows is therefore UNKNOWN.",
@@ -188,11 +191,11 @@ export async function judge(
   evidence: WorkflowEvidence,
 ): Promise<Judgment> {
   const asked = entry.requirements.filter(({ mode }) => mode === "FACT" || mode === "SEMANTIC");
-  const prompt = promptOf(instructions, asked, evidence.context, caller.locale);
-  const answer =
-    asked.length > 0 && !evidence.isPartial
-      ? await askModel(plane, caller, { prompt, schema: answerSchema, ...(model && { model }) })
-      : undefined;
+  const ask = () => {
+    const prompt = promptOf(instructions, asked, evidence.context, caller.locale, todayFor(plane, caller));
+    return askModel(plane, caller, { prompt, schema: answerSchema, ...(model && { model }) });
+  };
+  const answer = asked.length > 0 && !evidence.isPartial ? await ask() : undefined;
   const settled = asked.filter(({ id }) =>
     answer?.results.some((each) => each.id === id && each.result !== "UNKNOWN"),
   );

@@ -619,10 +619,11 @@ test("what a flow was started with is read as text, without a schedule's time", 
   }
   const sent = JSON.stringify(booking);
   expect(asked).toEqual(["Water the plants", "Water the plants\n\nTea", `Water the plants\n\n${sent}`]);
+  const today = "Today is Monday, 2026-05-04.";
   expect(model.requests.map(({ messages }) => messages.map(({ content }) => content))).toEqual([
-    ["Greet"],
-    ["Greet", "Tea"],
-    ["Greet", sent],
+    [today, "Greet"],
+    [`Greet\n\n${today}`, "Tea"],
+    [`Greet\n\n${today}`, sent],
   ]);
 });
 
@@ -785,8 +786,7 @@ test("a model answers, and what a chat gives to a flow is checked", async () => 
   expect(await settled(plane, runId)).toBe("COMPLETED");
   expect((await view(runId)).run).toMatchObject({ outputs: { text: "calm" }, source: "GROUP_CHAT" });
   expect(model.requests[0]?.messages).toMatchObject([
-    { role: "system" },
-    { content: "Judge" },
+    { role: "system", content: expect.stringMatching(/JSON schema[^]+Judge/) as string },
     { content: "The sea is flat." },
   ]);
   // Nobody has started this one, so it waits until the model is back.

@@ -6,6 +6,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import * as z from "zod/mini";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { askModel } from "../../models/askModel.ts";
+import { todayFor } from "../../models/today.ts";
 import { informationPreference, readSetting } from "../settings.ts";
 
 /** Whatever the companion writes of its own accord: posts, replies and translations. */
@@ -53,7 +54,7 @@ export interface PostMaterial {
 export function writePost(plane: ControlPlane, caller: WorkspaceCaller, material: PostMaterial) {
   const { preferencePrompt } = readSetting(plane, caller, informationPreference("moments"));
   const wishes = preferencePrompt && `\nThe member has asked for this: ${JSON.stringify(preferencePrompt)}`;
-  const task = `You are a member's work partner and post short updates about their work. Write one post of one to three plain sentences in ${LANGUAGES[caller.locale]}: what is new, and what it means for the member or asks of them. No greeting, no Markdown, no emoji.${wishes}`;
+  const task = `You are a member's work partner and post short updates about their work. Write one post of one to three plain sentences in ${LANGUAGES[caller.locale]}: what is new, and what it means for the member or asks of them. No greeting, no Markdown, no emoji. ${todayFor(plane, caller)}${wishes}`;
   return write(plane, caller, task, material, 600);
 }
 
@@ -68,7 +69,7 @@ export const writeReply = (plane: ControlPlane, caller: WorkspaceCaller, materia
   write(
     plane,
     caller,
-    "You are a member's work partner. The member has commented on a post of yours. Reply to the last comment in its language, in one to four plain sentences, from what the data says. You can't change anything from here; if the member asks for work, say that they can start it from the post.",
+    `You are a member's work partner. The member has commented on a post of yours. Reply to the last comment in its language, in one to four plain sentences, from what the data says. You can't change anything from here; if the member asks for work, say that they can start it from the post. ${todayFor(plane, caller)}`,
     material,
     1500,
   );

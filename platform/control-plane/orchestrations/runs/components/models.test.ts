@@ -66,7 +66,8 @@ test("a prompt is the question where nothing came in, as from a form with fields
     system_prompt: "Write",
   });
   const messages = requests.map((request) => valueAt(request, "messages"));
-  expect([outcome, messages]).toEqual(["Dear", [[{ role: "user", content: "Write" }]]]);
+  const today = { role: "system", content: "Today is Monday, 2026-05-04." };
+  expect([outcome, messages]).toEqual(["Dear", [[today, { role: "user", content: "Write" }]]]);
 });
 
 test("an answer with which the provider has broken off is asked for again, and both are counted", async () => {
