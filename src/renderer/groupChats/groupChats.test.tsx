@@ -285,9 +285,10 @@ test("an order to another agent than the one that asks goes to the room", async 
   await user.type(screen.getByRole("textbox", { name: "Write your answer" }), "@tom order flowers");
   await user.click(screen.getByRole("button", { name: "Send" }));
   await waitFor(() => expect(sendMessage.mock.calls[0]?.[2]).toMatch(/^\[@Tom\].* order flowers$/));
+  await user.type(screen.getByRole("textbox", { name: "Write your answer" }), "I agree");
   await user.hover(screen.getByText("Talk of a"));
   fireEvent.click(await screen.findByRole("button", { name: "Reply" }));
-  await user.type(screen.getByRole("textbox", { name: /^Message/ }), "I agree{Enter}");
+  await user.type(await screen.findByRole("textbox", { name: /^Message/ }), "{Enter}");
   await waitFor(() => expect(sendMessage.mock.calls[1]?.slice(2, 4)).toEqual(["I agree", "a-1"]));
   expect(execution).not.toHaveBeenCalledWith(
     expect.any(String),

@@ -1,8 +1,8 @@
-import { ownText } from "@corvane/client-sdk/text/ownText.ts";
+import { joinTexts, ownText } from "@corvane/client-sdk/text/ownText.ts";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import CornerUpLeft from "lucide-react/icons/corner-up-left";
 import Square from "lucide-react/icons/square";
-import { useState, useSyncExternalStore, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useState, useSyncExternalStore, type ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
@@ -47,13 +47,18 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
   const [decidedId, setDecidedId] = useState<string>();
   const draftKey = `${roomDraftKey}:answer:${answered?.sourceMessageId ?? ""}`;
   const hasAnswer = !isEmpty(useChatDraft(draftKey));
-  // Somebody who answers another message meanwhile writes to the room.
   const isReplying = useChatDraft(roomDraftKey).replyTo !== undefined;
   if (asking?.sourceMessageId !== decidedId) {
     setDecidedId(asking?.sourceMessageId);
     // An answer that comes too late stays until its writer has seen that.
     if (!hasAnswer) setAnswered(asking && isEmpty(readChatDraft(roomDraftKey)) ? asking : undefined);
-  } else if (answered && (!asking || isReplying) && !hasAnswer) setAnswered(undefined);
+  } else if (answered && !asking && !hasAnswer) setAnswered(undefined);
+  const isAnswering = answered !== undefined;
+  const replyInRoom = useEffectEvent(() => void writeToRoom());
+  // Somebody who answers another message meanwhile writes to the room.
+  useEffect(() => {
+    if (isAnswering && isReplying) replyInRoom();
+  }, [isAnswering, isReplying]);
 
   const stop = useMutation((sourceMessageId: string) => runs.command(sourceMessageId, { action: "stop" }), {
     errors: workError,
@@ -96,14 +101,18 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
     return delivered === true;
   }
 
-  /** What is written already goes along. */
+  /** What is written already goes along, at once: another tab may show the same chat. */
   async function writeToRoom(): Promise<void> {
     const { text, userText = "", fileNames } = readChatDraft(draftKey);
-    await keepFiles(roomDraftKey, await readKeptFiles(draftKey));
-    changeChatDraft(roomDraftKey, { text, userText, fileNames });
-    await keepFiles(draftKey, []);
+    // A reply to an agent begins with its name.
+    const { text: begun, userText: typed = "" } = readChatDraft(roomDraftKey);
+    const written = joinTexts({ text: begun, userText: typed }, { text, userText });
+    changeChatDraft(roomDraftKey, { ...written, ...(fileNames.length > 0 && { fileNames }) });
     changeChatDraft(draftKey, { ...ownText(""), fileNames: [] });
     setAnswered(undefined);
+    if (fileNames.length === 0) return;
+    await keepFiles(roomDraftKey, await readKeptFiles(draftKey));
+    await keepFiles(draftKey, []);
   }
 
   return {
