@@ -95,25 +95,44 @@ export function incomingOf(
     return { value: asked, remarks: [`${label}: ${comment}`] };
   }
 
+  const isStart = (value: unknown) => isDeepStrictEqual(value, content.values);
+  const startLines = () => startTexts({ values: content.values, textFor }).map(({ line }) => line);
+
   /** A condition on "Is it a complaint?" would hand on the "yes" alone, and nobody could answer the letter. */
   function sorted({ sourceNodeId, value, status }: Arrival): string[] {
     const source = plan.byId.get(sourceNodeId);
     const isSort = isString(value) && value.length <= MAX_SORT_LENGTH && status === "COMPLETED";
     if (!needsFields || !isSort || !source || !SORTING.includes(source.componentKey)) return [];
     const { arrivals, input } = at(source);
-    const isStart = isDeepStrictEqual(input, content.values);
-    const texts = isStart
-      ? startTexts({ values: content.values, textFor }).map(({ line }) => line)
-      : [textFor("asked", input)];
+    const texts = isStart(input) ? startLines() : [textFor("asked", input)];
     // It may have sorted what another has sorted before.
     return [...texts, ...arrivals.flatMap(({ remarks }) => remarks)].filter(isFilledText);
   }
 
-  /** What a join has taken, with all of a form: it has stored the text alone. */
-  function joinedForm({ id }: GraphNode, arrivals: readonly Arrival[]): unknown {
-    if (!needsFields || !arrivals.some(({ isForm }) => isForm)) return undefined;
-    const from = states.get(id)?.outputs["source"];
+  const approves = (node: GraphNode) => isApproval({ config: plan.settingsOf(node) });
+  function passesOn({ sourceNodeId }: Arrival): boolean {
+    const source = plan.byId.get(sourceNodeId);
+    return source !== undefined && (approves(source) || DECIDING.includes(source.componentKey));
+  }
+
+  /** What two colleagues approve beside each other is one letter. Beside others, what a run starts with is a text. */
+  function together(arrivals: readonly Arrival[]): unknown {
+    const isRepeated = (each: Arrival, index: number) =>
+      passesOn(each) &&
+      arrivals.some(
+        (other, place) => (place < index || !passesOn(other)) && isDeepStrictEqual(other.value, each.value),
+      );
+    const own = arrivals.filter((each, index) => !isRepeated(each, index));
+    if (own.length < 2) return inputOf(own);
     return inputOf(
+      own.map((each) => (isStart(each.value) ? { ...each, value: startLines().join("\n\n") } : each)),
+    );
+  }
+
+  /** What a join has taken, with all of a form: it has stored the text alone. */
+  function joined({ id }: GraphNode, arrivals: readonly Arrival[]): unknown {
+    const from = states.get(id)?.outputs["source"];
+    return together(
       arrivals.filter(
         ({ sourceNodeId }) => valueAt(from, "nodeId") === sourceNodeId || valueAt(from, sourceNodeId),
       ),
@@ -126,7 +145,7 @@ export function incomingOf(
     return (
       ["native.output", "native.end"].includes(node.componentKey) &&
       source !== undefined &&
-      isApproval({ config: plan.settingsOf(source) }) &&
+      approves(source) &&
       states.get(sourceNodeId)?.outcome === "rejected"
     );
   };
@@ -134,10 +153,10 @@ export function incomingOf(
   function handOn(arrival: Arrival): Arrival {
     if (arrival.isForm) return { ...arrival, value: formText(arrival, needsFields) };
     const source = plan.byId.get(arrival.sourceNodeId);
-    const isApproved = source !== undefined && isApproval({ config: plan.settingsOf(source) });
-    if (!source || !(isApproved || DECIDING.includes(source.componentKey))) return arrival;
+    if (!source || !passesOn(arrival)) return arrival;
+    const isApproved = approves(source);
     const { arrivals, input } = at(source);
-    const passed = source.componentKey === "native.join" ? joinedForm(source, arrivals) : input;
+    const passed = source.componentKey === "native.join" ? joined(source, arrivals) : input;
     const about = source.componentKey === "native.condition" ? arrivals.flatMap(sorted) : [];
     const { value = isNothing(passed) ? arrival.value : passed, remarks = [] } = isApproved
       ? approved(arrival, input)
@@ -164,7 +183,7 @@ export function incomingOf(
     const { arrivals: given, hasSources } = plan.arrivals(target, states);
     const arrivals = given.map((each) => (target === node && isRefusal(each) ? each : handOn(each)));
     const started = turn?.variables["item"] ?? content.values;
-    const input = hasSources ? inputOf(arrivals) : started;
+    const input = hasSources ? together(arrivals) : started;
     const named = hasSources ? inputOf(given.map(nameArrival)) : started;
     const incoming = { arrivals, input, named };
     known.set(target.id, incoming);

@@ -2,18 +2,22 @@ import { orchestrationComponents } from "@corvane/client-sdk/orchestrations/comp
 import { promptVariableOptions } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
+import { startScriptedProvider } from "../../../agent-runtime/testing/scriptedProvider.ts";
 import { actAs } from "../../executions/queue.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { taskOf } from "../../executions/store.ts";
 import { storeFile } from "../../files/fileStore.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { workItemRecords } from "../../workItems/services.ts";
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { presentFile } from "./components/files.ts";
+import { shownResult } from "./results.ts";
+import { requireRun } from "./start.ts";
 import { RUN_FILE_OWNER } from "./store.ts";
-import { createFlows, graphOf, nodeId, outputsOf, reached } from "./testing/flows.ts";
+import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
 
 interface Sample {
   readonly config?: ValueRecord;
@@ -28,12 +32,13 @@ const id = crypto.randomUUID();
 const rows = [{ Drink: "Tea" }, { Drink: "Milk" }];
 const said = { out: "Tea" };
 
-test("what each step gives reaches agents, people and texts, also past a condition and an approval", async () => {
+async function setUp() {
   const { plane, client, scope } = await startTestWorkspace();
   const flows = createFlows(client, scope);
   await registerTestDesktop(plane, scope);
   const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
-  const home = await flows.draw(graphOf({ begin: ["start"] }, []));
+  const home = await flows.draw(graphOf({ begin: ["start"], say: ["output"] }, [["begin", "say"]]));
+  await client.publishOrchestrationV1(...flows.own, home, '"2"', scope.accessToken);
   const content = { fileName: "plan.txt", mediaType: "text/plain", content: Buffer.from("Tea") };
   const file = presentFile(await storeFile(plane, scope, { type: RUN_FILE_OWNER, id: home }, content));
   const files = [file];
@@ -92,6 +97,11 @@ test("what each step gives reaches agents, people and texts, also past a conditi
       turns: 2,
     },
   };
+  return { plane, client, scope, flows, agent, home, file, samples };
+}
+
+test("what each step gives reaches agents, people and texts, also past a condition and an approval", async () => {
+  const { plane, client, scope, flows, agent, file, samples } = await setUp();
   const steps = orchestrationComponents.filter(
     ({ key, role }) => key !== "native.end" && ["entry", "step"].includes(role),
   );
@@ -166,4 +176,65 @@ test("what each step gives reaches agents, people and texts, also past a conditi
     await client.cancelOrchestrationRunV1(...flows.own, runId, { reason: "" }, scope.accessToken);
   }
   expect(found).toEqual(expected);
+});
+
+test("what each step gives reaches the next model and whoever asked, as text, whatever the flow ends with", async () => {
+  const { plane, scope, flows, home, samples } = await setUp();
+  const provider = await startScriptedProvider(() => "Milk");
+  onTestFinished(provider[Symbol.dispose]);
+  connectTestModel(plane, scope, { provider: "DEEPSEEK", baseUrl: provider.baseUrl, models: ["m"] });
+  const approval = ["member", { member_id: scope.actorId, task_kind: "APPROVAL" }] as const;
+  const ways = {
+    output: { last: ["output"] },
+    end: { last: ["end"] },
+    call: { last: ["orchestration", { orchestration_id: home }] },
+    join: { next: ["join"], last: ["output"] },
+    // Two colleagues approve one thing.
+    approvals: { next: approval, other: approval, last: ["output"] },
+    model: { last: ["llm", { modelId: "m", system_prompt: "Sum it up", retryCount: 0 }] },
+  } as const;
+  const approved = { out: "Approved", comment: "", decision: "APPROVED", files: [] };
+  const wrong: unknown[] = [];
+  for (const [key, { config = {}, outputs, port = "out" }] of Object.entries(samples)) {
+    const isEntry = ["start", "webhook", "user-input"].includes(key);
+    for (const [way, steps] of Object.entries(ways)) {
+      const given = `given.${port}`;
+      const graph = graphOf(
+        {
+          ...(!isEntry && { begin: ["start"] }),
+          given: [key, config],
+          ...(key === "loop" && { inner: ["output", {}, "given"] }),
+          ...steps,
+        },
+        [
+          ...(isEntry ? [] : [["begin", "given"] as const]),
+          ...("next" in steps ? [[given, "next"] as const] : [[given, "last"] as const]),
+          ...(way === "join" ? [["next", "last"] as const] : []),
+          ...("other" in steps
+            ? ([
+                [given, "other"],
+                ["next.approved", "last"],
+                ["other.approved", "last"],
+              ] as const)
+            : []),
+        ],
+      );
+      const mockOutputs = {
+        [nodeId("given")]: outputs,
+        ...("other" in steps && { [nodeId("next")]: approved, [nodeId("other")]: approved }),
+      };
+      const asked = provider.requests.length;
+      const { id: runId } = await flows.debug(await flows.draw(graph), { mockOutputs }, { input: "Juice" });
+      await settled(plane, runId);
+      const told =
+        way === "model"
+          ? JSON.stringify(provider.requests.slice(asked))
+          : shownResult(plane, requireRun(plane, scope, runId));
+      // Past a condition, what came to it goes on.
+      const expected = key === "condition" ? "Juice" : "Tea";
+      const isText = way !== "model" && outputs["out"] === "Tea";
+      if (isText ? told !== expected : !told.includes(expected)) wrong.push([key, way, told]);
+    }
+  }
+  expect(wrong).toEqual([]);
 });

@@ -43,6 +43,8 @@ const jsonObject: Schema<ValueRecord> = /* @__PURE__ */ z.lazy(() => z.record(z.
 
 export const MAX_RUN_FILE_BYTES = 25 * 1024 * 1024;
 const MAX_ASKED_LENGTH = 200_000;
+/** Of files that the step may not be about: more could leave its model no room for an answer. */
+const MAX_ANSWERED_LENGTH = 50_000;
 
 export const presentFile = ({ id, fileName, mediaType, length }: FileRecord) => ({
   id,
@@ -234,7 +236,8 @@ export async function readGivenFiles(
       );
   }
   const all = texts.join("\n\n");
-  const text = shortenText(all, MAX_ASKED_LENGTH, { locale: "en-US" });
+  const room = asked.length > 0 ? MAX_ASKED_LENGTH : MAX_ANSWERED_LENGTH;
+  const text = shortenText(all, room, { locale: "en-US" });
   if (text !== all) omissions.push({ reason: "DOCUMENT_CUT" });
   return { text, omissions: joinOmissions([omissions]) };
 }
