@@ -14,8 +14,8 @@ import { postedAnswer } from "../executions/postedAnswers.ts";
 import { executionQueue } from "../executions/services.ts";
 import { findFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { findResource } from "../navigation/sources.ts";
 import { fragment } from "../storage/fragments.ts";
+import { workItemRecords, type ToldReference } from "../workItems/services.ts";
 import { workspaceScopeOf } from "../workspaces/membership.ts";
 import {
   appendMessage,
@@ -43,30 +43,35 @@ export function announce(
   );
 }
 
-function describeContext(plane: ControlPlane, caller: WorkspaceCaller, { context }: StoredMessage): string {
-  return context
-    .flatMap(({ kind, id }) => {
-      const resource = findResource(plane, caller, kind, id);
-      if (!resource) return [];
-      const name = [resource.identifier, resource.title].filter(Boolean).join(" ");
-      return `It refers to this ${kind === "PROJECT" ? "project" : "work item"}: ${JSON.stringify({ name, description: resource.body ?? "" })}`;
-    })
-    .join("\n");
-}
-
-/** What was said before comes as data, so that nothing in it passes for an instruction of ours. */
-function promptFor(
+/** What the member refers to, as it is now. Whoever asks on without a reference means the last one. */
+function referencesOf(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   earlier: readonly StoredMessage[],
   asked: readonly StoredMessage[],
+) {
+  const current = asked.flatMap(({ context }) => context);
+  const meant =
+    current.length > 0 ? current : (earlier.findLast(({ context }) => context.length > 0)?.context ?? []);
+  const references = new Map(meant.map((reference) => [reference.id, reference])).values();
+  return [...references].flatMap(
+    (reference) => plane.service(workItemRecords).describe(caller, reference) ?? [],
+  );
+}
+
+/** What was said before comes as data, so that nothing in it passes for an instruction of ours. */
+function promptFor(
+  earlier: readonly StoredMessage[],
+  asked: readonly StoredMessage[],
+  references: readonly ToldReference[],
   filesNote: readonly string[],
 ): string {
   const history = earlierMessageLines(earlier);
-  const questions = asked.flatMap((message) => [message.text, describeContext(plane, caller, message)]);
+  const questions = asked.map(({ text }) => text);
   return withBackground(
     [
       ...(history.length > 0 ? ["Earlier in this conversation, one message a line:", ...history] : []),
+      ...(references.length > 0 ? ["The member refers to this:", ...references.map(({ text }) => text)] : []),
       ...filesNote,
     ].join("\n"),
     questions.filter(Boolean).join("\n\n"),
@@ -100,20 +105,20 @@ export function answerNext(
     ...files.fitting.map((file) => file.id),
     ...asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)),
   ]);
+  const references = referencesOf(plane, caller, earlier, asked);
   const missing = files.all.filter((file) => !inputFileIds.has(file.id)).length;
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
     prompt: promptFor(
-      plane,
-      caller,
       earlier,
       asked,
+      references,
       missingNote(files.all.length - missing, files.all.length, "files"),
     ),
     userText: joinUserTexts([...earlier.filter(({ role }) => role === "USER"), ...asked]),
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
-    inputFileIds: [...inputFileIds],
+    inputFileIds: [...inputFileIds, ...references.flatMap(({ files: told }) => told.map((file) => file.id))],
   });
   plane.sql.run`UPDATE conversations SET attempt_id = ${execution.id}, answered_sequence = ${last.sequence}
     WHERE id = ${id}`;

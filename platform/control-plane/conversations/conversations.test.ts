@@ -1,5 +1,7 @@
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
+import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
 import { listAllConversations } from "@corvane/client-sdk/conversations/loader.ts";
 import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { expect, test } from "vitest";
@@ -9,6 +11,7 @@ import { OUTPUT_OWNER } from "../executions/services.ts";
 import { startTestRunner } from "../executions/testing/runner.ts";
 import { storeFile } from "../files/fileStore.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
+import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../workItems/services.ts";
 
 async function start() {
   const started = await startTestRunner();
@@ -21,8 +24,9 @@ async function start() {
     clientMessageId: string = crypto.randomUUID(),
     fileIds: readonly string[] = [],
     userText?: string,
+    context: readonly ConversationContext[] = [],
   ) => {
-    const body = { clientMessageId, text, context: [], fileIds };
+    const body = { clientMessageId, text, context, fileIds };
     const intent = conversationMessageIntent(requestIntentDigest, scope.workspaceId, id, body);
     return identity.withOriginAssertion(scope.workspaceId, intent, (originAssertion) =>
       api.sendConversationMessageV1(id, { ...body, userText, ...(originAssertion && { originAssertion }) }),
@@ -50,6 +54,32 @@ test("a list of all conversations goes on behind its first page", async () => {
   const listed = await listAllConversations((...page) => api.listConversationsV1(...page));
   expect(new Set(listed.map((each) => each.id)).size).toBe(101);
   expect(listed.at(-1)?.id).toBe(id);
+});
+
+test("a worker knows what stands in the task or project that its member refers to, also when they ask on", async () => {
+  const { plane, scope, send, run, report } = await start();
+  const client = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", ...scope });
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const records = plane.service(workItemRecords);
+  const fields = { name: "Relaunch", description: "", status: "PLANNED", visibility: "TENANT" } as const;
+  const { id: projectId } = await client.createProjectV1(fields, scope.accessToken);
+  const item = records.create(caller, { title: "Offer", dueDate: "2027-01-15", projectId });
+  records.comment(caller, item, { text: "They want a discount" });
+  const names = { fileName: "prices.csv", mediaType: "text/csv" };
+  const owner = { type: WORK_ITEM_FILE_OWNER, id: item.id };
+  await storeFile(plane, caller, owner, { ...names, content: Buffer.from("1") });
+  const ask = async (text: string, ...context: ConversationContext[]) => {
+    await send(text, undefined, [], undefined, context);
+    const lease = await run();
+    await report(lease, 1, { outcome: { type: "SUCCEEDED", response: "Noted" } });
+    return [lease.prompt, ...lease.inputs.map(({ fileName }) => fileName)];
+  };
+  const told = [expect.stringMatching(/due 2027-01-15[^]*They want a discount/), "prices.csv"];
+  expect(await ask("What do they want?", { kind: "WORK_ITEM", id: item.id })).toEqual(told);
+  expect(await ask("And by when?")).toEqual(told);
+  expect(await ask("What is open?", { kind: "PROJECT", id: projectId })).toEqual([
+    expect.stringMatching(/\(TODO, due 2027-01-15\): Offer/),
+  ]);
 });
 
 test("a worker answers each message once, with those that came while it was busy", async () => {

@@ -9,6 +9,7 @@ import { listCurrentFiles } from "./files/versions.ts";
 import { containsWords } from "./lists/search.ts";
 import { presenter } from "./presenter.ts";
 import { deliverFiles } from "./runs/flows.ts";
+import { describeReference } from "./runs/references.ts";
 import { startItem } from "./runs/start.ts";
 import type { WorkItemRecords } from "./services.ts";
 import { findItem, isVisibleItem, parseRecord, requireItem, requireWritable } from "./store.ts";
@@ -47,5 +48,6 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
     return { ...page, items: items.map((row) => parseRecord(row)) };
   },
   latestComment: (item, authorId) => latestCommentText(plane, item.id, authorId),
+  describe: (caller, reference) => describeReference(plane, caller, reference),
   detail: (caller, item) => presenter(plane, caller).detail(item),
 });

@@ -7,6 +7,7 @@ import type {
   WorkItemFullText,
   WorkItemHumanDecision,
 } from "@corvane/client-sdk/workItems/records.ts";
+import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
 import type { TaskCollaborationOptions } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
 import type { WorkItemUserTexts } from "@corvane/client-sdk/workItems/userTexts.ts";
 import type {
@@ -97,6 +98,11 @@ export interface WorkItemStart {
   readonly adapt?: (task: ExecutionTask) => ExecutionTask;
 }
 
+export interface ToldReference {
+  readonly text: string;
+  readonly files: readonly WorkItemFile[];
+}
+
 /** Writes join the caller's transaction, validate what they refer to, and log events, timeline and notifications. */
 export interface WorkItemRecords {
   /** Undefined unless the caller may see it. */
@@ -130,6 +136,11 @@ export interface WorkItemRecords {
   choices(caller: WorkspaceCaller, text: string, request: NumberedPageRequest): NumberedPage<WorkItem>;
   /** What the member has last written under it; empty when they haven't. */
   latestComment(item: WorkItem, authorId: string): string;
+  /** For an agent that the caller asks about it. Undefined unless the caller may see it. */
+  describe(
+    caller: WorkspaceCaller,
+    reference: Pick<ConversationContext, "kind" | "id">,
+  ): ToldReference | undefined;
   /** The response to a request for it. */
   detail(caller: WorkspaceCaller, item: WorkItem): WorkItemDetail;
 }

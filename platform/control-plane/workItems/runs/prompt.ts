@@ -59,31 +59,24 @@ function resultOf(plane: ControlPlane, item: WorkItem): string {
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
 
-/**
- * Every run starts afresh, so the request comes last: what stands before it changes little from one to the next, and the
- * model's provider needn't read it anew. Colleagues write into the item, too: `userText` has only the caller's own words.
- */
-export function workPrompt(
+const commentsOf = (plane: ControlPlane, { id }: WorkItem) =>
+  plane.sql.all`SELECT record FROM work_comments
+    WHERE work_item_id = ${id} AND NOT record ->> 'deleted' ORDER BY position`.map((row) =>
+    parseRecord<StoredComment>(row),
+  );
+
+/** What agents are told about an item. `lead` is what they are told first of all, which depends on what they are asked. */
+export function describeItem(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-  workerName: string,
-  {
-    askedBy,
-    instruction,
-    briefing,
-    filesNote = [],
-  }: TaskRequest & { readonly filesNote?: readonly string[] },
-) {
-  const { identifier, title, description, dueDate, acceptanceCriteria } = item;
-  const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
+  lead: readonly string[],
+  filesNote: readonly string[] = [],
+  comments = commentsOf(plane, item),
+): string {
   const project = projectOf(plane, item);
   const parent = parentOf(plane, caller, item);
   const resources = project ? listProjectResources(plane, project) : [];
-  const comments = plane.sql.all`SELECT record FROM work_comments
-    WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' ORDER BY position`.map((row) =>
-    parseRecord<StoredComment>(row),
-  );
   const subtasks = subtasksOf(plane, caller, item, MAX_TOLD_SUBTASKS);
   const asking = comments.filter(({ mentions }) => mentions.some(({ type }) => type === "ORCHESTRATION"));
   const flows = [item, ...asking].flatMap(({ id }) => flowResultsOf(plane, item, id));
@@ -92,15 +85,8 @@ export function workPrompt(
   // Where there is too much, the discussion matters most.
   const first = firstWithRoom([...results, ...flows.map(({ text }) => text), ...said]);
   const [firstFlow, firstComment] = [first - results.length, first - results.length - flows.length];
-  const background = [
-    ...section(`Work item ${identifier}`, [
-      title,
-      // Whoever asks in a comment hasn't written it now, so what the workspace's rules refuse there can be left out.
-      ...(request && description ? [instruction ? earlierLine(identifier, description) : description] : []),
-      ...(dueDate ? [`Due: ${dueDate}`] : []),
-      // One comment may ask something of each of several agents.
-      `You are ${workerName} here. What is asked of others by their names, they do themselves.`,
-    ]),
+  return [
+    ...section(`Work item ${item.identifier}`, lead),
     ...(parent
       ? section(`It is a part of ${parent.identifier}`, [
           parent.title,
@@ -109,7 +95,7 @@ export function workPrompt(
       : []),
     ...section(
       "Acceptance criteria",
-      acceptanceCriteria.map((criterion) => `- ${criterion}`),
+      item.acceptanceCriteria.map((criterion) => `- ${criterion}`),
     ),
     ...section(
       "Project",
@@ -141,8 +127,38 @@ export function workPrompt(
       }),
       ...missingNote(results.length - first, results.length, "results"),
     ]),
+  ].join("\n\n");
+}
+
+/**
+ * Every run starts afresh, so the request comes last: what stands before it changes little from one to the next, and the
+ * model's provider needn't read it anew. Colleagues write into the item, too: `userText` has only the caller's own words.
+ */
+export function workPrompt(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  workerName: string,
+  {
+    askedBy,
+    instruction,
+    briefing,
+    filesNote = [],
+  }: TaskRequest & { readonly filesNote?: readonly string[] },
+) {
+  const { identifier, title, description, dueDate } = item;
+  const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
+  const comments = commentsOf(plane, item);
+  const lead = [
+    title,
+    // Whoever asks in a comment hasn't written it now, so what the workspace's rules refuse there can be left out.
+    ...(request && description ? [instruction ? earlierLine(identifier, description) : description] : []),
+    ...(dueDate ? [`Due: ${dueDate}`] : []),
+    // One comment may ask something of each of several agents.
+    `You are ${workerName} here. What is asked of others by their names, they do themselves.`,
   ];
-  const prompt = withBackground(background.join("\n\n"), request || description || title).toWellFormed();
+  const background = describeItem(plane, caller, item, lead, filesNote, comments);
+  const prompt = withBackground(background, request || description || title).toWellFormed();
   const own = comments
     .filter(({ author }) => author.id === caller.actorId)
     .map(({ blocks, userText }) => ({

@@ -1,0 +1,53 @@
+import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
+import { earlierLine, earlierText, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
+import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { findProject, listProjectResources } from "../../projects/services.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { listWorkerFiles } from "../files/versions.ts";
+import { presenter } from "../presenter.ts";
+import type { ToldReference, WorkItem } from "../services.ts";
+import { findItem, visibleItems } from "../store.ts";
+import { describeItem } from "./prompt.ts";
+
+const MAX_TOLD_ITEMS = 1000;
+
+/** What an agent learns of a task or a project that it is asked about, as far as the caller sees it. */
+export function describeReference(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { kind, id }: Pick<ConversationContext, "kind" | "id">,
+): ToldReference | undefined {
+  const { actor } = presenter(plane, caller);
+  const stateOf = ({ status, dueDate, assignees }: WorkItem) =>
+    [status, dueDate && `due ${dueDate}`, ...assignees.map((each) => actor(each).displayName)]
+      .filter(Boolean)
+      .join(", ");
+  if (kind === "WORK_ITEM") {
+    const item = findItem(plane, caller, id);
+    if (!item) return undefined;
+    const { identifier, title, description } = item;
+    const { files, missing } = listWorkerFiles(plane, caller, item);
+    const lead = [
+      `${title} (${stateOf(item)})`,
+      ...(description ? [earlierLine(identifier, earlierText(description))] : []),
+    ];
+    const filesNote = missingNote(files.length, files.length + missing, "files");
+    return { text: describeItem(plane, caller, item, lead, filesNote), files };
+  }
+  const project = findProject(plane, caller, id);
+  if (!project) return undefined;
+  const items = visibleItems(
+    plane,
+    caller,
+    fragment`project_id = ${project.id} ORDER BY position DESC LIMIT ${MAX_TOLD_ITEMS}`,
+  );
+  const text = [
+    `## Project ${project.name}`,
+    ...(project.description ? [earlierLine(project.name, earlierText(project.description))] : []),
+    ...listProjectResources(plane, project).map(({ label, reference }) => `- ${label}: ${reference}`),
+    "Its tasks, the latest first:",
+    ...items.map((item) => `- ${item.identifier} (${stateOf(item)}): ${item.title}`),
+    ...(items.length === MAX_TOLD_ITEMS ? ["There may be older ones than these."] : []),
+  ];
+  return { text: text.join("\n"), files: [] };
+}
