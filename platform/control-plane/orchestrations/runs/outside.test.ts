@@ -178,6 +178,9 @@ test("a search keeps to the sites that are named, also by their whole address", 
   const { plane, scope, site, ask } = await setUp((_request, response) =>
     response.end(JSON.stringify({ results })),
   );
+  const { run } = await ask("web-search", { query: "flu" });
+  // No automation tries that again by itself.
+  expect(canRetryUnattended(plane, scope, run.id)).toBe(false);
   const settings = { webSearchProtocol: "TAVILY" };
   connectTestModel(plane, scope, { baseUrl: site, models: [], capability: "WEB_SEARCH", settings });
   for (const named of ["who.int", "https://www.WHO.int/en/"]) {

@@ -28,6 +28,7 @@ import {
 } from "./store.ts";
 
 const DONE = ["COMPLETED", "SKIPPED"];
+const LASTING_FAILURES = [COST_LIMIT_REACHED, "ORCHESTRATION_SEARCH_NOT_CONFIGURED"];
 const NOT_BEGUN = ["SKIPPED", "PAUSED"];
 /** Of tools that were never called. */
 const NOT_CALLED = /^ORCHESTRATION_(?:LOCAL_MCP_|TOOL_DECLINED)/;
@@ -213,7 +214,7 @@ export function startRetry(
 function unattendedRetryOf(plane: ControlPlane, scope: Pick<WorkspaceCaller, "workspaceId">, runId: string) {
   const run = requireRun(plane, scope, runId);
   const { errorMessage = "" } = run;
-  if (errorMessage === COST_LIMIT_REACHED || isLastingModelFailure(errorMessage)) return undefined;
+  if (LASTING_FAILURES.includes(errorMessage) || isLastingModelFailure(errorMessage)) return undefined;
   const failed = loadNodes(plane, run.id, fragment`frame = ''`).findLast(
     ({ status, errorMessage }) =>
       (status === "FAILED" || status === "TIMED_OUT") && errorMessage === run.errorMessage,
