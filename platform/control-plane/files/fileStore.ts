@@ -344,3 +344,11 @@ export function deleteFilesOf(
   sql.run`DELETE FROM files
     WHERE workspace_id = ${workspaceId} AND owner_type = ${owner.type} AND owner_id = ${owner.id}`;
 }
+
+/** The same, but what chats and others have got of its files stays with them, as if its uploader had sent it. */
+export function deleteUnusedFilesOf(plane: ControlPlane, scope: WorkspaceScope, owner: FileOwner): void {
+  for (const file of listFiles(plane, scope, owner))
+    if (isFileInUse(plane, file))
+      updateFile(plane, file, { owner: { type: "ACTOR", id: file.ownerAccountId ?? "" } });
+  deleteFilesOf(plane, scope, owner);
+}

@@ -7,10 +7,12 @@ import { testAgent } from "../agents/testing/workers.ts";
 import { latestCursor, readEvents } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { findFile, storeFile } from "../files/fileStore.ts";
+import { deleteRunsOf, RUN_FILE_OWNER } from "../orchestrations/runs/store.ts";
 import { projectTable } from "../projects/store.ts";
 import { canReceive } from "../realtime/access.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
-import { workItemRecords } from "../workItems/services.ts";
+import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../workItems/services.ts";
+import { deleteItem } from "../workItems/writes.ts";
 import { groupChatMigrations } from "./store.ts";
 
 type Person = Awaited<ReturnType<typeof startTestWorkspace>>["scope"] & { readonly api: WorkspaceApi };
@@ -428,6 +430,29 @@ test("searches find what people read, also in messages from before, and nothing 
     message("Signed", { fileIds: [await upload(ada, "Angebot Müller.txt")] }),
   );
   expect([await found("muller angebot"), await found("signed ANGEBOT")]).toEqual([[6], [6]]);
+});
+
+test("a chat keeps the files that it has from a task or an orchestration, whoever deletes those", async () => {
+  const { plane, ada, ben, room } = world;
+  const caller = actAs(plane, { ...ada, locale: "en-US" });
+  const task = plane.service(workItemRecords).create(caller, { title: "Send the contract" });
+  const flowId = crypto.randomUUID();
+  const store = async (fileName: string, type: string, id: string) => {
+    const file = { fileName, mediaType: "text/plain", content: Buffer.from(fileName) };
+    return (await storeFile(plane, ada, { type, id }, file)).id;
+  };
+  const fileIds = [
+    await store("contract.txt", WORK_ITEM_FILE_OWNER, task.id),
+    await store("report.txt", RUN_FILE_OWNER, flowId),
+  ];
+  const draft = await store("draft.txt", WORK_ITEM_FILE_OWNER, task.id);
+  const { id } = await room();
+  await ada.api.sendGroupChatMessageV1(id, message("Here they are", { fileIds }));
+  deleteItem(plane, caller, task);
+  deleteRunsOf(plane, ada, flowId);
+  const [received] = (await read(ben, { id })).messages;
+  expect(received?.attachments.map(({ fileName }) => fileName)).toEqual(["contract.txt", "report.txt"]);
+  expect(findFile(plane, draft)).toBeUndefined();
 });
 
 test("whoever shares a task learns who of the chats' members can't see it", async () => {

@@ -9,7 +9,7 @@ import {
 import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { executionQueue } from "../executions/services.ts";
-import { deleteFilesOf } from "../files/fileStore.ts";
+import { deleteUnusedFilesOf } from "../files/fileStore.ts";
 import { recordAudit, type NewAuditRecord } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { workspaceRedaction } from "../desensitization/services.ts";
@@ -374,13 +374,14 @@ export function deleteItem(plane: ControlPlane, caller: WorkspaceCaller, item: W
     writeItem(plane, caller, child, { parentId: null });
   for (const other of linkedItems(plane, id)) announceChange(plane, other);
   announceToParent(plane, callerActor(plane, caller), item, "WORK_CHILD_UNLINKED");
-  for (const type of [WORK_ITEM_FILE_OWNER, COMMENT_FILE_OWNER]) deleteFilesOf(plane, item, { type, id });
   // The item was what kept its executions from people outside its project.
   plane.sql
     .run`UPDATE executions SET record = json_set(record, '$.visibility', 'PRIVATE') WHERE work_item_id = ${id}`;
   plane.sql.run`DELETE FROM work_delegations WHERE workspace_id = ${item.workspaceId}
     AND ${id} IN (data ->> 'workItemId', data ->> 'childWorkItemId')`;
   plane.sql.run`DELETE FROM work_items WHERE id = ${id}`;
+  for (const type of [WORK_ITEM_FILE_OWNER, COMMENT_FILE_OWNER])
+    deleteUnusedFilesOf(plane, item, { type, id });
   announceChange(plane, { ...item, version: item.version + 1 }, { deleted: true });
   audit(plane, caller, item, { action: "work-item.deleted", riskLevel: "MEDIUM" });
 }

@@ -11,7 +11,7 @@ import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { CODE_PATTERN, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../../events/eventLog.ts";
-import { deleteFilesOf } from "../../files/fileStore.ts";
+import { deleteUnusedFilesOf } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { allRows, fragment, type Fragment, type Row } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
@@ -333,7 +333,7 @@ export function deleteRunsOf(plane: ControlPlane, scope: WorkspaceScope, orchest
     plane.service(runScheduler).cancel(id, "ORCHESTRATION_DELETED");
   plane.sql.run`DELETE FROM orchestration_graphs WHERE id IN (
     SELECT id FROM orchestration_runs WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId})`;
-  deleteFilesOf(plane, scope, { type: RUN_FILE_OWNER, id: orchestrationId });
+  deleteUnusedFilesOf(plane, scope, { type: RUN_FILE_OWNER, id: orchestrationId });
   plane.sql.run`DELETE FROM orchestration_tool_consents WHERE orchestration_id = ${orchestrationId}`;
   plane.sql.run`DELETE FROM orchestration_runs
     WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId}`;
