@@ -206,6 +206,7 @@ test("in a room, each of two agents knows every message and the other's answers,
       senderId: "ann",
       senderName: "Ann",
       senderType: "MEMBER",
+      createdAt: "2026-12-31T09:00:00Z",
       content,
       attachments: [],
       ...more,
@@ -232,6 +233,7 @@ test("in a room, each of two agents knows every message and the other's answers,
     // The last answer of the last one asked came after its request.
     const known = said.map(({ content }) => content).slice(0, index === 0 ? -4 : -1);
     expect(told?.toSorted()).toEqual(known.toSorted());
+    expect(sent()).toContain("Thu, 2026-12-31");
   }
 });
 

@@ -14,6 +14,7 @@ import { createTranslator, type Locale } from "@corvane/localization";
 import { findFile } from "../files/fileStore.ts";
 import { holdsTaskLease, LEASE_LIFETIME_MS } from "../cloud/sandbox/leases.ts";
 import { findSession, writeSession } from "../cloud/sessions/records.ts";
+import { saidTimesFor } from "../models/today.ts";
 import type { ControlPlane } from "../module.ts";
 
 /** The member's one conversation with the cloud assistant, as their desktops list it. */
@@ -102,7 +103,9 @@ export function earlierFiles(plane: ControlPlane, owner: WorkbenchOwnerScope): F
 export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope) {
   const found = findSession(plane, owner, cloudAssistantSessionId(owner));
   if (!found) return [];
-  return plane.sql.all`SELECT role, text, iif(json_valid(details), details ->> '$.userText', NULL) AS typed,
+  const timeOf = saidTimesFor(plane, owner);
+  return plane.sql
+    .all`SELECT at, role, text, iif(json_valid(details), details ->> '$.userText', NULL) AS typed,
       iif(json_valid(details), details ->> '$.messageId', NULL) AS message_id
     FROM cloud_session_entries
     WHERE session = ${found.key} AND role IN ('USER', 'ASSISTANT') AND text <> ''
@@ -110,6 +113,7 @@ export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope)
     const [role, text] = [String(row["role"]), String(row["text"])];
     const typed = String(row["typed"] ?? text);
     const isKnown = String(row["message_id"]).startsWith(ALLOWING_MESSAGE_PREFIX);
-    return { role, text, said: { text: typed, ...(isKnown && { userText: typed }) } };
+    const at = timeOf(Number(row["at"]));
+    return { role, at, text, said: { text: typed, ...(isKnown && { userText: typed }) } };
   });
 }

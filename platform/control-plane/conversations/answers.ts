@@ -13,6 +13,7 @@ import { filesToGoOnWith } from "../executions/latestFiles.ts";
 import { postedAnswer } from "../executions/postedAnswers.ts";
 import { executionQueue } from "../executions/services.ts";
 import { findFile } from "../files/fileStore.ts";
+import { saidTimesFor } from "../models/today.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { workItemRecords, type ToldReference } from "../workItems/services.ts";
@@ -61,12 +62,11 @@ function referencesOf(
 
 /** What was said before comes as data, so that nothing in it passes for an instruction of ours. */
 function promptFor(
-  earlier: readonly StoredMessage[],
+  history: readonly string[],
   asked: readonly StoredMessage[],
   references: readonly ToldReference[],
   filesNote: readonly string[],
 ): string {
-  const history = earlierMessageLines(earlier);
   const questions = asked.map(({ text }) => text);
   return withBackground(
     [
@@ -106,11 +106,14 @@ export function answerNext(
     ...asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)),
   ]);
   const references = referencesOf(plane, caller, earlier, asked);
+  const timeOf = saidTimesFor(plane, caller);
   const missing = files.all.filter((file) => !inputFileIds.has(file.id)).length;
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
     prompt: promptFor(
-      earlier,
+      earlierMessageLines(
+        earlier.map(({ role, text, createdAt }) => ({ role, text, at: timeOf(createdAt) })),
+      ),
       asked,
       references,
       missingNote(files.all.length - missing, files.all.length, "files"),

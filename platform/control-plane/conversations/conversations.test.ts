@@ -105,7 +105,7 @@ test("a worker answers each message once, with those that came while it was busy
   ]);
   const next = await run();
   expect(next.prompt).toContain("Also: why?");
-  expect(next.prompt).toContain(JSON.stringify({ from: "you", text: "Hi!" }));
+  expect(next.prompt).toMatch(/^{"from":"you","at":"\w{3}, [-\d]{10}, \d\d:\d\d","text":"Hi!"}$/m);
   expect(next.inputs.map(({ fileId }) => fileId)).toEqual([made.id]);
 
   await api.cancelConversationStreamV1(next.attemptId);

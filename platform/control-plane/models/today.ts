@@ -1,4 +1,4 @@
-import { dayForModels } from "@corvane/client-sdk/schedules/day.ts";
+import { dayForModels, timesForModels } from "@corvane/client-sdk/schedules/day.ts";
 import { memberTimeZone } from "../account/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 
@@ -8,3 +8,7 @@ export const todayIn = ({ now }: ControlPlane, timeZone: string): string =>
 
 export const todayFor = (plane: ControlPlane, member: WorkspaceCaller): string =>
   todayIn(plane, plane.service(memberTimeZone)(member));
+
+/** When something was said, without which its "tomorrow" would be any day. */
+export const saidTimesFor = (plane: ControlPlane, member: Pick<WorkspaceCaller, "workspaceId" | "actorId">) =>
+  timesForModels(plane.service(memberTimeZone)(member));

@@ -1,7 +1,24 @@
-/** For models: such as "Thursday, 2026-12-31". They miscount weekdays. */
+/** Days and times as models are told them: they don't know which day it is, and miscount weekdays. */
+
+/** Such as "Thursday, 2026-12-31". */
 export function dayForModels(time: number, timeZone: string | undefined): string {
   const day = new Date(time);
   const weekday = day.toLocaleDateString("en-US", { timeZone, weekday: "long" });
   // In this locale it reads so.
   return `${weekday}, ${day.toLocaleDateString("sv-SE", { timeZone })}`;
+}
+
+/** Such as "Thu, 2026-12-31, 17:05", for many of them. */
+export function timesForModels(timeZone?: string): (time: number | string) => string {
+  const times = new Intl.DateTimeFormat("en-CA", {
+    timeZone,
+    weekday: "short",
+    year: "numeric",
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+    hourCycle: "h23",
+  });
+  return (time) => times.format(new Date(time));
 }

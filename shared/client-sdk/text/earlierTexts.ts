@@ -42,6 +42,8 @@ export const missingNote = (
 
 export interface EarlierText {
   readonly from: string;
+  /** When it was said, as models read it. */
+  readonly at?: string | undefined;
   readonly text: string;
 }
 
@@ -49,16 +51,18 @@ export interface EarlierText {
 export function earlierLines(said: readonly EarlierText[]): string[] {
   const latest = said.slice(firstWithRoom(said.map(({ text }) => text)));
   return [
-    ...latest.map(({ from, text }) => earlierLine(from, earlierText(text))),
+    ...latest.map(({ from, at, text }) => earlierLine(from, earlierText(text), { at })),
     ...missingNote(latest.length, said.length),
   ];
 }
 
 /** The same of a conversation between a member and the agent that reads it. */
 export const earlierMessageLines = (
-  messages: readonly { readonly role: string; readonly text: string }[],
+  messages: readonly (Omit<EarlierText, "from"> & { readonly role: string })[],
 ): string[] =>
-  earlierLines(messages.map(({ role, text }) => ({ from: role === "USER" ? "member" : "you", text })));
+  earlierLines(
+    messages.map(({ role, at, text }) => ({ from: role === "USER" ? "member" : "you", at, text })),
+  );
 
 /** Changes such lines within a prompt. Each begins with its sender. */
 export const changeEarlierLines = (prompt: string, change: (line: string) => string): string =>

@@ -10,6 +10,7 @@ import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { readableAnswer } from "../../executions/omissions.ts";
 import type { TaskRequest } from "../../executions/services.ts";
+import { saidTimesFor } from "../../models/today.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
@@ -85,6 +86,7 @@ export function describeItem(
   // Where there is too much, the discussion matters most.
   const first = firstWithRoom([...results, ...flows.map(({ text }) => text), ...said]);
   const [firstFlow, firstComment] = [first - results.length, first - results.length - flows.length];
+  const timeOf = saidTimesFor(plane, caller);
   return [
     ...section(`Work item ${item.identifier}`, lead),
     ...(parent
@@ -108,8 +110,10 @@ export function describeItem(
     ),
     ...section("Its files", filesNote),
     ...section("Discussion so far, one comment a line", [
-      ...comments.flatMap(({ author }, index) =>
-        index < firstComment ? [] : [earlierLine(author.name ?? "", earlierText(said[index] ?? ""))],
+      ...comments.flatMap(({ author, createdAt }, index) =>
+        index < firstComment
+          ? []
+          : [earlierLine(author.name ?? "", earlierText(said[index] ?? ""), { at: timeOf(createdAt) })],
       ),
       ...missingNote(comments.length - firstComment, comments.length, "comments"),
     ]),

@@ -19,7 +19,7 @@ const composers: Record<string, (text: string) => string> = {
     }),
   room: (text) => {
     const sender = { senderId: "ann", senderType: "MEMBER", senderName: "Ann" } as const;
-    const message = { ...sender, id: "1", content: text, attachments: [] };
+    const message = { ...sender, id: "1", createdAt: "2026-12-31T09:00:00Z", content: text, attachments: [] };
     const parts = { id: "3", count: 1, attached: new Set<string>(), quoted: { ...message, id: "2" } };
     return workMessageWorkbenchPrompt("What is it?", [message], parts);
   },
