@@ -1,0 +1,133 @@
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import type { ParticipantTarget } from "@corvane/client-sdk/groupChats/records.ts";
+import type { MeetingCommand } from "@corvane/client-sdk/meetings/commands.ts";
+import { readWorkbenchMeetingContext } from "@corvane/client-sdk/meetings/workbenchContext.ts";
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { expect, test } from "vitest";
+import { createMessageTransport } from "../../src/main/groupChats/work/transport.ts";
+import { startModel } from "../agent-runtime/testing/model.ts";
+import { testAgent } from "./agents/testing/workers.ts";
+import { appendToConversation, earlierMessages } from "./assistantChannels/conversation.ts";
+import { answerNext } from "./conversations/answers.ts";
+import { appendMessage, selectConversations } from "./conversations/store.ts";
+import { actAs } from "./executions/queue.ts";
+import { startTestRunner } from "./executions/testing/runner.ts";
+import { storeMessage } from "./groupChats/messages.ts";
+import { suggestTasks } from "./groupChats/work/talk.ts";
+import { connectTestModel } from "./models/testing/connectTestModel.ts";
+import { fragment } from "./storage/fragments.ts";
+import { addComment } from "./workItems/collaboration/commentStore.ts";
+import { workPrompt } from "./workItems/runs/prompt.ts";
+import { workItemRecords } from "./workItems/services.ts";
+
+const numbers = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
+const ROWS = numbers(300).map((row) => `| row ${row}. | ${"x".repeat(60)} |`);
+const SAID = [...numbers(99).map((message) => `Message ${message}.`), ROWS.join("\n")];
+
+async function start() {
+  const started = await startTestRunner();
+  const { client, scope, plane } = started;
+  const api = workspaceApi(client, { ...scope, bearer: scope.accessToken });
+  return { ...started, api, caller: actAs(plane, { ...scope, locale: "en-US" }) };
+}
+type Started = Awaited<ReturnType<typeof start>>;
+
+async function openRoom({ api, plane, caller }: Started, participants: readonly ParticipantTarget[] = []) {
+  const { id } = await api.createGroupChatV1({
+    title: "Release",
+    description: "",
+    visibility: "PRIVATE",
+    invocationPolicy: "EXPLICIT_MENTION",
+    kind: "GROUP",
+    participants,
+  });
+  for (const [index, content] of SAID.entries())
+    storeMessage(plane, caller, id, {
+      clientMessageId: `${index}`,
+      content,
+      fileIds: [],
+      orchestrationInputs: {},
+    });
+  return id;
+}
+
+/** What an agent reads of what was said before it was asked, wherever that is. */
+const WAYS: Readonly<Record<string, (started: Started) => Promise<string> | string>> = {
+  "a task": ({ plane, caller }) => {
+    const item = plane.service(workItemRecords).create(caller, { title: "Sum up" });
+    for (const text of SAID)
+      addComment(
+        plane,
+        item,
+        {
+          author: { type: "MEMBER", id: caller.actorId },
+          blocks: [{ kind: "PARAGRAPH", text }],
+          mentions: [],
+        },
+        [],
+      );
+    return workPrompt(plane, caller, item, "Scout", { askedBy: caller.actorId }).prompt;
+  },
+  "Messages › Agents": async ({ plane, caller, api, run }) => {
+    const { id: workerId } = await api.createAgentV1(testAgent("Scout"));
+    const { id } = await api.createConversationV1({ workerId, title: "Plans" });
+    const append = (role: "USER" | "ASSISTANT", text: string) =>
+      appendMessage(plane, { id }, { role, text, state: "COMMITTED", fileIds: [] });
+    for (const text of SAID) append("ASSISTANT", text);
+    append("USER", "Sum up");
+    for (const conversation of selectConversations(plane, fragment`id = ${id}`))
+      answerNext(plane, caller, conversation);
+    return (await run()).prompt;
+  },
+  "a phone": ({ plane, scope }) => {
+    const entries = SAID.map(
+      (text) => ({ kind: "user-message", text, userText: text, attachments: [] }) as const,
+    );
+    appendToConversation(plane, scope, "en-US", entries, "completed");
+    return earlierMessageLines(earlierMessages(plane, scope)).join("\n");
+  },
+  "a room, where the rest is in a file": async (started) => {
+    const { api, scope } = started;
+    const { id, name } = { ...(await api.createAgentV1(testAgent("Scout"))), name: "Scout" };
+    const roomId = await openRoom(started, [{ id, type: "AGENT" }]);
+    const content = `${mentionToken({ id, name, type: "AGENT" })} Sum up`;
+    const body = { clientMessageId: "last", content, fileIds: [], orchestrationInputs: {} };
+    const { receipt, execution } = await api.registerMessageExecutionV1(roomId, body);
+    if (!execution) throw new Error("Nobody was asked.");
+    const transport = createMessageTransport({ context: async () => ({ ...scope, api }) } as never);
+    const { sequence } = receipt.message;
+    const message = { content, sequence, triggers: receipt.agentTriggers };
+    const job = { owner: scope, roomId, execution, message, attachments: [] };
+    const { prompt, laterFiles } = await transport.instruct(job);
+    const [file] = laterFiles;
+    expect(prompt).toContain(`(The latest 30 of 100 messages; all are in all-messages.txt`);
+    expect(prompt).toContain(`with the id ${file?.id}.)`);
+    return file ? Buffer.from((await transport.download(scope, file)).bytes).toString() : "";
+  },
+  "a room's tasks": async (started) => {
+    const { plane, scope, caller } = started;
+    const { requests, environment } = await startModel(['{"tasks": []}']);
+    const baseUrl = environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+    connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
+    await suggestTasks(plane, caller, await openRoom(started));
+    return requests[0]?.messages.at(-1)?.content ?? "";
+  },
+  "a meeting": async () => {
+    const spoken = SAID.flatMap((text) => text.split("\n")).map((text, seq) => ({ seq, text, startMs: seq }));
+    const answers = { read: {}, minutes: {}, notes: { items: [] }, transcript: { items: spoken } };
+    const ask = async ({ action }: MeetingCommand) => answers[action as keyof typeof answers];
+    return JSON.stringify(await readWorkbenchMeetingContext(ask, "m", "Who has said what?"));
+  },
+};
+
+test.each(Object.keys(WAYS))(
+  "asked in %s, an agent knows all that was said, or how much is missing",
+  async (way) => {
+    const told = (await WAYS[way]?.(await start())) ?? "";
+    expect(numbers(300).filter((row) => !told.includes(`row ${row}.`))).toEqual([]);
+    const missing = numbers(99).filter((message) => !told.includes(`Message ${message}.`));
+    const note = /(\d+) of (\d+) messages/.exec(told);
+    expect(missing).toHaveLength(note ? Number(note[2]) - Number(note[1]) : 0);
+  },
+);
