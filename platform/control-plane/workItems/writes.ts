@@ -380,6 +380,8 @@ export function deleteItem(plane: ControlPlane, caller: WorkspaceCaller, item: W
   plane.sql.run`DELETE FROM work_delegations WHERE workspace_id = ${item.workspaceId}
     AND ${id} IN (data ->> 'workItemId', data ->> 'childWorkItemId')`;
   plane.sql.run`DELETE FROM work_items WHERE id = ${id}`;
+  // Else what its files were before would pass for used.
+  plane.sql.run`DELETE FROM work_file_versions WHERE work_item_id = ${id}`;
   for (const type of [WORK_ITEM_FILE_OWNER, COMMENT_FILE_OWNER])
     deleteUnusedFilesOf(plane, item, { type, id });
   announceChange(plane, { ...item, version: item.version + 1 }, { deleted: true });

@@ -18,7 +18,7 @@ import { addComment } from "../collaboration/commentStore.ts";
 import { duplicateItem } from "../commands.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../services.ts";
 import { deleteItem } from "../writes.ts";
-import { listCurrentFiles, listInputFiles, listVersions, listWorkerFiles } from "./versions.ts";
+import { listCurrentFiles, listInputFiles, listVersions, listWorkerFiles, replaceFile } from "./versions.ts";
 
 test("what agents deliver again is one file with versions, and people's namesakes stay apart", async () => {
   const { plane, scope, wait } = await startTestWorkspace();
@@ -79,6 +79,23 @@ test("a copy of a task has files of its own, and whoever the task was given to",
   const [file] = listCurrentFiles(plane, caller, copy);
   expect(file?.fileName).toBe("template.csv");
   expect(readFileSync(contentPath(plane, file?.id ?? ""), "utf8")).toBe("Ann,1");
+});
+
+test("what a file was before goes with its task", async () => {
+  const { plane, scope } = await startTestWorkspace();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const item = plane.service(workItemRecords).create(caller, { title: "Salaries" });
+  const owner = { type: WORK_ITEM_FILE_OWNER, id: item.id };
+  const store = (content: string) =>
+    storeFile(plane, caller, owner, {
+      fileName: "salaries.csv",
+      mediaType: "text/csv",
+      content: Buffer.from(content),
+    });
+  const [before, after] = [await store("Ann,1"), await store("Ann,2")];
+  replaceFile(plane, item, before, after);
+  deleteItem(plane, caller, item);
+  expect([before, after].map(({ id }) => findFile(plane, id))).toEqual([undefined, undefined]);
 });
 
 test("a file goes with the last comment that holds it", async () => {
