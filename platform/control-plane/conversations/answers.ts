@@ -70,8 +70,9 @@ function promptFor(
   const questions = asked.map(({ text }) => text);
   return withBackground(
     [
-      ...(history.length > 0 ? ["Earlier in this conversation, one message a line:", ...history] : []),
+      // It changes less than what is said.
       ...(references.length > 0 ? ["The member refers to this:", ...references.map(({ text }) => text)] : []),
+      ...(history.length > 0 ? ["Earlier in this conversation, one message a line:", ...history] : []),
       ...filesNote,
     ].join("\n"),
     questions.filter(Boolean).join("\n\n"),

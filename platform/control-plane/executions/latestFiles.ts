@@ -25,6 +25,12 @@ export function latestVersion(
   return next ? latestVersion(plane, next, files) : file;
 }
 
+/** Of files, the latest first, those that somebody is given without having asked for each. */
+export function filesWithRoom<File extends Pick<FileRecord, "length">>(files: readonly File[]): File[] {
+  let spare = MAX_EARLIER_BYTES;
+  return files.filter(({ length }) => length <= spare && (spare -= length) >= 0).slice(0, MAX_INPUT_FILES);
+}
+
 /**
  * Of a conversation's files, the latest first, those that whoever answers next is given, so that they can go on with what
  * was made. Under a known name an agent has delivered that file's new version, unless the member has sent several of that
@@ -43,10 +49,6 @@ export function filesToGoOnWith(
       : later.some((each) => isMade(each) && knewFile(plane, each.ownerId, file)) &&
           namesakes.filter((each) => !isMade(each)).length === 1;
   };
-  let spare = MAX_EARLIER_BYTES;
   const all = files.filter((file, index) => !isReplaced(file, index));
-  const fitting = all
-    .filter(({ length }) => length <= spare && (spare -= length) >= 0)
-    .slice(0, MAX_INPUT_FILES);
-  return { all, fitting: fitting.toReversed() };
+  return { all, fitting: filesWithRoom(all).toReversed() };
 }

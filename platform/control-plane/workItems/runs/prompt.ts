@@ -71,11 +71,11 @@ export function describeItem(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
+  project: ReturnType<typeof projectOf>,
   lead: readonly string[],
   filesNote: readonly string[] = [],
   comments = commentsOf(plane, item),
 ): string {
-  const project = projectOf(plane, item);
   const parent = parentOf(plane, caller, item);
   const resources = project ? listProjectResources(plane, project) : [];
   const subtasks = subtasksOf(plane, caller, item, MAX_TOLD_SUBTASKS);
@@ -161,7 +161,7 @@ export function workPrompt(
     // One comment may ask something of each of several agents.
     `You are ${workerName} here. What is asked of others by their names, they do themselves.`,
   ];
-  const background = describeItem(plane, caller, item, lead, filesNote, comments);
+  const background = describeItem(plane, caller, item, projectOf(plane, item), lead, filesNote, comments);
   const prompt = withBackground(background, request || description || title).toWellFormed();
   const own = comments
     .filter(({ author }) => author.id === caller.actorId)

@@ -1,6 +1,7 @@
 import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
 import { earlierLine, earlierText, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { filesWithRoom } from "../../executions/latestFiles.ts";
 import { findProject, listProjectResources } from "../../projects/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { listWorkerFiles } from "../files/versions.ts";
@@ -26,13 +27,17 @@ export function describeReference(
     const item = findItem(plane, caller, id);
     if (!item) return undefined;
     const { identifier, title, description } = item;
-    const { files, missing } = listWorkerFiles(plane, caller, item);
+    const { files: all, missing } = listWorkerFiles(plane, caller, item);
+    // They come again with each question.
+    const files = filesWithRoom(all.toReversed()).toReversed();
+    // Whoever works on it may not see the project itself.
+    const project = item.projectId === undefined ? undefined : findProject(plane, caller, item.projectId);
     const lead = [
       `${title} (${stateOf(item)})`,
       ...(description ? [earlierLine(identifier, earlierText(description))] : []),
     ];
-    const filesNote = missingNote(files.length, files.length + missing, "files");
-    return { text: describeItem(plane, caller, item, lead, filesNote), files };
+    const filesNote = missingNote(files.length, all.length + missing, "files");
+    return { text: describeItem(plane, caller, item, project, lead, filesNote), files };
   }
   const project = findProject(plane, caller, id);
   if (!project) return undefined;
