@@ -1,13 +1,11 @@
 import { groupChatOperations } from "@corvane/client-sdk/controlPlane/operations/groupChats.ts";
 import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
-import { answerPlaces } from "../audiences/services.ts";
 import { fileReferences } from "../files/owners.ts";
 import { ApiError, byName, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
 import { realtimeAccessRules } from "../realtime/access.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
-import { findMembership } from "../workspaces/membership.ts";
 import { isParticipant, openRoom, requireReadable } from "./access.ts";
 import { createAppearances } from "./actors.ts";
 import { chatFileReferences } from "./files.ts";
@@ -25,6 +23,7 @@ import {
 } from "./rooms.ts";
 import { searchMessages } from "./search.ts";
 import { groupChatMigrations, participantsOf } from "./store.ts";
+import { describeTaskCard, findMembersWithoutTask } from "./taskCards.ts";
 import { participantView } from "./views.ts";
 
 /** No outside chat can be reached from here. */
@@ -84,19 +83,12 @@ export const groupChats = controlPlaneModule({
       });
     },
     forwardGroupChatMessagesV1: (caller, _tenant, _workspace, body) => forwardMessages(plane, caller, body),
-    findMembersWithoutTaskV1(caller, _tenant, _workspace, { taskId, roomIds, memberIds }) {
-      const sees = (actorId: string) =>
-        plane.services(answerPlaces).some((seesPlace) => seesPlace({ actorId }, taskId));
-      if (!sees(caller.actorId)) throw new ApiError(404, "WORK_ITEM_NOT_FOUND");
-      const inRooms = roomIds.flatMap((roomId) =>
-        participantsOf(plane, requireReadable(plane, caller, roomId).room).flatMap(({ type, targetId }) =>
-          type === "MEMBER" ? targetId : [],
-        ),
-      );
-      const isHidden = (actorId: string) =>
-        findMembership(plane, { actorId }, caller.workspaceId) !== undefined && !sees(actorId);
-      return { memberIds: [...new Set([...memberIds, ...inRooms])].filter(isHidden) };
-    },
+    findMembersWithoutTaskV1: (caller, _tenant, _workspace, body) => ({
+      memberIds: findMembersWithoutTask(plane, caller, body),
+    }),
+    describeTaskCardV1: (caller, _tenant, _workspace, roomId, taskId) => ({
+      text: describeTaskCard(plane, caller, roomId, taskId),
+    }),
     deleteGroupChatMessagesV1: (caller, _tenant, _workspace, roomId, { messageIds }) =>
       deleteMessages(plane, caller, roomId, messageIds),
     recallGroupChatMessageV1: (caller, _tenant, _workspace, roomId, messageId) =>

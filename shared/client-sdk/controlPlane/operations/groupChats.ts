@@ -199,6 +199,10 @@ export const groupChatOperations = {
     ...workspace,
     body(taskAudienceSchema),
   ).returns<{ readonly memberIds: readonly string[] }>(),
+  /** What everybody who reads the room sees on the task's card, for agents. */
+  describeTaskCardV1: operation(`GET ${ROOM}/tasks/{taskId}`, ...room, "taskId").returns<{
+    readonly text: string;
+  }>(),
   /** Only for the caller. */
   deleteGroupChatMessagesV1: operation(
     `POST ${ROOM}/messages:delete`,

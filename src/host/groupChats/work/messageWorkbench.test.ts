@@ -1,6 +1,7 @@
 import { readdir, readFile, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { GroupChatForwardInput } from "@corvane/client-sdk/groupChats/selections.ts";
+import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -401,6 +402,27 @@ test("an agent answers what is asked about a message that is forwarded to it, on
   const { id } = (await ada.chat.listRooms(workspaceId)).find(({ kind }) => kind === "DIRECT") ?? {};
   const { messages } = await ada.chat.getRoom(workspaceId, id ?? "");
   expect(messages.map(({ content }) => content)).toEqual(["Sales grew by 13%", "What does it mean?"]);
+});
+
+test("an agent reads of a task's card what everybody in the room sees there, and announcements as words", async () => {
+  const { ada, owner, roomId, workspaceId, say } = await start();
+  const { id: projectId } = await owner.createProject("Board");
+  const items = [
+    owner.create("Offer for Smith", { dueDate: "2027-01-15", description: "At most 900" }),
+    owner.create("Dismiss Ben", { projectId }),
+  ];
+  for (const { id: taskId } of items) {
+    const content = SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "acme", taskId });
+    await ada.chat.sendMessage({ workspaceId, roomId, content });
+  }
+  const seen = { content: "", fileIds: [] };
+  await ada.chat.updateAnnouncement(workspaceId, roomId, "We close at noon", "GROUP", seen);
+  await say("By when?");
+  const { text } = await ada.prompts.next();
+  expect(text).toMatch(/"text":"Task \S+ \(TODO, due 2027-01-15\): Offer for Smith"/);
+  expect(text).toContain("not everybody here can see");
+  expect(text).toContain('"text":"We close at noon"');
+  expect(text).not.toMatch(/cvn-|Dismiss|900/);
 });
 
 test("an answer waits for no film, and whoever needs one opens it, which fetches it once", async () => {

@@ -13,6 +13,7 @@ import {
   workMessageWorkbenchPrompt,
   workMessageWorkbenchRequest,
 } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import {
   ownerScope,
   sameWorkbenchOwner,
@@ -25,6 +26,7 @@ import type { MessageTransport } from "../../messageWorkbench/rooms/ports.ts";
 import { NO_ANSWER } from "../../messageWorkbench/rooms/publishing.ts";
 import type { GroupChatContext } from "../context.ts";
 import { downloadAttachment, uploadAttachment } from "../files.ts";
+import { cardReader } from "./cards.ts";
 
 const EARLIER_MESSAGES = 30;
 /** Of a message that is quoted. */
@@ -119,7 +121,7 @@ async function readMessages(
     pages.unshift(page.messages.filter(isSaid));
     next = page.next?.beforeSequence;
   }
-  return messagesAsText(pages.flat());
+  return messagesAsText(await Promise.all(pages.flat().map(cardReader(api, roomId))));
 }
 
 /** The message workbench's way to the rooms. */
@@ -134,11 +136,16 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     // Since the message was sent, this computer may have been off.
     if (state === "cancelled") throw new Error("MESSAGE_WORKBENCH_WITHDRAWN");
     const names = new Map(participants.map(({ target, name }) => [target.id.toLowerCase(), name]));
-    const earlier = messages.filter(
-      ({ sequence, senderType }) => sequence < message.sequence && senderType !== "SYSTEM",
+    const read = cardReader(api, roomId);
+    const earlier = await Promise.all(
+      messages
+        .filter(({ sequence, senderType }) => sequence < message.sequence && senderType !== "SYSTEM")
+        .map(read),
     );
     const sent = messages.find(({ id }) => id === execution.sourceMessageId);
-    const quoted = sent && (await findQuoted(api, roomId, sent, messages));
+    const found = sent && (await findQuoted(api, roomId, sent, messages));
+    const quoted = found && (await read(found));
+    const { content } = await read(message);
     const missing = Math.max(0, message.sequence - 1 - EARLIER_MESSAGES);
     const older = missing > 0 ? olderMessagesFile(roomId, message.sequence) : undefined;
     const { attached, laterFiles, files } = chooseFiles(
@@ -147,7 +154,12 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       MAX_AGENT_ATTACHMENTS - attachments.length,
     );
     const { prompt, ...targets } = workMessageWorkbenchRequest(
-      { content: message.content, userText: sent?.userText, mentions: sent?.mentions ?? [] },
+      {
+        content,
+        // Nobody has typed what a card says.
+        userText: userTextOf({ text: message.content, userText: sent?.userText }),
+        mentions: sent?.mentions ?? [],
+      },
       message.triggers,
       (id) => names.get(id.toLowerCase()) ?? id.slice(0, 8),
     );
