@@ -2,7 +2,7 @@ import { answerPlaces, taskReaders } from "../audiences/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { workItemRecords } from "../workItems/services.ts";
 import { findMembership } from "../workspaces/membership.ts";
-import { requireReadable } from "./access.ts";
+import { openRoom, requireReadable } from "./access.ts";
 import { participantsOf } from "./store.ts";
 
 interface TaskAudience {
@@ -39,11 +39,11 @@ export function describeTaskCard(
   roomId: string,
   taskId: string,
 ): string {
-  const { room } = requireReadable(plane, caller, roomId);
+  const room = openRoom(plane, caller, roomId)?.room;
   const records = plane.service(workItemRecords);
-  const item = records.find(caller, taskId);
+  const item = room && records.find(caller, taskId);
   const isShown =
-    room.visibility === "WORKSPACE" && room.kind === "GROUP"
+    room?.visibility === "WORKSPACE" && room.kind === "GROUP"
       ? plane.service(taskReaders)(taskId) === "everybody"
       : item &&
         findMembersWithoutTask(plane, caller, { taskId, roomIds: [roomId], memberIds: [] }).length === 0;

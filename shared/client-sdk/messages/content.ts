@@ -28,6 +28,14 @@ export function readContent(content: string): MessageContent {
   return { kind: "text", text: summary ?? content };
 }
 
+/** What agents read of it. */
+export function toldContent<Told>(content: string, describeTask: (taskId: string) => Told): string | Told {
+  const parsed = readContent(content);
+  if (parsed.kind === "task") return describeTask(parsed.taskId);
+  // A record is data already, and tells who has said what.
+  return parsed.kind === "record" ? content : parsed.text;
+}
+
 /** Mentions in the form that the editor and Markdown know. */
 export const withMentionTokens = (
   text: string,

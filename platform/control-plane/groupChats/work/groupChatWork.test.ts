@@ -2,17 +2,20 @@ import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import { readContent } from "@corvane/client-sdk/messages/content.ts";
+import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { expect, test } from "vitest";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { testAgent } from "../../agents/testing/workers.ts";
 import { MODEL_WAIT } from "../../executions/testing/modelWait.ts";
+import { actAs } from "../../executions/queue.ts";
 import { OUTPUT_OWNER } from "../../executions/services.ts";
 import { startTestRunner } from "../../executions/testing/runner.ts";
 import { storeFile } from "../../files/fileStore.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
+import { workItemRecords } from "../../workItems/services.ts";
 
 async function start() {
   const started = await startTestRunner();
@@ -231,6 +234,12 @@ test("of several parts that a coordinator hands out at once the first is done, w
   const dates = { fileName: "dates.txt", mediaType: "text/plain", content: Buffer.from("1") };
   const shared = await storeFile(plane, colleague, { type: "ACTOR", id: colleague.actorId }, dates);
   await ben.sendGroupChatMessageV1(id, { ...message("Not on Fridays"), fileIds: [shared.id] });
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const { id: taskId } = plane.service(workItemRecords).create(caller, { title: "Ask the printers" });
+  await ben.sendGroupChatMessageV1(
+    id,
+    message(SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "acme", taskId })),
+  );
   await begin(id, "Plan the release");
   const answer = async (response: string, fileName?: string) => {
     const lease = await run();
@@ -245,7 +254,7 @@ test("of several parts that a coordinator hands out at once the first is done, w
     await answer(
       `[{"workerId": "Scout", "task": "List\nthe risks"}, {"workerId": "${scout.id}", "task": "Sum"}]`,
     ),
-  ).toEqual([expect.stringContaining("Not on Fridays"), ["dates.txt"]]);
+  ).toEqual([expect.stringMatching(/Not on Fridays[^]*Ask the printers/), ["dates.txt"]]);
   expect(await answer("Two risks", "risks.csv")).toEqual(["List\nthe risks", ["dates.txt"]]);
   expect(await answer(`{"workerId": "${scout.id}", "task": "Sum"}`)).toEqual([
     expect.any(String),
@@ -253,7 +262,7 @@ test("of several parts that a coordinator hands out at once the first is done, w
   ]);
   expect(await answer("2")).toEqual(["Sum", ["dates.txt", "risks.csv"]]);
   await answer('{"workerId": "Nobody", "task": "Go on"}');
-  expect((await lines(id)).slice(2)).toEqual([
+  expect((await lines(id)).slice(3)).toEqual([
     ["Scout", "Two risks"],
     ["Scout", "2"],
   ]);

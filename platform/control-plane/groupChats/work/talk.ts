@@ -40,10 +40,18 @@ const READ_MESSAGES = 2000;
 const MESSAGES_BEFORE_NEXT = 40;
 const MAX_TITLE_LENGTH = 160;
 
+const isWritten = fragment`content NOT LIKE 'cvn-%'`;
+
 /** The latest talk that the member sees, oldest first, and how much there is. */
-export function latestTalk(plane: ControlPlane, caller: WorkspaceCaller, roomId: string, before = Infinity) {
+export function latestTalk(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  roomId: string,
+  before = Infinity,
+  isMeant = isWritten,
+) {
   const isTalk = fragment`room_id = ${roomId} AND sender_type <> 'SYSTEM' AND recalled_at IS NULL AND content <> ''
-    AND content NOT LIKE 'cvn-%' AND sequence < ${before} AND ${isShownTo(caller.actorId)}`;
+    AND ${isMeant} AND sequence < ${before} AND ${isShownTo(caller.actorId)}`;
   const talk = selectMessages(
     plane,
     fragment`${isTalk} ORDER BY sequence DESC LIMIT ${READ_MESSAGES}`,
