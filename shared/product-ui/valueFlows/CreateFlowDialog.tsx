@@ -5,6 +5,7 @@ import {
   findValueFlowTemplate,
   VALUE_FLOW_TEMPLATES,
 } from "@corvane/client-sdk/valueFlows/templates.ts";
+import { systemTimeZone } from "@corvane/localization/timeZone.ts";
 import { useState } from "react";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
@@ -22,7 +23,7 @@ export function CreateFlowDialog({ onClose }: { readonly onClose: () => void }) 
   const [templateKey, setTemplateKey] = useState("");
   const [name, setName] = useState("");
   const [description, setDescription] = useState("");
-  const [timeZone, setTimeZone] = useState("Asia/Shanghai");
+  const [timeZone, setTimeZone] = useState(systemTimeZone);
   const template = findValueFlowTemplate(templateKey, locale);
   const form = useWriteForm(
     async () => {

@@ -75,6 +75,8 @@ test("a flow is created with the stages of a template, once it has a name", asyn
   await press("Create");
   await waitFor(() => expect(navigation.navigate).toHaveBeenCalled());
   expect(navigation.navigate).toHaveBeenCalledWith(`/value-streams?view=settings&flow=${ID}&step=stages`);
+  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+  expect(valueFlows.create).toHaveBeenCalledWith("design", expect.objectContaining({ timeZone }));
   expect(valueFlows.update).toHaveBeenCalledWith(
     "design",
     ID,
