@@ -25,13 +25,21 @@ const MAX_VALUE = 1e15;
 /** As in "2.5 hours" and "45 分钟". */
 const UNIT_WORD = /(?<=\d)\s*\p{L}+\.?$/u;
 
-function readNumber(text: string): number {
+/** "1.250" and "1.250 Stück", which are more than a thousand wherever decimals come after a comma. */
+const GROUPED_WITH_POINT = /^([-+]?[1-9]\d{0,2})\.(\d{3})(?:\s*\p{Script=Latin}+\.?)?$/u;
+const DECIMAL_COMMA_ZONES =
+  /^Europe\/(?!Dublin|Gibraltar|Guernsey|Isle_of_Man|Jersey|London|Malta|Vaduz|Zurich)/;
+
+function readNumber(text: string, timeZone: string): number {
+  const grouped = DECIMAL_COMMA_ZONES.test(timeZone) && GROUPED_WITH_POINT.exec(text);
+  if (grouped) return Number(`${grouped[1]}${grouped[2]}`);
   const amount = amountIn(text);
   return Number.isNaN(amount) ? amountIn(text.replace(UNIT_WORD, "")) : amount;
 }
 
-function toNumber(value: unknown): number | undefined {
-  const number = isString(value) ? readNumber(value.trim()) : typeof value === "number" ? value : Number.NaN;
+function toNumber(value: unknown, timeZone: string): number | undefined {
+  const text = isString(value) ? readNumber(value.trim(), timeZone) : Number.NaN;
+  const number = typeof value === "number" ? value : text;
   return Math.abs(number) <= MAX_VALUE ? number : undefined;
 }
 
@@ -55,7 +63,7 @@ export function recordSamples(
   const date = dateIn(timeZone, new Date(plane.now()), 0);
   const names = metrics.map(({ name }) => name);
   for (const { id: metricId, name } of metrics) {
-    const value = toNumber(enteredUnder(entered, name, names));
+    const value = toNumber(enteredUnder(entered, name, names), timeZone);
     if (value === undefined) continue;
     plane.sql.run`INSERT INTO value_flow_samples (workspace_id, published_id, local_date, metric_id, value)
       VALUES (${workspaceId}, ${id}, ${date}, ${metricId}, ${value})`;

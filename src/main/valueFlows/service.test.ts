@@ -112,6 +112,18 @@ test("a flow is defined, published and followed to its end with evidence", async
   });
 });
 
+test("a thousand may be typed as it is written where the flow belongs", async () => {
+  const { service, workspaceId } = await setUp();
+  const valueIn = async (timeZone: string) => {
+    const draft = await service.create(workspaceId, { name: "Sales", description: "", timeZone });
+    const { version } = await service.update(workspaceId, draft.id, draft.version, { ...document, timeZone });
+    const flow = await service.publish(workspaceId, draft.id, version);
+    for (const Price of ["1.250", "1.250 Stück"]) await service.launch(workspaceId, flow.id, { Price });
+    return (await service.metrics(workspaceId, flow.id))[0]?.value;
+  };
+  expect([await valueIn("Europe/Berlin"), await valueIn("Europe/London")]).toEqual([1250, 1.25]);
+});
+
 test("a start whose response was lost is not made twice", async () => {
   const { service, workspaceId, draft, owner } = await setUp();
   const { version } = await service.update(workspaceId, draft.id, draft.version, document);
