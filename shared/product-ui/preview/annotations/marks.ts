@@ -3,10 +3,14 @@ import {
   parseCellReference,
   type CellPosition,
 } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { shortenMiddle } from "@corvane/client-sdk/text/shorten.ts";
 import type { ArtifactEditTarget } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { createContext } from "react";
 
-export const MAX_QUOTE_LENGTH = 1000;
+const MAX_QUOTE_LENGTH = 20_000;
+
+/** The agent changes what is quoted, and nothing behind it: of a very long passage it needs the end, too. */
+export const quoteOf = (text: string): string => shortenMiddle(text, MAX_QUOTE_LENGTH);
 
 /** Shares of the page's or the image's size, from its top left corner. */
 export type Bounds = Readonly<Record<"x" | "y" | "width" | "height", number>>;

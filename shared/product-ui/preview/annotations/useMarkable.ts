@@ -1,6 +1,6 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { use, useEffect } from "react";
-import { boundsWithin, MarkingContext, MAX_QUOTE_LENGTH, rangeAround, type Mark } from "./marks.ts";
+import { boundsWithin, MarkingContext, quoteOf, rangeAround, type Mark } from "./marks.ts";
 import { paintMarks } from "./paintMarks.ts";
 
 const MIN_DRAG_PIXELS = 6;
@@ -21,7 +21,7 @@ function cellGesture(first: HTMLElement): Gesture {
   let last = first;
   return ({ target }) => {
     last = closest(target, "[data-cvn-cell]") ?? last;
-    const text = last === first ? first.textContent.slice(0, MAX_QUOTE_LENGTH) : "";
+    const text = last === first ? quoteOf(first.textContent) : "";
     return {
       target: {
         sheetName,
@@ -52,7 +52,7 @@ const areaGesture =
 
 function takeSelection(root: HTMLElement): Mark | undefined {
   const selection = root.ownerDocument.getSelection();
-  const text = selection?.toString().trim().slice(0, MAX_QUOTE_LENGTH);
+  const text = quoteOf(selection?.toString().trim() ?? "");
   if (!selection || !text || !root.contains(selection.anchorNode)) return undefined;
   const range = selection.getRangeAt(0).cloneRange();
   const area = closest(range.startContainer.parentElement, AREAS);

@@ -8,7 +8,7 @@ import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { use, useEffect, useState, type ReactNode } from "react";
 import * as z from "zod/mini";
 import { useLocale } from "../../i18n/useTranslate.ts";
-import { MarkingContext, MAX_QUOTE_LENGTH, share } from "../annotations/marks.ts";
+import { MarkingContext, quoteOf, share } from "../annotations/marks.ts";
 import { SandboxedFrame } from "../SandboxedFrame.tsx";
 import { watchFrameFailure, watchFrameMessages, watchPreviewDenied } from "./frameMessages.ts";
 
@@ -18,12 +18,7 @@ const targetSchema = z.lazy(() => {
     page: z.optional(z.int().check(z.gte(1))),
     bounds: z.optional(z.object({ x: part, y: part, width: part, height: part })),
     elementType: z.optional(z.literal("text")),
-    text: z.optional(
-      z.pipe(
-        z.string(),
-        z.transform((text) => text.slice(0, MAX_QUOTE_LENGTH)),
-      ),
-    ),
+    text: z.optional(z.pipe(z.string(), z.transform(quoteOf))),
     viewport: z.optional(z.object({ width: z.number(), height: z.number() })),
   });
 });
