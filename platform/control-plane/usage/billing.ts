@@ -14,7 +14,7 @@ const sumsOf = (used: Sums) => ({
 
 const isUnpriced = ({ unpricedCalls, calls }: Sums) => Number(unpricedCalls === calls);
 
-/** Days begin and end as in the usage report, so that both show the same sums. */
+/** Its months are the same for all who read it, wherever they are. */
 export async function billingSummary(
   plane: ControlPlane,
   caller: WorkspaceCaller,

@@ -9,6 +9,7 @@ import {
   type UsageReportQuery,
 } from "@corvane/client-sdk/usage/reportQuery.ts";
 import type { Locale } from "@corvane/localization";
+import { systemTimeZone } from "@corvane/localization/timeZone.ts";
 import ChartColumn from "lucide-react/icons/chart-column";
 import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
@@ -105,7 +106,7 @@ export function ProductUsagePage({
   onSetPrices,
 }: ProductUsagePageProps) {
   const t = useTranslate();
-  const [chosen, setQuery] = useState(() => defaultUsageReportQuery(locale));
+  const [chosen, setQuery] = useState(() => defaultUsageReportQuery(locale, systemTimeZone()));
   const [period, setPeriod] = useState("30");
   // "30 days" end today, also on the next morning.
   useNow(HOUR_MS);

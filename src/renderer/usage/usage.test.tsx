@@ -50,6 +50,7 @@ test("a failed first load doesn't look like no usage, and a row shows what it is
   screen.getByRole("row", { name: /rules.* 0 / });
   screen.getByText("≈ 1.2346");
   expect(report.mock.lastCall?.[1]).toMatchObject({
+    zone: new Intl.DateTimeFormat().resolvedOptions().timeZone,
     module: "ORIGIN",
     entityId: "ann",
     attribution: "MODEL",
