@@ -5,6 +5,7 @@ import { startProviderServer, TEST_PROVIDER_KEY } from "../../models/testing/pro
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { createMeeting, getMeeting } from "../store.ts";
 import { minutesWriter } from "./minutes.ts";
+import { ask, questionsOf } from "./questions.ts";
 
 async function startMeeting(texts: readonly string[]) {
   const { plane, scope } = await startTestWorkspace();
@@ -35,7 +36,13 @@ async function startMeeting(texts: readonly string[]) {
     plane.service(minutesWriter).wake(meeting);
     await expect.poll(() => getMeeting(plane, caller, meeting.id).minutesState).toBe("READY");
   };
-  return { provider, untilWritten };
+  const answer = async (question: string) => {
+    const { id } = ask(plane, caller, meeting.id, question);
+    await expect
+      .poll(() => questionsOf(plane, meeting.id).find((asked) => asked.id === id)?.state)
+      .toBe("ANSWERED");
+  };
+  return { provider, untilWritten, answer };
 }
 
 const part = { title: "Budget", summary: "It rises.", topics: [], decisions: [], tasks: [] };
@@ -86,4 +93,16 @@ test("a model that leaves out what there was none of, and names a line in words,
   provider.answer = () =>
     JSON.stringify({ title: "Chairs", summary: "Ann buys them.", decisions: null, tasks, speakers });
   await untilWritten();
+});
+
+test("who asks on about a meeting may mean what was answered before", async () => {
+  const { provider, answer } = await startMeeting(["Ann buys the chairs."]);
+  const asked: string[] = [];
+  provider.answer = (messages) => {
+    asked.push(messages.map(({ content }) => content).join("\n"));
+    return JSON.stringify({ answer: "Buy chairs" });
+  };
+  await answer("What is to be done?");
+  await answer("And who does that?");
+  expect(asked[1]).toMatch(/What is to be done\?[^]*"text":"Buy chairs"/);
 });
