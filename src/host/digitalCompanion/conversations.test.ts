@@ -489,7 +489,11 @@ test("undoing a correction in words brings back what it has replaced, for as lon
 test("the work on a moment is started once, and its results are those of one message", async () => {
   const { id, companion, identity, prompts, workbench } = await companionDesktop();
   const moments = {
-    loadContext: vi.fn(async () => ({ title: "合同快到期了" })),
+    loadContext: vi.fn(async () => ({
+      title: "合同快到期了",
+      facts: { result: "条款。".repeat(1300) },
+      comments: [{ author: "user", body: "价格不变" }],
+    })),
     bind: vi.fn(async () => undefined),
     sync: vi.fn(async () => false),
     reportFailure: vi.fn<(code: string) => void>(),
@@ -508,7 +512,7 @@ test("the work on a moment is started once, and its results are those of one mes
   companion.setMomentWorkPort(moments);
   const sends = [send(), send("别的")];
   const prompt = await prompts.next();
-  expect(prompt.text).toContain("合同快到期了");
+  expect(prompt.text).toMatch(/合同快到期了.*价格不变/);
   expect(prompt.text).not.toContain("假的");
   const [first, second] = await Promise.all(sends);
   expect(second).toBe(first);
