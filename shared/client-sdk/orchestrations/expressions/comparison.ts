@@ -8,6 +8,10 @@ const WHOLE_NUMBER = /^-?\d{1,1000}$/;
 
 const DATE = /^(\d{4})[-/年](\d{1,2})[-/月](\d{1,2})(?!\d)日?/;
 
+/** "30.9.2026", as much of Europe writes it, as "2026-9-30". */
+const withYearFirst = (text: string): string =>
+  text.replace(/^(\d{1,2})\.(\d{1,2})\.(\d{4})(?!\d)/, "$3-$2-$1");
+
 /** Sheets and people write "2026/9/30". */
 const withPlainDate = (text: string): string =>
   text.replace(DATE, (_date, ...parts: string[]) =>
@@ -30,8 +34,9 @@ function alike(left: unknown, right: unknown, read: (text: string) => number) {
   const areLong = texts.every((text) => WHOLE_NUMBER.test(text)) && !numbers.every(Number.isSafeInteger);
   if (areLong) return [BigInt(texts[0]), BigInt(texts[1])] as const;
   if (numbers.every(Number.isFinite)) return numbers;
-  const areDates = texts.every((text) => DATE.test(text));
-  return areDates ? ([withPlainDate(texts[0]), withPlainDate(texts[1])] as const) : texts;
+  const dates = [withYearFirst(texts[0]), withYearFirst(texts[1])] as const;
+  const areDates = dates.every((date) => DATE.test(date));
+  return areDates ? ([withPlainDate(dates[0]), withPlainDate(dates[1])] as const) : texts;
 }
 
 const withoutEnd = (text: string): string => text.trim().replace(/[.!。！]$/, "");

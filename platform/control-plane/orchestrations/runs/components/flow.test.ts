@@ -46,6 +46,8 @@ test.each([
   ["gt", "2026-05-04", "2026-04-30", true],
   ["lt", "2026/9/30", "2026-10-01", true],
   ["eq", "2026年5月4日", "2026-05-04", true],
+  ["gt", "2.1.2027", "31.12.2026", true],
+  ["lt", "02.01.2027", "2026-12-31", false],
   ["eq", "2026-1-0012", "2026-01-0012", false],
 ])("%s %s %s: %s", (operator, left, right, holds) => {
   expect(compare(operator, left, right)).toBe(holds);
