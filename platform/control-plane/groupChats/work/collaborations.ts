@@ -142,8 +142,11 @@ function enqueue(
   // What those before it have made, perhaps of what the room had shared.
   const { files: made } = queue.results(steps.flatMap(({ attemptIds = [] }) => attemptIds));
   const shared = sharedFiles(plane, caller, collaboration);
-  const { fitting } = filesToGoOnWith(plane, [...made.toReversed(), ...shared]);
+  const { all, fitting } = filesToGoOnWith(plane, [...made.toReversed(), ...shared]);
   const given = [...fitting.filter((file) => shared.includes(file)), ...made];
+  const inputFileIds = [...new Set(given.map((file) => file.id))].slice(-MAX_INPUT_FILES);
+  const missing = all.filter((file) => !inputFileIds.includes(file.id)).length;
+  const filesNote = missingNote(all.length - missing, all.length, "files");
   const profile = plane.service(agentDirectory).profile(caller, workerId);
   const remaining = startedAt + request.timeoutSeconds * 1000 - plane.now();
   const execution = queue.enqueue(caller, {
@@ -153,7 +156,7 @@ function enqueue(
       // Whatever changes something waits for its requester.
       ...(!request.allowWriteTools && { approvalPolicy: "always" as const }),
     },
-    prompt,
+    prompt: withBackground(filesNote.join("\n"), prompt),
     userText: userTextOf({ text: request.prompt, userText: request.userText }),
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
@@ -162,7 +165,7 @@ function enqueue(
     timeoutMs: remaining,
     waitsUntil: plane.now() + remaining,
     queueTimeoutMs: remaining,
-    inputFileIds: [...new Set(given.map((file) => file.id))].slice(-MAX_INPUT_FILES),
+    inputFileIds,
   });
   plane.sql.run`UPDATE chat_collaborations SET attempt_id = ${execution.id} WHERE id = ${id}`;
   showProgress(plane, { ...collaboration, attemptId: execution.id }, caller.workspaceId, {

@@ -232,8 +232,11 @@ test("of several parts that a coordinator hands out at once the first is done, w
   const { plane, scope, ben, colleague, scout, room, message, run, report, lines, begin } = await start();
   const { id } = await room();
   const dates = { fileName: "dates.txt", mediaType: "text/plain", content: Buffer.from("1") };
-  const shared = await storeFile(plane, colleague, { type: "ACTOR", id: colleague.actorId }, dates);
-  await ben.sendGroupChatMessageV1(id, { ...message("Not on Fridays"), fileIds: [shared.id] });
+  const sender = { type: "ACTOR", id: colleague.actorId };
+  const shared = await storeFile(plane, colleague, sender, dates);
+  const film = await storeFile(plane, colleague, sender, { ...dates, fileName: "tour.mp4" });
+  plane.sql.run`UPDATE files SET length = ${90 * 1024 * 1024} WHERE id = ${film.id}`;
+  await ben.sendGroupChatMessageV1(id, { ...message("Not on Fridays"), fileIds: [shared.id, film.id] });
   const caller = actAs(plane, { ...scope, locale: "en-US" });
   const { id: taskId } = plane.service(workItemRecords).create(caller, { title: "Ask the printers" });
   await ben.sendGroupChatMessageV1(
@@ -254,13 +257,19 @@ test("of several parts that a coordinator hands out at once the first is done, w
     await answer(
       `[{"workerId": "Scout", "task": "List\nthe risks"}, {"workerId": "${scout.id}", "task": "Sum"}]`,
     ),
-  ).toEqual([expect.stringMatching(/Not on Fridays[^]*Ask the printers/), ["dates.txt"]]);
-  expect(await answer("Two risks", "risks.csv")).toEqual(["List\nthe risks", ["dates.txt"]]);
+  ).toEqual([
+    expect.stringMatching(/Not on Fridays[^]*Ask the printers[^]*latest 1 of 2 files/),
+    ["dates.txt"],
+  ]);
+  expect(await answer("Two risks", "risks.csv")).toEqual([
+    expect.stringMatching(/latest 1 of 2 files[^]*List\nthe risks$/),
+    ["dates.txt"],
+  ]);
   expect(await answer(`{"workerId": "${scout.id}", "task": "Sum"}`)).toEqual([
     expect.any(String),
     ["dates.txt", "risks.csv"],
   ]);
-  expect(await answer("2")).toEqual(["Sum", ["dates.txt", "risks.csv"]]);
+  expect(await answer("2")).toEqual([expect.stringMatching(/Sum$/), ["dates.txt", "risks.csv"]]);
   await answer('{"workerId": "Nobody", "task": "Go on"}');
   expect((await lines(id)).slice(3)).toEqual([
     ["Scout", "Two risks"],
