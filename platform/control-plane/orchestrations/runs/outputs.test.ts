@@ -1,7 +1,9 @@
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { expect, test } from "vitest";
+import { storeFile } from "../../files/fileStore.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
-import { runOutputs } from "./outputs.ts";
+import { WORK_ITEM_FILE_OWNER } from "../../workItems/services.ts";
+import { filesOfResult, runOutputs } from "./outputs.ts";
 import { shownResult } from "./results.ts";
 import { requireRun } from "./start.ts";
 import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
@@ -117,5 +119,42 @@ test("whoever asks for an approval reads what they have asked for, or why it was
       await settled(plane, id);
       expect(runOutputs(plane, requireRun(plane, scope, id))["text"]).toBe(told);
     }
+  }
+});
+
+test("where a flow ends with two approvals, whoever asks reads what was approved, with what is attached", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { draw, start, view } = createFlows(client, scope);
+  const { workspaceId, accessToken } = scope;
+  const mine = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", workspaceId });
+  const approve = ["member", { member_id: scope.actorId, task_kind: "APPROVAL" }] as const;
+  const links = [
+    ["begin", "one"],
+    ["begin", "two"],
+    ["one.approved", "both"],
+    ["two.approved", "both"],
+    ["both", "last"],
+  ] as const;
+  const steps = { begin: ["start"], one: approve, two: approve, both: ["join"] } as const;
+  for (const flow of [
+    graphOf(steps, links.slice(0, -1)),
+    graphOf({ ...steps, last: ["end"] }, links),
+    graphOf({ ...steps, last: ["output"] }, links),
+  ]) {
+    const { id } = await start(await draw(flow), { input: "Taxi", fields: {}, files: [] });
+    const attached: string[] = [];
+    for (const name of ["one", "two"]) {
+      await reached(plane, id, name, "WAITING");
+      const taskId = String(outputsOf(await view(id), name)?.["task_id"]);
+      const map = { fileName: `${name}.txt`, mediaType: "text/plain", content: Buffer.from("Map") };
+      const owner = { type: WORK_ITEM_FILE_OWNER, id: taskId };
+      attached.push((await storeFile(plane, scope, owner, map)).id);
+      const { version } = await mine.getWorkItem(taskId, accessToken);
+      await mine.decideWorkItemHumanDecision(taskId, String(version), { decision: "APPROVED" }, accessToken);
+    }
+    await settled(plane, id);
+    const run = requireRun(plane, scope, id);
+    expect.soft(shownResult(plane, run)).toMatch(/^Taxi\n\n.*one.txt/);
+    expect.soft(filesOfResult(plane, run)).toEqual(attached);
   }
 });

@@ -210,7 +210,8 @@ export const condition: ImmediateComponent = {
 
 export const join: ImmediateComponent = {
   kind: "immediate",
-  run({ node, arrivals }) {
+  run(context) {
+    const { node, arrivals } = context;
     const sourceOf = ({ sourceNodeId: nodeId, port, status }: (typeof arrivals)[number]) => ({
       nodeId,
       port,
@@ -219,11 +220,11 @@ export const join: ImmediateComponent = {
     const [first] = arrivals.toSorted((one, other) => one.status.localeCompare(other.status));
     if (joinPolicy(node).startsWith("ANY_") && first) {
       const { value = null } = first;
-      return { outputs: { data: value, out: value, source: sourceOf(first) } };
+      return { outputs: { data: value, out: value, source: sourceOf(first), ...startedResult(context) } };
     }
     const data = Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value ?? null]));
     const source = Object.fromEntries(arrivals.map((each) => [each.sourceNodeId, sourceOf(each)]));
-    return { outputs: { data, out: data, source } };
+    return { outputs: { data, out: data, source, ...startedResult(context) } };
   },
 };
 
@@ -237,6 +238,12 @@ function withAttachments({ plane, arrivals, values }: NodeContext, said: unknown
     },
   );
   return links.length > 0 ? [dataText(said), links.join("\n")].filter(isFilledText).join("\n\n") : said;
+}
+
+/** For whoever reads what a flow ends with, where that is what it was started with. */
+function startedResult(context: NodeContext): ValueRecord {
+  const text = startedText(context);
+  return text === undefined ? {} : { text: dataText(withAttachments(context, text)) };
 }
 
 export const output: ImmediateComponent = {
@@ -261,9 +268,9 @@ export const end: ImmediateComponent = {
   run(context) {
     const data = namedValues(context.config["output_variables"]);
     if (Object.keys(data).length > 0) return { outputs: { out: data } };
-    const text = startedText(context);
+    const started = startedResult(context);
     const input = withAttachments(context, context.input ?? null);
-    return { outputs: { out: input, ...(text !== undefined && { text, data: input, files: [] }) } };
+    return { outputs: { out: input, ...("text" in started && { ...started, data: input, files: [] }) } };
   },
 };
 
