@@ -1,6 +1,7 @@
 /** Reads and draws PDF files. It keeps the thread busy, so it runs only in threads of its own. */
 import { fileURLToPath } from "node:url";
 import { withLikelySigns } from "@corvane/client-sdk/documents/symbolFonts.ts";
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { withoutRadicals } from "@corvane/client-sdk/text/radicals.ts";
 import { AnnotationType, getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { pageText, type PlacedText } from "./text/pageLines.ts";
@@ -32,14 +33,18 @@ const openPdf = (bytes: Uint8Array) =>
     verbosity: 0,
   }).promise;
 
-/** What pdf.js says of a form's field, or of a remark that somebody has typed onto the page. */
+/** What pdf.js says of a form's field, or of what somebody has written onto the page or marked there. */
 interface Annotation {
   readonly pageIndex: number;
+  readonly annotationType: number;
   readonly subtype: string;
   /** In points from the lower left corner: left, bottom, right and top. */
   readonly rect: readonly [number, number, number, number];
   readonly contentsObj?: { readonly str: string };
   readonly defaultAppearanceData?: { readonly fontSize: number };
+  readonly titleObj?: { readonly str: string };
+  /** What is marked. */
+  readonly overlaidText?: string;
   readonly annotationFlags: number;
   readonly password?: boolean;
   readonly fieldValue?: string | readonly string[] | null;
@@ -89,9 +94,22 @@ function addEntered(
   }
 }
 
+/** What reviewers leave on a page. */
+const REMARKS = new Map([
+  [AnnotationType.TEXT, "Comment"],
+  [AnnotationType.SQUARE, "Comment"],
+  [AnnotationType.CIRCLE, "Comment"],
+  [AnnotationType.INK, "Comment"],
+  [AnnotationType.CARET, "Insertion"],
+  [AnnotationType.HIGHLIGHT, "Highlight"],
+  [AnnotationType.UNDERLINE, "Underline"],
+  [AnnotationType.SQUIGGLY, "Underline"],
+  [AnnotationType.STRIKEOUT, "Strikeout"],
+]);
+
 /** Of all pages at once: asked for one page's, pdf.js reads the text below its links once more. */
-async function enteredOn(pdf: PDFDocumentProxy): Promise<(page: number) => readonly Annotation[]> {
-  const types = new Set([AnnotationType.WIDGET, AnnotationType.FREETEXT]);
+async function annotationsOf(pdf: PDFDocumentProxy): Promise<(page: number) => readonly Annotation[]> {
+  const types = new Set([AnnotationType.WIDGET, AnnotationType.FREETEXT, ...REMARKS.keys()]);
   const annotations = (await pdf.getAnnotationsByType(types, new Set())) as Annotation[] | null;
   const byPage = Map.groupBy(annotations ?? [], ({ pageIndex }) => pageIndex + 1);
   return (page) => byPage.get(page) ?? [];
@@ -118,20 +136,53 @@ async function readPage(
   return { width: viewport.width, height: viewport.height, texts };
 }
 
+const textOf = ({ texts }: PageLayout) => withLikelySigns(pageText(texts));
+
 /** The text of each page. A scanned one has none. */
 export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<string> {
   const pdf = await openPdf(bytes);
-  const entered = await enteredOn(pdf);
+  const annotations = await annotationsOf(pdf);
   for (let number = 1; number <= pdf.numPages; number += 1)
-    yield withLikelySigns(pageText((await readPage(pdf, number, entered(number))).texts));
+    yield textOf(await readPage(pdf, number, annotations(number)));
+}
+
+const MAX_PLACE_LENGTH = 200;
+
+const onOneLine = (text = "") => text.replace(/\s+/g, " ").trim();
+
+/** Each with the words that are marked, or else the line at which it stands. */
+async function remarksOn(pdf: PDFDocumentProxy, number: number, { texts }: PageLayout): Promise<string[]> {
+  const page = await pdf.getPage(number);
+  const viewport = page.getViewport({ scale: 1 });
+  const annotations = (await page.getAnnotations()) as Annotation[];
+  return annotations.flatMap((annotation) => {
+    const kind = REMARKS.get(annotation.annotationType);
+    const marked = onOneLine(annotation.overlaidText);
+    const said = annotation.contentsObj?.str.trim() ?? "";
+    // Some programs repeat there what is marked.
+    const isOwn = said !== "" && onOneLine(said) !== marked;
+    if (!kind || annotation.annotationFlags & UNSEEN || !(isOwn || marked)) return [];
+    const [left, bottom, , top] = annotation.rect;
+    const [, start = 0] = viewport.convertToViewportPoint(left, top) as number[];
+    const [, end = 0] = viewport.convertToViewportPoint(left, bottom) as number[];
+    const line = onOneLine(pageText(texts.filter(({ y, size }) => y > start && y - size < end)));
+    const place = marked ? ` on “${marked}”` : line && ` beside “${previewText(line, MAX_PLACE_LENGTH)}”`;
+    const author = onOneLine(annotation.titleObj?.str);
+    return `${kind}${author && ` by ${author}`}${place}${isOwn ? `: ${said}` : ""}`;
+  });
 }
 
 export async function pdfText(bytes: Uint8Array): Promise<string> {
-  let [text, number] = ["", 1];
-  for await (const page of pdfPages(bytes)) {
+  const pdf = await openPdf(bytes);
+  const annotations = await annotationsOf(pdf);
+  let text = "";
+  for (let number = 1; number <= pdf.numPages; number += 1) {
     if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
-    text += `## Page ${number}\n${page || "(No text on this page.)"}\n\n`;
-    number += 1;
+    const added = annotations(number);
+    const page = await readPage(pdf, number, added);
+    const hasRemarks = added.some(({ annotationType }) => REMARKS.has(annotationType));
+    const remarks = hasRemarks ? await remarksOn(pdf, number, page) : [];
+    text += `${[`## Page ${number}`, textOf(page) || "(No text on this page.)", ...remarks].join("\n")}\n\n`;
   }
   return text;
 }
@@ -140,10 +191,10 @@ export async function pdfText(bytes: Uint8Array): Promise<string> {
 export async function pdfLayout(bytes: Uint8Array): Promise<PageLayout[]> {
   const pdf = await openPdf(bytes);
   if (pdf.numPages > MAX_LAYOUT_PAGES) throw new Error("PDF_TOO_LARGE");
-  const entered = await enteredOn(pdf);
+  const annotations = await annotationsOf(pdf);
   const pages = [];
   for (let number = 1, count = 0; number <= pdf.numPages; number += 1) {
-    const page = await readPage(pdf, number, entered(number), count < MAX_LAYOUT_TEXTS);
+    const page = await readPage(pdf, number, annotations(number), count < MAX_LAYOUT_TEXTS);
     count += page.texts.length;
     pages.push(page);
   }

@@ -150,6 +150,8 @@ test("clauses have their numbers, and what readers see beside the text is there"
     "☑ Yes[^footnote-2]",
     "[^footnote-2]: Since May",
     "[^comment-0]: Li: Check this",
+    "Tracked changes, which the text above has as accepted:",
+    "[moved away: moved]☑ Yes[^footnote-2]",
   ]);
 });
 
@@ -217,6 +219,51 @@ test("slides come as they are shown, with their tables and notes", async () => {
   expect(await documentText(await presentationOf(slide), ".pptx")).toBe(
     "## Slide 1 (hidden)\n\nPlan\n\n| Acme |  | 70 |\n| --- | --- | --- |",
   );
+});
+
+test("whoever is asked what reviewers say and have changed reads it, in each format", async () => {
+  const by = (name: string) => `w:author="${name}"`;
+  const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const deleted = (text: string) => `<w:del ${by("Bob")}><w:r><w:delText>${text}</w:delText></w:r></w:del>`;
+  const clause = `<w:p><w:pPr><w:rPr><w:ins ${by("Bob")}/></w:rPr></w:pPr>${run("Within ")}${deleted("3")}${deleted("0")}<w:ins ${by("Bob")}>${run("90")}</w:ins>${run(" days")}</w:p>`;
+  expect((await word(clause + paragraph("Signed"))).split("\n\n")).toEqual([
+    "Within 90 days",
+    "Signed",
+    "Tracked changes, which the text above has as accepted:",
+    "Within [deleted by Bob: 30][added by Bob: 90] days",
+  ]);
+
+  const said = (text: string) => `<p188:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p188:txBody>`;
+  const reply = `<p188:replyLst><p188:reply authorId="{B}">${said("Done")}</p188:reply></p188:replyLst>`;
+  const slide = await presentationOf("<p:sld><a:p><a:t>June</a:t></a:p></p:sld>", {
+    "ppt/slides/_rels/slide1.xml.rels":
+      '<Relationship Type="x/comments" Target="../comments/a.xml"/><Relationship Type="x/comments" Target="../comments/b.xml"/>',
+    "ppt/commentAuthors.xml": '<p:cmAuthor id="0" name="Ann"/>',
+    "ppt/authors.xml": '<p188:author id="{B}" name="Bob"/>',
+    "ppt/comments/a.xml": '<p:cm authorId="0"><p:text>Not &lt; May</p:text></p:cm>',
+    "ppt/comments/b.xml": `<p188:cm authorId="{A}">${reply}${said("Why?")}</p188:cm>`,
+  });
+  expect((await documentText(slide, ".pptx")).split("\n\n").slice(1)).toEqual([
+    "June",
+    "Comment: Ann: Not < May",
+    "Comment: Why?",
+    "Comment: Bob: Done",
+  ]);
+
+  const remark = (type: string, place: string, entries: string) =>
+    `<</Type/Annot/Subtype/${type}/Rect[${place}]/T(Ann)${entries}>>`;
+  const remarks = [
+    remark("StrikeOut", "20 96 69 112", "/QuadPoints[20 112 69 112 20 96 69 96]"),
+    remark("Text", "150 100 170 120", "/Contents(Ask Bob)"),
+    remark("Text", "150 100 170 120", "/F 2/Contents(Hidden)"),
+  ];
+  const pdf = samplePdf("Payment in May").replace("/MediaBox", `/Annots[${remarks.join("")}]/MediaBox`);
+  expect((await documentText(Buffer.from(pdf), ".pdf")).trim().split("\n")).toEqual([
+    "## Page 1",
+    "Payment in May",
+    "Strikeout by Ann on “Payment”",
+    "Comment by Ann beside “Payment in May”: Ask Bob",
+  ]);
 });
 
 test("a page's table keeps its columns, and text in columns its order", () => {

@@ -32,11 +32,12 @@ async function workbookText(bytes: Uint8Array): Promise<string> {
 
 const presentationText = (bytes: Uint8Array) =>
   readSlides(bytes)
-    .map(({ blocks, notes, isHidden }, index) =>
+    .map(({ blocks, notes, comments, isHidden }, index) =>
       [
         `## Slide ${index + 1}${isHidden ? " (hidden)" : ""}`,
         ...blocks,
         ...(notes.length > 0 ? [`Speaker's notes: ${notes.join("\n")}`] : []),
+        ...comments.map((comment) => `Comment: ${comment}`),
       ].join("\n\n"),
     )
     .join("\n\n");
@@ -45,5 +46,5 @@ const presentationText = (bytes: Uint8Array) =>
 export async function documentText(bytes: Uint8Array, extension: string): Promise<string> {
   if (extension === ".pdf") return (await import("../pdf.ts")).pdfText(bytes);
   if (extension === ".xlsx") return workbookText(bytes);
-  return extension === ".pptx" ? presentationText(bytes) : readWordDocument(bytes);
+  return extension === ".pptx" ? presentationText(bytes) : readWordDocument(bytes, true);
 }

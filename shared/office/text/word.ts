@@ -1,4 +1,5 @@
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { diagramBlocks, noteMark, readBlocks, type WriteParagraph } from "./blocks.ts";
 import { listMarkers } from "./numbering.ts";
 import { openParts, relationshipsOf } from "./parts.ts";
@@ -40,8 +41,47 @@ function stylesOf(xml: string): ReadonlyMap<string | undefined, Style> {
   );
 }
 
-/** The text of a ".docx" file as Markdown, with the numbers, notes and comments that its readers see. */
-export function readWordDocument(bytes: Uint8Array): string {
+const paragraphs = new XmlScanner("p");
+const changes = new XmlScanner("ins|del|moveTo|moveFrom");
+const CHANGES = new Map([
+  ["ins", "added"],
+  ["del", "deleted"],
+  ["moveTo", "moved here"],
+  ["moveFrom", "moved away"],
+]);
+
+const asRun = (text: string) => `<w:r><w:t>${escapeHtml(text)}</w:t></w:r>`;
+const END_OF_CHANGE = asRun("]");
+
+/** Puts "[deleted by Bob: 30]" in place of what is marked as such, or nothing where no text has changed. */
+function withChanges(xml: string): string {
+  let [text, from, last] = ["", 0, ""];
+  for (let tag; (tag = changes.nextTag(xml, from)); from = tag.end) {
+    text += xml.slice(from, tag.start);
+    if (tag.kind === "end") text += END_OF_CHANGE;
+    if (tag.kind !== "start") continue;
+    const author = attributesOf(tag).get("w:author");
+    const start = asRun(`[${CHANGES.get(tag.name)}${author ? ` by ${author}` : ""}: `);
+    // One change is stored in pieces.
+    if (start === last && text.endsWith(END_OF_CHANGE)) text = text.slice(0, -END_OF_CHANGE.length);
+    else text += start;
+    last = start;
+  }
+  return last && (text + xml.slice(from)).replace(/(<\/?(?:\w+:)?)delText(?=[\s>])/g, "$1t");
+}
+
+/** The paragraphs that were changed while changes are tracked, with what was there before. */
+function trackedChanges(xml: string): string[] {
+  const found = Array.from(paragraphs.all(xml), ({ content }) => withChanges(content)).filter(Boolean);
+  const texts = found.flatMap((content) => readBlocks(`<w:p>${content}</w:p>`));
+  return texts.length > 0 ? ["Tracked changes, which the text above has as accepted:", ...texts] : [];
+}
+
+/**
+ * The text of a ".docx" file as Markdown, with the numbers, notes and comments that its readers see, and for those who
+ * may be asked what has changed, with its tracked changes.
+ */
+export function readWordDocument(bytes: Uint8Array, hasChanges = false): string {
   const read = openParts(bytes);
   const styles = stylesOf(read("word/styles.xml"));
   const markerOf = listMarkers(read("word/numbering.xml"));
@@ -67,6 +107,7 @@ export function readWordDocument(bytes: Uint8Array): string {
     if (heading > 0) return `${"#".repeat(heading)} ${marked.replace(/\s+/g, " ")}`;
     return (marker ? "   ".repeat(depth) : indent) + marked;
   };
+  const main = read(BODY);
   const related = relationshipsOf(read, BODY);
   const margin = (kind: string) => [
     ...new Set(related.filter(({ type }) => type === kind).flatMap(({ target }) => readBlocks(read(target)))),
@@ -79,6 +120,9 @@ export function readWordDocument(bytes: Uint8Array): string {
       return text && `${noteMark(kind, attributes.get("w:id"))}: ${author ? `${author}: ` : ""}${text}`;
     }),
   );
-  const body = [...readBlocks(read(BODY), write), ...diagramBlocks(read, related)];
-  return [...margin("header"), ...body, ...notes, ...margin("footer")].filter(Boolean).join("\n\n");
+  const body = [...readBlocks(main, write), ...diagramBlocks(read, related)];
+  const changed = hasChanges ? trackedChanges(main) : [];
+  return [...margin("header"), ...body, ...notes, ...margin("footer"), ...changed]
+    .filter(Boolean)
+    .join("\n\n");
 }

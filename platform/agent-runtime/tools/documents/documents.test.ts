@@ -6,6 +6,8 @@ import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
+const WITHOUT_LOOK = "\n(Pictures, charts, scans and the layout are not in this text.)";
+
 test("a workbook or Word file is made as one, and no text takes its name", async () => {
   const write = (tool: string, file: string, content: string) => ({ tool, input: { path: file, content } });
   const { cwd, prompt, toolResults } = await startConversation([
@@ -31,8 +33,8 @@ test("a workbook or Word file is made as one, and no text takes its name", async
     "报价单.xlsx is written.",
     "letter.docx is written.",
     expect.stringContaining("Take another name"),
-    "1\t## Sheet: Sheet1\n2\tA1: 产品 | B1: 价\n3\tA2: 茶 | B2: ¥12.5\n4\tA3: 计 | B3: ¥25.0 (=B2*2)",
-    "1\t# Offer\n2\t\n3\tDear Ann",
+    `1\t## Sheet: Sheet1\n2\tA1: 产品 | B1: 价\n3\tA2: 茶 | B2: ¥12.5\n4\tA3: 计 | B3: ¥25.0 (=B2*2)${WITHOUT_LOOK}`,
+    `1\t# Offer\n2\t\n3\tDear Ann${WITHOUT_LOOK}`,
     expect.stringContaining("季度报告"),
     "letter.docx is written.",
     expect.stringContaining("Take another name"),

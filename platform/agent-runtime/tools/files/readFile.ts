@@ -20,7 +20,7 @@ const MAX_CUT_LENGTH = 4_000;
 /** No line that anybody reads is longer; reading stops there. */
 const ENDLESS_LINE = 1 << 24;
 
-const LOOK = "(Pictures, charts, scans and the layout are not in this text: view_pages shows them.)";
+const WITHOUT_LOOK = "Pictures, charts, scans and the layout are not in this text";
 
 /** Consumes text chunk by chunk and keeps the requested lines. */
 class LineWindow {
@@ -151,9 +151,11 @@ async function readPart(
       const isWhole = window.take(await readDocumentText(file, place, context.signal));
       // A PDF may be printed again, but text must never replace an office file.
       if (/\.pdf$/i.test(place.path)) session.knownFiles.set(place.path, version);
-      const { text } = window.finish(isWhole);
+      const { text, part } = window.finish(isWhole);
       const isViewable = !session.settings.cloud && findVision(context) !== undefined;
-      return { text: isViewable ? `${text}\n${LOOK}` : text, ...reported };
+      if (isViewable) return { text: `${text}\n(${WITHOUT_LOOK}: view_pages shows them.)`, ...reported };
+      // Where more follows, that is the last word.
+      return { text: part.to === Infinity ? `${text}\n(${WITHOUT_LOOK}.)` : text, ...reported };
     }
     const { text, part } = await readLines(file, place.name, window, locale, context.signal);
     session.seenFiles.delete(place.path);

@@ -64,8 +64,12 @@ export function patchLastEntry(archive: Uint8Array, offset: number, value: numbe
   return copy;
 }
 
-export const presentationOf = (slide: string): Promise<Uint8Array> =>
+export const presentationOf = (
+  slide: string,
+  parts: Readonly<Record<string, string>> = {},
+): Promise<Uint8Array> =>
   zipOf({
+    ...parts,
     "ppt/presentation.xml": '<p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst>',
     "ppt/_rels/presentation.xml.rels":
       '<Relationships><Relationship Id="r1" Target="slides/slide1.xml"/></Relationships>',
