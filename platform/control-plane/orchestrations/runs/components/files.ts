@@ -133,6 +133,15 @@ export const workFileIds = (context: NodeContext, named: readonly string[] = [])
   ]),
 ];
 
+/** Those that people have attached to their answers, also before steps that only decide. */
+export function attachedFileIds({ plane, arrivals, values }: NodeContext): string[] {
+  const started = filesStartedWith(values);
+  const given = arrivals.flatMap(({ files, handedOn }) => fileIdsIn([files, handedOn]));
+  return [...new Set(given)].filter(
+    (id) => !started.includes(id) && findFile(plane, id)?.ownerType === WORK_ITEM_FILE_OWNER,
+  );
+}
+
 /** Only those that the run's starter may read. */
 export const readableFiles = (context: NodeContext, ids: readonly string[]) =>
   ids.map((id) => requireReadableFile(context.plane, context.caller(), id));
@@ -202,15 +211,14 @@ function askedFileIds(context: NodeContext): string[] {
   // After an approval, say, there is nothing else that the prompt could be about.
   const isBare = !isFilledText(input) && (!input || fileIdsIn(input).some(isFile));
   const isGiven = isBare || arrivals.some(({ isForm }) => isForm);
-  return isGiven ? incomingFileIds(context) : [];
+  return isGiven ? [...new Set([...incomingFileIds(context), ...attachedFileIds(context)])] : [];
 }
 
 /** What an agent's answer links to, or somebody has attached to theirs: "The report is ready" says nothing of it. */
 function answeredFileIds(context: NodeContext): string[] {
-  const { settings, input, arrivals, textFor } = context;
+  const { settings, input, textFor } = context;
   if (isExpression(JSON.stringify([settings["system_prompt"], settings["messages"]]))) return [];
-  const attached = arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? fileIdsIn(files) : []));
-  return [...new Set([...filesLinkedIn(context, textFor("models", input)), ...attached])];
+  return [...new Set([...filesLinkedIn(context, textFor("models", input)), ...attachedFileIds(context)])];
 }
 
 /** A model opens no files, so it gets what they say. */

@@ -28,10 +28,9 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { findFile } from "../../../files/fileStore.ts";
-import { WORK_ITEM_FILE_OWNER } from "../../../workItems/services.ts";
 import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
 import { evaluate, resolveValue } from "../values.ts";
-import { fileIdsIn, filesStartedWith } from "./files.ts";
+import { attachedFileIds } from "./files.ts";
 import { startedText } from "./instructions.ts";
 import { memberProfile } from "./members.ts";
 
@@ -229,14 +228,12 @@ export const join: ImmediateComponent = {
 };
 
 /** An agent's answer links to its files. What people have attached to theirs would be left behind. */
-function withAttachments({ plane, arrivals, values }: NodeContext, said: unknown): unknown {
-  const known = [...filesStartedWith(values), ...linkedFileIds(dataText(said))];
-  const links = [...new Set(arrivals.flatMap(({ files, handedOn }) => fileIdsIn([files, handedOn])))].flatMap(
-    (id) => {
-      const file = known.includes(id) ? undefined : findFile(plane, id);
-      return file?.ownerType === WORK_ITEM_FILE_OWNER ? `- ${fileLink(id, file.fileName)}` : [];
-    },
-  );
+function withAttachments(context: NodeContext, said: unknown): unknown {
+  const known = linkedFileIds(dataText(said));
+  const links = attachedFileIds(context).flatMap((id) => {
+    const file = known.includes(id) ? undefined : findFile(context.plane, id);
+    return file ? `- ${fileLink(id, file.fileName)}` : [];
+  });
   return links.length > 0 ? [dataText(said), links.join("\n")].filter(isFilledText).join("\n\n") : said;
 }
 

@@ -146,22 +146,34 @@ test("a model gets what the files say that its prompt names, or that come with t
   expect((await run("plan.png", "image/png", image))?.omissions?.[0]?.reason).toBe("FILE_UNREAD");
 });
 
-test("what somebody answers reaches the next model and whoever asked, with the file that is attached", async () => {
+test("what somebody answers reaches the next models and whoever asked, with the file that is attached", async () => {
   const { plane, client, scope } = await startTestWorkspace();
-  const model = await startModel([answer({ content: "Tea" })]);
+  const model = await startModel(["A", "B", "C"].map((content) => answer({ content })));
   const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
   connectTestModel(plane, scope, { provider: "DEEPSEEK", baseUrl, models: ["m"] });
   const flows = createFlows(client, scope);
+  const sum = [
+    "llm",
+    { modelId: "m", retryCount: 0, messages: [{ role: "user", content: "Sum it up" }] },
+  ] as const;
   const steps = {
     begin: ["start"],
     ask: ["member", { member_id: scope.actorId, instructions: "Attach the plan" }],
-    sum: ["llm", { modelId: "m", retryCount: 0, messages: [{ role: "user", content: "Sum it up" }] }],
+    sum,
     say: ["output"],
+    check: ["condition", { conditions: [{ field: "{{input}}", operator: "is_not_empty" }] }],
+    later: sum,
+    both: ["join"],
+    last: sum,
   } as const;
   const links = [
     ["begin", "ask"],
     ["ask", "sum"],
     ["ask", "say"],
+    ["ask", "check"],
+    ["check.true", "later"],
+    ["check.true", "both"],
+    ["both", "last"],
   ] as const;
   const { id } = await flows.start(await flows.draw(graphOf(steps, links)));
   await reached(plane, id, "ask", "WAITING");
@@ -171,6 +183,7 @@ test("what somebody answers reaches the next model and whoever asked, with the f
   const response = { response: "Here it is" };
   await client.answerOrchestrationTaskV1(...flows.own, taskId, response, scope.accessToken);
   await settled(plane, id);
-  expect(JSON.stringify(model.requests)).toMatch(/Tea at five.*Sum it up.*Here it is/);
+  const told = expect.stringMatching(/Tea at five.*Sum it up.*Here it is/);
+  expect(model.requests.map((request) => JSON.stringify(request))).toEqual([told, told, told]);
   expect(filesOfResult(plane, requireRun(plane, scope, id))).toEqual([file.id]);
 });
