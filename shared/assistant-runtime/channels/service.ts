@@ -6,6 +6,7 @@ import {
   type AssistantChannelState,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { fullTextName } from "@corvane/client-sdk/text/shorten.ts";
 import { createTranslator, defaultLocale, type Locale, type MessageKey } from "@corvane/localization";
 import type { FindMessengers } from "./addresses.ts";
 import type { BotConnection, BotProtocol, ReceivedMessage, Scan } from "./bot.ts";
@@ -24,7 +25,7 @@ import type {
 } from "./contract.ts";
 import type { ChannelCredential } from "./credentials.ts";
 import { assistantChannelCredentialScope, channelOwner } from "./owner.ts";
-import { splitText } from "./text.ts";
+import { splitBeginning, splitText } from "./text.ts";
 
 export interface ChannelPorts<Credential> {
   readonly identity: ChannelIdentity;
@@ -34,7 +35,7 @@ export interface ChannelPorts<Credential> {
   readonly findMessengers: FindMessengers;
 }
 
-/** More than this is read on the desktop. WeChat takes ten messages for each one of the user. */
+/** More than this goes along as a file. WeChat takes ten messages for each one of the user. */
 const MAX_TEXTS = 6;
 const MAX_BINDING_ATTEMPTS = 5;
 const REFUSAL_PAUSE_MS = 10_000;
@@ -510,7 +511,8 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
       ? (JSON.parse(target.replyContext) as [string, string])
       : ["", ""];
     if (target && this.#protocol.boundSender(receiver.credential) !== senderId) throw receiverGone();
-    return { connection: receiver.connection, senderId, replyContext };
+    const locale = state.authenticated ? state.locale : defaultLocale;
+    return { connection: receiver.connection, senderId, replyContext, locale };
   }
 
   async #send(
@@ -520,7 +522,7 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
     progress: ChannelProgress,
   ): Promise<void> {
     for (const { id, content, fileIds } of replies) {
-      const { connection, senderId, replyContext } = await this.#connected(owner, target);
+      const { connection, senderId, replyContext, locale } = await this.#connected(owner, target);
       const send = async (
         part: string,
         action: (to: { senderId: string; replyContext: string; key: string }) => Promise<void>,
@@ -530,9 +532,19 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
         await action({ senderId, replyContext, key: partKey(target, name) });
         await progress.add(name);
       };
-      const texts = splitText(content, connection.maxTextLength, MAX_TEXTS);
+      let texts = splitText(content, connection.maxTextLength);
+      let whole: string | undefined;
+      if (texts.length > MAX_TEXTS) {
+        const fileName = fullTextName(locale, content);
+        const file = { fileName, mediaType: "text/markdown", bytes: Buffer.from(content) };
+        // The beginning needn't wait for it.
+        whole = await connection.upload(senderId, file).catch(() => undefined);
+        const reader = { locale, place: whole && fileName };
+        texts = splitBeginning(content, connection.maxTextLength, MAX_TEXTS, reader);
+      }
       for (const [index, text] of texts.entries())
         await send(`text-${index}`, (to) => connection.sendText(to, text));
+      if (whole !== undefined) await send("whole", (to) => connection.sendFile(to, whole));
       for (const fileId of fileIds) await send(`file-${fileId}`, (to) => connection.sendFile(to, fileId));
     }
   }

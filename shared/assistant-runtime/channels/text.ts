@@ -1,5 +1,5 @@
 import { addedText } from "@corvane/client-sdk/text/addedText.ts";
-import { partEnd } from "@corvane/client-sdk/text/shorten.ts";
+import { partEnd, shortenText, type Reader } from "@corvane/client-sdk/text/shorten.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 
 /** Characters that each service takes in one message; WeChat takes the fewest. */
@@ -28,8 +28,6 @@ const TABLE_HEAD = /(?:^|\n)([ \t]*\|.*\n[ \t]*\|[ \t]*:?-[-:| \t]*)(?:\n[ \t]*\
 const openTableHead = (text: string, rest: string): string | undefined =>
   /^\n[ \t]*\|/.test(rest) ? TABLE_HEAD.exec(text)?.[1] : undefined;
 
-const withoutHalfEmoji = (text: string) => text.replace(/[\uD800-\uDBFF]$/, "");
-
 /** Ends where a paragraph, a line or a word does, and in Chinese not within a number. */
 function firstPart(text: string, maxLength: number): string {
   const start = text.slice(0, maxLength);
@@ -39,25 +37,21 @@ function firstPart(text: string, maxLength: number): string {
 
 /**
  * Cuts a long text into messages. A code block that goes on in the next one is closed, and opened there again; a table's
- * head is repeated. What goes beyond the last part is left out.
+ * head is repeated.
  */
-export function splitText(text: string, maxLength: number, maxParts: number): string[] {
+export function splitText(text: string, maxLength: number): string[] {
   const parts: string[] = [];
   let rest = trimText(text);
   while (rest.length > maxLength) {
-    const isLast = parts.length === maxParts - 1;
-    const cut = (room: number) =>
-      isLast ? `${withoutHalfEmoji(rest.slice(0, room - 1))}…` : firstPart(rest, room);
-    let part = cut(maxLength);
+    let part = firstPart(rest, maxLength);
     let fence = openFence(part);
     // A first line that fills the message can't stand in each.
     if (fence && fence.opening.length > maxLength / 4) fence = undefined;
     if (fence) {
-      part = cut(maxLength - fence.closing.length);
+      part = firstPart(rest, maxLength - fence.closing.length);
       fence = openFence(part);
     }
     parts.push(part.trimEnd() + (fence?.closing ?? ""));
-    if (isLast) return parts;
     // The next line keeps its indent.
     const next = rest.slice(part.length).replace(/^(?:[^\S\n]*\n)+|^ /, "");
     const head = openTableHead(part, rest.slice(part.length)) ?? "";
@@ -65,6 +59,14 @@ export function splitText(text: string, maxLength: number, maxParts: number): st
     rest = again ? `${again}\n${next}` : next;
   }
   return rest.trim() ? [...parts, rest] : parts;
+}
+
+/** The beginning of a text that takes more messages than that. The last one says how much is missing, and where it is. */
+export function splitBeginning(text: string, maxLength: number, maxParts: number, reader: Reader): string[] {
+  for (let room = maxLength * maxParts; ; room -= maxLength / 4) {
+    const parts = splitText(shortenText(text, room, reader), maxLength);
+    if (parts.length <= maxParts) return parts;
+  }
 }
 
 /**
