@@ -58,6 +58,9 @@ const inputOf = (arrivals: readonly Arrival[]): unknown =>
     ? arrivals[0]?.value
     : Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value]));
 
+const filesOf = (arrivals: readonly Arrival[]) =>
+  arrivals.flatMap(({ files, handedOn }) => [files, ...handedOn]);
+
 /** What came to a node, as it goes on with it. */
 export function incomingOf(
   { run, content, plan }: RunSituation,
@@ -99,14 +102,15 @@ export function incomingOf(
   const startLines = () => startTexts({ values: content.values, textFor }).map(({ line }) => line);
 
   /** A condition on "Is it a complaint?" would hand on the "yes" alone, and nobody could answer the letter. */
-  function sorted({ sourceNodeId, value, status }: Arrival): string[] {
+  function sorted({ sourceNodeId, value, status }: Arrival): Pick<Arrival, "remarks" | "handedOn">[] {
     const source = plan.byId.get(sourceNodeId);
     const isSort = isString(value) && value.length <= MAX_SORT_LENGTH && status === "COMPLETED";
     if (!needsFields || !isSort || !source || !SORTING.includes(source.componentKey)) return [];
     const { arrivals, input } = at(source);
     const texts = isStart(input) ? startLines() : [textFor("asked", input)];
     // It may have sorted what another has sorted before.
-    return [...texts, ...arrivals.flatMap(({ remarks }) => remarks)].filter(isFilledText);
+    const remarks = [...texts, ...arrivals.flatMap((each) => each.remarks)].filter(isFilledText);
+    return [{ remarks, handedOn: filesOf(arrivals) }];
   }
 
   const approves = (node: GraphNode) => isApproval({ config: plan.settingsOf(node) });
@@ -164,9 +168,13 @@ export function incomingOf(
     return {
       ...arrival,
       value: isWhole(arrival) ? value : arrival.value,
-      remarks: [...about, ...arrivals.flatMap((each) => each.remarks), ...remarks],
+      remarks: [
+        ...about.flatMap((each) => each.remarks),
+        ...arrivals.flatMap((each) => each.remarks),
+        ...remarks,
+      ],
       isForm: arrivals.some(({ isForm }) => isForm),
-      handedOn: arrivals.flatMap(({ files, handedOn }) => [files, ...handedOn]),
+      handedOn: [...filesOf(arrivals), ...about.flatMap(({ handedOn }) => handedOn)],
     };
   }
 

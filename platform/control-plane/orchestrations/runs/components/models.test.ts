@@ -148,10 +148,11 @@ test("a model gets what the files say that its prompt names, or that come with t
 
 test("what somebody answers reaches the next models and whoever asked, with the file that is attached", async () => {
   const { plane, client, scope } = await startTestWorkspace();
-  const model = await startModel(["A", "B", "C"].map((content) => answer({ content })));
+  const model = await startModel(["A", "B", "C", "D"].map((content) => answer({ content })));
   const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
   connectTestModel(plane, scope, { provider: "DEEPSEEK", baseUrl, models: ["m"] });
   const flows = createFlows(client, scope);
+  const filled = ["condition", { conditions: [{ field: "{{input}}", operator: "is_not_empty" }] }] as const;
   const sum = [
     "llm",
     { modelId: "m", retryCount: 0, messages: [{ role: "user", content: "Sum it up" }] },
@@ -161,10 +162,12 @@ test("what somebody answers reaches the next models and whoever asked, with the 
     ask: ["member", { member_id: scope.actorId, instructions: "Attach the plan" }],
     sum,
     say: ["output"],
-    check: ["condition", { conditions: [{ field: "{{input}}", operator: "is_not_empty" }] }],
+    check: filled,
     later: sum,
     both: ["join"],
     last: sum,
+    sorted: filled,
+    reply: sum,
   } as const;
   const links = [
     ["begin", "ask"],
@@ -174,6 +177,8 @@ test("what somebody answers reaches the next models and whoever asked, with the 
     ["check.true", "later"],
     ["check.true", "both"],
     ["both", "last"],
+    ["sum", "sorted"],
+    ["sorted.true", "reply"],
   ] as const;
   const { id } = await flows.start(await flows.draw(graphOf(steps, links)));
   await reached(plane, id, "ask", "WAITING");
@@ -184,6 +189,6 @@ test("what somebody answers reaches the next models and whoever asked, with the 
   await client.answerOrchestrationTaskV1(...flows.own, taskId, response, scope.accessToken);
   await settled(plane, id);
   const told = expect.stringMatching(/Tea at five.*Sum it up.*Here it is/);
-  expect(model.requests.map((request) => JSON.stringify(request))).toEqual([told, told, told]);
+  expect(model.requests.map((request) => JSON.stringify(request))).toEqual([told, told, told, told]);
   expect(filesOfResult(plane, requireRun(plane, scope, id))).toEqual([file.id]);
 });
