@@ -285,6 +285,39 @@ test("while an administrator is to decide, the phone is told, and may go on with
   await vi.waitFor(() => expect(said.slice(1)).toEqual([expect.stringContaining("Left out."), "Nine."]));
 });
 
+test("in the cloud, a step's question that is days old is asked again, and no message but a no refuses it", async () => {
+  const { scope, plane, wait } = await startTestWorkspace();
+  const days = () => wait(3 * 24 * 60 * 60_000);
+  const replies: Reply[] = [{ tool: "run_command", input: { command: "touch a" } }, "Left out.", "Nine."];
+  using provider = await startScriptedProvider(() => {
+    // The agent has worked for so long that its question can't answer the first message any more.
+    if (replies.length === 3) days();
+    return replies.shift() ?? "Done.";
+  });
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const said: (readonly [string, string])[] = [];
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
+  channel.connect({
+    download: () => Promise.reject(new Error("none")),
+    upload: () => Promise.reject(new Error("none")),
+    update: async (_owner, { sourceMessageId }, sent) =>
+      void said.push(...sent.map(({ content }) => [sourceMessageId, content] as const)),
+  });
+  const write = (text: string) =>
+    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
+  const question = expect.stringContaining("touch a");
+  await write("Tidy up");
+  const states = () => plane.sql.all`SELECT state FROM assistant_channel_messages`;
+  await vi.waitFor(() => expect(states()).toEqual([{ state: "ASKED" }]));
+  await write("What is 4 + 5?");
+  await vi.waitFor(() => expect(said).toEqual([["What is 4 + 5?", question]]));
+  days();
+  await write("Is that safe?");
+  await vi.waitFor(() => expect(said.slice(1)).toEqual([["Is that safe?", question]]));
+  await write("no");
+  await vi.waitFor(() => expect(said[2]).toEqual(["no", expect.stringContaining("Left out.")]));
+});
+
 test("an answer reaches the phone, whatever becomes of its files", async () => {
   const { scope, plane } = await startTestWorkspace();
   const make = (path: string) => ({ tool: "write_file", input: { path, content: path } });

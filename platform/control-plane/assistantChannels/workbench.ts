@@ -429,11 +429,14 @@ export class CloudMessageWorkbench {
    * nor no has the question asked again.
    */
   #answerCard(asked: StoredMessage, card: CardQuestion, next: StoredMessage): void {
-    const isShown = asked.reply?.sentAt !== undefined && next.message.roomId === asked.message.roomId;
+    const isSameChat = next.message.roomId === asked.message.roomId;
+    const isShown = asked.reply?.sentAt !== undefined && isSameChat;
     const answer = isShown ? plainCardAnswer(next.message, card.text) : undefined;
+    const isNo = isShown && refusesFirst(next.message, card.text);
+    const asks = `${card.approvalId}:${next.id}`;
     this.#plane.transaction(() => {
-      if (isShown && !answer && !refusesFirst(next.message, card.text)) {
-        const asks = `${card.approvalId}:${next.id}`;
+      // A question that a service doesn't take even as the answer to this message can't be asked.
+      if (isSameChat && !answer && !isNo && asked.reply?.asks !== asks) {
         return this.#keepReply(asked, "ASKING", { text: card.text, fileIds: [], asks, waiting: next.id });
       }
       // Services take answers only to recent messages.
@@ -699,7 +702,10 @@ export class CloudMessageWorkbench {
         SET state = ${next}, reply = iif(${isShown ? 1 : 0}, reply, json_remove(reply, '$.sentAt', '$.waiting'))
         WHERE id = ${stored.id} AND state = ${stored.state}`;
     };
-    if (!stored.reply || this.#plane.now() - stored.receivedAt > MAX_AGE_MS) return finish();
+    // What is asked again answers the message that was unclear.
+    const { message, receivedAt } =
+      this.#open(owner).find(({ id }) => id === stored.reply?.waiting) ?? stored;
+    if (!stored.reply || this.#plane.now() - receivedAt > MAX_AGE_MS) return finish();
     // It is sent once the cloud hosts the channel again.
     if (!transport) return;
     const refused = this.#refused.get(stored.id);
@@ -707,7 +713,7 @@ export class CloudMessageWorkbench {
     try {
       this.#plane.sql.run`UPDATE assistant_channel_messages
         SET reply = json_set(reply, '$.sentAt', ${this.#plane.now()}) WHERE id = ${stored.id}`;
-      await this.#send(owner, stored, stored.reply, transport);
+      await this.#send(owner, { ...stored, message }, stored.reply, transport);
       this.#refused.delete(stored.id);
       finish(true);
     } catch (failure) {
