@@ -15,6 +15,7 @@ export const OMISSION_REASONS = [
   "DRAFT_KEPT",
   "FIELD_EMPTY",
   "FILE_UNREAD",
+  "FILES_NOT_TAKEN",
   "NO_REPLY",
   "PAGE_CUT",
   "PAGES_FAILED",

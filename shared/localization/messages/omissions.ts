@@ -46,6 +46,12 @@ export const omissionMessages = defineMessages({
     "テキストを読み取れないファイルがあり、モデルはその内容を見ていません。",
     "텍스트를 읽을 수 없는 파일이 있어 모델이 그 내용을 보지 못했습니다.",
   ],
+  "omission.FILES_NOT_TAKEN": [
+    "流程没有收到附件，因为其表单不接受文件。",
+    "The flow didn't get the attached files, as its form takes none.",
+    "フローのフォームはファイルを受け付けないため、添付ファイルは渡されませんでした。",
+    "플로의 양식이 파일을 받지 않아 첨부 파일이 전달되지 않았습니다.",
+  ],
   "omission.NO_REPLY": [
     "被询问的人没有答复。",
     "Whoever was asked didn't answer.",

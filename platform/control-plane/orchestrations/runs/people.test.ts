@@ -1157,6 +1157,29 @@ test("a task gives its orchestration the files of the form's fields apart from i
   expect(given.map(({ name }) => name)).toEqual(["ledger.txt", "ledger.txt", "letter.txt"]);
 });
 
+test("whoever attaches a file for a flow whose form takes none is told", async () => {
+  const { plane, client, own, scope, draw } = await setUp();
+  const steps = { ask: ["user-input"], say: ["output", { template: "Done" }] } as const;
+  const flow = await draw(graphOf(steps, [["ask", "say"]]));
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const file = { fileName: "letter.txt", mediaType: "text/plain", content: Buffer.from("Tea") };
+  const { id } = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, file);
+  const launcher = plane.service(orchestrationLauncher);
+  const { snapshotId } = launcher.entryForm(caller, flow);
+  const omissionsOf = async (type: "GROUP_CHAT" | "WORK_ITEM", ...bodyFileReferences: string[]) => {
+    const entryInput = { snapshotId, input: "Please", fields: {}, bodyFileReferences };
+    const source = { type, id: crypto.randomUUID() };
+    const start = { orchestrationId: flow, entryInput, fileIds: [id], source };
+    const { runId } = launcher.start(caller, start);
+    await settled(plane, runId);
+    return findRun(plane, runId)?.omissions;
+  };
+  expect(await omissionsOf("GROUP_CHAT", "message-file:0")).toEqual([{ reason: "FILES_NOT_TAKEN" }]);
+  expect(await omissionsOf("GROUP_CHAT")).toBeUndefined();
+  expect(await omissionsOf("WORK_ITEM", "message-file:0")).toBeUndefined();
+});
+
 test("a flow without a form gets the files that come with its text, and so does who is asked first", async () => {
   const { plane, client, own, scope, draw } = await setUp();
   const read = ["member", { member_id: scope.actorId, instructions: "Translate it" }] as const;

@@ -15,7 +15,7 @@ import type {
   OrchestrationRunSource,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
-import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
+import { withoutSteps, type OmissionReason } from "@corvane/client-sdk/results/omissions.ts";
 import { isFilledText, ownValue, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { foldText } from "../../agents/services.ts";
@@ -377,6 +377,22 @@ export function listExecutable(plane: ControlPlane, caller: WorkspaceCaller): Ex
     .map(({ id, name }) => ({ id, name }));
 }
 
+/** It goes on, but says what it was started without. */
+function noteMissing(plane: ControlPlane, run: StoredRun, reason: OmissionReason): StoredRun {
+  const incomplete = { ...run, omissions: [{ reason }] };
+  saveRun(plane, incomplete);
+  return incomplete;
+}
+
+/** Those that somebody has attached to their message. A task's files are there anyway. */
+function leavesOutFiles(
+  { collectInput, acceptFiles }: OrchestrationEntryForm,
+  { source, entryInput, fileIds }: OrchestrationStart,
+): boolean {
+  const attached = referencedMessageFiles(entryInput.bodyFileReferences, fileIds) ?? [];
+  return collectInput && !acceptFiles && source.type !== "WORK_ITEM" && attached.length > 0;
+}
+
 /** A run goes on without the required fields that whatever starts it leaves empty, but says so. */
 function noteEmptyFields(
   plane: ControlPlane,
@@ -385,10 +401,7 @@ function noteEmptyFields(
   given: ValueRecord,
 ): StoredRun {
   const inputs = callInputs([{ componentKey: "native.user-input", config: { showInput: false, fields } }]);
-  if (missingCallFields(inputs, given).length === 0) return run;
-  const incomplete = { ...run, omissions: [{ reason: "FIELD_EMPTY" as const }] };
-  saveRun(plane, incomplete);
-  return incomplete;
+  return missingCallFields(inputs, given).length === 0 ? run : noteMissing(plane, run, "FIELD_EMPTY");
 }
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
@@ -412,13 +425,15 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
   };
   const { orchestrationId, entryInput, payload } = start;
   const run = startPublished(plane, caller, orchestrationId, asked, entryInput.snapshotId);
+  const form = entryForm(plane, caller, orchestrationId, entryInput.snapshotId);
+  if (leavesOutFiles(form, start)) return noteMissing(plane, run, "FILES_NOT_TAKEN");
   // A flow with a step for calls begins there, and not at its form.
   const hasHook = () =>
     loadGraph(plane, entryInput.snapshotId).nodes.some(
       ({ componentKey }) => componentKey === "native.webhook",
     );
   if (!isWebhook || hasHook()) return run;
-  const { fields } = entryForm(plane, caller, orchestrationId, entryInput.snapshotId);
+  const { fields } = form;
   const sent = fields.map(({ name }) => [name, sentField(payload, name)] as const);
   return noteEmptyFields(plane, run, fields, Object.fromEntries(sent));
 }
