@@ -136,16 +136,6 @@ async function readPage(
   return { width: viewport.width, height: viewport.height, texts };
 }
 
-const textOf = ({ texts }: PageLayout) => withLikelySigns(pageText(texts));
-
-/** The text of each page. A scanned one has none. */
-export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<string> {
-  const pdf = await openPdf(bytes);
-  const annotations = await annotationsOf(pdf);
-  for (let number = 1; number <= pdf.numPages; number += 1)
-    yield textOf(await readPage(pdf, number, annotations(number)));
-}
-
 const MAX_PLACE_LENGTH = 200;
 
 const onOneLine = (text = "") => text.replace(/\s+/g, " ").trim();
@@ -172,17 +162,36 @@ async function remarksOn(pdf: PDFDocumentProxy, number: number, { texts }: PageL
   });
 }
 
-export async function pdfText(bytes: Uint8Array): Promise<string> {
+export interface PdfPage {
+  /** A scanned page has none. */
+  readonly text: string;
+  readonly remarks: readonly string[];
+}
+
+export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<PdfPage> {
   const pdf = await openPdf(bytes);
   const annotations = await annotationsOf(pdf);
-  let text = "";
   for (let number = 1; number <= pdf.numPages; number += 1) {
-    if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
     const added = annotations(number);
     const page = await readPage(pdf, number, added);
     const hasRemarks = added.some(({ annotationType }) => REMARKS.has(annotationType));
-    const remarks = hasRemarks ? await remarksOn(pdf, number, page) : [];
-    text += `${[`## Page ${number}`, textOf(page) || "(No text on this page.)", ...remarks].join("\n")}\n\n`;
+    yield {
+      text: withLikelySigns(pageText(page.texts)),
+      remarks: hasRemarks ? await remarksOn(pdf, number, page) : [],
+    };
+  }
+}
+
+/** With what reviewers say, and which pages have no text. */
+export const reviewedPage = ({ text, remarks }: PdfPage): string =>
+  [text || "(No text on this page.)", ...remarks].join("\n");
+
+export async function pdfText(bytes: Uint8Array): Promise<string> {
+  let [text, number] = ["", 1];
+  for await (const page of pdfPages(bytes)) {
+    if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
+    text += `## Page ${number}\n${reviewedPage(page)}\n\n`;
+    number += 1;
   }
   return text;
 }

@@ -1,18 +1,22 @@
 import { KNOWLEDGE_FILE_TYPES as TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
 import { decodeText, markedEncoding } from "@corvane/client-sdk/text/encoding.ts";
+import type { PdfPage } from "@corvane/office/pdf.ts";
 import { readWordDocument } from "@corvane/office/text/word.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { readHtml, readWebArchive } from "./html.ts";
 import { readBook, readMindMap, readPresentation, readWorkbookText } from "./packages.ts";
 
-async function readPdf(bytes: Uint8Array): Promise<string> {
-  const { pdfPages } = await import("@corvane/office/pdf.ts");
-  const pages: string[] = [];
+async function readPdf(bytes: Uint8Array, isReviewed: boolean): Promise<string> {
+  const { pdfPages, reviewedPage } = await import("@corvane/office/pdf.ts");
+  const pages: PdfPage[] = [];
   for await (const page of pdfPages(bytes)) pages.push(page);
-  return pages.join("\n\n");
+  const hasText = pages.some(({ text }) => text !== "");
+  return pages.map((page) => (isReviewed && hasText ? reviewedPage(page) : page.text)).join("\n\n");
 }
 
-const READERS = new Map<string | undefined, (bytes: Uint8Array) => string | Promise<string>>([
+type Reader = (bytes: Uint8Array, isReviewed: boolean) => string | Promise<string>;
+
+const READERS = new Map<string | undefined, Reader>([
   [TYPES.get("html"), readHtml],
   [TYPES.get("mhtml"), readWebArchive],
   [TYPES.get("pdf"), readPdf],
@@ -32,5 +36,10 @@ function readPlain(bytes: Uint8Array): string {
   return text;
 }
 
-export const extractText = async (bytes: Uint8Array, mediaType: string): Promise<string> =>
-  toPlainText(await (READERS.get(mediaType) ?? readPlain)(bytes)).toWellFormed();
+/** What is reviewed comes with all that others have written on it and changed. */
+export const extractText = async (
+  bytes: Uint8Array,
+  mediaType: string,
+  isReviewed = false,
+): Promise<string> =>
+  toPlainText(await (READERS.get(mediaType) ?? readPlain)(bytes, isReviewed)).toWellFormed();

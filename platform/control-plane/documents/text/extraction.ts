@@ -10,6 +10,8 @@ export interface ExtractionJob {
   /** A file's path, or its bytes. */
   readonly content: string | Uint8Array;
   readonly mediaType: string;
+  /** With what others have written on it and changed, for whoever decides on it. */
+  readonly isReviewed?: boolean;
 }
 
 interface WebPageJob {

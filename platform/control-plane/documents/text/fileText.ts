@@ -15,13 +15,17 @@ export async function extractFileText(
   plane: ControlPlane,
   { id, fileName, mediaType: stored }: Pick<FileRecord, "id" | "fileName" | "mediaType">,
   signal: AbortSignal,
+  isReviewed = true,
 ): ReturnType<typeof extractDocument> {
   const content = contentPath(plane, id);
   const mediaType = TYPES.get(fileName.split(".").at(-1)?.toLowerCase() ?? "") ?? stored;
   const counterpart = officeCounterpart(officeExtension(mediaType) ?? "");
-  if (!counterpart) return extractDocument({ content, mediaType }, signal);
+  if (!counterpart) return extractDocument({ content, mediaType, isReviewed }, signal);
   const converted = await convertLegacyOfficeDocument({ bytes: await readFile(content), mediaType });
   return converted
-    ? extractDocument({ content: converted, mediaType: TYPES.get(counterpart) ?? mediaType }, signal)
+    ? extractDocument(
+        { content: converted, mediaType: TYPES.get(counterpart) ?? mediaType, isReviewed },
+        signal,
+      )
     : { failure: "UNREADABLE" };
 }

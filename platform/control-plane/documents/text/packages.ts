@@ -30,9 +30,9 @@ function sheetTable(rows: readonly TextRow[]): string {
   return markdownTable(texts);
 }
 
-export async function readWorkbookText(bytes: Uint8Array): Promise<string> {
+export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): Promise<string> {
   const sheets: string[] = [];
-  for await (const { name, boxes, rows } of readWorkbook(bytes)) {
+  for await (const { name, boxes, comments, rows } of readWorkbook(bytes)) {
     const all = [...rows];
     // New workbooks come with empty sheets.
     if (all.length + boxes.length === 0 && sheets.length > 0) continue;
@@ -42,6 +42,7 @@ export async function readWorkbookText(bytes: Uint8Array): Promise<string> {
     sheets.push([`# ${name}`, ...lines].join("\n"));
     if (first !== -1) sheets.push(sheetTable(all.slice(first)));
     sheets.push(...boxes);
+    if (isReviewed) sheets.push(...comments.map(({ cell, text }) => `Comment on ${cell}: ${text}`));
   }
   return sheets.join("\n\n");
 }
@@ -55,13 +56,14 @@ const slideText = (blocks: readonly string[]) =>
     .join("\n")
     .trim();
 
-export const readPresentation = (bytes: Uint8Array): string =>
+export const readPresentation = (bytes: Uint8Array, isReviewed = false): string =>
   readSlides(bytes)
-    .map(({ blocks, notes }) => {
+    .map(({ blocks, notes, comments }) => {
       const [title] = blocks;
-      if (title === undefined) return "";
+      const said = isReviewed ? comments.map((comment) => `Comment: ${comment}`) : [];
+      if (title === undefined) return said.join("\n");
       const heading = isTable(title) ? (title.split("\n")[0] ?? "").replace(/[\s|]+/g, " ").trim() : title;
-      const texts = [...blocks.slice(heading === title ? 1 : 0), ...notes];
+      const texts = [...blocks.slice(heading === title ? 1 : 0), ...notes, ...said];
       return `# ${heading}\n${slideText(texts.length > 0 ? texts : [title])}`;
     })
     .join("\n\n");

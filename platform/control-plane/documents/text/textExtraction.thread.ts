@@ -9,8 +9,9 @@ const MAX_TEXT_LENGTH = 10_000_000;
 
 async function run(job: ThreadJob): Promise<ExtractionResult | WebPage | { readonly text: string }> {
   if (job.gives === "page") return readWebPage(job.content, job.contentType, job.isWhole);
-  const { content, mediaType, gives } = job;
-  const text = await extractText(typeof content === "string" ? await readFile(content) : content, mediaType);
+  const { content, mediaType, isReviewed, gives } = job;
+  const bytes = typeof content === "string" ? await readFile(content) : content;
+  const text = await extractText(bytes, mediaType, isReviewed);
   if (text.length > MAX_TEXT_LENGTH) return { failure: "TEXT_TOO_LARGE" };
   if (gives === "text" && text.trim() !== "") return { text };
   if (gives === "note" && text.trim() !== "") {

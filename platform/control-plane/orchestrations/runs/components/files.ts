@@ -180,10 +180,11 @@ async function textOf(
   { plane }: NodeContext,
   files: readonly FileRecord[],
   signal: AbortSignal,
+  isForModel = false,
 ): Promise<string> {
   const texts: string[] = [];
   for (const each of files) {
-    const result = await extractFileText(plane, each, signal);
+    const result = await extractFileText(plane, each, signal, isForModel);
     signal.throwIfAborted();
     if ("failure" in result) throw new NodeFailure("ORCHESTRATION_FILE_UNREADABLE", each.fileName);
     texts.push(result.text.trim());
@@ -314,8 +315,9 @@ export const documentExtractor: CallComponent = {
     const named = fileIdsIn(config["attachments"]);
     const files = readableFiles(context, named.length > 0 ? named : incomingFileIds(context));
     if (files.length === 0) throw new NodeFailure("ORCHESTRATION_FILE_MISSING");
-    const text = await textOf(context, files, signal);
-    if (config["extraction_mode"] !== "fields") {
+    const isForModel = config["extraction_mode"] === "fields";
+    const text = await textOf(context, files, signal, isForModel);
+    if (!isForModel) {
       const out = config["output_format"] === "json" ? JSON.stringify({ text }) : text;
       return { outputs: { out }, omissions: [] };
     }

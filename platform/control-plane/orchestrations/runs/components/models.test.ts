@@ -1,4 +1,5 @@
 import type { ServerResponse } from "node:http";
+import { samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { isCount, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
@@ -110,7 +111,9 @@ test.each([
 
 test("a model gets what the files say that its prompt names, or that come with the form", async () => {
   const { plane, client, scope } = await startTestWorkspace();
-  const model = await startModel(["A", "B", "C", "D", "E", "F"].map((content) => answer({ content })));
+  const model = await startModel(
+    ["A", "B", "C", "D", "E", "F", "G", "H", "I"].map((content) => answer({ content })),
+  );
   const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
   connectTestModel(plane, scope, { provider: "DEEPSEEK", baseUrl, models: ["m"] });
   const flows = createFlows(client, scope);
@@ -142,6 +145,10 @@ test("a model gets what the files say that its prompt names, or that come with t
     false,
     true,
   ]);
+  const remark = "/Annots[<</Type/Annot/Subtype/Text/Rect[0 0 9 9]/Contents(Not five)>>]";
+  const scanned = samplePdf("Tea at five", 2).replace(/(?<=\b6 0 obj .*)\/Contents 4 0 R/, remark);
+  await run("plan.pdf", "application/pdf", Buffer.from(scanned));
+  expect(JSON.stringify(model.requests[3])).toMatch(/Tea at five.+No text on this page.+Comment: Not five/);
   const image = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
   expect((await run("plan.png", "image/png", image))?.omissions?.[0]?.reason).toBe("FILE_UNREAD");
 });
