@@ -46,6 +46,12 @@ export function messageOrchestrationInputs<File>(
   return { files, inputs: Object.fromEntries(entries) as OrchestrationEntryInputs };
 }
 
+/** For a message without files: its orchestrations take those of what it is about. */
+export const inputsWithoutOwnFiles = (inputs: OrchestrationEntryInputs): OrchestrationEntryInputs =>
+  Object.fromEntries(
+    Object.entries(inputs).map(([id, { bodyFileReferences: _own, ...entry }]) => [id, entry]),
+  );
+
 /** The files that references name, in their order; undefined for a text that holds none. */
 export function referencedMessageFiles<File>(text: unknown, files: readonly File[]): File[] | undefined {
   const references = typeof text === "string" ? parseJson(text) : text;

@@ -3,7 +3,7 @@ import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { expect, test } from "vitest";
 import { storeFile } from "../../files/fileStore.ts";
 import { RUN_FILE_OWNER } from "../../orchestrations/runs/store.ts";
-import { createFlows, graphOf, nodeId, settled } from "../../orchestrations/runs/testing/flows.ts";
+import { createFlows, graphOf, nodeId, outputsOf, settled } from "../../orchestrations/runs/testing/flows.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 
 test("a room shows how the orchestrations of a message are going, and their results", async () => {
@@ -98,4 +98,42 @@ test("a room shows how the orchestrations of a message are going, and their resu
   await settled(plane, third, "WAITING");
   await api.recallGroupChatMessageV1(room.id, mistaken.message.id);
   expect(await settled(plane, third)).toBe("CANCELLED");
+});
+
+test("an orchestration gets the message that is replied to, with its files", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const api = workspaceApi(client, { ...scope, bearer: scope.accessToken });
+  const flows = createFlows(client, scope);
+  const id = await flows.draw(graphOf({ begin: ["start"], result: ["output"] }, [["begin", "result"]]));
+  await api.publishOrchestrationV1(id, '"2"');
+  const { snapshotId } = await api.getOrchestrationEntryInputV1(id);
+  const room = await api.createGroupChatV1({
+    title: "Letters",
+    description: "",
+    visibility: "PRIVATE",
+    invocationPolicy: "EXPLICIT_MENTION",
+    kind: "GROUP",
+    participants: [{ id, type: "ORCHESTRATION" }],
+  });
+  const message = { fileIds: [], orchestrationInputs: {} };
+  const made = { fileName: "letter.txt", mediaType: "text/plain", content: Buffer.from("1") };
+  const file = await storeFile(plane, scope, { type: "ACTOR", id: scope.actorId }, made);
+  const letter = await api.sendGroupChatMessageV1(room.id, {
+    ...message,
+    clientMessageId: crypto.randomUUID(),
+    content: "Dear Bo, …",
+    fileIds: [file.id],
+  });
+  const input = "Translate this";
+  const { orchestrationRuns } = await api.sendGroupChatMessageV1(room.id, {
+    ...message,
+    clientMessageId: crypto.randomUUID(),
+    content: `${mentionToken({ id, name: "Flow", type: "ORCHESTRATION" })} ${input}`,
+    replyTo: letter.message.id,
+    orchestrationInputs: { [id]: { snapshotId, input, fields: {}, bodyFileReferences: [] } },
+  });
+  const runId = orchestrationRuns[0]?.runId ?? "";
+  await settled(plane, runId);
+  const given = { input, about: "Dear Bo, …", files: [{ id: file.id }] };
+  expect(outputsOf(await flows.view(runId), "begin")).toMatchObject({ out: given });
 });

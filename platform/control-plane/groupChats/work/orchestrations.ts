@@ -5,13 +5,16 @@ import type {
   RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { isFinishedRunStatus, runExecutionState } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { readableContent, readContent } from "@corvane/client-sdk/messages/content.ts";
 import { withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { inputsWithoutOwnFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { parseGivenJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { actAs } from "../../executions/queue.ts";
+import { mayReadFile } from "../../files/fileStore.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import {
   filesForStarter,
@@ -22,29 +25,44 @@ import {
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { isParticipant } from "../access.ts";
 import { postAsWorker, updateProgress } from "../messages.ts";
-import { findRoom, type Room } from "../store.ts";
+import { fileIdsOf, findMessage, findRoom, type Room } from "../store.ts";
+import { describeTaskCard } from "../taskCards.ts";
+
+/** What a message replies to, as its sender reads it, unless it was taken back: "Translate this" needs it. */
+function findQuoted(plane: ControlPlane, caller: WorkspaceCaller, room: Room, { quoted }: RoomMessage) {
+  const message = quoted && findMessage(plane, room.id, quoted.id);
+  if (!message || message.recalledAt !== null) return { fileIds: [] };
+  const { content, details, sequence } = message;
+  const card = readContent(content);
+  const task = card.kind === "task" ? describeTaskCard(plane, caller, room.id, card.taskId) : "";
+  return {
+    about: readableContent(content, details.mentions ?? [], { task }),
+    fileIds: fileIdsOf(plane, room.id, sequence).filter((id) => mayReadFile(plane, caller, id)),
+  };
+}
 
 /** Starts the orchestrations that a member's message mentions. */
 export function startOrchestrations(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   room: Room,
-  { id, mentions, content }: RoomMessage,
+  message: RoomMessage,
   { userText, fileIds, orchestrationInputs }: GroupChatSendBody,
 ): GroupChatSendReceipt["orchestrationRuns"] {
-  const runs = startMentioned(
-    plane,
-    caller,
-    mentions.flatMap((mention) => (mention.type === "ORCHESTRATION" ? mention.id : [])),
-    {
-      text: withoutMentionTokens(content),
-      userText: userText && withoutMentionTokens(userText),
-      inputs: orchestrationInputs,
-      fileIds,
-      source: { type: "GROUP_CHAT", id },
-    },
-  );
-  if (runs.length > 0) showRuns(plane, caller, room, id);
+  const { id, mentions, content } = message;
+  const ids = mentions.flatMap((mention) => (mention.type === "ORCHESTRATION" ? mention.id : []));
+  if (ids.length === 0) return [];
+  const quoted = findQuoted(plane, caller, room, message);
+  const hasFiles = fileIds.length > 0;
+  const runs = startMentioned(plane, caller, ids, {
+    text: withoutMentionTokens(content),
+    userText: userText && withoutMentionTokens(userText),
+    about: quoted.about,
+    inputs: hasFiles ? orchestrationInputs : inputsWithoutOwnFiles(orchestrationInputs),
+    fileIds: hasFiles ? fileIds : quoted.fileIds,
+    source: { type: "GROUP_CHAT", id },
+  });
+  showRuns(plane, caller, room, id);
   return runs;
 }
 

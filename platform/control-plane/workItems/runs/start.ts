@@ -2,7 +2,10 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import type { CommentBody } from "@corvane/client-sdk/controlPlane/operations/workCollaboration.ts";
 import { missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
-import { entryInputWithFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import {
+  entryInputWithFiles,
+  inputsWithoutOwnFiles,
+} from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { commentPlainText, commentRequest } from "@corvane/client-sdk/workItems/comments.ts";
 import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
@@ -198,10 +201,10 @@ export function startMentionedFlows(
   const written = commentRequest(blocks);
   const task = workItemRequest(item);
   const hasFiles = attachmentIds.length > 0;
-  const inputs = Object.entries(orchestrationInputs).map(([flowId, entry]) => {
-    const { bodyFileReferences, input, ...others } = entry;
-    return [flowId, { ...others, input: input || task, ...(hasFiles && { bodyFileReferences }) }] as const;
-  });
+  const entries = hasFiles ? orchestrationInputs : inputsWithoutOwnFiles(orchestrationInputs);
+  const inputs = Object.entries(entries).map(
+    ([flowId, entry]) => [flowId, { ...entry, input: entry.input || task }] as const,
+  );
   startMentioned(plane, caller, ids, {
     ...flowRequest(caller, item, written),
     userText: joinUserTexts([{ text: written, userText }, ...textsOf(plane, caller, item)], "first"),
