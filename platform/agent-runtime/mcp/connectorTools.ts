@@ -101,7 +101,9 @@ function isTold(data: unknown, texts: readonly string[]): boolean {
   if (!isRecord(data) || texts.some((text) => readJson(text) !== undefined)) return true;
   if (texts.every((text) => text === "")) return false;
   const values = leavesOf(data).filter((value) => typeof value === "number" || isString(value));
-  return values.slice(0, MAX_COMPARED).every((value) => texts.some((text) => text.includes(String(value))));
+  // Many texts tell only the first of a long list.
+  const compared = [...values.slice(0, MAX_COMPARED), ...values.slice(-MAX_COMPARED)];
+  return compared.every((value) => texts.some((text) => text.includes(String(value))));
 }
 
 async function toResult(

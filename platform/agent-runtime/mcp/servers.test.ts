@@ -324,6 +324,7 @@ test("a name that has come to be another connector's reaches it only once a sear
 
 test("a remote server that restarts gets a new session, and the call again", async () => {
   const sessions: string[] = [];
+  const left = [...Array<number>(100).fill(2), 9];
   let calls = 0;
   const serve = async (request: IncomingMessage, response: ServerResponse) => {
     if (request.method !== "POST") return void response.writeHead(405).end();
@@ -345,7 +346,7 @@ test("a remote server that restarts gets a new session, and the call again", asy
       return void reply({ tools: [{ name: "count", inputSchema: { type: "object" } }] });
     calls += 1;
     if (request.headers["mcp-session-id"] === "s1") return void response.writeHead(404).end();
-    const structuredContent = calls === 2 ? { left: 9 } : { calls };
+    const structuredContent = calls === 2 ? { left } : { calls };
     reply({ content: [{ type: "text", text: `Call ${calls}` }], structuredContent });
   };
   const http = createServer((request, response) => void serve(request, response)).listen(0, "127.0.0.1");
@@ -356,8 +357,8 @@ test("a remote server that restarts gets a new session, and the call again", asy
   const count = { tool: "mcp__remote__count", input: {} };
   const chat = await startConversation([count, count, "Done.", count, "Done."], { answer, mcpServers });
   await chat.prompt("Count");
-  // The data goes along where the text doesn't tell it.
-  expect(chat.toolResults()).toEqual(['Call 2\n{"left":9}', "Call 3"]);
+  // The data goes along where the text doesn't tell all of it.
+  expect(chat.toolResults()).toEqual([`Call 2\n${JSON.stringify({ left })}`, "Call 3"]);
   expect(sessions).toEqual(["s1", "s2"]);
   http.close().closeAllConnections();
   await chat.prompt("Again");
