@@ -63,7 +63,8 @@ export function renderViewer(
     const translate = createTranslator(requestLocale(response.req.headers));
     const drawings = translate("documentPreview.withoutDrawings");
     const cut = translate("documentPreview.cutSheet");
-    return void response.end(withWorkbookNotices(grid, { drawings, cut }));
+    const sheets = translate("documentPreview.cutWorkbook");
+    return void response.end(withWorkbookNotices(grid, { drawings, cut, sheets }));
   }
   const content = pages.map((page, index) => renderPage(page, index + 1, imageUri(index + 1))).join("");
   response.end(

@@ -19,6 +19,12 @@ export const documentPreviewMessages = defineMessages({
     "このシートには続きがありますが、ここには表示されません。すべてを見るにはファイルを開いてください。",
     "시트에 내용이 더 있지만 여기에는 표시되지 않습니다. 전체를 보려면 파일을 여세요.",
   ],
+  "documentPreview.cutWorkbook": [
+    "还有更多工作表，此处未显示。打开文件可查看全部。",
+    "There are more sheets, which aren't shown here. Open the file to see all of them.",
+    "ほかにもシートがありますが、ここには表示されません。すべてを見るにはファイルを開いてください。",
+    "시트가 더 있지만 여기에는 표시되지 않습니다. 전체를 보려면 파일을 여세요.",
+  ],
   "documentPreview.compareAdd": ["加入对比", "Add to comparison", "比較に追加", "비교에 추가"],
   "documentPreview.compareAlreadyAdded": [
     "已加入对比",

@@ -5,12 +5,14 @@ const markOf = (name: string) => `<p class="${name}-notice" hidden></p>`;
 export const DRAWINGS_MARK = markOf("drawings");
 /** Below a sheet that has more than a page can hold. */
 export const CUT_MARK = markOf("cut");
+/** Behind the last sheet that is shown. */
+export const SHEETS_MARK = markOf("sheets");
 
-/** The page of a workbook, which says what is missing there: its charts and pictures, and the ends of long sheets. */
+/** The page of a workbook, which says what is missing there: its charts and pictures, the ends of long sheets, and further ones. */
 export const withWorkbookNotices = (
   html: string,
-  notices: { readonly drawings: string; readonly cut: string },
+  notices: Readonly<Record<"drawings" | "cut" | "sheets", string>>,
 ): string =>
-  html.replace(/<p class="(drawings|cut)-notice" hidden><\/p>/g, (_, name: keyof typeof notices) =>
+  html.replace(/<p class="(drawings|cut|sheets)-notice" hidden><\/p>/g, (_, name: keyof typeof notices) =>
     markOf(name).replace(" hidden>", () => `>${escapeHtml(notices[name])}`),
   );

@@ -23,6 +23,8 @@ const MAX_READ_CELLS = 20_000_000;
 
 export interface Workbook {
   readonly sheetNames: readonly string[];
+  /** Whether there are more than are read. */
+  readonly hasMoreSheets: boolean;
   /** Charts or pictures, which aren't read. */
   readonly hasDrawings: boolean;
   /** CSS declarations, by a cell's `style`. */
@@ -87,7 +89,8 @@ export async function openWorkbook(bytes: Uint8Array, inflateRaw?: InflateRaw): 
     ),
   );
   const all = listSheets(workbook, relationships).filter(({ part }) => entries.has(part));
-  const sheets = all.filter(({ isShown }) => isShown).slice(0, MAX_XLSX_SHEETS);
+  const shown = all.filter(({ isShown }) => isShown);
+  const sheets = shown.slice(0, MAX_XLSX_SHEETS);
   if (sheets.length === 0) throw new Error("XLSX_SHEETS_MISSING");
   const cells = new CellReader({ workbook, sharedStrings, styles }, { maxStrings: MAX_XLSX_CELLS });
   const nameOf = ({ name }: (typeof sheets)[number]) => name.slice(0, MAX_SHEET_NAME_LENGTH);
@@ -101,6 +104,7 @@ export async function openWorkbook(bytes: Uint8Array, inflateRaw?: InflateRaw): 
 
   return {
     sheetNames: sheets.map(nameOf),
+    hasMoreSheets: shown.length > sheets.length,
     hasDrawings: entries.keys().some((name) => /^xl\/(?:charts|chartsheets|media)\//.test(name)),
     styles: parseSpreadsheetStyles(styles, themeSpreadsheetColors(theme)),
     async *sheets() {

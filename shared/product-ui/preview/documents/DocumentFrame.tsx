@@ -48,9 +48,10 @@ export function DocumentFrame({ title, html, followsTheme }: DocumentFrameProps)
   const t = useTranslate();
   const drawings = t("documentPreview.withoutDrawings");
   const cut = t("documentPreview.cutSheet");
+  const sheets = t("documentPreview.cutWorkbook");
   const markup = useMemo(
-    () => withWorkbookNotices(withLazyRowGroups(html), { drawings, cut }),
-    [html, drawings, cut],
+    () => withWorkbookNotices(withLazyRowGroups(html), { drawings, cut, sheets }),
+    [html, drawings, cut, sheets],
   );
   useMarkable(body);
   useScrollPlace(body);
