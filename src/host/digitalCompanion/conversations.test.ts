@@ -512,7 +512,7 @@ test("the work on a moment is started once, and its results are those of one mes
   companion.setMomentWorkPort(moments);
   const sends = [send(), send("别的")];
   const prompt = await prompts.next();
-  expect(prompt.text).toMatch(/合同快到期了.*价格不变/);
+  expect(prompt.text).toMatch(/请用户附上文件[^]*合同快到期了.*价格不变/);
   expect(prompt.text).not.toContain("假的");
   const [first, second] = await Promise.all(sends);
   expect(second).toBe(first);
