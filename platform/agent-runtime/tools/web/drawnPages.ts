@@ -44,9 +44,9 @@ function dataIn(content: string): string {
   return data.slice(0, MAX_DATA_LENGTH).trim();
 }
 
-/** The text as it is, or with what else there is to say about such a page. */
-export function textWithoutScripts(content: string, text: string): string {
-  if (!isDrawnByScripts(content, text.trim())) return text;
+/** The text as it is, or with what else there is to say about such a page. `main` has nothing that stands beside it. */
+export function textWithoutScripts(content: string, text = "", main = text): string {
+  if (!isDrawnByScripts(content, main.trim())) return text;
   const data = dataIn(content);
   return [NOTE, text.trim(), data && `Data in the page:\n${data}`].filter(Boolean).join("\n\n");
 }

@@ -38,7 +38,7 @@ test("without a service the agent is pointed to the setting", async () => {
 
 test("a page is read as text", async () => {
   const page =
-    '<title>Tides &amp; moons</title><nav>Menu</nav><script>run()</script><h1>High</h1><p>See <a href="/more">more</a>.</p>';
+    '<title>Tides &amp; moons</title><nav>Menu</nav><script>run()</script><h1>High</h1><p>See <a href="/more">more</a>.</p><h2><button>When?</button></h2><p>At six</p><footer>Call 5550</footer>';
   const url = await serve((_request, response) =>
     response.writeHead(200, { "content-type": "text/html", "content-encoding": "gzip" }).end(gzipSync(page)),
   );
@@ -46,7 +46,7 @@ test("a page is read as text", async () => {
   expect(result).toMatchObject({
     url: `${url}/`,
     title: "Tides & moons",
-    text: expect.stringContaining(`High\n\nSee more [${url}/more].`),
+    text: expect.stringContaining(`High\n\nSee more [${url}/more].\n\n## When?\n\nAt six\n\nCall 5550`),
   });
   expect(result.text).not.toMatch(/Menu|run/);
 });

@@ -219,7 +219,7 @@ export const webFetch = defineTool({
   isReadOnly: true,
   readsFirst: true,
   description:
-    "Reads a public web page, PDF or office file as text, a long one in parts. Give an address exactly as the user or a search has it; for any other, also one that a page links to, the user is asked. It runs no scripts and reaches nothing on this computer or its network. Until the user writes again, a page stays as it was first read.",
+    "Reads a public web page, PDF or office file as text, a long one in parts and without its menus. Give an address exactly as the user or a search has it; for any other, also one that a page links to, the user is asked. It runs no scripts and reaches nothing on this computer or its network. Until the user writes again, a page stays as it was first read.",
   fields: {
     url: text("The whole http or https address."),
     part: optional(count("Which part of a long page; the first unless given.")),
