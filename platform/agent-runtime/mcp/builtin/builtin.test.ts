@@ -115,6 +115,9 @@ test("a query changes nothing, a failed change is undone, and no other file is r
   expect(JSON.parse(await call("query", { sql: "SELECT n FROM t" })).rows).toEqual([
     { n: "9007199254740993" },
   ]);
+  const numbers = "WITH RECURSIVE many(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM many LIMIT 501)";
+  // Before the rows, since an agent may see only the first of them.
+  expect(await call("query", { sql: `${numbers} SELECT n FROM many` })).toMatch(/^\{"hasMore":true,/);
 });
 
 test("a service is called with the connector's token, a part of a list isn't taken for all of it, and a refusal is an error", async () => {

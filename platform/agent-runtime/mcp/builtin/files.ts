@@ -16,11 +16,11 @@ const MARKDOWN = /\.(?:md|markdown|mdx)$/i;
 
 const readText = async (name: string) => decodeText(await readInRoot(name, MAX_TEXT_BYTES));
 
-/** Says how much is missing of what is too long for an answer. */
+/** Says how much is missing of what is too long for an answer. In front, since a long result loses its end. */
 const listOf = (lines: readonly string[], count: number, unit: PartUnit): string =>
   [
-    ...lines,
     ...(count > lines.length ? [`[${partNote(lines.length, count, unit, { locale: "en-US" })}]`] : []),
+    ...lines,
   ].join("\n") || "Nothing found.";
 
 /** Follows no link, and leaves out hidden and dependency folders. */

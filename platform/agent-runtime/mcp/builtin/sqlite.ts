@@ -24,7 +24,8 @@ function select(sql: string): string {
   using database = open(true);
   const rows = [];
   for (const row of database.prepare(sql).iterate()) if (rows.push(row) > MAX_ROWS) break;
-  return JSON.stringify({ rows: rows.slice(0, MAX_ROWS), hasMore: rows.length > MAX_ROWS }, plain);
+  // In front, since a long result loses its end.
+  return JSON.stringify({ hasMore: rows.length > MAX_ROWS, rows: rows.slice(0, MAX_ROWS) }, plain);
 }
 
 export const sqliteTools = [
