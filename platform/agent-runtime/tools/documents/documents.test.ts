@@ -83,6 +83,8 @@ test("a search looks into documents, and names those that it can't read", async 
     "b.pdf": samplePdf("Harvest"),
     "c.txt": "4890",
     "old.doc": "4890",
+    "plan.xlsm": "PK\0",
+    "part.pdf": samplePdf("Annex", 2).replace(/(?<=\b6 0 obj .*)\/Contents 4 0 R/, ""),
     "scan.pdf": samplePdf(""),
     "~$a.docx": "",
     "Sales.CSV": "",
@@ -91,8 +93,8 @@ test("a search looks into documents, and names those that it can't read", async 
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
   expect(toolResults()).toEqual([
-    "c.txt:1:4890\na.docx:7:| 华东 | 4890 |\n(Not searched, but perhaps readable one by one: old.doc, scan.pdf)",
-    "b.pdf:2:Harvest\n(Not searched, but perhaps readable one by one: scan.pdf)",
+    "c.txt:1:4890\na.docx:7:| 华东 | 4890 |\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: old.doc, plan.xlsm, scan.pdf)",
+    "b.pdf:2:Harvest\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: scan.pdf)",
     "Sales.CSV",
     "Sales.CSV",
   ]);

@@ -10,7 +10,7 @@ import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { isPrivate } from "./privateFiles.ts";
-import { DOCUMENT } from "./unsearched.ts";
+import { DOCUMENT, unsearchedNote } from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
 
 export interface SearchOrder {
@@ -50,6 +50,9 @@ const isAttachments = (file: string) => /[\\/]\.corvane-agentic[\\/]attachments$
 const READABLE = [".pdf", ".docx", ".xlsx", ".pptx"];
 /** What a very long document's text ends with. */
 const CUT_TEXT = /^\(The .+ left out\.\)\s*$(?![^])/m;
+/** A scanned page has nothing but its number, and perhaps what somebody says of it. */
+const TEXT_PAGE = /^## Page \d+\n(?!\(No text on this page\.\)$)/m;
+const SCANNED_PAGE = /^## Page \d+\n\(No text on this page\.\)$/m;
 const MAX_DOCUMENT_BYTES = 50 << 20;
 const CHUNK_BYTES = 16 << 20;
 /** Longer ones are made by programs, for programs. */
@@ -206,6 +209,7 @@ function visit(file: string): void {
 async function searchDocuments(): Promise<void> {
   emit({ documents: [...documents.keys()] });
   const { documentText } = await import("@corvane/office/text/documentText.ts");
+  const partlyScanned = new Set<string>();
   for (const [name, file] of documents) {
     const extension = path.extname(file).toLowerCase();
     if (!READABLE.includes(extension)) continue;
@@ -214,13 +218,19 @@ async function searchDocuments(): Promise<void> {
       const text = await documentText(readFileSync(file), extension);
       searchIn([text], name);
       if (CUT_TEXT.test(text)) emit({ remark: `(${name} is searched only in part: it is very long.)` });
-      // A scan has nothing but the numbers of its pages.
-      if (extension !== ".pdf" || /^(?!## Page \d+$|\(No text on this page\.\)$).+/m.test(text))
-        emit({ searched: name });
+      const hasText = extension === ".pdf" ? TEXT_PAGE.test(text) : text.trim() !== "";
+      if (!hasText) continue;
+      emit({ searched: name });
+      if (extension === ".pdf" && SCANNED_PAGE.test(text)) partlyScanned.add(name);
     } catch {
       // It is damaged or encrypted.
     }
   }
+  const remarks = unsearchedNote(
+    partlyScanned,
+    "Some pages have no text and may be scans, which aren't searched",
+  );
+  for (const remark of remarks) emit({ remark });
 }
 
 const folders = [order.start];
