@@ -6,13 +6,13 @@ import { answerText, membersIn, toolText, valueText } from "../typedValues.ts";
 
 const WHOLE_NUMBER = /^-?\d{1,1000}$/;
 
-const DATE = /^(\d{4})[-/年](\d{1,2})[-/月](\d{1,2})(?!\d)日?/;
+const DATE = /^(\d{4})[-/.年년] ?(\d{1,2})[-/.月월] ?(\d{1,2})(?!\d)(?:[日일]|\.(?!\d))?/;
 
-/** "30.9.2026", as much of Europe writes it, as "2026-9-30". */
+/** "30.9.2026", as much of Europe writes it, as "2026-9-30". Version "1.2.3456" is no date. */
 const withYearFirst = (text: string): string =>
-  text.replace(/^(\d{1,2})\.(\d{1,2})\.(\d{4})(?!\d)/, "$3-$2-$1");
+  text.replace(/^(0?[1-9]|[12]\d|3[01])\. ?(0?[1-9]|1[0-2])\. ?((?:19|20)\d{2})(?!\d|\.\d)/, "$3-$2-$1");
 
-/** Sheets and people write "2026/9/30". */
+/** Sheets and people write "2026/9/30", and Koreans "2026. 9. 30." */
 const withPlainDate = (text: string): string =>
   text.replace(DATE, (_date, ...parts: string[]) =>
     parts

@@ -48,6 +48,8 @@ test.each([
   ["eq", "2026年5月4日", "2026-05-04", true],
   ["gt", "2.1.2027", "31.12.2026", true],
   ["lt", "02.01.2027", "2026-12-31", false],
+  ["lt", "1.2.3456", "1.3.1234", true],
+  ["lt", "2026. 9. 30.", "2026년 10월 1일", true],
   ["eq", "2026-1-0012", "2026-01-0012", false],
 ])("%s %s %s: %s", (operator, left, right, holds) => {
   expect(compare(operator, left, right)).toBe(holds);
