@@ -96,13 +96,15 @@ test("a model that leaves out what there was none of, and names a line in words,
 });
 
 test("who asks on about a meeting may mean what was answered before", async () => {
-  const { provider, answer } = await startMeeting(["Ann buys the chairs."]);
+  // Too long to be read as a whole with each question.
+  const others = Array.from({ length: 130 }, () => "Well, ".repeat(200));
+  const { provider, answer } = await startMeeting([...others, "Ann buys the chairs."]);
   const asked: string[] = [];
   provider.answer = (messages) => {
     asked.push(messages.map(({ content }) => content).join("\n"));
     return JSON.stringify({ answer: "Buy chairs" });
   };
-  await answer("What is to be done?");
+  await answer("What about the chairs?");
   await answer("And who does that?");
-  expect(asked[1]).toMatch(/What is to be done\?[^]*"text":"Buy chairs"/);
+  expect(asked[1]).toMatch(/What about the chairs\?[^]*"text":"Buy chairs"[^]*Ann buys the chairs/);
 });

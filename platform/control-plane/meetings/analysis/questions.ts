@@ -51,7 +51,8 @@ async function answer(plane: ControlPlane, meeting: StoredMeeting, question: str
       : [],
   );
   const utterances = utterancesOf(plane, id);
-  const read = relevantUtterances(utterances, question);
+  const before = said.findLast(({ role }) => role === "USER")?.text ?? "";
+  const read = relevantUtterances(utterances, `${before}\n${question}`);
   const caller = callerFor(plane, meeting, signal);
   // What the owner may read now, which is also who sees the answer.
   const everything = filtersOf(plane, caller, {});
