@@ -44,13 +44,22 @@ export interface EmbeddedPayloadRange {
 const isPayload = (value: unknown) =>
   isJsonRenderSnapshot(value) || (isRecord(value) && value["type"] === ARTIFACT_EDIT_REQUEST);
 
+/** As it stands below the description of what is marked. */
+const WRITTEN_REQUEST = /^\{\n {2}"type": "artifact-edit-request",$/m;
+
 /** Where a text carries JSON that is meant for programs, with the code fence around it. */
 export function findEmbeddedPayloadRanges(text: string): EmbeddedPayloadRange[] {
   const ranges: EmbeddedPayloadRange[] = [];
+  const request = text.search(WRITTEN_REQUEST);
   const opener = /[{["]/g;
   for (let match = opener.exec(text); match; match = opener.exec(text)) {
     let start = match.index;
     let end = findJsonValueEnd(text, start);
+    if (start < request && (end === undefined || end > request)) {
+      // What is quoted there may have lost the end of its own quotes and brackets.
+      opener.lastIndex = request;
+      continue;
+    }
     if (end === undefined) break;
     if (match[0] === "{" && isPayload(parseJson(text.slice(start, end)))) {
       const opening = /(?<=^|\n)[ \t]*```(?:json)?[ \t]*\r?\n[ \t]*$/i.exec(text.slice(0, start));

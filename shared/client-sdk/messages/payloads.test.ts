@@ -100,6 +100,10 @@ test("an edit request is found again in its prompt", () => {
     'Edit "{"',
   );
   expect(findEmbeddedPayloadRanges(prompt)).toMatchObject([{ start: 9, end: prompt.length }]);
+  for (const quoted of ['He said "yes', "a [ b", "a { b"]) {
+    const marked = `${quoted}\n${prompt}`;
+    expect(findEmbeddedPayloadRanges(marked)).toMatchObject([{ end: marked.length }]);
+  }
 });
 
 test("reads references, links and stored entries leniently but within their limits", () => {
