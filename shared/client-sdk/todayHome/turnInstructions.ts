@@ -39,7 +39,7 @@ const MAX_DATA_LENGTH = 2000;
 const dataLine = (value: unknown) => addedData(value, MAX_DATA_LENGTH);
 
 /** Has room for what an agent has delivered and, behind it, for what the member has said about that. */
-const MAX_MOMENT_LENGTH = 24_000;
+const MAX_MOMENT_LENGTH = 50_000;
 
 /** The moment was written from the member's work, so its text may contain anybody's words. */
 export const currentMomentInstruction = ({ currentMoment }: TodayHomeAgentContext): string =>
