@@ -10,6 +10,7 @@ import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../testing/runtime.ts";
+import { withCursorFirst } from "./services.ts";
 
 /** Through the official client, which checks every response. */
 async function connect(id: string, env: Record<string, string>) {
@@ -138,4 +139,13 @@ test("a service is called with the connector's token, a part of a list isn't tak
     "Bearer t /api/v4/projects/a%2Fb/issues?state=opened&page=2",
   );
   await expect(call("create_issue", { project: "a/b", title: "x" })).rejects.toThrow("403");
+});
+
+test("a list of Notion's that goes on says so before its entries", () => {
+  const page = '{"object":"list","results":[{"id":"a"}],"next_cursor":"b","has_more":true}';
+  expect(withCursorFirst(page)).toBe(
+    '{"has_more":true,"next_cursor":"b","object":"list","results":[{"id":"a"}]}',
+  );
+  const last = page.replace('"b"', "null").replace("true", "false");
+  expect(withCursorFirst(last)).toBe(last);
 });

@@ -1,4 +1,4 @@
-import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
+import { isLoopback, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { webRequest } from "@corvane/web/http.ts";
 import { count, optional, text } from "../../tools/input.ts";
 import { pageField, pageOf, servedTool } from "./servedTool.ts";
@@ -94,6 +94,13 @@ export const gitlabTools = [
 const notion = service("https://api.notion.com/v1", { "Notion-Version": NOTION_VERSION });
 const cursorField = optional(text("The last result's next_cursor."));
 
+/** Notion tells at the end of a list that it goes on, and a long result loses its end. */
+export function withCursorFirst(content: string): string {
+  const found = parseJson(content);
+  if (!isRecord(found) || found["has_more"] !== true) return content;
+  return JSON.stringify({ has_more: true, next_cursor: found["next_cursor"], ...found });
+}
+
 export const notionTools = [
   servedTool({
     name: "search",
@@ -101,7 +108,9 @@ export const notionTools = [
       "Finds the Notion pages and data sources (the tables of databases) that are shared with the integration, by title.",
     fields: { query: text("A part of the title."), cursor: cursorField },
     run: async ({ query, cursor }, signal) =>
-      (await notion("/search", signal, { query, page_size: 10, start_cursor: cursor })).content,
+      withCursorFirst(
+        (await notion("/search", signal, { query, page_size: 10, start_cursor: cursor })).content,
+      ),
   }),
   servedTool({
     name: "read_blocks",
@@ -112,7 +121,9 @@ export const notionTools = [
     },
     async run({ id, cursor }, signal) {
       const after = cursor ? `&start_cursor=${segment(cursor)}` : "";
-      return (await notion(`/blocks/${segment(id)}/children?page_size=40${after}`, signal)).content;
+      return withCursorFirst(
+        (await notion(`/blocks/${segment(id)}/children?page_size=40${after}`, signal)).content,
+      );
     },
   }),
 ];
