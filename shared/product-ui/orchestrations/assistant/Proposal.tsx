@@ -13,6 +13,8 @@ import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph
 import type { OrchestrationResources } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
+import { diffLines } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
+import { useMemo } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -20,6 +22,7 @@ import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { ChangedLines } from "../../permissions/ChangedLines.tsx";
 import { componentIcon } from "../componentIcons.ts";
 import { listValueDifferences } from "../editor/validation/valueDifferences.ts";
 
@@ -61,7 +64,17 @@ const marks = {
   REMOVE: "bg-muted",
 } as const;
 
-const MAX_DIFFERENCES = 12;
+/** All that changes; of a text with many lines, those that do. */
+function Difference({ before, after }: { readonly before: string; readonly after: string }) {
+  const lines = useMemo(() => diffLines(before, after), [before, after]);
+  if (/\n/.test(before + after)) return <ChangedLines lines={lines} />;
+  return (
+    <>
+      <del className="line-clamp-2 text-muted">{before}</del>
+      <ins className="block no-underline">{after}</ins>
+    </>
+  );
+}
 
 /** What becomes of a node's settings: an address, say, that a text from elsewhere has talked the model into. */
 function Differences({
@@ -76,14 +89,16 @@ function Differences({
   const differences = listValueDifferences(withMaskedSecrets(before).config, after.config);
   return (
     <dl className="mb-2 space-y-1 pl-7.5 text-sm">
-      {differences.slice(0, MAX_DIFFERENCES).map(({ label, current, compared }) => (
+      {differences.map(({ label, current, compared }) => (
         <div key={label}>
           <dt className="text-muted">
             {settingLabel(t, locale, after.componentKey, /^[^.[]*/.exec(label)?.[0] ?? label)}
           </dt>
           <dd className="wrap-anywhere">
-            <del className="line-clamp-2 text-muted">{formatDiffValue(current, t, locale)}</del>
-            <ins className="line-clamp-6 no-underline">{formatDiffValue(compared, t, locale)}</ins>
+            <Difference
+              before={formatDiffValue(current, t, locale)}
+              after={formatDiffValue(compared, t, locale)}
+            />
           </dd>
         </div>
       ))}

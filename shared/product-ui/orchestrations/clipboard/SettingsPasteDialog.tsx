@@ -136,7 +136,7 @@ export function SettingsPasteDialog({
                     {valueText(target, path, before)}
                   </dd>
                 )}
-                <dd className="line-clamp-4 text-sm wrap-anywhere">
+                <dd className="text-sm wrap-anywhere">
                   <ReferencedText text={valueText(target, path, after)} nodes={readGraph().nodes} />
                 </dd>
               </div>
