@@ -1,4 +1,5 @@
 import { TODAY_HOME_SECTIONS, type TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts";
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import Columns2 from "lucide-react/icons/columns-2";
 import {
   Activity,
@@ -238,7 +239,9 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
       locale: language,
       timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
       ...(brief && current === "today" ? briefContext(brief.archive, view, language) : { cards: [] }),
-      visiblePage: paper.current?.innerText.slice(0, MAX_VISIBLE_TEXT).toWellFormed(),
+      ...(paper.current?.innerText && {
+        visiblePage: shortenText(paper.current.innerText, MAX_VISIBLE_TEXT, { locale: "en-US" }),
+      }),
     };
   }, []);
 

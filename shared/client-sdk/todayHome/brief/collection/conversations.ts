@@ -1,4 +1,5 @@
 import { MENTION_TOKEN } from "../../../messages/mentionTokens.ts";
+import { previewText } from "../../../text/shorten.ts";
 import type { StructuredHistoryEntry } from "../../../workbench/history.ts";
 import { buildTodayProfileConversationExcerpt } from "../../conversationExcerpt.ts";
 import type { TodayBriefConversationMessage, TodayBriefConversationSource } from "../materials.ts";
@@ -9,9 +10,6 @@ const MAX_TEXT = 1200;
 const MAX_LINES = 12;
 const MAX_TRANSCRIPT = 4000;
 const LENGTHS = { user: 700, assistant: 550 };
-
-const clip = (text: string, length: number): string =>
-  text.length <= length ? text : text.slice(0, length).toWellFormed();
 
 type Said = Extract<StructuredHistoryEntry, { readonly kind: "user-message" | "agent-message" }>;
 
@@ -25,7 +23,7 @@ const roleOf = ({ kind }: Said) => (kind === "user-message" ? "user" : "assistan
 export function todayBriefConversationTranscript(entries: readonly StructuredHistoryEntry[]): string {
   const lines = entries.filter(isSaid).flatMap((entry) => {
     const role = roleOf(entry);
-    const text = clip(entry.text.replace(MENTION_TOKEN, "@$1"), LENGTHS[role]).trim();
+    const text = previewText(entry.text.replace(MENTION_TOKEN, "@$1"), LENGTHS[role]).trim();
     return text ? `${role}: ${text}` : [];
   });
   const latest = lines.slice(-MAX_LINES);
@@ -40,7 +38,7 @@ export function projectTodayBriefConversationHistory(
   const { userExcerpt } = buildTodayProfileConversationExcerpt(entries);
   const excerpt = todayBriefConversationTranscript(entries);
   const messages = entries.filter(isSaid).flatMap((entry): TodayBriefConversationMessage[] => {
-    const text = clip(entry.text.trim(), MAX_TEXT);
+    const text = previewText(entry.text.trim(), MAX_TEXT);
     return text ? [{ role: roleOf(entry), text }] : [];
   });
   return {

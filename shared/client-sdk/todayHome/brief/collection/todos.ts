@@ -1,6 +1,6 @@
 import type { ExternalTodo } from "../../../externalTodos/records.ts";
 import type { ExternalTodoWorkflowDetail } from "../../../externalTodos/workflow.ts";
-import { partNote } from "../../../text/shorten.ts";
+import { partNote, previewText } from "../../../text/shorten.ts";
 import { present } from "../../../validation/values.ts";
 import type { TodayBriefTodoSource } from "../materials.ts";
 
@@ -8,7 +8,8 @@ const MAX_SUMMARY = 1200;
 const MAX_VALUE = 160;
 const MAX_ROWS = 5;
 
-const oneLine = (text: string) => text.replace(/\s+/g, " ").trim().slice(0, MAX_VALUE).toWellFormed();
+/** With its "…", half an amount or reason doesn't pass for a whole one. */
+const oneLine = (text: string) => previewText(text.replace(/\s+/g, " ").trim(), MAX_VALUE);
 
 /** The filled fields of a to-do's form, one a line. Pictures and files say nothing without being opened. */
 export function todayBriefTodoFormSummary({ form }: Pick<ExternalTodoWorkflowDetail, "form">): string {
@@ -27,7 +28,7 @@ export function todayBriefTodoFormSummary({ form }: Pick<ExternalTodoWorkflowDet
       ? [`${oneLine(label)}: ${partNote(MAX_ROWS, rows.length, "rows", { locale: "en-US" })}`]
       : []),
   ]);
-  return [...fields, ...tables].join("\n").slice(0, MAX_SUMMARY).toWellFormed();
+  return previewText([...fields, ...tables].join("\n"), MAX_SUMMARY);
 }
 
 /** A to-do as briefs read it. */
