@@ -26,6 +26,7 @@ const MAX_DESCRIPTION_LENGTH = 4_000;
 /** Far above what servers have; the model gets the schemas of only a few of them at a time. */
 const MAX_TOOLS_PER_SERVER = 2_000;
 const MAX_RESULT_LENGTH = 60_000;
+const SHOWN_END_LENGTH = 300;
 const MAX_IMAGES = 4;
 
 const digestOf = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 6);
@@ -106,6 +107,12 @@ function isTold(data: unknown, texts: readonly string[]): boolean {
   return compared.every((value) => texts.some((text) => text.includes(String(value))));
 }
 
+/** Of a long result also the end: there, many servers tell that their list goes on, and how. */
+async function shortened(whole: string, { turn }: ToolContext): Promise<string> {
+  const text = await shortenResult(turn.session, whole, MAX_RESULT_LENGTH);
+  return text === whole ? text : `${text}\n[It ends with: …${whole.slice(-SHOWN_END_LENGTH).toWellFormed()}]`;
+}
+
 async function toResult(
   { content, structuredContent, isError }: ToolCallResult,
   context: ToolContext,
@@ -113,7 +120,7 @@ async function toResult(
   const texts = content.map(textOf);
   const data = isTold(structuredContent, texts) ? "" : JSON.stringify(structuredContent);
   const whole = [texts.join("\n"), data].filter(Boolean).join("\n") || "(no output)";
-  const text = await shortenResult(context.turn.session, whole, MAX_RESULT_LENGTH);
+  const text = await shortened(whole, context);
   if (isError === true) throw new ToolFailure("TOOL_CONNECTOR_FAILED", text);
   const pictures = content.flatMap(pictureOf);
   const note =

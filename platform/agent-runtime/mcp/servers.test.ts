@@ -46,6 +46,16 @@ test.each(TRANSPORTS)(
   },
 );
 
+test("of a long result, a model sees the beginning and how it ends", async () => {
+  const message = `${"row ".repeat(20_000)}next page: 2`;
+  const chat = await startConversation([{ ...echo, input: { message } }, "Done."], {
+    answer,
+    mcpServers: [everythingOverStdio()],
+  });
+  await chat.prompt("Echo");
+  expect(chat.toolResults()[0]).toMatch(/^Echo: row [^]*; all are in .*\n\[It ends with: .*next page: 2\]$/);
+});
+
 test("works with the reference file server, of which a plan only calls readers", async () => {
   const folder = await temporaryFolder();
   const write = (file: string) => ({
