@@ -23,6 +23,8 @@ export interface RecentResource extends ResourceReference {
 export interface NavigationSearchResponse {
   readonly results: readonly FoundResource[];
   readonly recent: readonly RecentResource[];
+  /** More match than `results` lists. */
+  readonly hasMore?: boolean;
 }
 
 export interface ResourcePin {

@@ -118,6 +118,12 @@ export const commonMessages = defineMessages({
   "common.moreActions": ["更多操作", "More actions", "その他の操作", "추가 작업"],
   "common.loadMore": ["加载更多", "Load more", "さらに読み込む", "더 보기"],
   "common.moreItems": ["另有 {count} 项", "{count} more", "ほか {count} 件", "외 {count}개"],
+  "common.moreResults": [
+    "还有更多结果。再输入一个词以缩小范围。",
+    "There are more results. Add a word to narrow them down.",
+    "ほかにも結果があります。語を追加して絞り込んでください。",
+    "결과가 더 있습니다. 단어를 추가해 좁혀 보세요.",
+  ],
   "common.moreRows": [
     "显示更多行（还有 {count} 行）",
     "Show more rows ({count} left)",

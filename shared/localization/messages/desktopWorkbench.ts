@@ -135,12 +135,6 @@ export const desktopWorkbenchMessages = defineMessages({
     "대화 기록은 영구 삭제되고 공유 링크도 종료됩니다. 폴더의 파일은 그대로 남습니다.",
   ],
   "desktop.workbench.search.placeholder": ["搜索对话", "Search conversations", "会話を検索", "대화 검색"],
-  "desktop.workbench.search.more": [
-    "还有更多结果。再输入一个词以缩小范围。",
-    "There are more results. Add a word to narrow them down.",
-    "ほかにも結果があります。語を追加して絞り込んでください。",
-    "결과가 더 있습니다. 단어를 추가해 좁혀 보세요.",
-  ],
   "desktop.workbench.search.preparing": [
     "仍在搜索。刚安装或更新后，要先为搜索整理对话，可能需要一分钟。",
     "Still searching. After an installation or update, conversations are first prepared for searches, which can take a minute.",

@@ -156,6 +156,9 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
               t("quickActions.searchResults"),
               results.map((each) => resource(each, each.updatedAt, each.snippet)),
             )}
+            {data?.hasMore && !isOutdated && (
+              <p className="px-2.5 py-2 text-sm text-muted">{t("common.moreResults")}</p>
+            )}
             {group(
               t("quickActions.searchRecent"),
               recent.map((each) => resource(each, each.accessedAt)),

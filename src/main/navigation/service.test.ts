@@ -57,14 +57,16 @@ const titles = (list: readonly { readonly title: string }[]) => list.map(({ titl
 
 test("search ranks titles above texts, and a blank query lists what was opened last", async () => {
   const { plane, scope, id, ids, records, serviceFor } = await start();
-  const { results } = await serviceFor().search(id, " budget ");
-  expect(titles(results)).toEqual(["Budget", "Yearly budget", "Suppliers"]);
+  const { results, hasMore } = await serviceFor().search(id, " budget ");
+  expect([...titles(results), hasMore]).toEqual(["Budget", "Yearly budget", "Suppliers", false]);
   expect(results[2]?.snippet).toMatch(/^….*The \*\*budget\*\* is tight$/);
 
   for (const opened of [...ids, ids[0]])
     recordResourceAccess(plane, scope as unknown as WorkspaceCaller, "PROJECT", opened);
   records.pop();
   expect(titles((await serviceFor().search(id, "  ")).recent)).toEqual(["Suppliers", "Yearly budget"]);
+  records.push(...Array.from({ length: 40 }, (_, index) => project(`Budget ${index}`)));
+  expect((await serviceFor().search(id, "budget")).hasMore).toBe(true);
   await expect(serviceFor().search(id, " ".repeat(501))).rejects.toThrow("DESKTOP_NAVIGATION_QUERY_INVALID");
   await expect(serviceFor().search(randomUUID(), "")).rejects.toThrow("WORKSPACE_SCOPE_DENIED");
 });

@@ -52,7 +52,7 @@ export class DesktopNavigationService {
       }));
       return { results: [], recent };
     }
-    const { items } = await api.searchResourcesV1(text, RESOURCE_TYPES.join(","), "");
+    const { items, nextCursor } = await api.searchResourcesV1(text, RESOURCE_TYPES.join(","), "");
     const results = items.map(({ id, type, title, snippet, updatedAt }) => ({
       id,
       type: resourceType(type),
@@ -60,7 +60,7 @@ export class DesktopNavigationService {
       snippet,
       updatedAt,
     }));
-    return { results, recent: [] };
+    return { results, recent: [], hasMore: Boolean(nextCursor) };
   }
 
   listPins(workspaceId: string): Pins {

@@ -76,9 +76,9 @@ export function DesktopQuickActions() {
   }, [canCreate, createShortcutEnabled]);
 
   async function search(query: string) {
-    const { results, recent } = await navigation.search(query);
+    const { results, recent, ...found } = await navigation.search(query);
     const canOpen = ({ type, id }: ResourceReference) => hasPage(resourceRoute(type, id));
-    return { results: results.filter(canOpen), recent: recent.filter(canOpen) };
+    return { ...found, results: results.filter(canOpen), recent: recent.filter(canOpen) };
   }
 
   const create = () => requestProductQuickCreate();

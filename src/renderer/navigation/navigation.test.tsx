@@ -36,8 +36,10 @@ test("Enter opens the best result of the typed query, never an entry of the prev
   found.resolve({
     recent: [],
     results: [{ id: "w1", type: "WORK_ITEM", title: "Budget", snippet: "TEAM-1", updatedAt: AT }],
+    hasMore: true,
   });
   await screen.findByRole("option", { name: /TEAM-1/, selected: true });
+  expect(screen.getByRole("dialog").textContent).toContain("There are more results.");
   await user.keyboard("{Enter}");
   expect(navigation.open).toHaveBeenCalledWith("/issues/w1");
   expect(screen.queryByRole("dialog")).toBeNull();

@@ -61,7 +61,7 @@ export function SearchResults({ query }: { readonly query: string }) {
         </li>
       ))}
       {data.length >= WORKBENCH_SEARCH_RESULT_LIMIT && (
-        <li className="px-2.5 py-2 text-sm text-muted">{t("desktop.workbench.search.more")}</li>
+        <li className="px-2.5 py-2 text-sm text-muted">{t("common.moreResults")}</li>
       )}
     </ul>
   );
