@@ -102,7 +102,11 @@ function renderMemories(memories: readonly EmployeeMemory[], brief: string, maxL
     length += text.length + 1;
     return text;
   });
-  return rendered.length > 0 ? [MEMORY_TITLE, ...rendered].join("\n") : "";
+  const missing = entries.length - rendered.length;
+  // Else it would tell people that they have never said something.
+  const rest =
+    missing > 0 ? [`(You remember ${missing} more entries, for which there is no room here.)`] : [];
+  return rendered.length > 0 ? [MEMORY_TITLE, ...rendered, ...rest].join("\n") : "";
 }
 
 function renderMemory(plane: ControlPlane, scope: WorkspaceScope, employeeId: string, brief: string): string {

@@ -244,6 +244,7 @@ test("an employee keeps in mind what bears on its task, however much it has lear
   });
   const recalled = await context("Hello");
   for (const text of ["Ask Mia first", "Ask on Mondays"]) expect(recalled).toContain(text);
+  expect(recalled).toMatch(/You remember \d+ more entries/);
 });
 
 test("a reply passes its gate only if it is sound, and criteria that no model can judge fail it", async () => {
