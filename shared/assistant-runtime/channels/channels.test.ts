@@ -169,6 +169,16 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     await channel.transport.update(owner, message, replies, progress);
     expect(said().slice(welcome)).toEqual(["**Done**", "Ürümqi 早上好"]);
 
+    const before = said().length;
+    const long = "A row of the report\n".repeat(4000);
+    const whole = [{ id: "long", content: long, fileIds: [] }];
+    await channel.transport.update(owner, message, whole, progress);
+    await channel.transport.update(owner, message, whole, progress);
+    const parts = said().slice(before);
+    expect(parts).toHaveLength(7);
+    expect(parts[5]).toMatch(/ of 4,000 lines; all are in Full text \w{4}\.md$/);
+    expect(parts[6]).toBe(long);
+
     const [quotes] = messengers.store.state.messages.filter(({ text }) => text === "**Done**");
     messengers.write(botId, "What does this mean?", { quotes: quotes?.number ?? 0 });
     await vi.waitFor(() => expect(taken).toHaveLength(3));
