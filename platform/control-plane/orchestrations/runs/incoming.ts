@@ -11,6 +11,7 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import type { Arrival, NodeContext, RunComponent } from "./component.ts";
+import { attachedFileIds, fileIdsIn } from "./components/files.ts";
 import { startTexts } from "./components/instructions.ts";
 import { isApproval } from "./components/members.ts";
 import type { Frame, RunSituation } from "./context.ts";
@@ -58,12 +59,9 @@ const inputOf = (arrivals: readonly Arrival[]): unknown =>
     ? arrivals[0]?.value
     : Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value]));
 
-const filesOf = (arrivals: readonly Arrival[]) =>
-  arrivals.flatMap(({ files, handedOn }) => [files, ...handedOn]);
-
 /** What came to a node, as it goes on with it. */
 export function incomingOf(
-  { run, content, plan }: RunSituation,
+  { plane, run, content, plan }: RunSituation,
   { states, turn }: Frame,
   node: GraphNode,
   component: RunComponent | undefined,
@@ -102,7 +100,7 @@ export function incomingOf(
   const startLines = () => startTexts({ values: content.values, textFor }).map(({ line }) => line);
 
   /** A condition on "Is it a complaint?" would hand on the "yes" alone, and nobody could answer the letter. */
-  function sorted({ sourceNodeId, value, status }: Arrival): Pick<Arrival, "remarks" | "handedOn">[] {
+  function sorted({ sourceNodeId, value, status, files }: Arrival): Pick<Arrival, "remarks" | "handedOn">[] {
     const source = plan.byId.get(sourceNodeId);
     const isSort = isString(value) && value.length <= MAX_SORT_LENGTH && status === "COMPLETED";
     if (!needsFields || !isSort || !source || !SORTING.includes(source.componentKey)) return [];
@@ -110,7 +108,11 @@ export function incomingOf(
     const texts = isStart(input) ? startLines() : [textFor("asked", input)];
     // It may have sorted what another has sorted before.
     const remarks = [...texts, ...arrivals.flatMap((each) => each.remarks)].filter(isFilledText);
-    return [{ remarks, handedOn: filesOf(arrivals) }];
+    // What it has made takes their place. What the run was started with isn't for everybody who has something to do.
+    const isMade = fileIdsIn(files).length > 0;
+    return [
+      { remarks, handedOn: isMade ? [] : attachedFileIds({ plane, arrivals, values: content.values }) },
+    ];
   }
 
   const approves = (node: GraphNode) => isApproval({ config: plan.settingsOf(node) });
@@ -174,7 +176,10 @@ export function incomingOf(
         ...remarks,
       ],
       isForm: arrivals.some(({ isForm }) => isForm),
-      handedOn: [...filesOf(arrivals), ...about.flatMap(({ handedOn }) => handedOn)],
+      handedOn: [
+        ...arrivals.flatMap(({ files, handedOn }) => [files, ...handedOn]),
+        ...about.flatMap(({ handedOn }) => handedOn),
+      ],
     };
   }
 

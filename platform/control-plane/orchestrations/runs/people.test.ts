@@ -714,13 +714,20 @@ test("what models have sorted goes on once with their answers, behind several co
   const flow = await draw(graphOf(steps, links));
   const answer = (text: string) => ({ out: text, text });
   const mockOutputs = { [nodeId("sort")]: answer("Order"), [nodeId("rate")]: answer("Urgent") };
-  const { id } = await debug(flow, { mockOutputs }, { input: "Two tents", fields: { Town: "Oslo" } });
+  const content = { fileName: "prices.txt", mediaType: "text/plain", content: Buffer.from("48,000") };
+  const file = await storeFile(plane, scope, { type: "ACTOR", id: scope.actorId }, content);
+  const values = { input: "Two tents", fields: { Town: "Oslo" }, files: [file.id] };
+  const { id } = await debug(flow, { mockOutputs }, values);
   expect(await settled(plane, id)).toBe("COMPLETED");
-  const items = plane.sql.all`SELECT record ->> 'description' AS text FROM work_items ORDER BY text`;
-  expect(items.map(({ text }) => text)).toEqual([
-    "Answer it\n\nUrgent\n\nOrder\n\nTwo tents\n\nTown: Oslo",
-    "File it\n\nUrgent\n\nTwo tents\n\nTown: Oslo\n\nOrder",
-  ]);
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const records = plane.service(workItemRecords);
+  const items = records.choices(caller, "", { page: 1, pageSize: 5 }).items;
+  const given = items.map((item) => [item.description, records.files(caller, item).length] as const);
+  // The form's file is for whoever the form itself leads to.
+  expect(Object.fromEntries(given)).toEqual({
+    "Answer it\n\nUrgent\n\nOrder\n\nTwo tents\n\nTown: Oslo": 0,
+    "File it\n\nUrgent\n\nTwo tents\n\nTown: Oslo\n\nOrder": 1,
+  });
   const [said] = loadNodes(plane, id, fragment`node_id = ${nodeId("tell")}`);
   expect(said?.outputs["text"]).toBe("Urgent");
 });

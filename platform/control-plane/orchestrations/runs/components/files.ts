@@ -134,7 +134,11 @@ export const workFileIds = (context: NodeContext, named: readonly string[] = [])
 ];
 
 /** Those that people have attached to their answers, also before steps that only decide. */
-export function attachedFileIds({ plane, arrivals, values }: NodeContext): string[] {
+export function attachedFileIds({
+  plane,
+  arrivals,
+  values,
+}: Pick<NodeContext, "plane" | "arrivals" | "values">): string[] {
   const started = filesStartedWith(values);
   const given = arrivals.flatMap(({ files, handedOn }) => fileIdsIn([files, handedOn]));
   return [...new Set(given)].filter(
