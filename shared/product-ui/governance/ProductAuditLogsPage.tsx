@@ -18,6 +18,7 @@ import { Combobox } from "../components/forms/Combobox.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
 import { Select } from "../components/forms/Select.tsx";
+import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
 import { Page, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { LogView } from "../components/lists/LogView.tsx";
 import { NumberedPagination } from "../components/lists/NumberedPagination.tsx";
@@ -108,6 +109,11 @@ export function ProductAuditLogsPage({
   };
 
   const { facets, health, totalCount } = log.data ?? {};
+  const actors = facets?.actors ?? [];
+  // Of many people, the log names only some.
+  const others = useMemberChoices(facets?.truncated === true).filter(
+    ({ value }) => !actors.some(({ id }) => id === value),
+  );
   const all = (label: string) => ({ value: "", label });
   const targets = [...new Set([...(facets?.targetTypes ?? []), filters.targetType ?? ""])].filter(Boolean);
   const sources = [...new Set([...(facets?.sources ?? []), filters.sourceSystem ?? ""])].filter(Boolean);
@@ -153,10 +159,11 @@ export function ProductAuditLogsPage({
           value={filters.actorId ?? ""}
           choices={[
             all(t("audit.everyone")),
-            ...(facets?.actors ?? []).map(({ id, displayName, email }) => ({
+            ...actors.map(({ id, displayName, email }) => ({
               value: id,
               label: displayName ?? email ?? t("audit.someone"),
             })),
+            ...others.map(({ value, label }) => ({ value, label })),
           ]}
           onValueChange={(actorId) => change({ actorId: actorId || undefined })}
         />

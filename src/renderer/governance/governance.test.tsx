@@ -1,4 +1,5 @@
 import type { GovernanceAuditPage } from "@corvane/client-sdk/governance/auditRecords.ts";
+import { WorkspaceMemberNamesProvider } from "@corvane/product-ui/components/identity/memberDirectory.ts";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor } from "../testing/page.tsx";
@@ -86,5 +87,36 @@ test("where alerts are raised, the log can be limited to them", async () => {
   await user.click(await screen.findByRole("option", { name: "Acknowledged alert" }));
   await waitFor(() =>
     expect(searchAudit.mock.lastCall?.[1]).toMatchObject({ alertState: "ACKNOWLEDGED", limit: 20 }),
+  );
+});
+
+test("the audit log can be narrowed to everybody in a workspace with more people than it names", async () => {
+  const found = page([entry("1")]);
+  const facets = { ...found.facets, actors: [{ id: "ada", displayName: "Ada" }], truncated: true };
+  const searchAudit = vi.fn(async () => ({ ...found, facets }));
+  const { bridge } = fakeBridge({ governance: { searchAudit } });
+  const profiles = new Map([
+    ["ada", { displayName: "Ada" }],
+    ["zoe", { displayName: "Zoe" }],
+  ]);
+  await show(
+    <WorkspaceMemberNamesProvider value={{ profiles }}>
+      <AuditLogSection />
+    </WorkspaceMemberNamesProvider>,
+    { bridge },
+  );
+  await screen.findByText(/Sales/);
+  await user.click(screen.getByRole("combobox", { name: "Person" }));
+  expect((await screen.findAllByRole("option")).map(({ textContent }) => textContent)).toEqual([
+    "Everyone",
+    "Ada",
+    "Zoe",
+  ]);
+  await user.click(screen.getByRole("option", { name: "Zoe" }));
+  await waitFor(() =>
+    expect(searchAudit).toHaveBeenLastCalledWith(
+      expect.anything(),
+      expect.objectContaining({ actorId: "zoe" }),
+    ),
   );
 });
