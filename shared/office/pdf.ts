@@ -3,8 +3,14 @@ import { fileURLToPath } from "node:url";
 import { withLikelySigns } from "@corvane/client-sdk/documents/symbolFonts.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { withoutRadicals } from "@corvane/client-sdk/text/radicals.ts";
-import { AnnotationType, getDocument, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { pageText, type PlacedText } from "./text/pageLines.ts";
+import {
+  AnnotationType,
+  getDocument,
+  type PDFDocumentProxy,
+  type PDFPageProxy,
+} from "pdfjs-dist/legacy/build/pdf.mjs";
+import { endOf, pageText, type PlacedText } from "./text/pageLines.ts";
+import { linkNote } from "./text/parts.ts";
 
 const MAX_TEXT_LENGTH = 10_000_000;
 const MAX_LAYOUT_PAGES = 5000;
@@ -43,6 +49,8 @@ interface Annotation {
   readonly contentsObj?: { readonly str: string };
   readonly defaultAppearanceData?: { readonly fontSize: number };
   readonly titleObj?: { readonly str: string };
+  /** What a link opens outside of the file. */
+  readonly url?: string;
   /** What is marked. */
   readonly overlaidText?: string;
   readonly annotationFlags: number;
@@ -109,7 +117,12 @@ const REMARKS = new Map([
 
 /** Of all pages at once: asked for one page's, pdf.js reads the text below its links once more. */
 async function annotationsOf(pdf: PDFDocumentProxy): Promise<(page: number) => readonly Annotation[]> {
-  const types = new Set([AnnotationType.WIDGET, AnnotationType.FREETEXT, ...REMARKS.keys()]);
+  const types = new Set([
+    AnnotationType.WIDGET,
+    AnnotationType.FREETEXT,
+    AnnotationType.LINK,
+    ...REMARKS.keys(),
+  ]);
   const annotations = (await pdf.getAnnotationsByType(types, new Set())) as Annotation[] | null;
   const byPage = Map.groupBy(annotations ?? [], ({ pageIndex }) => pageIndex + 1);
   return (page) => byPage.get(page) ?? [];
@@ -140,10 +153,19 @@ const MAX_PLACE_LENGTH = 200;
 
 const onOneLine = (text = "") => text.replace(/\s+/g, " ").trim();
 
-/** Each with the words that are marked, or else the line at which it stands. */
-async function remarksOn(pdf: PDFDocumentProxy, number: number, { texts }: PageLayout): Promise<string[]> {
-  const page = await pdf.getPage(number);
+/** The texts within this place, or else the line at which it is. */
+function textAt(page: PDFPageProxy, { texts }: PageLayout, { rect }: Annotation): string {
   const viewport = page.getViewport({ scale: 1 });
+  const [left = 0, top = 0] = viewport.convertToViewportPoint(rect[0], rect[3]) as number[];
+  const [right = 0, bottom = 0] = viewport.convertToViewportPoint(rect[2], rect[1]) as number[];
+  const middleOf = ({ y, size }: PlacedText) => y - size * 0.4;
+  const line = texts.filter((text) => middleOf(text) > top && middleOf(text) < bottom);
+  const within = line.filter((text) => text.x < right && endOf(text) > left);
+  return previewText(onOneLine(pageText(within.length > 0 ? within : line)), MAX_PLACE_LENGTH);
+}
+
+/** Each with the words that are marked, or else those at which it stands. */
+async function remarksOn(page: PDFPageProxy, layout: PageLayout): Promise<string[]> {
   const annotations = (await page.getAnnotations()) as Annotation[];
   return annotations.flatMap((annotation) => {
     const kind = REMARKS.get(annotation.annotationType);
@@ -152,11 +174,8 @@ async function remarksOn(pdf: PDFDocumentProxy, number: number, { texts }: PageL
     // Some programs repeat there what is marked.
     const isOwn = said !== "" && onOneLine(said) !== marked;
     if (!kind || annotation.annotationFlags & UNSEEN || !(isOwn || marked)) return [];
-    const [left, bottom, , top] = annotation.rect;
-    const [, start = 0] = viewport.convertToViewportPoint(left, top) as number[];
-    const [, end = 0] = viewport.convertToViewportPoint(left, bottom) as number[];
-    const line = onOneLine(pageText(texts.filter(({ y, size }) => y > start && y - size < end)));
-    const place = marked ? ` on “${marked}”` : line && ` beside “${previewText(line, MAX_PLACE_LENGTH)}”`;
+    const near = textAt(page, layout, annotation);
+    const place = marked ? ` on “${marked}”` : near && ` beside “${near}”`;
     const author = onOneLine(annotation.titleObj?.str);
     return `${kind}${author && ` by ${author}`}${place}${isOwn ? `: ${said}` : ""}`;
   });
@@ -166,25 +185,31 @@ export interface PdfPage {
   /** A scanned page has none. */
   readonly text: string;
   readonly remarks: readonly string[];
+  /** What its texts open, each address once in a file. */
+  readonly links: readonly string[];
 }
 
 export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<PdfPage> {
   const pdf = await openPdf(bytes);
   const annotations = await annotationsOf(pdf);
+  const known = new Set<string>();
   for (let number = 1; number <= pdf.numPages; number += 1) {
     const added = annotations(number);
-    const page = await readPage(pdf, number, added);
+    const layout = await readPage(pdf, number, added);
+    const page = await pdf.getPage(number);
+    const links = added.filter(({ url }) => url !== undefined && known.size < known.add(url).size);
     const hasRemarks = added.some(({ annotationType }) => REMARKS.has(annotationType));
     yield {
-      text: withLikelySigns(pageText(page.texts)),
-      remarks: hasRemarks ? await remarksOn(pdf, number, page) : [],
+      text: withLikelySigns(pageText(layout.texts)),
+      remarks: hasRemarks ? await remarksOn(page, layout) : [],
+      links: links.flatMap((link) => linkNote(textAt(page, layout, link), link.url)),
     };
   }
 }
 
-/** With what reviewers say, and which pages have no text. */
-export const reviewedPage = ({ text, remarks }: PdfPage): string =>
-  [text || "(No text on this page.)", ...remarks].join("\n");
+/** With what reviewers say and links open, and which pages have no text. */
+export const reviewedPage = ({ text, remarks, links }: PdfPage): string =>
+  [text || "(No text on this page.)", ...remarks, ...links].join("\n");
 
 export async function pdfText(bytes: Uint8Array): Promise<string> {
   let [text, number] = ["", 1];

@@ -266,6 +266,31 @@ test("whoever is asked what reviewers say and have changed reads it, in each for
   ]);
 });
 
+test("whoever can't point at a link reads what it opens, in each format", async () => {
+  const link = (id: string, address: string) =>
+    `<Relationship Id="${id}" Type="x/hyperlink" Target="${address}" TargetMode="External"/>`;
+  const rels = link("r7", "https://a.de/?b=1&amp;c=2") + link("r8", "https://a.de/");
+  const linked = (id: string, text: string) =>
+    `<w:hyperlink r:id="${id}"><w:r><w:t>${text}</w:t></w:r></w:hyperlink>`;
+  const body = `<w:p>${linked("r7", "Register")} or ${linked("r8", "https://a.de/")}</w:p>`;
+  expect(await word(body, { "word/_rels/document.xml.rels": rels })).toMatch(
+    /\n\nLink at “Register”: https:\/\/a.de\/\?b=1&c=2$/,
+  );
+  const run =
+    '<a:r><a:rPr><a:hlinkClick r:id="r8"/></a:rPr><a:t>Register</a:t></a:r><a:r><a:t>now</a:t></a:r>';
+  const slide = await presentationOf(`<a:p>${run}</a:p>`, { "ppt/slides/_rels/slide1.xml.rels": rels });
+  expect(await documentText(slide, ".pptx")).toMatch(/\n\nLink at “Register”: https:\/\/a.de\/$/);
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("A").getCell("B2").value = { text: "Register", hyperlink: "https://a.de/" };
+  const sheet = new Uint8Array(await workbook.xlsx.writeBuffer());
+  expect(await documentText(sheet, ".xlsx")).toContain("B2: Register\nLink at B2: https://a.de/\n");
+  const place = "/Type/Annot/Subtype/Link/Rect[20 96 60 112]/A<</S/URI/URI(https://a.de/)>>";
+  const pdf = samplePdf("Register", 2).replaceAll("/MediaBox", `/Annots[<<${place}>>]/MediaBox`);
+  expect((await documentText(Buffer.from(pdf), ".pdf")).match(/^Link.*/gm)).toEqual([
+    "Link at “Register”: https://a.de/",
+  ]);
+});
+
 test("a page's table keeps its columns, and text in columns its order", () => {
   const piece = (text: string, x: number, y: number) => ({ text, x, y, size: 10, width: text.length * 5 });
   const table = [

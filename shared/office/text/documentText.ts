@@ -16,7 +16,7 @@ function cellText({ text, exact, formula }: TextCell): string {
 /** A line for each row, with the address of every value. */
 async function workbookText(bytes: Uint8Array): Promise<string> {
   let text = "";
-  for await (const { name, isHidden, hiddenColumns, comments, boxes, rows } of readWorkbook(bytes)) {
+  for await (const { name, isHidden, hiddenColumns, comments, links, boxes, rows } of readWorkbook(bytes)) {
     text += `## Sheet: ${name}${isHidden ? " (hidden)" : ""}\n`;
     if (hiddenColumns.length > 0) text += `(Hidden columns: ${hiddenColumns.join(", ")})\n`;
     for (const { number, isHidden: isRowHidden, cells } of rows) {
@@ -26,18 +26,20 @@ async function workbookText(bytes: Uint8Array): Promise<string> {
     }
     for (const box of boxes) text += `Text over the cells: ${box}\n`;
     for (const { cell, text: comment } of comments) text += `Comment on ${cell}: ${comment}\n`;
+    for (const { cell, address } of links) text += `Link at ${cell}: ${address}\n`;
   }
   return text;
 }
 
 const presentationText = (bytes: Uint8Array) =>
   readSlides(bytes)
-    .map(({ blocks, notes, comments, isHidden }, index) =>
+    .map(({ blocks, notes, comments, links, isHidden }, index) =>
       [
         `## Slide ${index + 1}${isHidden ? " (hidden)" : ""}`,
         ...blocks,
         ...(notes.length > 0 ? [`Speaker's notes: ${notes.join("\n")}`] : []),
         ...comments.map((comment) => `Comment: ${comment}`),
+        ...links,
       ].join("\n\n"),
     )
     .join("\n\n");

@@ -31,7 +31,7 @@ const [WORD_GAP, COLUMN_GAP] = [0.15, 0.7];
 const WIDE = /[\u1100-\u115F\u2E80-\uA4CF\uAC00-\uD7A3\uF900-\uFAFF\uFE30-\uFE6F\uFF00-\uFF60\uFFE0-\uFFE6]/g;
 const cellsOf = (text: string) => text.length + (text.match(WIDE)?.length ?? 0);
 
-const endOf = ({ x, width }: PlacedText) => x + width;
+export const endOf = ({ x, width }: PlacedText) => x + width;
 
 /** Powers, indices and the marks of notes are small, and stand a little above or below the line that they follow. */
 const isBeside = (piece: PlacedText, text: PlacedText, end: number): boolean =>

@@ -34,11 +34,15 @@ export interface Relationship {
 
 const relationships = new XmlScanner("Relationship");
 
+const relationshipAttributes = (read: ReadPart, part: string) =>
+  Array.from(
+    relationships.all(read(`${path.dirname(part)}/_rels/${path.basename(part)}.rels`)),
+    attributesOf,
+  );
+
 export function relationshipsOf(read: ReadPart, part: string): Relationship[] {
   const folder = path.dirname(part);
-  const xml = read(`${folder}/_rels/${path.basename(part)}.rels`);
-  return Array.from(relationships.all(xml), (element) => {
-    const attributes = attributesOf(element);
+  return relationshipAttributes(read, part).map((attributes) => {
     return {
       id: attributes.get("Id") ?? "",
       type: path.basename(attributes.get("Type") ?? ""),
@@ -46,3 +50,16 @@ export function relationshipsOf(read: ReadPart, part: string): Relationship[] {
     };
   });
 }
+
+/** The addresses that a part's texts open, by the ids that they name. */
+export const addressesOf = (read: ReadPart, part: string): ReadonlyMap<string | undefined, string> =>
+  new Map(
+    relationshipAttributes(read, part)
+      .filter((attributes) => attributes.get("TargetMode") === "External")
+      .filter((attributes) => attributes.get("Type")?.endsWith("/hyperlink"))
+      .map((attributes) => [attributes.get("Id"), attributes.get("Target") ?? ""]),
+  );
+
+/** For readers who can't point at a text to see what it opens. */
+export const linkNote = (text: string, address = ""): string[] =>
+  address === "" || text.includes(address) ? [] : [`Link at “${text}”: ${address}`];

@@ -5,7 +5,7 @@ import {
   type XmlElement,
 } from "@corvane/client-sdk/documents/xml.ts";
 import { diagramBlocks, readBlocks } from "./blocks.ts";
-import { openParts, relationshipsOf, type ReadPart } from "./parts.ts";
+import { addressesOf, linkNote, openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
 const MAIN = "ppt/presentation.xml";
 
@@ -13,6 +13,8 @@ const slideIds = new XmlScanner("sldId");
 const slideRoot = new XmlScanner("sld");
 const shapes = new XmlScanner("sp");
 const placeholder = new XmlScanner("ph");
+const runs = new XmlScanner("r");
+const clicked = new XmlScanner("hlinkClick");
 const authors = new XmlScanner("cmAuthor|author");
 const comments = new XmlScanner("cm");
 const replies = new XmlScanner("reply");
@@ -25,6 +27,8 @@ export interface Slide {
   readonly notes: readonly string[];
   /** Each with its author, and followed by its answers. */
   readonly comments: readonly string[];
+  /** What its texts open. */
+  readonly links: readonly string[];
   readonly isHidden: boolean;
 }
 
@@ -60,7 +64,12 @@ export function readSlides(bytes: Uint8Array): Slide[] {
     const notes = related.find(({ type }) => type === "notesSlide");
     const noteShapes = Array.from(shapes.all(notes ? read(notes.target) : ""), ({ content }) => content);
     const isNote = (shape: string) => attributesOf(placeholder.first(shape)).get("type") === "body";
+    const addresses = addressesOf(read, part);
+    const linkOf = (run: string) => addresses.get(attributesOf(clicked.first(run)).get("r:id"));
     return {
+      links: Array.from(addresses.size > 0 ? runs.all(xml) : [], ({ content }) =>
+        linkNote(readBlocks(`<a:p><a:r>${content}</a:r></a:p>`).join(" "), linkOf(content)),
+      ).flat(),
       blocks: [...readBlocks(xml), ...diagramBlocks(read, related)],
       notes: noteShapes.filter(isNote).flatMap((shape) => readBlocks(shape)),
       comments: related

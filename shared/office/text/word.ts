@@ -2,7 +2,7 @@ import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { diagramBlocks, noteMark, readBlocks, type WriteParagraph } from "./blocks.ts";
 import { listMarkers } from "./numbering.ts";
-import { openParts, relationshipsOf } from "./parts.ts";
+import { addressesOf, linkNote, openParts, relationshipsOf } from "./parts.ts";
 
 const BODY = "word/document.xml";
 const NOTE_KINDS = ["footnote", "endnote", "comment"];
@@ -41,6 +41,7 @@ function stylesOf(xml: string): ReadonlyMap<string | undefined, Style> {
   );
 }
 
+const hyperlinks = new XmlScanner("hyperlink");
 const paragraphs = new XmlScanner("p");
 const changes = new XmlScanner("ins|del|moveTo|moveFrom");
 const CHANGES = new Map([
@@ -79,9 +80,9 @@ function trackedChanges(xml: string): string[] {
 
 /**
  * The text of a ".docx" file as Markdown, with the numbers, notes and comments that its readers see, and for those who
- * may be asked what has changed, with its tracked changes.
+ * may be asked about more than its text, with its tracked changes and what its links open.
  */
-export function readWordDocument(bytes: Uint8Array, hasChanges = false): string {
+export function readWordDocument(bytes: Uint8Array, isReviewed = false): string {
   const read = openParts(bytes);
   const styles = stylesOf(read("word/styles.xml"));
   const markerOf = listMarkers(read("word/numbering.xml"));
@@ -121,8 +122,15 @@ export function readWordDocument(bytes: Uint8Array, hasChanges = false): string 
     }),
   );
   const body = [...readBlocks(main, write), ...diagramBlocks(read, related)];
-  const changed = hasChanges ? trackedChanges(main) : [];
-  return [...margin("header"), ...body, ...notes, ...margin("footer"), ...changed]
+  const addresses = isReviewed ? addressesOf(read, BODY) : new Map<string, string>();
+  const links = Array.from(addresses.size > 0 ? hyperlinks.all(main) : [], (link) =>
+    linkNote(
+      readBlocks(`<w:p>${link.content}</w:p>`).join(" "),
+      addresses.get(attributesOf(link).get("r:id")),
+    ),
+  ).flat();
+  const changed = isReviewed ? trackedChanges(main) : [];
+  return [...margin("header"), ...body, ...notes, ...margin("footer"), links.join("\n"), ...changed]
     .filter(Boolean)
     .join("\n\n");
 }

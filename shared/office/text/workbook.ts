@@ -10,7 +10,7 @@ import {
 import { officeXmlText } from "@corvane/client-sdk/documents/officeText.ts";
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { readBlocks, struckOut } from "./blocks.ts";
-import { openParts, relationshipsOf, type ReadPart } from "./parts.ts";
+import { addressesOf, openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
 const MAIN = "xl/workbook.xml";
 const MAX_COLUMN = 16_384;
@@ -20,6 +20,7 @@ const scan = {
   column: new XmlScanner("col"),
   columns: new XmlScanner("cols"),
   comment: new XmlScanner("comment"),
+  link: new XmlScanner("hyperlink"),
   row: new XmlScanner("row"),
   sheet: new XmlScanner("sheet"),
 };
@@ -46,6 +47,8 @@ export interface TextSheet {
   /** As "C" or "F:H". */
   readonly hiddenColumns: readonly string[];
   readonly comments: readonly { readonly cell: string; readonly text: string }[];
+  /** What cells open. */
+  readonly links: readonly { readonly cell: string; readonly address: string }[];
   /** The words in boxes and shapes that lie over the cells. */
   readonly boxes: readonly string[];
   /** To be read once. */
@@ -71,6 +74,14 @@ function commentsOf(read: ReadPart, sheetPart: string) {
     cell: attributesOf(element).get("ref") ?? "",
     text: officeXmlText(element.content).trim(),
   }));
+}
+
+function linksOf(read: ReadPart, sheetPart: string, xml: string) {
+  const addresses = addressesOf(read, sheetPart);
+  return Array.from(addresses.size > 0 ? scan.link.all(xml) : [], (element) => {
+    const attributes = attributesOf(element);
+    return { cell: attributes.get("ref") ?? "", address: addresses.get(attributes.get("r:id")) ?? "" };
+  }).filter(({ address }) => address !== "");
 }
 
 /** The sheets of a ".xlsx" file that its owner can get to see, with their cells as they are shown. */
@@ -144,6 +155,7 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
         .map((column) => [...new Set([column.get("min"), column.get("max")])])
         .map((range) => range.map((each) => columnName(Math.min(Number(each) || 1, MAX_COLUMN))).join(":")),
       comments: commentsOf(read, part),
+      links: linksOf(read, part, xml),
       boxes: boxesOf(read, part),
       rows: rowsOf(xml, (position) => results?.(at, position)),
     };
