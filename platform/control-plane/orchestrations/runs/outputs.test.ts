@@ -136,11 +136,11 @@ test("where a flow ends with two approvals, whoever asks reads what was approved
     ["both", "last"],
   ] as const;
   const steps = { begin: ["start"], one: approve, two: approve, both: ["join"] } as const;
-  for (const flow of [
-    graphOf(steps, links.slice(0, -1)),
-    graphOf({ ...steps, last: ["end"] }, links),
-    graphOf({ ...steps, last: ["output"] }, links),
-  ]) {
+  for (const [flow, named] of [
+    [graphOf(steps, links.slice(0, -1))],
+    [graphOf({ ...steps, last: ["end"] }, links), "Taxi"],
+    [graphOf({ ...steps, last: ["output"] }, links)],
+  ] as const) {
     const { id } = await start(await draw(flow), { input: "Taxi", fields: {}, files: [] });
     const attached: string[] = [];
     for (const name of ["one", "two"]) {
@@ -156,5 +156,7 @@ test("where a flow ends with two approvals, whoever asks reads what was approved
     const run = requireRun(plane, scope, id);
     expect.soft(shownResult(plane, run)).toMatch(/^Taxi\n\n.*one.txt/);
     expect.soft(filesOfResult(plane, run)).toEqual(attached);
+    // As a flow that calls it may read it.
+    expect.soft(runOutputs(plane, run)["input"]).toBe(named);
   }
 });

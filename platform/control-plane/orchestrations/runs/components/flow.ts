@@ -265,9 +265,12 @@ export const end: ImmediateComponent = {
   run(context) {
     const data = namedValues(context.config["output_variables"]);
     if (Object.keys(data).length > 0) return { outputs: { out: data } };
-    const started = startedResult(context);
-    const input = withAttachments(context, context.input ?? null);
-    return { outputs: { out: input, ...("text" in started && { ...started, data: input, files: [] }) } };
+    const input = context.input ?? null;
+    const said = withAttachments(context, startedText(context) ?? input);
+    if (said === input) return { outputs: { out: input } };
+    // Whatever reads values by their names finds them beside the text.
+    const out = isRecord(input) ? input : said;
+    return { outputs: { out, text: dataText(said), data: input, files: [] } };
   },
 };
 
