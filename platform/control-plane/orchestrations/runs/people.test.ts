@@ -1164,11 +1164,17 @@ test("a task gives its orchestration the files of the form's fields apart from i
   expect(given.map(({ name }) => name)).toEqual(["ledger.txt", "ledger.txt", "letter.txt"]);
 });
 
-test("whoever attaches a file for a flow whose form takes none is told", async () => {
+test("whoever attaches a file for a flow whose form takes none is told, and nobody whom its flows ask", async () => {
   const { plane, client, own, scope, draw } = await setUp();
-  const steps = { ask: ["user-input"], say: ["output", { template: "Done" }] } as const;
-  const flow = await draw(graphOf(steps, [["ask", "say"]]));
-  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const publish = async (...drawn: Parameters<typeof graphOf>) => {
+    const flow = await draw(graphOf(...drawn));
+    await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+    return flow;
+  };
+  const book = { member_id: scope.actorId, instructions: "Book it", pauseForResult: false };
+  const called = await publish({ begin: ["start"], book: ["member", book] }, [["begin", "book"]]);
+  const call = ["orchestration", { orchestration_id: called }] as const;
+  const flow = await publish({ ask: ["user-input"], call }, [["ask", "call"]]);
   const caller = actAs(plane, { ...scope, locale: "en-US" });
   const file = { fileName: "letter.txt", mediaType: "text/plain", content: Buffer.from("Tea") };
   const { id } = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, file);
@@ -1185,6 +1191,8 @@ test("whoever attaches a file for a flow whose form takes none is told", async (
   expect(await omissionsOf("GROUP_CHAT", "message-file:0")).toEqual([{ reason: "FILES_NOT_TAKEN" }]);
   expect(await omissionsOf("GROUP_CHAT")).toBeUndefined();
   expect(await omissionsOf("WORK_ITEM", "message-file:0")).toBeUndefined();
+  const asked = plane.sql.all`SELECT DISTINCT record ->> 'description' AS text FROM work_items`;
+  expect(asked).toEqual([{ text: "Book it\n\nPlease" }]);
 });
 
 test("a flow without a form gets the files that come with its text, and so does who is asked first", async () => {

@@ -137,7 +137,11 @@ export function createRun(
           : (parent ?? earlier)?.dueAt,
       ...(onlyNodeId && { onlyNodeId }),
       ...(parent && {
-        givenOmissions: [...(parent.givenOmissions ?? []), ...withoutSteps(parent.omissions)],
+        givenOmissions: [
+          ...(parent.givenOmissions ?? []),
+          // That is for the flow's starter: nobody whom it asks knows of the files.
+          ...withoutSteps(parent.omissions).filter(({ reason }) => reason !== "FILES_NOT_TAKEN"),
+        ],
       }),
       depth: parent ? parent.depth + 1 : 0,
       ...(policy && { policyRevision: 0 }),
