@@ -1,29 +1,35 @@
 import type { AgentRun } from "@corvane/client-sdk/agents/activity.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import ListTodo from "lucide-react/icons/list-todo";
+import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
 import { TIME_COLUMN_WIDTH } from "../../components/lists/timeColumn.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
-import { useQuery } from "../../data/useQuery.ts";
+import { useCursorQuery } from "../../data/useQuery.ts";
 import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AGENTS, useAgentsScreen } from "../context.ts";
 
-const RECENT_RUNS = { page: 1, pageSize: 100, filter: "all" } as const;
+const PAGE = { pageSize: 100, filter: "all" } as const;
 
-/** The work items of the worker's recent runs, each with its latest run. */
+/** Of each work item the latest one. */
+function latestRuns(runs: readonly AgentRun[]): readonly AgentRun[] {
+  const latest = new Map<string, AgentRun>();
+  for (const run of runs) if (run.workItemId && !latest.has(run.workItemId)) latest.set(run.workItemId, run);
+  return [...latest.values()];
+}
+
+/** The work items of the worker's runs, each with its latest run. */
 export function WorkItemsTable({ worker }: { readonly worker: Agent }) {
   const t = useTranslate();
   const { api, navigate, onChanges } = useAgentsScreen();
-  const latest = useQuery({
+  const query = useCursorQuery({
     key: [AGENTS, "work-items", worker.id],
-    async load() {
-      const { runs } = await api.loadRunPage(worker.id, RECENT_RUNS);
-      return runs.filter(
-        (run) => run.workItemId && run === runs.find(({ workItemId }) => workItemId === run.workItemId),
-      );
+    async load(page: number | undefined = 1) {
+      const { runs: items, totalPages } = await api.loadRunPage(worker.id, { ...PAGE, page });
+      return { items, nextCursor: page < totalPages ? page + 1 : undefined };
     },
     invalidateOn: [onChanges(["execution"], worker.id), onChanges(["work_item"])],
   });
@@ -55,16 +61,27 @@ export function WorkItemsTable({ worker }: { readonly worker: Agent }) {
     },
   ];
   return (
-    <AsyncView query={latest}>
-      {(rows) => (
+    <AsyncView query={query}>
+      {(runs) => (
         <DataTable
           aria-label={t("agents.runs.view.workItems")}
           columns={columns}
-          rows={rows}
+          rows={latestRuns(runs)}
           rowKey={({ attemptId }) => attemptId}
           onOpen={({ workItemId }) => navigate(`/issues/${workItemId}`)}
           footer={
-            rows.length === 0 && <EmptyState icon={ListTodo} title={t("agents.runs.empty.workItems")} />
+            <>
+              {latestRuns(runs).length === 0 && (
+                <EmptyState icon={ListTodo} title={t("agents.runs.empty.workItems")} />
+              )}
+              {query.hasMore && (
+                <div className="flex justify-center py-2">
+                  <Button size="compact" busy={query.isLoadingMore} onClick={query.loadMore}>
+                    {t("runs.searchEarlier")}
+                  </Button>
+                </div>
+              )}
+            </>
           }
         />
       )}
