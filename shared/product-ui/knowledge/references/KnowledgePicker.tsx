@@ -56,25 +56,28 @@ export function KnowledgePickerDialog({ onPick, onClose }: KnowledgePickerDialog
           errors={knowledgeErrors}
           empty={<EmptyState icon={Library} title={t("common.noResults")} />}
         >
-          {({ items }) =>
-            items.map((document) => {
-              const { id, title, fileName, revision, publishedRevision } = document;
-              return (
-                <Checkbox
-                  key={id}
-                  className="w-full py-1.5"
-                  checked={picked.has(id)}
-                  description={placeOf(document)}
-                  onCheckedChange={() => toggle({ id, title, version: publishedRevision ?? revision })}
-                >
-                  <span className="flex items-center gap-2">
-                    <ProductFileTypeIcon filename={fileName} />
-                    <span className="truncate">{title}</span>
-                  </span>
-                </Checkbox>
-              );
-            })
-          }
+          {({ items, total }) => (
+            <>
+              {items.map((document) => {
+                const { id, title, fileName, revision, publishedRevision } = document;
+                return (
+                  <Checkbox
+                    key={id}
+                    className="w-full py-1.5"
+                    checked={picked.has(id)}
+                    description={placeOf(document)}
+                    onCheckedChange={() => toggle({ id, title, version: publishedRevision ?? revision })}
+                  >
+                    <span className="flex items-center gap-2">
+                      <ProductFileTypeIcon filename={fileName} />
+                      <span className="truncate">{title}</span>
+                    </span>
+                  </Checkbox>
+                );
+              })}
+              {total > items.length && <p className="py-2 text-sm text-muted">{t("common.moreResults")}</p>}
+            </>
+          )}
         </AsyncView>
       </div>
     </FormDialog>

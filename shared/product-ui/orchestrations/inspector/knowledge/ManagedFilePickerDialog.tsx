@@ -248,6 +248,9 @@ function Picker({
                         onClick={() => setDocument(each)}
                       />
                     ))}
+                    {documentMode && (documents.data?.total ?? 0) > found.length && (
+                      <li className="px-2.5 py-2 text-sm text-muted">{t("common.moreResults")}</li>
+                    )}
                   </ul>
                 )}
               </AsyncView>
