@@ -1174,23 +1174,30 @@ test("whoever attaches a file for a flow whose form takes none is told, and nobo
   const book = { member_id: scope.actorId, instructions: "Book it", pauseForResult: false };
   const called = await publish({ begin: ["start"], book: ["member", book] }, [["begin", "book"]]);
   const call = ["orchestration", { orchestration_id: called }] as const;
-  const flow = await publish({ ask: ["user-input"], call }, [["ask", "call"]]);
+  const ask = ["user-input", { fields: [{ name: "Letter", type: "attachment" }] }] as const;
+  const flow = await publish({ ask, call }, [["ask", "call"]]);
   const caller = actAs(plane, { ...scope, locale: "en-US" });
   const file = { fileName: "letter.txt", mediaType: "text/plain", content: Buffer.from("Tea") };
   const { id } = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, file);
   const launcher = plane.service(orchestrationLauncher);
   const { snapshotId } = launcher.entryForm(caller, flow);
-  const omissionsOf = async (type: "GROUP_CHAT" | "WORK_ITEM", ...bodyFileReferences: string[]) => {
-    const entryInput = { snapshotId, input: "Please", fields: {}, bodyFileReferences };
+  const attached = ["message-file:0"];
+  const omissionsOf = async (
+    type: "GROUP_CHAT" | "WORK_ITEM",
+    bodyFileReferences: string[],
+    fields: Record<string, string> = {},
+  ) => {
+    const entryInput = { snapshotId, input: "Please", fields, bodyFileReferences };
     const source = { type, id: crypto.randomUUID() };
     const start = { orchestrationId: flow, entryInput, fileIds: [id], source };
     const { runId } = launcher.start(caller, start);
     await settled(plane, runId);
     return findRun(plane, runId)?.omissions;
   };
-  expect(await omissionsOf("GROUP_CHAT", "message-file:0")).toEqual([{ reason: "FILES_NOT_TAKEN" }]);
-  expect(await omissionsOf("GROUP_CHAT")).toBeUndefined();
-  expect(await omissionsOf("WORK_ITEM", "message-file:0")).toBeUndefined();
+  expect(await omissionsOf("GROUP_CHAT", attached)).toEqual([{ reason: "FILES_NOT_TAKEN" }]);
+  expect(await omissionsOf("GROUP_CHAT", [])).toBeUndefined();
+  expect(await omissionsOf("GROUP_CHAT", attached, { Letter: JSON.stringify(attached) })).toBeUndefined();
+  expect(await omissionsOf("WORK_ITEM", attached)).toBeUndefined();
   const asked = plane.sql.all`SELECT DISTINCT record ->> 'description' AS text FROM work_items`;
   expect(asked).toEqual([{ text: "Book it\n\nPlease" }]);
 });

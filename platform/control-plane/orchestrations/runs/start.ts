@@ -393,8 +393,12 @@ function leavesOutFiles(
   { collectInput, acceptFiles }: OrchestrationEntryForm,
   { source, entryInput, fileIds }: OrchestrationStart,
 ): boolean {
-  const attached = referencedMessageFiles(entryInput.bodyFileReferences, fileIds) ?? [];
-  return collectInput && !acceptFiles && source.type !== "WORK_ITEM" && attached.length > 0;
+  const isGiven = (references: unknown) => (referencedMessageFiles(references, fileIds) ?? []).length > 0;
+  const isLeftOut = collectInput && !acceptFiles && source.type !== "WORK_ITEM";
+  // Whom a field asks for a file gives it there once more.
+  return (
+    isLeftOut && isGiven(entryInput.bodyFileReferences) && !Object.values(entryInput.fields).some(isGiven)
+  );
 }
 
 /** A run goes on without the required fields that whatever starts it leaves empty, but says so. */
