@@ -32,7 +32,7 @@ function sheetTable(rows: readonly TextRow[]): string {
 
 export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): Promise<string> {
   const sheets: string[] = [];
-  for await (const { name, boxes, comments, rows } of readWorkbook(bytes)) {
+  for await (const { name, boxes, comments, links, rows } of readWorkbook(bytes)) {
     const all = [...rows];
     // New workbooks come with empty sheets.
     if (all.length + boxes.length === 0 && sheets.length > 0) continue;
@@ -42,7 +42,10 @@ export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): P
     sheets.push([`# ${name}`, ...lines].join("\n"));
     if (first !== -1) sheets.push(sheetTable(all.slice(first)));
     sheets.push(...boxes);
-    if (isReviewed) sheets.push(...comments.map(({ cell, text }) => `Comment on ${cell}: ${text}`));
+    if (isReviewed) {
+      sheets.push(...comments.map(({ cell, text }) => `Comment on ${cell}: ${text}`));
+      sheets.push(...links.map(({ cell, address }) => `Link at ${cell}: ${address}`));
+    }
   }
   return sheets.join("\n\n");
 }
@@ -58,9 +61,9 @@ const slideText = (blocks: readonly string[]) =>
 
 export const readPresentation = (bytes: Uint8Array, isReviewed = false): string =>
   readSlides(bytes)
-    .map(({ blocks, notes, comments }) => {
+    .map(({ blocks, notes, comments, links }) => {
       const [title] = blocks;
-      const said = isReviewed ? comments.map((comment) => `Comment: ${comment}`) : [];
+      const said = isReviewed ? [...comments.map((comment) => `Comment: ${comment}`), ...links] : [];
       if (title === undefined) return said.join("\n");
       const heading = isTable(title) ? (title.split("\n")[0] ?? "").replace(/[\s|]+/g, " ").trim() : title;
       const texts = [...blocks.slice(heading === title ? 1 : 0), ...notes, ...said];
