@@ -225,8 +225,10 @@ test("a meeting's own window leads to the wiki, to new work items and to the doc
   const route = "/wiki?repository=notes&path=Review.md";
   expect(requests.at(-1)).toEqual({ action: "show", target: { route } });
 
+  const reveal = vi.spyOn(Element.prototype, "scrollIntoView").mockReturnValue();
   await user.click(screen.getByRole("button", { name: "Ask about the meeting" }));
   await user.click(await screen.findByRole("button", { name: "Plan" }));
+  expect(reveal.mock.contexts).toContain(screen.getByText("Which plan?").parentElement);
   await screen.findByText("The document couldn't be opened.");
   expect(screen.queryByRole("link", { name: "Download" })).toBeNull();
 });

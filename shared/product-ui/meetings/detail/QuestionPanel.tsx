@@ -15,6 +15,7 @@ import { clockTime } from "../../components/media/clockTime.ts";
 import { Markdown } from "../../components/text/Markdown.tsx";
 import { readDraft, useDraft, writeDraft, writtenSince } from "../../data/drafts.ts";
 import { useDraftMutation } from "../../data/useDraftMutation.ts";
+import { useOncePer } from "../../data/useOncePer.ts";
 import { DictationButton, type DictationHandle } from "../../dictation/DictationButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
@@ -122,6 +123,12 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
   const text = useDraft(draftKey, draftSchema)?.text ?? "";
   const setText = (next: string) => writeDraft(draftKey, next === "" ? undefined : { text: next });
   const questions = useQuestions(client, meeting.id);
+  const list = useRef<HTMLOListElement>(null);
+  const last = questions.data?.at(-1);
+  // Below many others, nobody would see that it is answered.
+  useOncePer(`${open} ${last?.id} ${last?.state}`, () =>
+    list.current?.lastElementChild?.scrollIntoView({ block: "start" }),
+  );
   const ask = useDraftMutation(draftKey, (question: string, key) => client.ask(meeting.id, question, key), {
     errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "questions", meeting.id]],
@@ -149,7 +156,7 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
           empty={!cannotAnswer && <EmptyState title={t("meetingClient.question.empty")} />}
         >
           {(items) => (
-            <ol>
+            <ol ref={list}>
               {items.map((question) => (
                 <Answer key={question.id} question={question} onPlay={onPlay} onAskAgain={ask.mutate} />
               ))}
