@@ -14,6 +14,7 @@ import type {
   ChannelTransport,
 } from "./contract.ts";
 import { feishuProtocol } from "./feishu.ts";
+import { channelCredentialName } from "./owner.ts";
 import {
   DesktopWeComAssistantChannelService,
   DesktopWeixinAssistantChannelService,
@@ -176,7 +177,7 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     await channel.transport.update(owner, message, whole, progress);
     const parts = said().slice(before);
     expect(parts).toHaveLength(7);
-    expect(parts[5]).toMatch(/ of 4,000 lines; all are in Full text \w{4}\.md$/);
+    expect(parts[5]).toMatch(/ of 4,000 lines; all are in Full text \w{4}\.txt$/);
     expect(parts[6]).toBe(long);
 
     const [quotes] = messengers.store.state.messages.filter(({ text }) => text === "**Done**");
@@ -244,6 +245,42 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     expect(said()).toHaveLength(before + 2);
   },
 );
+
+test.each([
+  ["follows once it can, where the texts name it", [true, false, true], /all are in (Full text .*)$/],
+  ["is said to be missing, where it couldn't go first", [false, true], /the rest is missing here$/],
+])("after a broken connection, the whole of a long answer %s", async (_what, uploads, lastWords) => {
+  const said: string[] = [];
+  let attempt = -1;
+  const connecting = vi.spyOn(weixinProtocol, "connect").mockReturnValue({
+    maxTextLength: 400,
+    download: () => expect.unreachable(),
+    async upload(_senderId, { fileName }) {
+      if (!uploads[attempt]) throw new Error("ECONNRESET");
+      return fileName;
+    },
+    async sendText(_target, text) {
+      if (attempt === 0 && said.length === 2) throw new Error("ECONNRESET");
+      said.push(text);
+    },
+    sendFile: async (_target, name) => void said.push(name),
+    close: () => undefined,
+  });
+  onTestFinished(() => connecting.mockRestore());
+  const stored = new Map([[channelCredentialName(owner), { botId: "b", userId: "lin" }]]);
+  const { service, transport } = startChannel("WEIXIN", { origin: "http://127.0.0.1:1" }, stored);
+  await service.snapshot("w1");
+  const target = { sourceMessageId: "m", roomId: "r", replyContext: '["lin",""]' };
+  const replies = [{ id: "answer", content: "A row of the report\n".repeat(300), fileIds: [] }];
+  const progress = noProgress();
+  for (attempt = 0; attempt < uploads.length; attempt += 1) {
+    const sending = transport.update(owner, target, replies, progress);
+    if (attempt < uploads.length - 1) await expect(sending).rejects.toThrow("ECONNRESET");
+    else await sending;
+  }
+  const [, file] = lastWords.exec(said[5] ?? "") ?? expect.unreachable();
+  expect(said.slice(6)).toEqual(file ? [file] : []);
+});
 
 test.each([
   [2, "after a new sign-in", false],

@@ -533,18 +533,25 @@ export class BotChannelService<Credential extends ChannelCredential> implements 
         await progress.add(name);
       };
       let texts = splitText(content, connection.maxTextLength);
+      // Many phones can't open Markdown files.
+      const fileName = fullTextName(locale, content).replace(/md$/, "txt");
+      const uploadWhole = () =>
+        connection.upload(senderId, { fileName, mediaType: "text/plain", bytes: Buffer.from(content) });
       let whole: string | undefined;
+      const promise = `${id}:names-whole`;
       if (texts.length > MAX_TEXTS) {
-        const fileName = fullTextName(locale, content);
-        const file = { fileName, mediaType: "text/markdown", bytes: Buffer.from(content) };
-        // The beginning needn't wait for it.
-        whole = await connection.upload(senderId, file).catch(() => undefined);
-        const reader = { locale, place: whole && fileName };
+        // Settled before the first text, which doesn't wait for a file that can't go. One that is named has to come.
+        if (!progress.has(promise) && !progress.has(`${id}:text-0`)) {
+          whole = await uploadWhole().catch(() => undefined);
+          if (whole !== undefined) await progress.add(promise);
+        }
+        const reader = { locale, place: progress.has(promise) ? fileName : undefined };
         texts = splitBeginning(content, connection.maxTextLength, MAX_TEXTS, reader);
       }
       for (const [index, text] of texts.entries())
         await send(`text-${index}`, (to) => connection.sendText(to, text));
-      if (whole !== undefined) await send("whole", (to) => connection.sendFile(to, whole));
+      if (progress.has(promise))
+        await send("whole", async (to) => connection.sendFile(to, whole ?? (await uploadWhole())));
       for (const fileId of fileIds) await send(`file-${fileId}`, (to) => connection.sendFile(to, fileId));
     }
   }
