@@ -51,6 +51,12 @@ export const orchestrationsMessages = defineMessages({
     "自分でステップを追加します。",
     "각 단계를 직접 추가합니다.",
   ],
+  "orchestration.new.moreTemplates": [
+    "“{place}”中还有 {count} 个。",
+    "{count} more are under “{place}”.",
+    "ほかに {count} 件が「{place}」にあります。",
+    "“{place}”에 {count}개 더 있습니다.",
+  ],
   "orchestration.details.title": ["名称与说明", "Name and description", "名前と説明", "이름 및 설명"],
   "orchestration.delete.title": [
     "删除“{name}”？",

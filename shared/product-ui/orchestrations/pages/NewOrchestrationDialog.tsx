@@ -50,6 +50,7 @@ export function NewOrchestrationDialog({ template, onCreated, onClose }: NewOrch
     },
   });
   const warnings = chosen && catalog.data ? templatePreflightWarnings(chosen.graph, catalog.data) : [];
+  const others = (templates.data?.total ?? 0) - MAX_SHOWN;
   const option = (item: OrchestrationTemplate | undefined) => {
     const title = item?.name ?? t("orchestration.new.empty");
     const description = item?.description ?? t("orchestration.new.emptyHint");
@@ -107,6 +108,14 @@ export function NewOrchestrationDialog({ template, onCreated, onClose }: NewOrch
             {option(undefined)}
             {templates.data?.items.map(option)}
           </div>
+          {others > 0 && (
+            <p className="mt-2 text-sm text-muted">
+              {t("orchestration.new.moreTemplates", {
+                count: others,
+                place: t("orchestration.templates.title"),
+              })}
+            </p>
+          )}
         </fieldset>
       )}
       {!chosen && (
