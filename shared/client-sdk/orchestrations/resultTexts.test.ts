@@ -12,6 +12,8 @@ test.each([
   [JSON.stringify({ text: '{"text": "Said", "files": [], "body": ""}', files: [] }), "Said"],
   ['{"text": "Said", "files": [{"id": "1", "name": "a.md"}]}', "Said\n\n- [a.md](attachment://1)"],
   ['{"text": "", "files": [{"id": "1", "name": "a.md"}], "body": ""}', "- [a.md](attachment://1)"],
+  [JSON.stringify({ text: "Taxi\n\nsum: 5", files: [], input: "Taxi", [one]: { sum: 5 } }), "Taxi\n\nsum: 5"],
+  ['{"text":"Taxi for 5","files":[],"sum":5}', '{"text":"Taxi for 5","files":[],"sum":5}'],
   [JSON.stringify([{ id: one, name: "a.md", mediaType: "text/markdown" }]), `[a.md](attachment://${one})`],
   [
     JSON.stringify([

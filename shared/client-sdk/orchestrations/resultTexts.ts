@@ -47,8 +47,22 @@ function filesText(value: unknown): string | undefined {
 const innermost = (text: string | undefined): string | undefined =>
   (text !== undefined && looksLikeJson(text) ? saidIn(parseGivenJson(text)) : undefined) ?? text;
 
+/** A flow that gives what it was started with says all of it in its text, and once more by names for programs. */
+function withoutRepeated(value: unknown): unknown {
+  if (!isRecord(value) || !isString(value["text"])) return value;
+  const { text, files, is_partial: _isPartial, ...named } = value;
+  const paragraphs = `\n\n${text}\n\n`;
+  const isSaid = ([name, each]: [string, unknown]): boolean => {
+    if (each !== null && typeof each === "object") return Object.entries(each).every(isSaid);
+    const said = valueText(each);
+    return said === "" || [said, `${name}: ${said}`].some((line) => paragraphs.includes(`\n\n${line}\n\n`));
+  };
+  return Object.entries(named).every(isSaid) ? { text, files } : value;
+}
+
 /** What a tool or a called flow has said, with links to the files that the flow gives beside it. */
-function saidIn(value: unknown): string | undefined {
+function saidIn(result: unknown): string | undefined {
+  const value = withoutRepeated(result);
   const given = isRecord(value) && Array.isArray(value["files"]) ? value["files"] : [];
   const files = recordsIn(given).filter(({ id, name }) => isString(id) && isString(name));
   if (!isRecord(value) || files.length === 0 || files.length < given.length)
