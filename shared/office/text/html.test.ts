@@ -18,6 +18,7 @@ test.each([
   ["<table><tr><td><h1>A</h1><p>text</p></td><td>menu</td></tr></table>", "# A\n\ntext\n\nmenu"],
   ["<pre># none\n  x\n</pre>", "```\n# none\n  x\n```"],
   ['<a href="/x">A</a>', "A"],
+  ["<b>12.50</b><button>5 left</button><h2><button>When?</button></h2>", "12.50 5 left\n\n## When?"],
   ["5×10<sup>-6</sup> m, 45<sup>1</sup> million, 1<sup>st</sup>", "5×10⁻⁶ m, 45¹ million, 1st"],
 ])("%s is read as a reader sees it", (html, text) => {
   expect(htmlToText(html)).toBe(text);

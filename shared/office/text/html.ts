@@ -47,6 +47,13 @@ const raised: FormatCallback = ({ children }, walk, builder) => {
   builder.popWordTransform();
 };
 
+/** Its edges part it from a price or word beside it. */
+const button: FormatCallback = ({ children }, walk, builder) => {
+  builder.addInline(" ");
+  walk(children, builder);
+  builder.addInline(" ");
+};
+
 /** More would be no table for people. */
 const MAX_SPANNED_COLUMNS = 200;
 
@@ -186,7 +193,7 @@ export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOpti
     // What stands beside the body is shown as well.
     baseElements: { selectors: [] },
     limits: { maxInputLength: 0 },
-    formatters: { heading, code, raised, row: rowFormat(), ...listFormats() },
+    formatters: { heading, code, raised, button, row: rowFormat(), ...listFormats() },
     selectors: [
       ...each(PARAGRAPHS, "block", { leadingLineBreaks: 2, trailingLineBreaks: 2 }),
       ...each(LINES, "block", { leadingLineBreaks: 1, trailingLineBreaks: 1 }),
@@ -195,6 +202,7 @@ export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOpti
       ...each(["li"], "item"),
       ...each(["pre"], "code"),
       ...each(["sup"], "raised"),
+      ...each(["button"], "button"),
       ...each(["tr"], "row"),
       ...each(
         ["a"],
