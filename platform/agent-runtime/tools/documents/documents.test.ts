@@ -82,7 +82,9 @@ test("a search looks into documents, and names those that it can't read", async 
     "a.docx": await sampleDocument(),
     "b.pdf": samplePdf("Harvest"),
     "c.txt": "4890",
+    "mail.msg": "\xd0\xcf\0",
     "old.doc": "4890",
+    "Pose.msg": "float64 x 4890",
     "plan.xlsm": "PK\0",
     "part.pdf": samplePdf("Annex", 2).replace(/(?<=\b6 0 obj .*)\/Contents 4 0 R/, ""),
     "scan.pdf": samplePdf(""),
@@ -93,7 +95,7 @@ test("a search looks into documents, and names those that it can't read", async 
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
   expect(toolResults()).toEqual([
-    "c.txt:1:4890\na.docx:7:| 华东 | 4890 |\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: old.doc, plan.xlsm, scan.pdf)",
+    "Pose.msg:1:float64 x 4890\nc.txt:1:4890\na.docx:7:| 华东 | 4890 |\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: mail.msg, old.doc, plan.xlsm, scan.pdf)",
     "b.pdf:2:Harvest\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: scan.pdf)",
     "Sales.CSV",
     "Sales.CSV",

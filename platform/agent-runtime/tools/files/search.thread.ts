@@ -119,6 +119,17 @@ const fits = (paths: readonly string[], glob: string): boolean =>
     ),
   );
 
+/** Robots' types of messages are texts, and end as Outlook's mails do. */
+function isMessageType(file: string): boolean {
+  if (!/\.msg$/i.test(file)) return false;
+  try {
+    const [text] = textsOf(file);
+    return text !== undefined;
+  } catch {
+    return false;
+  }
+}
+
 const isWanted = (paths: readonly string[]): boolean => !wanted || fits(paths, wanted);
 
 const isNamedSo = (file: string, paths: readonly string[]): boolean =>
@@ -193,7 +204,7 @@ function visit(file: string): void {
     if (isNamedSo(file, paths)) add(name);
     return;
   }
-  if (DOCUMENT.test(file)) {
+  if (DOCUMENT.test(file) && !isMessageType(file)) {
     // Office programs keep such a file beside each document that is open.
     if (!path.basename(file).startsWith("~$")) documents.set(name, file);
     return;
