@@ -51,7 +51,7 @@ interface Annotation {
   readonly titleObj?: { readonly str: string };
   /** What a link opens outside of the file. */
   readonly url?: string;
-  /** What is marked. */
+  /** What is marked, or opens the link. Only known of those that are asked for with their page. */
   readonly overlaidText?: string;
   readonly annotationFlags: number;
   readonly password?: boolean;
@@ -165,9 +165,8 @@ function textAt(page: PDFPageProxy, { texts }: PageLayout, { rect }: Annotation)
 }
 
 /** Each with the words that are marked, or else those at which it stands. */
-async function remarksOn(page: PDFPageProxy, layout: PageLayout): Promise<string[]> {
-  const annotations = (await page.getAnnotations()) as Annotation[];
-  return annotations.flatMap((annotation) => {
+const remarksIn = (annotations: readonly Annotation[], page: PDFPageProxy, layout: PageLayout): string[] =>
+  annotations.flatMap((annotation) => {
     const kind = REMARKS.get(annotation.annotationType);
     const marked = onOneLine(annotation.overlaidText);
     const said = annotation.contentsObj?.str.trim() ?? "";
@@ -179,7 +178,6 @@ async function remarksOn(page: PDFPageProxy, layout: PageLayout): Promise<string
     const author = onOneLine(annotation.titleObj?.str);
     return `${kind}${author && ` by ${author}`}${place}${isOwn ? `: ${said}` : ""}`;
   });
-}
 
 export interface PdfPage {
   /** A scanned page has none. */
@@ -197,12 +195,16 @@ export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<PdfPage> {
     const added = annotations(number);
     const layout = await readPage(pdf, number, added);
     const page = await pdf.getPage(number);
-    const links = added.filter(({ url }) => url !== undefined && known.size < known.add(url).size);
-    const hasRemarks = added.some(({ annotationType }) => REMARKS.has(annotationType));
+    const isNew = ({ url }: Annotation) => url !== undefined && !known.has(url);
+    const hasMarks = added.some((each) => REMARKS.has(each.annotationType) || isNew(each));
+    const marks = hasMarks ? ((await page.getAnnotations()) as Annotation[]) : [];
+    const links = marks.filter(({ url }) => url !== undefined && known.size < known.add(url).size);
     yield {
       text: withLikelySigns(pageText(layout.texts)),
-      remarks: hasRemarks ? await remarksOn(page, layout) : [],
-      links: links.flatMap((link) => linkNote(textAt(page, layout, link), link.url)),
+      remarks: remarksIn(marks, page, layout),
+      links: links.flatMap((link) =>
+        linkNote(onOneLine(link.overlaidText) || textAt(page, layout, link), link.url),
+      ),
     };
   }
 }

@@ -281,13 +281,18 @@ test("whoever can't point at a link reads what it opens, in each format", async 
   const slide = await presentationOf(`<a:p>${run}</a:p>`, { "ppt/slides/_rels/slide1.xml.rels": rels });
   expect(await documentText(slide, ".pptx")).toMatch(/\n\nLink at “Register”: https:\/\/a.de\/$/);
   const workbook = new ExcelJS.Workbook();
-  workbook.addWorksheet("A").getCell("B2").value = { text: "Register", hyperlink: "https://a.de/" };
+  const contacts = workbook.addWorksheet("A");
+  contacts.getCell("B2").value = { text: "Register", hyperlink: "https://a.de/" };
+  contacts.getCell("B3").value = { text: "ann@a.de", hyperlink: "mailto:ann@a.de" };
   const sheet = new Uint8Array(await workbook.xlsx.writeBuffer());
-  expect(await documentText(sheet, ".xlsx")).toContain("B2: Register\nLink at B2: https://a.de/\n");
-  const place = "/Type/Annot/Subtype/Link/Rect[20 96 60 112]/A<</S/URI/URI(https://a.de/)>>";
-  const pdf = samplePdf("Register", 2).replaceAll("/MediaBox", `/Annots[<<${place}>>]/MediaBox`);
+  expect(await documentText(sheet, ".xlsx")).toMatch(/B3: ann@a.de\nLink at B2: https:\/\/a.de\/\n$/);
+  const place = (left: number, right: number, address: string) =>
+    `<</Type/Annot/Subtype/Link/Rect[${left} 96 ${right} 112]/A<</S/URI/URI(${address})>>>>`;
+  const places = place(20, 67, "https://a.de/") + place(67, 150, "https://b.de/");
+  const pdf = samplePdf("Register Leave", 2).replaceAll("/MediaBox", `/Annots[${places}]/MediaBox`);
   expect((await documentText(Buffer.from(pdf), ".pdf")).match(/^Link.*/gm)).toEqual([
     "Link at “Register”: https://a.de/",
+    "Link at “Leave”: https://b.de/",
   ]);
 });
 

@@ -26,7 +26,7 @@ async function workbookText(bytes: Uint8Array): Promise<string> {
     }
     for (const box of boxes) text += `Text over the cells: ${box}\n`;
     for (const { cell, text: comment } of comments) text += `Comment on ${cell}: ${comment}\n`;
-    for (const { cell, address } of links) text += `Link at ${cell}: ${address}\n`;
+    for (const [cell, address] of links) text += `Link at ${cell}: ${address}\n`;
   }
   return text;
 }

@@ -60,6 +60,10 @@ export const addressesOf = (read: ReadPart, part: string): ReadonlyMap<string | 
       .map((attributes) => [attributes.get("Id"), attributes.get("Target") ?? ""]),
   );
 
+/** Office programs make a link of each address that is typed, and write it out: "ann@a.de" opens "mailto:ann@a.de". */
+export const showsAddress = (text: string, address: string): boolean =>
+  text.includes(address.replace(/^(?:mailto:|https?:\/\/)(?=.)/i, "").replace(/(?<=.)\/$/, ""));
+
 /** For readers who can't point at a text to see what it opens. */
 export const linkNote = (text: string, address = ""): string[] =>
-  address === "" || text.includes(address) ? [] : [`Link at “${text}”: ${address}`];
+  showsAddress(text, address) ? [] : [`Link at “${text}”: ${address}`];

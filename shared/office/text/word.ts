@@ -56,19 +56,21 @@ const END_OF_CHANGE = asRun("]");
 
 /** Puts "[deleted by Bob: 30]" in place of what is marked as such, or nothing where no text has changed. */
 function withChanges(xml: string): string {
-  let [text, from, last] = ["", 0, ""];
+  const pieces: string[] = [];
+  let [from, last] = [0, ""];
   for (let tag; (tag = changes.nextTag(xml, from)); from = tag.end) {
-    text += xml.slice(from, tag.start);
-    if (tag.kind === "end") text += END_OF_CHANGE;
+    if (tag.start > from) pieces.push(xml.slice(from, tag.start));
+    if (tag.kind === "end") pieces.push(END_OF_CHANGE);
     if (tag.kind !== "start") continue;
     const author = attributesOf(tag).get("w:author");
     const start = asRun(`[${CHANGES.get(tag.name)}${author ? ` by ${author}` : ""}: `);
     // One change is stored in pieces.
-    if (start === last && text.endsWith(END_OF_CHANGE)) text = text.slice(0, -END_OF_CHANGE.length);
-    else text += start;
+    if (start === last && pieces.at(-1) === END_OF_CHANGE) pieces.pop();
+    else pieces.push(start);
     last = start;
   }
-  return last && (text + xml.slice(from)).replace(/(<\/?(?:\w+:)?)delText(?=[\s>])/g, "$1t");
+  pieces.push(xml.slice(from));
+  return last && pieces.join("").replace(/(<\/?(?:\w+:)?)delText(?=[\s>])/g, "$1t");
 }
 
 /** The paragraphs that were changed while changes are tracked, with what was there before. */

@@ -10,7 +10,7 @@ import {
 import { officeXmlText } from "@corvane/client-sdk/documents/officeText.ts";
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { readBlocks, struckOut } from "./blocks.ts";
-import { addressesOf, openParts, relationshipsOf, type ReadPart } from "./parts.ts";
+import { addressesOf, openParts, relationshipsOf, showsAddress, type ReadPart } from "./parts.ts";
 
 const MAIN = "xl/workbook.xml";
 const MAX_COLUMN = 16_384;
@@ -47,8 +47,8 @@ export interface TextSheet {
   /** As "C" or "F:H". */
   readonly hiddenColumns: readonly string[];
   readonly comments: readonly { readonly cell: string; readonly text: string }[];
-  /** What cells open. */
-  readonly links: readonly { readonly cell: string; readonly address: string }[];
+  /** What cells open, by their names. Once the rows are read, without the addresses that stand in the cells. */
+  readonly links: ReadonlyMap<string, string>;
   /** The words in boxes and shapes that lie over the cells. */
   readonly boxes: readonly string[];
   /** To be read once. */
@@ -76,12 +76,15 @@ function commentsOf(read: ReadPart, sheetPart: string) {
   }));
 }
 
-function linksOf(read: ReadPart, sheetPart: string, xml: string) {
+function linksOf(read: ReadPart, sheetPart: string, xml: string): Map<string, string> {
   const addresses = addressesOf(read, sheetPart);
-  return Array.from(addresses.size > 0 ? scan.link.all(xml) : [], (element) => {
-    const attributes = attributesOf(element);
-    return { cell: attributes.get("ref") ?? "", address: addresses.get(attributes.get("r:id")) ?? "" };
-  }).filter(({ address }) => address !== "");
+  const links = Array.from(addresses.size > 0 ? scan.link.all(xml) : [], attributesOf);
+  return new Map(
+    links.flatMap((link) => {
+      const address = addresses.get(link.get("r:id"));
+      return address ? [[link.get("ref") ?? "", address] as const] : [];
+    }),
+  );
 }
 
 /** The sheets of a ".xlsx" file that its owner can get to see, with their cells as they are shown. */
@@ -117,6 +120,7 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
 
   function* rowsOf(
     xml: string,
+    links: Map<string, string>,
     resultOf: (position: CellPosition) => Result | undefined,
   ): Generator<TextRow> {
     let number = 0;
@@ -134,6 +138,8 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
         const result = cell.lacksResult ? resultOf({ row: number, column }) : undefined;
         const { text: shown, exact } = reader.show(cell, result);
         const text = looks[cell.style]?.includes(STRUCK_OUT) ? struckOut(shown) : shown;
+        const name = links.size > 0 ? `${columnName(column)}${number}` : "";
+        if (showsAddress(text, links.get(name) ?? "")) links.delete(name);
         const saysMore = formula && !(text && A_DATE.test(formula));
         if (text || exact || formula)
           cells.push({ column, text, ...(exact && { exact }), ...(saysMore && { formula }) });
@@ -147,6 +153,7 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
     if (state === "veryHidden") continue;
     const xml = read(part);
     if (reader.lacksResults(xml)) results ??= await calculate();
+    const links = linksOf(read, part, xml);
     yield {
       name,
       isHidden: state === "hidden",
@@ -155,9 +162,9 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
         .map((column) => [...new Set([column.get("min"), column.get("max")])])
         .map((range) => range.map((each) => columnName(Math.min(Number(each) || 1, MAX_COLUMN))).join(":")),
       comments: commentsOf(read, part),
-      links: linksOf(read, part, xml),
+      links,
       boxes: boxesOf(read, part),
-      rows: rowsOf(xml, (position) => results?.(at, position)),
+      rows: rowsOf(xml, links, (position) => results?.(at, position)),
     };
   }
 }

@@ -115,6 +115,17 @@ test("a sheet that holds only text boxes is read", async () => {
   expect(text).toMatch(/# S1\n\nWithout VAT$/);
 });
 
+test("what a sheet's cells open doesn't keep the next sheet from whoever gets only the beginning", async () => {
+  const parts = {
+    "xl/worksheets/_rels/sheet0.xml.rels":
+      '<Relationship Id="r1" Type="x/hyperlink" Target="https://a.de/" TargetMode="External"/>',
+  };
+  const row = (value: number) => `<row r="1"><c r="A1"><v>${value}</v></c></row>`;
+  const bytes = await workbookOf([`${row(5)}<hyperlink ref="A1" r:id="r1"/>`, row(6)], parts);
+  const text = await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? "", true);
+  expect(text).toBe("# S0\n5\n\n# S1\n6\n\nLink at S0!A1: https://a.de/");
+});
+
 test.each([
   ["F0B7", "•"],
   ["F095", "●"],

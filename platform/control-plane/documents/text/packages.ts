@@ -32,6 +32,8 @@ function sheetTable(rows: readonly TextRow[]): string {
 
 export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): Promise<string> {
   const sheets: string[] = [];
+  /** Behind all sheets, of which some readers get only the beginning. */
+  const remarks: string[] = [];
   for await (const { name, boxes, comments, links, rows } of readWorkbook(bytes)) {
     const all = [...rows];
     // New workbooks come with empty sheets.
@@ -42,12 +44,11 @@ export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): P
     sheets.push([`# ${name}`, ...lines].join("\n"));
     if (first !== -1) sheets.push(sheetTable(all.slice(first)));
     sheets.push(...boxes);
-    if (isReviewed) {
-      sheets.push(...comments.map(({ cell, text }) => `Comment on ${cell}: ${text}`));
-      sheets.push(...links.map(({ cell, address }) => `Link at ${cell}: ${address}`));
-    }
+    if (!isReviewed) continue;
+    for (const { cell, text } of comments) remarks.push(`Comment on ${name}!${cell}: ${text}`);
+    for (const [cell, address] of links) remarks.push(`Link at ${name}!${cell}: ${address}`);
   }
-  return sheets.join("\n\n");
+  return [...sheets, remarks.join("\n")].filter(Boolean).join("\n\n");
 }
 
 const isTable = (block: string) => /^\|.*\n\| -/.test(block);
