@@ -77,9 +77,10 @@ async function setUp() {
     processExternalTodoForAgent: vi.fn(async () => ({ completed: true, submitTargets: [] })),
   };
   const hasSystems = vi.fn(async () => false);
+  const records = createDesktopTodayRecordsService(client, desktop);
   const tools = new DesktopTodayHomeToolService({
     hasSystems,
-    records: createDesktopTodayRecordsService(client, desktop),
+    records,
     todos: todos as unknown as HomeTodoSource,
     async assertWorkbenchActor(_workspaceId, expected) {
       if (expected !== actor.current) throw new Error("WORKBENCH_IDENTITY_CHANGED");
@@ -109,7 +110,7 @@ async function setUp() {
     todos.scanAutoApproval,
     todos.answerAutoApprovalQuestion,
   ];
-  return { decisions, hasSystems, id, actorId, actor, network, tools, todos, folder, ask };
+  return { decisions, hasSystems, id, actorId, actor, network, records, tools, todos, folder, ask };
 }
 
 const agree: ConfirmAction = async () => "allowed";
@@ -337,6 +338,23 @@ test("cards are hidden, topics avoided and the evening brief moved, and each can
   expect(settings["schedule"]).not.toHaveProperty("morningAt");
   const long = await ask("这张卡片讲什么？", { cards: [{ ...card, body: "x".repeat(100_000) }] });
   expect(JSON.stringify(await long.call("read_card", { id: "c1" })).length).toBeLessThan(20_000);
+});
+
+test("of a brief, agents read all that stands on its cards", async () => {
+  const { id, records, ask } = await setUp();
+  const points = ["顺达 5 月 8 日到期", "远洋 5 月 12 日到期"].map((text) => ({ text }));
+  await records.saveTodayBriefBatch(id, "zh-CN", {
+    id: "morning:2026-05-04",
+    kind: "morning",
+    generatedAt: new Date(NOW).toISOString(),
+    narrative: { cards: [{ title: "两份合同到期", insight: points[0]?.text }] },
+    input: { conversations: [{ excerpt: "x".repeat(50_000) }] },
+    harness: { playground: { content: [{ title: "两份合同到期", points, factKeys: ["contracts"] }] } },
+  });
+  const { call } = await ask("今天的早报里有什么？");
+  expect(await call("read_brief_editions")).toMatchObject({
+    editions: [{ id: "morning:2026-05-04", cards: JSON.stringify({ title: "两份合同到期", points }) }],
+  });
 });
 
 test("a to-do is processed by what its platform offers, as it was shown, and once", async () => {

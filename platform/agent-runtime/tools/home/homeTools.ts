@@ -186,7 +186,7 @@ export const homeTools: readonly Tool[] = [
   }),
   reading("corvane_read_brief_editions", {
     title: "homePage",
-    description: "Reads the latest editions of the daily brief.",
+    description: "Reads the latest three editions of the daily brief.",
   }),
 ];
 
