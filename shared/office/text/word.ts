@@ -51,6 +51,10 @@ const CHANGES = new Map([
   ["moveFrom", "moved away"],
 ]);
 
+/** LibreOffice also marks places where nothing stands. */
+const CHANGED = `\\[(?:${[...CHANGES.values()].join("|")})(?: by [^\\]:]{0,200})?: `;
+const [ANY_CHANGE, EMPTY_CHANGES] = [new RegExp(CHANGED), new RegExp(`${CHANGED}\\]`, "g")];
+
 const asRun = (text: string) => `<w:r><w:t>${escapeHtml(text)}</w:t></w:r>`;
 const END_OF_CHANGE = asRun("]");
 
@@ -76,7 +80,10 @@ function withChanges(xml: string): string {
 /** The paragraphs that were changed while changes are tracked, with what was there before. */
 function trackedChanges(xml: string): string[] {
   const found = Array.from(paragraphs.all(xml), ({ content }) => withChanges(content)).filter(Boolean);
-  const texts = found.flatMap((content) => readBlocks(`<w:p>${content}</w:p>`));
+  const texts = found
+    .flatMap((content) => readBlocks(`<w:p>${content}</w:p>`))
+    .map((text) => text.replace(EMPTY_CHANGES, ""))
+    .filter((text) => ANY_CHANGE.test(text));
   return texts.length > 0 ? ["Tracked changes, which the text above has as accepted:", ...texts] : [];
 }
 
