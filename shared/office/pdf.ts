@@ -187,7 +187,8 @@ export interface PdfPage {
   readonly links: readonly string[];
 }
 
-export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<PdfPage> {
+/** Remarks and links take a second reading of their pages, so they come only for whoever reviews the file. */
+export async function* pdfPages(bytes: Uint8Array, isReviewed: boolean): AsyncGenerator<PdfPage> {
   const pdf = await openPdf(bytes);
   const annotations = await annotationsOf(pdf);
   const known = new Set<string>();
@@ -196,7 +197,7 @@ export async function* pdfPages(bytes: Uint8Array): AsyncGenerator<PdfPage> {
     const layout = await readPage(pdf, number, added);
     const page = await pdf.getPage(number);
     const isNew = ({ url }: Annotation) => url !== undefined && !known.has(url);
-    const hasMarks = added.some((each) => REMARKS.has(each.annotationType) || isNew(each));
+    const hasMarks = isReviewed && added.some((each) => REMARKS.has(each.annotationType) || isNew(each));
     const marks = hasMarks ? ((await page.getAnnotations()) as Annotation[]) : [];
     const links = marks.filter(({ url }) => url !== undefined && known.size < known.add(url).size);
     yield {
@@ -215,7 +216,7 @@ export const reviewedPage = ({ text, remarks, links }: PdfPage): string =>
 
 export async function pdfText(bytes: Uint8Array): Promise<string> {
   let [text, number] = ["", 1];
-  for await (const page of pdfPages(bytes)) {
+  for await (const page of pdfPages(bytes, true)) {
     if (text.length > MAX_TEXT_LENGTH) return `${text}(The pages from ${number} on are left out.)`;
     text += `## Page ${number}\n${reviewedPage(page)}\n\n`;
     number += 1;

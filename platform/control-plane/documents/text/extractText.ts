@@ -9,7 +9,7 @@ import { readBook, readMindMap, readPresentation, readWorkbookText } from "./pac
 async function readPdf(bytes: Uint8Array, isReviewed: boolean): Promise<string> {
   const { pdfPages, reviewedPage } = await import("@corvane/office/pdf.ts");
   const pages: PdfPage[] = [];
-  for await (const page of pdfPages(bytes)) pages.push(page);
+  for await (const page of pdfPages(bytes, isReviewed)) pages.push(page);
   const hasText = pages.some(({ text }) => text !== "");
   return pages.map((page) => (isReviewed && hasText ? reviewedPage(page) : page.text)).join("\n\n");
 }
