@@ -4,7 +4,8 @@ import { DEFAULT_EXECUTION_TIMEOUT_MS } from "@corvane/client-sdk/executions/run
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { readableEarlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
-import { requestFirst } from "@corvane/client-sdk/workbench/promptContext.ts";
+import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
+import { requestFirst, requestOf } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { audienceOf } from "../audiences/services.ts";
 import { listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
@@ -156,6 +157,13 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     enqueue: (requester, task) => plane.transaction(() => enqueue(plane, requester, task, null)),
     find: (attemptId) => findExecution(plane, attemptId)?.record,
     localeOf: (attemptId) => findExecution(plane, attemptId)?.control.locale,
+    requestOf(attemptId) {
+      const [request = ""] = requestOf(taskOf(plane, attemptId).prompt).split(
+        DELEGATION_BACKGROUND_MARKER,
+        1,
+      );
+      return request;
+    },
     briefingOf: (attemptId) => taskOf(plane, attemptId).request?.briefing,
     visibleTo: (actorId) => visibleTo(plane, actorId),
     list: (filter, limit = DEFAULT_LIST_LIMIT) =>

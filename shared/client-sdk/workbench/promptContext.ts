@@ -20,6 +20,12 @@ export function withBackground(background: string, prompt: string): string {
     : `${prompt.slice(0, end)}${background}\n\n${prompt.slice(end)}`;
 }
 
+/** The request alone. */
+export function requestOf(prompt: string): string {
+  const end = prompt.lastIndexOf(USER_MESSAGE_MARKER);
+  return end < 0 ? prompt : prompt.slice(end + USER_MESSAGE_MARKER.length).trim();
+}
+
 /** The request first, as people read it. */
 export function requestFirst(prompt: string): string {
   const end = prompt.lastIndexOf(USER_MESSAGE_MARKER);

@@ -1,4 +1,6 @@
 import type { KnowledgeHit, KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
+import { MAX_EMPLOYEE_BRIEF_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { shortenMiddle } from "@corvane/client-sdk/text/shorten.ts";
 import { queryTerms } from "../../documents/text/terms.ts";
 import { selectLikeWords, selectRanked, shareLikeScores, withLikeWords } from "../../documents/text/words.ts";
 import { findFile } from "../../files/fileStore.ts";
@@ -7,9 +9,16 @@ import { allRows, fragment } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { passageOf, passageTerms, sources, type Source } from "./store.ts";
 
-export const MAX_QUERY_TERMS = 256;
+const MAX_QUERY_TERMS = 256;
 const MAX_CANDIDATES = 100;
 const CONTEXT_HITS = 8;
+
+/** Of a long text, the beginning and the end: what it asks for may stand before or behind what was pasted. */
+export function briefTerms(brief: string): string[] {
+  const terms = queryTerms(shortenMiddle(brief, MAX_EMPLOYEE_BRIEF_LENGTH));
+  if (terms.length <= MAX_QUERY_TERMS) return terms;
+  return [...terms.slice(0, MAX_QUERY_TERMS / 2), ...terms.slice(-MAX_QUERY_TERMS / 2)];
+}
 
 export const isRecalledFor = ({ access, ownerId }: Source, actorId: string): boolean =>
   access.visibility === "WORKSPACE" || ownerId === actorId || access.actorIds.includes(actorId);
@@ -35,7 +44,7 @@ interface FoundPassage extends KnowledgePassage {
 
 /** The index picks the candidates. Each then scores the share of the query that it holds. */
 export function retrieve(plane: ControlPlane, among: readonly Source[], query: string): FoundPassage[] {
-  const terms = queryTerms(query).slice(0, MAX_QUERY_TERMS);
+  const terms = briefTerms(query);
   if (terms.length === 0 || among.length === 0) return [];
   const wanted = withLikeWords(terms, allRows(plane, selectLikeWords(terms)));
   const byId = new Map(among.map((source) => [source.id, source]));

@@ -179,11 +179,15 @@ export const agentRuns = controlPlaneModule({
     ),
     provide(executionResources, (plane) => (execution) => {
       const { id, workerId, requesterId, taskBrief } = execution;
-      const { readers, place } = plane.service(executionQueue).audience(id);
+      const queue = plane.service(executionQueue);
+      const { readers, place } = queue.audience(id);
       const note = readers === "member" || place === "phone" ? "" : SHARED_ANSWER;
       const worker = findWorker(plane, execution, workerId);
       if (worker?.workerKind !== "DIGITAL_EMPLOYEE") return { instructions: note };
-      const recalled = recallFor(plane, worker, requesterId, readers, taskBrief);
+      const request = queue.requestOf(id);
+      // A short request says little without what stands around it. Of a long one, the brief has only the beginning.
+      const brief = request.length > taskBrief.length ? request : taskBrief;
+      const recalled = recallFor(plane, worker, requesterId, readers, brief);
       return { instructions: limitContext([note, recalled].filter(Boolean).join("\n\n")) };
     }),
   ],

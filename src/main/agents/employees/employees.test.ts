@@ -2,6 +2,7 @@ import type { KnowledgeFileInput } from "@corvane/client-sdk/agents/inputs.ts";
 import { setImmediate } from "node:timers/promises";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { attachmentEvidenceLocatorFromCitation } from "@corvane/client-sdk/files/evidence.ts";
+import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test, vi } from "vitest";
 import { startScriptedProvider } from "../../../../platform/agent-runtime/testing/scriptedProvider.ts";
 import { knowledgeProcessor } from "../../../../platform/control-plane/agents/knowledge/processor.ts";
@@ -164,6 +165,22 @@ test("a source is recalled only for those whom its access names, and a broken on
     status: "FAILED",
     failureCode: "KNOWLEDGE_SOURCE_UNREADABLE",
   });
+});
+
+test("an employee knows what a task asks for behind a long mail", async () => {
+  const { plane, owner, id, employee, upload } = await startEmployee();
+  await upload(HANDBOOK);
+  const mail = Array.from({ length: 400 }, (_, index) => `word${index}`).join(" ");
+  const worker = { ...testWorker, id: employee, kind: "DIGITAL_EMPLOYEE" } as const;
+  const prompt = withBackground("Earlier messages", `${mail}\n住宿标准是多少？`);
+  const task = testTask(prompt, {
+    worker,
+    runtimeId: SANDBOX_RUNTIME_ID,
+    source: { type: "CONVERSATION", id },
+  });
+  const execution = plane.service(executionQueue).enqueue({ ...owner.scope, locale: "zh-CN" }, task);
+  const given = plane.services(executionResources).map((resolve) => resolve(execution, worker));
+  expect(JSON.stringify(given)).toContain("五百元");
 });
 
 test("with a control plane that can't tell what is open to everybody, an employee works in rooms without it", async () => {
