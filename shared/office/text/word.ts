@@ -82,7 +82,8 @@ function trackedChanges(xml: string): string[] {
   const found = Array.from(paragraphs.all(xml), ({ content }) => withChanges(content)).filter(Boolean);
   const texts = found
     .flatMap((content) => readBlocks(`<w:p>${content}</w:p>`))
-    .map((text) => text.replace(EMPTY_CHANGES, ""))
+    // On one line, since a search shows only the line on which it finds what was deleted.
+    .map((text) => text.replace(EMPTY_CHANGES, "").replace(/\s*\n\s*/g, " "))
     .filter((text) => ANY_CHANGE.test(text));
   return texts.length > 0 ? ["Tracked changes, which the text above has as accepted:", ...texts] : [];
 }
