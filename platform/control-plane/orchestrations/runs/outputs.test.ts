@@ -160,3 +160,26 @@ test("where a flow ends with two approvals, whoever asks reads what was approved
     expect.soft(runOutputs(plane, run)["input"]).toBe(named);
   }
 });
+
+test("what several steps have said stays readable beside a file that somebody has attached", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { own, draw, start, view } = createFlows(client, scope);
+  const ask = ["member", { member_id: scope.actorId, instructions: "Which way?" }] as const;
+  const steps = { begin: ["start"], sort: ["mock-data", { data: "Trip" }], ask } as const;
+  const links = [
+    ["begin", "sort"],
+    ["begin", "ask"],
+    ["sort", "last"],
+    ["ask", "last"],
+  ] as const;
+  for (const last of ["output", "end"] as const) {
+    const { id } = await start(await draw(graphOf({ ...steps, last: [last] }, links)));
+    await reached(plane, id, "ask", "WAITING");
+    const taskId = String(outputsOf(await view(id), "ask")?.["task_id"]);
+    const map = { fileName: "map.txt", mediaType: "text/plain", content: Buffer.from("Map") };
+    await storeFile(plane, scope, { type: WORK_ITEM_FILE_OWNER, id: taskId }, map);
+    await client.answerOrchestrationTaskV1(...own, taskId, { response: "By bus" }, scope.accessToken);
+    await settled(plane, id);
+    expect.soft(shownResult(plane, requireRun(plane, scope, id))).toMatch(/^Trip\n\nBy bus\n\n- \[map\.txt]/);
+  }
+});

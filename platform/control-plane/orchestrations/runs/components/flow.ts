@@ -229,12 +229,14 @@ export const join: ImmediateComponent = {
 
 /** An agent's answer links to its files. What people have attached to theirs would be left behind. */
 function withAttachments(context: NodeContext, said: unknown): unknown {
-  const known = linkedFileIds(dataText(said));
+  // Beside links, what came from several steps is no data any more.
+  const text = isString(said) ? said : context.textFor("people", said);
+  const known = linkedFileIds(text);
   const links = attachedFileIds(context).flatMap((id) => {
     const file = known.includes(id) ? undefined : findFile(context.plane, id);
     return file ? `- ${fileLink(id, file.fileName)}` : [];
   });
-  return links.length > 0 ? [dataText(said), links.join("\n")].filter(isFilledText).join("\n\n") : said;
+  return links.length > 0 ? [text, links.join("\n")].filter(isFilledText).join("\n\n") : said;
 }
 
 /** For whoever reads what a flow ends with, where that is what it was started with. */
