@@ -1,8 +1,7 @@
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
 import Play from "lucide-react/icons/play";
-import { useEffect, useEffectEvent, useState } from "react";
-import { Button } from "../components/buttons/Button.tsx";
+import { useState } from "react";
 import { AgentAvatar } from "../agents/AgentAvatar.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
@@ -18,6 +17,7 @@ import type { CursorQuery } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { RunCommandButton, type RunControl } from "./RunCommandButton.tsx";
 import { runDuration, RunStateBadge, runTitle } from "./runFacts.tsx";
+import { SearchEarlier } from "./SearchEarlier.tsx";
 
 const TABS = ["all", "active", "finished"] as const;
 
@@ -77,27 +77,6 @@ function useColumns(control: RunControl | undefined): Column<ExecutionRecord>[] 
       },
     },
   ];
-}
-
-/** Loads one page after the other until the search has found another run. */
-function SearchEarlier({ view, found }: Pick<ProductRunsPageProps, "view"> & { readonly found: number }) {
-  const t = useTranslate();
-  const { hasMore, isFetching, error } = view;
-  const [known, setKnown] = useState<number>();
-  const isSearching = found === known && hasMore && error === undefined;
-  const loadNext = useEffectEvent(view.loadMore);
-  useEffect(() => {
-    if (isSearching && !isFetching) loadNext();
-  }, [isSearching, isFetching]);
-  return (
-    hasMore && (
-      <div className="flex justify-center py-2">
-        <Button size="compact" busy={isSearching} onClick={() => setKnown(found)}>
-          {t("runs.searchEarlier")}
-        </Button>
-      </div>
-    )
-  );
 }
 
 export function ProductRunsPage({ view, control, onOpen }: ProductRunsPageProps) {

@@ -1,7 +1,6 @@
 import type { AgentRun } from "@corvane/client-sdk/agents/activity.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import ListTodo from "lucide-react/icons/list-todo";
-import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
@@ -10,6 +9,7 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { SearchEarlier } from "../../runs/SearchEarlier.tsx";
 import { AGENTS, useAgentsScreen } from "../context.ts";
 
 const PAGE = { pageSize: 100, filter: "all" } as const;
@@ -60,27 +60,20 @@ export function WorkItemsTable({ worker }: { readonly worker: Agent }) {
       cell: ({ occurredAt }) => <RelativeTime value={occurredAt} />,
     },
   ];
+  const rows = latestRuns(query.data ?? []);
   return (
     <AsyncView query={query}>
-      {(runs) => (
+      {() => (
         <DataTable
           aria-label={t("agents.runs.view.workItems")}
           columns={columns}
-          rows={latestRuns(runs)}
+          rows={rows}
           rowKey={({ attemptId }) => attemptId}
           onOpen={({ workItemId }) => navigate(`/issues/${workItemId}`)}
           footer={
             <>
-              {latestRuns(runs).length === 0 && (
-                <EmptyState icon={ListTodo} title={t("agents.runs.empty.workItems")} />
-              )}
-              {query.hasMore && (
-                <div className="flex justify-center py-2">
-                  <Button size="compact" busy={query.isLoadingMore} onClick={query.loadMore}>
-                    {t("runs.searchEarlier")}
-                  </Button>
-                </div>
-              )}
+              {rows.length === 0 && <EmptyState icon={ListTodo} title={t("agents.runs.empty.workItems")} />}
+              <SearchEarlier view={query} found={rows.length} />
             </>
           }
         />
