@@ -157,12 +157,13 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     enqueue: (requester, task) => plane.transaction(() => enqueue(plane, requester, task, null)),
     find: (attemptId) => findExecution(plane, attemptId)?.record,
     localeOf: (attemptId) => findExecution(plane, attemptId)?.control.locale,
-    requestOf(attemptId) {
-      const [request = ""] = requestOf(taskOf(plane, attemptId).prompt).split(
-        DELEGATION_BACKGROUND_MARKER,
-        1,
-      );
-      return request;
+    subjectOf(attemptId) {
+      const { taskBrief, workItemId } = requireExecution(plane, attemptId).record;
+      const { prompt } = taskOf(plane, attemptId);
+      const [request = ""] = requestOf(prompt).split(DELEGATION_BACKGROUND_MARKER, 1);
+      if (request.length > taskBrief.length) return request;
+      // "Please reply" is about the mail in the work item.
+      return workItemId === null ? taskBrief : readableEarlierLines(requestFirst(prompt));
     },
     briefingOf: (attemptId) => taskOf(plane, attemptId).request?.briefing,
     visibleTo: (actorId) => visibleTo(plane, actorId),

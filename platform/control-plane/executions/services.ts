@@ -161,8 +161,8 @@ export interface ExecutionQueue {
   find(attemptId: string): ExecutionRecord | undefined;
   /** The requester's language when it was enqueued. */
   localeOf(attemptId: string): Locale | undefined;
-  /** What its agent is asked, as a whole and without what it is told beside it. */
-  requestOf(attemptId: string): string;
+  /** What it is about, for whoever looks up what its agent has to know. */
+  subjectOf(attemptId: string): string;
   /** What its agent was told beside the request, such as its part in a squad. */
   briefingOf(attemptId: string): string | undefined;
   /** Newest first. */

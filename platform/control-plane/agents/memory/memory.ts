@@ -8,14 +8,14 @@ import {
   type ConversationTurn,
 } from "@corvane/client-sdk/controlPlane/operations/employeeMemory.ts";
 import { shareScores } from "../../documents/text/ranking.ts";
-import { indexTerms } from "../../documents/text/terms.ts";
+import { indexTerms, queryTerms } from "../../documents/text/terms.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../../module.ts";
 import { provide } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { field, recordTable, type RecordChange, type WorkspaceScope } from "../../storage/records.ts";
 import { allowedActions, requireActiveWorker, requireEmployee } from "../access.ts";
-import { briefTerms } from "../knowledge/retrieval.ts";
+import { MAX_QUERY_TERMS } from "../knowledge/retrieval.ts";
 import { employeeContextSections, type Member } from "../services.ts";
 import { deletedWithWorker, findWorker, VERSION_CONFLICT, type Worker } from "../store.ts";
 import { settingsTable } from "../../storage/settings.ts";
@@ -90,7 +90,7 @@ function renderMemories(memories: readonly EmployeeMemory[], brief: string, maxL
     whole <= maxLength
       ? []
       : shareScores(
-          briefTerms(brief),
+          queryTerms(brief).slice(0, MAX_QUERY_TERMS),
           entries.map(({ text }) => new Set(indexTerms(text))),
         );
   const fitting = entries

@@ -178,16 +178,13 @@ export const agentRuns = controlPlaneModule({
       (plane) => (execution, previous) => trackExecution(plane, execution, previous),
     ),
     provide(executionResources, (plane) => (execution) => {
-      const { id, workerId, requesterId, taskBrief } = execution;
+      const { id, workerId, requesterId } = execution;
       const queue = plane.service(executionQueue);
       const { readers, place } = queue.audience(id);
       const note = readers === "member" || place === "phone" ? "" : SHARED_ANSWER;
       const worker = findWorker(plane, execution, workerId);
       if (worker?.workerKind !== "DIGITAL_EMPLOYEE") return { instructions: note };
-      const request = queue.requestOf(id);
-      // A short request says little without what stands around it. Of a long one, the brief has only the beginning.
-      const brief = request.length > taskBrief.length ? request : taskBrief;
-      const recalled = recallFor(plane, worker, requesterId, readers, brief);
+      const recalled = recallFor(plane, worker, requesterId, readers, queue.subjectOf(id));
       return { instructions: limitContext([note, recalled].filter(Boolean).join("\n\n")) };
     }),
   ],

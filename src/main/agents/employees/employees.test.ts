@@ -167,20 +167,25 @@ test("a source is recalled only for those whom its access names, and a broken on
   });
 });
 
-test("an employee knows what a task asks for behind a long mail", async () => {
+test("an employee knows what is asked within a long mail, also one in the work item", async () => {
   const { plane, owner, id, employee, upload } = await startEmployee();
-  await upload(HANDBOOK);
-  const mail = Array.from({ length: 400 }, (_, index) => `word${index}`).join(" ");
+  const rules = Array.from({ length: 20 }, (_, index) => `## ${index}\nword${index}`);
+  await upload([HANDBOOK, ...rules].join("\n"));
+  const words = Array.from({ length: 280 }, (_, index) => `word${index}`).join(" ");
+  const mail = `${words}\n住宿标准是多少？`;
+  const requester = { ...owner.scope, locale: "zh-CN" } as const;
+  const { id: workItemId } = plane
+    .service(workItemRecords)
+    .create(actAs(plane, requester), { title: "Mail", description: mail });
   const worker = { ...testWorker, id: employee, kind: "DIGITAL_EMPLOYEE" } as const;
-  const prompt = withBackground("Earlier messages", `${mail}\n住宿标准是多少？`);
-  const task = testTask(prompt, {
-    worker,
-    runtimeId: SANDBOX_RUNTIME_ID,
-    source: { type: "CONVERSATION", id },
-  });
-  const execution = plane.service(executionQueue).enqueue({ ...owner.scope, locale: "zh-CN" }, task);
-  const given = plane.services(executionResources).map((resolve) => resolve(execution, worker));
-  expect(JSON.stringify(given)).toContain("五百元");
+  const given = (prompt: string, more: Pick<ExecutionTask, "source" | "workItemId">) => {
+    const task = testTask(prompt, { worker, runtimeId: SANDBOX_RUNTIME_ID, ...more });
+    const execution = plane.service(executionQueue).enqueue(requester, task);
+    return JSON.stringify(plane.services(executionResources).map((resolve) => resolve(execution, worker)));
+  };
+  expect(given(mail, { source: { type: "CONVERSATION", id } })).toContain("五百元");
+  const inItem = { source: { type: "WORK_ITEM", id: workItemId }, workItemId } as const;
+  expect(given(withBackground(mail, "Please reply"), inItem)).toContain("五百元");
 });
 
 test("with a control plane that can't tell what is open to everybody, an employee works in rooms without it", async () => {
