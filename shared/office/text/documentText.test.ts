@@ -225,14 +225,14 @@ test("whoever is asked what reviewers say and have changed reads it, in each for
   const by = (name: string) => `w:author="${name}"`;
   const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
   const deleted = (text: string) => `<w:del ${by("Bob")}><w:r><w:delText>${text}</w:delText></w:r></w:del>`;
-  const clause = `<w:p><w:pPr><w:rPr><w:ins ${by("Bob")}/></w:rPr></w:pPr>${run("Within ")}${deleted("3")}${deleted("0")}<w:ins ${by("Bob")}>${run("90")}</w:ins>${run(" days")}</w:p>`;
+  const clause = `<w:p><w:pPr><w:rPr><w:ins ${by("Bob")}/></w:rPr></w:pPr>${run("Within ")}${deleted("3")}${deleted("0")}<w:ins ${by("Doe, Ann [Law]")}>${run("90")}</w:ins>${run(" days")}</w:p>`;
   const others = `<w:p>${run("Signed")}${deleted("")}</w:p><w:p>${run("Bye")}${deleted("Fee:</w:delText><w:br/><w:delText> 5: ")}</w:p>`;
   expect((await word(clause + others)).split("\n\n")).toEqual([
     "Within 90 days",
     "Signed",
     "Bye",
     "Tracked changes, which the text above has as accepted:",
-    "Within [deleted by Bob: 30][added by Bob: 90] days",
+    "Within [deleted by Bob: 30][added by Doe, Ann (Law): 90] days",
     "Bye[deleted by Bob: Fee: 5: ]",
   ]);
 

@@ -1,5 +1,6 @@
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { diagramBlocks, noteMark, readBlocks, type WriteParagraph } from "./blocks.ts";
 import { listMarkers } from "./numbering.ts";
 import { addressesOf, linkNote, openParts, relationshipsOf } from "./parts.ts";
@@ -51,9 +52,14 @@ const CHANGES = new Map([
   ["moveFrom", "moved away"],
 ]);
 
+const MAX_NAME_LENGTH = 200;
 /** LibreOffice also marks places where nothing stands. */
-const CHANGED = `\\[(?:${[...CHANGES.values()].join("|")})(?: by [^\\]:]{0,200})?: `;
+const CHANGED = `\\[(?:${[...CHANGES.values()].join("|")})(?: by [^\\]:]{0,${MAX_NAME_LENGTH}})?: `;
 const [ANY_CHANGE, EMPTY_CHANGES] = [new RegExp(CHANGED), new RegExp(`${CHANGED}\\]`, "g")];
+
+/** Without the signs by which a change is found: "Doe, John [Legal]" would hide his. */
+const plainName = (author: string) =>
+  previewText(author.replaceAll("[", "(").replaceAll("]", ")").replaceAll(":", ","), MAX_NAME_LENGTH);
 
 const asRun = (text: string) => `<w:r><w:t>${escapeHtml(text)}</w:t></w:r>`;
 const END_OF_CHANGE = asRun("]");
@@ -67,7 +73,7 @@ function withChanges(xml: string): string {
     if (tag.kind === "end") pieces.push(END_OF_CHANGE);
     if (tag.kind !== "start") continue;
     const author = attributesOf(tag).get("w:author");
-    const start = asRun(`[${CHANGES.get(tag.name)}${author ? ` by ${author}` : ""}: `);
+    const start = asRun(`[${CHANGES.get(tag.name)}${author ? ` by ${plainName(author)}` : ""}: `);
     // One change is stored in pieces.
     if (start === last && pieces.at(-1) === END_OF_CHANGE) pieces.pop();
     else pieces.push(start);
