@@ -64,8 +64,8 @@ export interface ConversationViewProps {
   readonly conversationId: string;
   readonly viewer: Pick<ChatMessage, "senderId" | "senderName" | "senderAvatarObjectId">;
   readonly commands: MessageCommands;
-  /** Ids of the selected messages; undefined unless messages are being selected. */
-  readonly selection?: ReadonlySet<string> | undefined;
+  /** Knows the ids of the selected messages; undefined unless messages are being selected. */
+  readonly selection?: Pick<ReadonlySet<string>, "has"> | undefined;
   readonly onToggle?: ((message: ChatMessage) => void) | undefined;
   /** The reader has seen everything up to here. */
   readonly onSeen: (sequence: number) => void;

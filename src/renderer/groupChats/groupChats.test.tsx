@@ -156,6 +156,28 @@ test("an agent's file stands there once, and a message forwarded alone names its
   );
 });
 
+test("messages stay selected when they have left the page for later ones", async () => {
+  const latestSequence = 1000;
+  const load = async (...[, , , before = latestSequence + 1]: unknown[]) => {
+    const sequence = (before as number) - 1;
+    const shown = { ...message("a", `Note ${sequence}`), id: `a-${sequence}`, sequence };
+    return { ...view("a"), latestSequence, messages: [shown] };
+  };
+  const { bridge } = fakeBridge({ groupChats: { load, markRead: async () => {} } });
+  await show(fakeShell().at("/group-chat?room=a&before=12", <GroupChatPage />), { bridge, account });
+  const row = (await screen.findByText("Note 11")).closest<HTMLElement>("[role=article]")!;
+  await user.hover(row.firstElementChild!);
+  const menu = await within(row).findByRole("button", { name: "More actions" });
+  act(() => menu.focus());
+  await user.keyboard("{Enter}");
+  await user.click(await screen.findByRole("menuitem", { name: "Select messages" }));
+  await user.click(screen.getByRole("button", { name: "Jump to the latest message" }));
+  await user.click(await screen.findByText("Note 1000"));
+  expect(screen.queryByText("Note 11")).toBeNull();
+  await user.click(screen.getByRole("button", { name: "Forward" }));
+  await screen.findByRole("dialog", { name: "Forward 2 messages" });
+});
+
 test("a group whose second member couldn't be added goes on with them, and isn't made twice", async () => {
   const createRoom = vi.fn(async () => room("new"));
   const addParticipant = vi

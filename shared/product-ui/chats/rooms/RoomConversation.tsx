@@ -233,7 +233,7 @@ export function RoomConversation({
       },
     },
   );
-  const selected = () => timeline.getSnapshot().messages.filter(({ id }) => selection?.has(id));
+  const selected = [...(selection?.values() ?? [])];
 
   return (
     <FileDropZone
@@ -276,7 +276,7 @@ export function RoomConversation({
             <Button
               icon={Forward}
               disabled={selection.size === 0}
-              onClick={() => room.setForwarded(selected())}
+              onClick={() => room.setForwarded(selected)}
             >
               {t("groupChat.message.forward")}
             </Button>
@@ -285,7 +285,7 @@ export function RoomConversation({
               tone="danger"
               busy={room.isRemoving}
               disabled={selection.size === 0}
-              onClick={() => room.removeSelected(selected())}
+              onClick={() => room.removeSelected(selected)}
             >
               {t("common.delete")}
             </Button>

@@ -30,7 +30,8 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
   const t = useTranslate();
   const screen = useRoomsScreen();
   const { api, viewer, workspace } = screen;
-  const [selection, setSelection] = useState<ReadonlySet<string>>();
+  /** By their ids. Those that were selected first may have left the page since. */
+  const [selection, setSelection] = useState<ReadonlyMap<string, ChatMessage>>();
   const [forwarded, setForwarded] = useState<readonly ChatMessage[]>();
   const confirm = useConfirm();
   const refresh = () => void timeline.refresh(true);
@@ -99,9 +100,9 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
     const description = readableText(content, mentions, t);
     void openTask(message, { title, ...(description !== title && { description, descriptionKind }) });
   });
-  const toggle = useStableCallback(({ id }: ChatMessage) => {
-    const next = new Set(selection);
-    if (!next.delete(id)) next.add(id);
+  const toggle = useStableCallback((message: ChatMessage) => {
+    const next = new Map(selection);
+    if (!next.delete(message.id)) next.set(message.id, message);
     if (next.size > MAX_SELECTED_MESSAGES)
       productToast.error(t("groupChat.message.selectLimit", { count: MAX_SELECTED_MESSAGES }));
     else setSelection(next);
