@@ -150,7 +150,8 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
           )}
           <Command.List
             label={t("quickActions.searchResults")}
-            className="max-h-104 min-h-0 scroll-py-1.5 overflow-y-auto p-1.5"
+            // The arrow keys also show the line below the last result.
+            className="max-h-104 min-h-0 scroll-pt-1.5 scroll-pb-11 overflow-y-auto p-1.5"
           >
             {group(
               t("quickActions.searchResults"),
