@@ -208,21 +208,26 @@ export const referenceOf = (documentId: string, revision: number, ordinal: numbe
 /** Most words of a letter or a spoken question only lead to what is asked. */
 const ASKED_TERMS = 3;
 
-/** The passages that bear most on a question, from any documents. */
-export async function retrieveEvidence(
-  plane: ControlPlane,
-  reader: Reader,
-  query: string,
-  { page, pageSize }: { readonly page: number; readonly pageSize: number },
-  filter: DocumentFilter = ANY,
-): Promise<KnowledgePage<KnowledgeEvidence>> {
-  const terms = searchTerms(query);
-  if (terms.length === 0) return { items: [], total: 0, page, pageSize };
+/** In characters. */
+const MAX_ASKED_LENGTH = 5000;
+/** No more than the passages that flows usually ask for. */
+const MAX_PARTS = 5;
+
+/** A letter may ask its question anywhere. Among all of its words, those of the question would count for little. */
+function askedParts(query: string): string[][] {
+  const terms = queryTerms(query.slice(0, MAX_ASKED_LENGTH));
+  const length = Math.max(MAX_TERMS, Math.ceil(terms.length / MAX_PARTS));
+  return Array.from({ length: Math.ceil(terms.length / length) }, (_, index) =>
+    terms.slice(index * length, (index + 1) * length),
+  );
+}
+
+async function rankPassages(plane: ControlPlane, terms: readonly string[], condition: Fragment) {
   const wanted = await wantedTerms(plane, terms);
   const rows = await plane.service(databaseReader).all(
     fragment`WITH hits AS MATERIALIZED (${selectRanked(INDEX, wanted)})
       SELECT passages.*, data ${fromIndex}
-      WHERE ${isSearched(plane, reader, filter)} AND passages.revision <> ${TITLE_REVISION}
+      WHERE ${condition} AND passages.revision <> ${TITLE_REVISION}
       ORDER BY rank LIMIT ${MAX_EVIDENCE}`,
   );
   const passages = rows.map(passageOf);
@@ -231,9 +236,24 @@ export async function retrieveEvidence(
     passages.map((passage) => new Set(indexTerms(passageText(passage)))),
     ASKED_TERMS,
   );
-  const ranked = rows
+  return rows
     .map((row, index) => ({ row, passage: passages[index], score: scores[index] ?? 0 }))
     .toSorted((one, other) => other.score - one.score);
+}
+
+/** The passages that bear most on a question, from any documents. */
+export async function retrieveEvidence(
+  plane: ControlPlane,
+  reader: Reader,
+  query: string,
+  { page, pageSize }: { readonly page: number; readonly pageSize: number },
+  filter: DocumentFilter = ANY,
+): Promise<KnowledgePage<KnowledgeEvidence>> {
+  const condition = isSearched(plane, reader, filter);
+  const found = await Promise.all(askedParts(query).map((terms) => rankPassages(plane, terms, condition)));
+  // The best ones of each part come first.
+  const hits = Array.from({ length: MAX_EVIDENCE }, (_, place) => found.flatMap((part) => part[place] ?? []));
+  const ranked = [...new Map(hits.flat().map((hit) => [hit.row["position"], hit])).values()];
   return {
     total: ranked.length,
     page,

@@ -113,16 +113,21 @@ test("a long letter finds the passage that answers it, and a question about some
     letter: search(
       "Hello, my brother and I arrive on Friday night with two boats. Is the tide high then? Tom",
     ),
+    chinese: search(
+      "您好，我和哥哥周五晚上开两条船过来，船上还有三个孩子和一只狗，大家都很期待这次旅行，也想去看看灯塔。请问 high water 时水位有多高？",
+    ),
     other: search("Where do I find a baker?"),
   } as const;
   const links = [
     ["begin", "letter"],
+    ["begin", "chinese"],
     ["begin", "other"],
   ] as const;
   const { id } = await flows.start(await flows.draw(graphOf(steps, links)));
   expect(await settled(plane, id)).toBe("COMPLETED");
   const view = await flows.view(id);
-  expect(outputsOf(view, "letter")?.["out"]).toMatchObject([{ title: "Tides" }]);
+  for (const letter of ["letter", "chinese"])
+    expect(outputsOf(view, letter)?.["out"]).toMatchObject([{ title: "Tides" }]);
   expect(outputsOf(view, "other")?.["out"]).toEqual([]);
 });
 
