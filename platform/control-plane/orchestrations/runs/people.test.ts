@@ -1184,7 +1184,7 @@ test("whoever attaches a file for a flow whose form takes none is told, and nobo
   const attached = ["message-file:0"];
   const omissionsOf = async (
     type: "GROUP_CHAT" | "WORK_ITEM",
-    bodyFileReferences: string[],
+    bodyFileReferences: string[] | undefined,
     fields: Record<string, string> = {},
   ) => {
     const entryInput = { snapshotId, input: "Please", fields, bodyFileReferences };
@@ -1195,6 +1195,8 @@ test("whoever attaches a file for a flow whose form takes none is told, and nobo
     return findRun(plane, runId)?.omissions;
   };
   expect(await omissionsOf("GROUP_CHAT", attached)).toEqual([{ reason: "FILES_NOT_TAKEN" }]);
+  // As of a message that is replied to.
+  expect(await omissionsOf("GROUP_CHAT", undefined)).toEqual([{ reason: "FILES_NOT_TAKEN" }]);
   expect(await omissionsOf("GROUP_CHAT", [])).toBeUndefined();
   expect(await omissionsOf("GROUP_CHAT", attached, { Letter: JSON.stringify(attached) })).toBeUndefined();
   expect(await omissionsOf("WORK_ITEM", attached)).toBeUndefined();

@@ -388,17 +388,20 @@ function noteMissing(plane: ControlPlane, run: StoredRun, reason: OmissionReason
   return incomplete;
 }
 
-/** Those that somebody has attached to their message. A task's files are there anyway. */
+/** Those of somebody's message, or of the one that it replies to. A task's files are there anyway. */
 function leavesOutFiles(
   { collectInput, acceptFiles }: OrchestrationEntryForm,
   { source, entryInput, fileIds }: OrchestrationStart,
 ): boolean {
   const isGiven = (references: unknown) => (referencedMessageFiles(references, fileIds) ?? []).length > 0;
   const isLeftOut = collectInput && !acceptFiles && source.type !== "WORK_ITEM";
+  const { bodyFileReferences, fields } = entryInput;
+  const isAttached =
+    bodyFileReferences === undefined
+      ? source.type === "GROUP_CHAT" && fileIds.length > 0
+      : isGiven(bodyFileReferences);
   // Whom a field asks for a file gives it there once more.
-  return (
-    isLeftOut && isGiven(entryInput.bodyFileReferences) && !Object.values(entryInput.fields).some(isGiven)
-  );
+  return isLeftOut && isAttached && !Object.values(fields).some(isGiven);
 }
 
 /** A run goes on without the required fields that whatever starts it leaves empty, but says so. */
