@@ -253,7 +253,9 @@ export async function retrieveEvidence(
   const found = await Promise.all(askedParts(query).map((terms) => rankPassages(plane, terms, condition)));
   // The best ones of each part come first.
   const hits = Array.from({ length: MAX_EVIDENCE }, (_, place) => found.flatMap((part) => part[place] ?? []));
-  const ranked = [...new Map(hits.flat().map((hit) => [hit.row["position"], hit])).values()];
+  const ranked = [...Map.groupBy(hits.flat(), ({ row }) => row["position"]).values()].map((same) =>
+    same.reduce((best, each) => (each.score > best.score ? each : best)),
+  );
   return {
     total: ranked.length,
     page,
