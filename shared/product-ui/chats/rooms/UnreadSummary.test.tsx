@@ -32,7 +32,8 @@ test.each([
         messages: older.slice(-30),
         hasMoreBefore: older.length > 30,
         latestSequence: count,
-        unread: { firstSequence: 21, count: count - 20 },
+        // The server counts no further.
+        unread: { firstSequence: 21, count: Math.min(count - 20, 1000) },
       };
     });
     await timeline.open();

@@ -39,10 +39,14 @@ export function UnreadSummary({ timeline }: { readonly timeline: RoomTimeline })
       const parts: string[] = [];
       do parts.push(await api.summarizeUnread(locale, texts.splice(0, MAX_SUMMED_UP)));
       while (texts.length > 0);
-      const isWhole = !unread || unread.count <= messages.length;
+      // The count of unread messages ends at a thousand, too.
+      const missing =
+        unread && messages.length >= MAX_MESSAGES ? (messages[0]?.sequence ?? 0) - unread.firstSequence : 0;
       return [
         ...parts,
-        ...(isWhole ? [] : [partNote(messages.length, unread.count, "messages", { locale })]),
+        ...(missing > 0
+          ? [partNote(messages.length, messages.length + missing, "messages", { locale })]
+          : []),
       ].join("\n\n");
     },
     {
