@@ -54,7 +54,7 @@ function withoutRepeated(value: unknown): unknown {
   const paragraphs = `\n\n${text}\n\n`;
   const isSaid = ([name, each]: [string, unknown]): boolean => {
     if (each !== null && typeof each === "object") return Object.entries(each).every(isSaid);
-    const said = valueText(each);
+    const said = innermost(valueText(each)) ?? "";
     return said === "" || [said, `${name}: ${said}`].some((line) => paragraphs.includes(`\n\n${line}\n\n`));
   };
   return Object.entries(named).every(isSaid) ? { text, files } : value;
@@ -97,6 +97,8 @@ export function readableText(value: unknown, reading: Reading): string {
       .map((part) => readableText(part, reading))
       .filter(isFilledText)
       .join("\n\n");
+  // What one called flow has said is another one's input as JSON.
+  if (audience === "asked" && isString(value)) return innermost(value) ?? value;
   const textIn = (each: unknown) => saidIn(each) ?? (audience === "models" ? undefined : passageText(each));
   const answer = textIn(value) ?? filesText(value);
   if (answer !== undefined) return answer;
