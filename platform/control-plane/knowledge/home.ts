@@ -19,24 +19,26 @@ import { documents, invalidInput, notFound, type StoredDocument } from "./store.
 import { readForm } from "./uploads.ts";
 import { actorOf, documentView } from "./views.ts";
 
-const MAX_LISTED = 20;
+const MAX_RECENT = 20;
+/** People mark them one by one, and find them all in this list only. */
+const MAX_FAVORITES = 500;
 const SEARCH_RETENTION_MS = 30 * 24 * 60 * 60_000;
 export const FEEDBACK_OWNER = "KNOWLEDGE_FEEDBACK";
 
 export function homeOf(plane: ControlPlane, caller: WorkspaceCaller): KnowledgeHome {
   const view = documentView(plane, caller);
   const readable = readableDocuments(plane, caller);
-  const listed = (table: Fragment) =>
+  const listed = (table: Fragment, maximum: number) =>
     allRows(
       plane,
       fragment`SELECT data FROM ${table} AS marks CROSS JOIN knowledge_documents AS documents
           ON documents.workspace_id = marks.workspace_id AND documents.id = marks.document_id
         WHERE marks.workspace_id = ${caller.workspaceId} AND marks.actor_id = ${caller.actorId} AND (${readable})
-        ORDER BY at DESC LIMIT ${MAX_LISTED}`,
+        ORDER BY at DESC LIMIT ${maximum}`,
     ).map((row) => view(JSON.parse(row["data"] as string) as StoredDocument));
   return {
-    favorites: listed(fragment`knowledge_favorites`),
-    recent: listed(fragment`knowledge_visits`),
+    favorites: listed(fragment`knowledge_favorites`, MAX_FAVORITES),
+    recent: listed(fragment`knowledge_visits`, MAX_RECENT),
   };
 }
 

@@ -219,6 +219,18 @@ test("what is asked for is found among hundreds of other words like it", async (
   expect((await owner.api.retrieveKnowledgeEvidence("", request)).items[0]?.title).toBe("Ziele");
 });
 
+test("all of a member's favourites are listed, also the first of many", async () => {
+  const { owner, add } = await start();
+  const ids: string[] = [];
+  for (let index = 0; index < 21; index += 1) {
+    const id = await add(owner, PERSONAL_LIBRARY, `${index}.md`, `Text ${index}`);
+    await owner.api.setKnowledgeFavorite(id, { action: "add" });
+    ids.push(id);
+  }
+  const { favorites } = await owner.api.getKnowledgeHome();
+  expect(favorites.map(({ id }) => id).toSorted()).toEqual(ids.toSorted());
+});
+
 test("an excerpt shows the place where most of the words stand", async () => {
   const { owner, add, ready } = await start();
   const rows = Array.from(
