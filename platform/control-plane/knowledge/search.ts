@@ -216,8 +216,10 @@ const MAX_PARTS = 5;
 /** A letter may ask its question anywhere. Among all of its words, those of the question would count for little. */
 function askedParts(query: string): string[][] {
   const terms = queryTerms(query.slice(0, MAX_ASKED_LENGTH));
-  const length = Math.max(MAX_TERMS, Math.ceil(terms.length / MAX_PARTS));
-  return Array.from({ length: Math.ceil(terms.length / length) }, (_, index) =>
+  // None is so short that it finds only what has its last words.
+  const count = Math.min(MAX_PARTS, Math.max(1, Math.floor(terms.length / MAX_TERMS)));
+  const length = Math.ceil(terms.length / count);
+  return Array.from({ length: terms.length > 0 ? count : 0 }, (_, index) =>
     terms.slice(index * length, (index + 1) * length),
   );
 }
