@@ -138,6 +138,7 @@ test("where a flow ends with two approvals, whoever asks reads what was approved
   const steps = { begin: ["start"], one: approve, two: approve, both: ["join"] } as const;
   for (const [flow, named] of [
     [graphOf(steps, links.slice(0, -1))],
+    [graphOf({ ...steps, begin: ["user-input"] }, links.slice(0, -1))],
     [graphOf({ ...steps, last: ["end"] }, links), "Taxi"],
     [graphOf({ ...steps, last: ["output"] }, links)],
   ] as const) {

@@ -219,18 +219,18 @@ export const join: ImmediateComponent = {
     const [first] = arrivals.toSorted((one, other) => one.status.localeCompare(other.status));
     if (joinPolicy(node).startsWith("ANY_") && first) {
       const { value = null } = first;
-      return { outputs: { data: value, out: value, source: sourceOf(first), ...startedResult(context) } };
+      return { outputs: { data: value, out: value, source: sourceOf(first), ...resultText(context, value) } };
     }
     const data = Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value ?? null]));
     const source = Object.fromEntries(arrivals.map((each) => [each.sourceNodeId, sourceOf(each)]));
-    return { outputs: { data, out: data, source, ...startedResult(context) } };
+    return { outputs: { data, out: data, source, ...resultText(context, context.input) } };
   },
 };
 
 /** An agent's answer links to its files. What people have attached to theirs would be left behind. */
 function withAttachments(context: NodeContext, said: unknown): unknown {
   // Beside links, what came from several steps is no data any more.
-  const text = isString(said) ? said : context.textFor("people", said);
+  const text = context.textFor(isString(said) ? "asked" : "people", said);
   const known = linkedFileIds(text);
   const links = attachedFileIds(context).flatMap((id) => {
     const file = known.includes(id) ? undefined : findFile(context.plane, id);
@@ -239,10 +239,10 @@ function withAttachments(context: NodeContext, said: unknown): unknown {
   return links.length > 0 ? [text, links.join("\n")].filter(isFilledText).join("\n\n") : said;
 }
 
-/** For whoever reads what a flow ends with, where that is what it was started with. */
-function startedResult(context: NodeContext): ValueRecord {
-  const text = startedText(context);
-  return text === undefined ? {} : { text: dataText(withAttachments(context, text)) };
+/** For whoever reads what a flow ends with: once what several have approved, with what they have attached. */
+function resultText(context: NodeContext, given: unknown): ValueRecord {
+  const text = withAttachments(context, startedText(context) ?? given);
+  return isString(text) ? { text } : {};
 }
 
 export const output: ImmediateComponent = {
