@@ -64,7 +64,10 @@ export const subflow: WaitingComponent = {
   begin(context) {
     const { config, settings, run, plane } = context;
     const fields = isRecord(config["fields"]) ? config["fields"] : {};
-    const values = { input: valueText(config["input"]) || givenText(context, "people", dataText), ...fields };
+    // Programs read data, but not beside what somebody has said of it.
+    const isData = context.arrivals.every(({ remarks }) => remarks.length === 0);
+    const given = givenText(context, "people", isData ? dataText : undefined);
+    const values = { input: valueText(config["input"]) || given, ...fields };
     const userText = typedTextOf(context, [settings["input"], settings["fields"]]);
     const child = startCalledRun(
       plane,
