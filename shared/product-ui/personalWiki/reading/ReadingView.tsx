@@ -19,6 +19,7 @@ import { WebLink } from "../../components/text/WebLink.tsx";
 import { createBlockSplitter, type MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useOpenWiki } from "../context.ts";
+import { useSelectedRows } from "./useSelectedRows.ts";
 import { WikiInlineEmbed } from "./WikiInlineEmbed.tsx";
 import { readableWikiMarkdown, STYLE_SCHEME, wikiTarget, withDefinitions } from "./wikiMarkdown.ts";
 
@@ -179,6 +180,7 @@ export function ReadingView({ label, text, path, onFollow, place }: ReadingViewP
     getScrollElement: () => scroller.current,
     estimateSize: (index) => 36 + 26 * Math.floor((blocks[index]?.source.length ?? 0) / 80),
     overscan: 6,
+    rangeExtractor: useSelectedRows(scroller, isVirtual),
     paddingStart: 8,
     paddingEnd: 160,
   });
