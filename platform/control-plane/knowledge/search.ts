@@ -7,6 +7,7 @@ import {
   type KnowledgeSearchPage,
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { askedParts, inTurn } from "../documents/text/askedParts.ts";
 import { indexTerms, markTerms, queryTerms } from "../documents/text/terms.ts";
 import {
   allWords,
@@ -208,22 +209,6 @@ export const referenceOf = (documentId: string, revision: number, ordinal: numbe
 /** Most words of a letter or a spoken question only lead to what is asked. */
 const ASKED_TERMS = 3;
 
-/** In characters. */
-const MAX_ASKED_LENGTH = 5000;
-/** No more than the passages that flows usually ask for. */
-const MAX_PARTS = 5;
-
-/** A letter may ask its question anywhere. Among all of its words, those of the question would count for little. */
-function askedParts(query: string): string[][] {
-  const terms = queryTerms(query.slice(0, MAX_ASKED_LENGTH));
-  // None is so short that it finds only what has its last words.
-  const count = Math.min(MAX_PARTS, Math.max(1, Math.floor(terms.length / MAX_TERMS)));
-  const length = Math.ceil(terms.length / count);
-  return Array.from({ length: terms.length > 0 ? count : 0 }, (_, index) =>
-    terms.slice(index * length, (index + 1) * length),
-  );
-}
-
 async function rankPassages(plane: ControlPlane, terms: readonly string[], condition: Fragment) {
   const wanted = await wantedTerms(plane, terms);
   const rows = await plane.service(databaseReader).all(
@@ -253,9 +238,7 @@ export async function retrieveEvidence(
 ): Promise<KnowledgePage<KnowledgeEvidence>> {
   const condition = isSearched(plane, reader, filter);
   const found = await Promise.all(askedParts(query).map((terms) => rankPassages(plane, terms, condition)));
-  // The best ones of each part come first.
-  const hits = Array.from({ length: MAX_EVIDENCE }, (_, place) => found.flatMap((part) => part[place] ?? []));
-  const ranked = [...Map.groupBy(hits.flat(), ({ row }) => row["position"]).values()].map((same) =>
+  const ranked = [...Map.groupBy(inTurn(found), ({ row }) => row["position"]).values()].map((same) =>
     same.reduce((best, each) => (each.score > best.score ? each : best)),
   );
   return {

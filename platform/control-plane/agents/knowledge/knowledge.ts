@@ -3,6 +3,7 @@ import { KNOWLEDGE_SOURCE_MAX_FILE_BYTES } from "@corvane/client-sdk/agents/limi
 import { employeeKnowledgeOperations } from "@corvane/client-sdk/controlPlane/operations/employeeKnowledge.ts";
 import type { UploadGrant } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { extractChunks } from "../../documents/text/extraction.ts";
+import { queryTerms } from "../../documents/text/terms.ts";
 import { deleteFilesOf } from "../../files/fileStore.ts";
 import { fileOwnerKinds, fileReferences } from "../../files/owners.ts";
 import { ApiError, controlPlaneModule } from "../../module.ts";
@@ -13,7 +14,14 @@ import { employeeContextSections, workerRemovalObservers } from "../services.ts"
 import { findWorker, foldText } from "../store.ts";
 import { graphOf } from "./graph.ts";
 import { knowledgeProcessor, KnowledgeProcessor } from "./processor.ts";
-import { citationOf, isRecalledFor, recallableSources, renderKnowledge, retrieve } from "./retrieval.ts";
+import {
+  citationOf,
+  isRecalledFor,
+  MAX_QUERY_TERMS,
+  recallableSources,
+  renderKnowledge,
+  retrieve,
+} from "./retrieval.ts";
 import { sourceActions, viewOf } from "./sources.ts";
 import { FILE_OWNER, knowledgeMigrations, listChunks, sources } from "./store.ts";
 import { authorizeUploads, normalizeExtensions, typeNotAllowed, uploadPolicies } from "./uploads.ts";
@@ -125,7 +133,7 @@ export const employeeKnowledge = controlPlaneModule({
         const among = recallableSources(plane, caller, employee.id, [caller.actorId]).filter(
           (source) => sourceIds.length === 0 || sourceIds.some((each) => each.toLowerCase() === source.id),
         );
-        const hits = retrieve(plane, among, query)
+        const hits = retrieve(plane, among, queryTerms(query).slice(0, MAX_QUERY_TERMS))
           .filter(({ score }) => score >= minimumScore)
           .slice(0, topK)
           .map((found) => citationOf(plane, found));

@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { askedParts } from "./askedParts.ts";
+import { queryTerms } from "./terms.ts";
+
+const wordsOf = (count: number) => Array.from({ length: count }, (_, index) => `word${index}`).join(" ");
+
+const QUESTION = "Does your warranty cover a leaking seal?";
+
+test.each([
+  ["above a quoted mail", `${QUESTION}\n\n${wordsOf(400)}`],
+  [
+    "within a letter that names a page",
+    `How are you? See https://a.example/b?page=2 ${wordsOf(90)}. ${QUESTION} Thanks. ${wordsOf(90)}`,
+  ],
+  ["at the end of a book", `${wordsOf(60_000)}. ${QUESTION}`],
+])("a question %s is looked up by itself, and so is how the text begins", (_, text) => {
+  const parts = askedParts(text);
+  expect(parts[0]).toEqual(expect.arrayContaining(queryTerms(QUESTION)));
+  expect(parts[0]?.length).toBeLessThan(10);
+  expect(parts[1]).toEqual(queryTerms(text.slice(0, 1000)).slice(0, 24));
+  // However long it is, other searches don't wait for it.
+  expect(parts.flat().length).toBeLessThan(700);
+});
+
+test("all of a letter without a question mark is looked up, and a short question as it is", () => {
+  const letter = wordsOf(300);
+  expect(new Set(askedParts(letter).flat())).toEqual(new Set(queryTerms(letter)));
+  expect(askedParts(QUESTION)).toEqual([queryTerms(QUESTION)]);
+  expect(askedParts("?")).toEqual([]);
+});
