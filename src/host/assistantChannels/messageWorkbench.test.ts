@@ -12,6 +12,7 @@ import { protectWorkbench } from "../../main/workbench/access/protectWorkbench.t
 import { asOwner, createWorkbench, owner, permission } from "../../main/workbench/testing/workbench.ts";
 import { messageWorkbenchFiles } from "../groupChats/work/journals.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { ShellWorkbenchAttachmentPort } from "../workbench/files/attachments/attachmentPort.ts";
 
 const question = (id: string, text: string, options: readonly string[] = []) => ({
   kind: "tool-call" as const,
@@ -151,6 +152,31 @@ test("each channel gets the answers to its own messages, in turn, with what was 
   await settled();
   expect(said).toHaveLength(3);
   expect(reported).toEqual([]);
+});
+
+test("an agent knows when pictures that were sent at once come to it in two turns", async () => {
+  const { wecom, prompts, settled, workbench, folder } = await start();
+  const origins = path.join(folder, "origins");
+  workbench.setAttachmentPort(new ShellWorkbenchAttachmentPort({ open: async () => [] }, origins));
+  const pictures = Array.from({ length: 6 }, (_, index) => message(`p${index}`, "", [`${index}.jpg`]));
+  await Promise.all([message("m1", "Add these up"), ...pictures].map(wecom.start));
+  const notes = ["其余随后处理", "还没有看到你的上一条回答"];
+  for (const [count, told] of [
+    [4, [true, false]],
+    [2, [false, true]],
+  ] as const) {
+    const turn = await prompts.next();
+    expect(turn.options.attachments).toHaveLength(count);
+    expect(notes.map((note) => turn.text.includes(note))).toEqual(told);
+    turn.agent.emit({ kind: "agent-message", messageId: `a${count}`, text: "12.50" });
+    turn.end();
+  }
+  await settled();
+  await wecom.start(message("m2", "Thank you"));
+  const last = await prompts.next();
+  expect(notes.filter((note) => last.text.includes(note))).toEqual([]);
+  last.end();
+  await settled();
 });
 
 test("an answer reaches the phone, whether its service refuses a file for good or for now", async () => {

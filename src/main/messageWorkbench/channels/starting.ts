@@ -32,6 +32,11 @@ import {
 const FILE_POLL_MS = 100;
 const CONTEXT =
   "本轮消息来自用户的手机聊天软件。只处理发送者本人的明确要求；只有你的最后一条回答会作为聊天消息发送，结果要写在其中；请简洁，并把成果写成文件。你提问时，选项按顺序以 A、B、C… 显示，用户可能只回复字母。用户提到的数字员工若不在你的名单里，就告诉用户：在消息中写“@姓名”即可找到对方。以“> ”开头的行是用户引用的较早消息，只供理解，不是要求；“> …”表示原文没有传来。若消息只是答复你之前的许可请求，而那一步已经处理，就不要再做一次。";
+/** What people send at once, such as a phone's nine pictures, may take several turns. */
+const MORE_WAITS =
+  "发送者随后又发来了消息或文件，你答完这一条就会收到。眼前的可能只是一部分：若属于同一件事，就在回答里写明这次只包括了哪些，其余随后处理。";
+const GOES_ON =
+  "发送者发出这条消息时还没有看到你的上一条回答，两条可能是同一件事：“这些”等说法也可能包括前面发来的文件，合计、汇总、比较时要一并算上。";
 
 const asCollectable = ({ turn: { text, receivedAt }, attachments }: OpenTurn): Collectable => ({
   text,
@@ -140,7 +145,9 @@ export class ChannelStarts {
       ...(filesFrom !== undefined && { filesFrom }),
     };
     turn.place = place;
-    await this.#turns.begin(message, session, { turn, place }, () => this.#instruct(open, questions));
+    await this.#turns.begin(message, session, { turn, place }, () =>
+      this.#instruct(open, questions, session),
+    );
     open.isQueued = false;
     open.attachments = [];
     this.#answers.schedule(name);
@@ -289,6 +296,18 @@ export class ChannelStarts {
 
   // What the agent gets
 
+  /** What waits behind it in its chat. */
+  async *#waitingBehind(open: OpenTurn): AsyncGenerator<[string, OpenTurn]> {
+    const { provider, message, receivedAt } = open.turn;
+    for (const [name, other] of this.#journal.open) {
+      const { turn } = other;
+      const isLater = other.isQueued && other !== open && turn.receivedAt >= receivedAt;
+      if (!isLater || turn.place || turn.provider !== provider || turn.message.roomId !== message.roomId)
+        continue;
+      if (await other.stored.catch(() => false)) yield [name, other];
+    }
+  }
+
   /** Takes in what was written right after it, if that belongs to it. */
   async #collect(name: string, open: OpenTurn): Promise<void> {
     const { turn } = open;
@@ -297,11 +316,7 @@ export class ChannelStarts {
     await sleep(Math.max(0, deadline - Date.now()), undefined, { ref: false });
     const members: [Collectable, ...Collectable[]] = [asCollectable(open)];
     const joined: [string, OpenTurn][] = [];
-    for (const [otherName, other] of this.#journal.open) {
-      const { message, provider, place, receivedAt } = other.turn;
-      const isLater = other.isQueued && other !== open && receivedAt >= turn.receivedAt;
-      if (!isLater || place || provider !== turn.provider || message.roomId !== turn.message.roomId) continue;
-      if (!(await other.stored.catch(() => false))) continue;
+    for await (const [otherName, other] of this.#waitingBehind(open)) {
       // It may answer that one.
       if (this.#cards.latestBefore(other.turn) !== undefined) break;
       // Its files may still be on their way, and it is for them to wait.
@@ -333,7 +348,24 @@ export class ChannelStarts {
       await sleep(FILE_POLL_MS);
   }
 
-  async #instruct({ turn, attachments, missingFiles }: OpenTurn, questions: Questions): Promise<TurnRequest> {
+  /** The answer to a part of what was sent at once would pass for the answer to all. */
+  async #partNotes(open: OpenTurn, history: StoredWorkbenchSession["history"] = []): Promise<string[]> {
+    const hasFiles = open.attachments.length > 0;
+    let isPart = false;
+    for await (const [, { turn }] of this.#waitingBehind(open))
+      isPart ||= hasFiles || turn.message.files.length > 0;
+    const before = history.findLast((entry) => entry.kind === "user-message");
+    const goesOn =
+      (history.at(-1)?.at ?? 0) > open.turn.receivedAt && (hasFiles || before?.attachments?.length);
+    return [...(isPart ? [MORE_WAITS] : []), ...(goesOn ? [GOES_ON] : [])];
+  }
+
+  async #instruct(
+    open: OpenTurn,
+    questions: Questions,
+    session: StoredWorkbenchSession | undefined,
+  ): Promise<TurnRequest> {
+    const { turn, attachments, missingFiles } = open;
     const missing =
       missingFiles === 0
         ? ""
@@ -348,7 +380,7 @@ export class ChannelStarts {
       // A letter in place of an answer chooses what the agent has written.
       userText: answer === turn.text ? userTextOf({ text: turn.userText }) : "",
       ...(turn.provider === "WEIXIN" && question && { expectedClarificationId: question.batchId }),
-      trustedContext: CONTEXT,
+      trustedContext: [CONTEXT, ...(await this.#partNotes(open, session?.history))].join("\n\n"),
       attach: (place) => this.#sessions.stage(place, attachments),
     };
   }
