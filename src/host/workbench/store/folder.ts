@@ -97,6 +97,16 @@ export function transaction<Result>(
   }
 }
 
+/** All that the work reads is of one moment. Thousands of reads also take far less time than with a lock for each. */
+export function readTogether<Result>({ database }: SessionFolder, work: () => Result): Result {
+  database.exec("BEGIN");
+  try {
+    return work();
+  } finally {
+    if (database.isTransaction) database.exec("ROLLBACK");
+  }
+}
+
 /**
  * The write-ahead log keeps what deleted rows held until it is emptied. Where that cannot be done now, it
  * happens with the next deletion, or when the store closes.

@@ -3,6 +3,7 @@ import {
   fileIdentity,
   isCurrentIndex,
   placesOf,
+  readTogether,
   transaction,
   type FailureReport,
   type SessionFolder,
@@ -147,21 +148,13 @@ export class ReadingStores {
     this.#report = report;
   }
 
-  /** All that the work reads is of one moment. */
   use<Result>(handle: StoreHandle, work: (folder: SessionFolder) => Result): Result {
     const known = this.#folders.find(handle);
     if (known && !isCurrentIndex(known)) this.close(handle);
     return this.#folders.use(
       handle,
       () => this.#open(handle),
-      (folder) => {
-        folder.database.exec("BEGIN");
-        try {
-          return work(folder);
-        } finally {
-          if (folder.database.isTransaction) folder.database.exec("ROLLBACK");
-        }
-      },
+      (folder) => readTogether(folder, () => work(folder)),
     );
   }
 

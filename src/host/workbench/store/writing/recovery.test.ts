@@ -61,6 +61,13 @@ test.each<[what: string, damage: (folder: Folder) => void]>([
     "an index without its last save",
     ({ before, index }) => cpSync(path.join(before, "index.sqlite3"), index),
   ],
+  [
+    "an index that says nothing of a conversation",
+    ({ index }) => {
+      using database = new DatabaseSync(index);
+      database.exec("UPDATE workbench_sessions SET summary_json = '{}' WHERE id = 's1'");
+    },
+  ],
   ["an unfinished delete", ({ log }) => renameSync(log, `${log}.${uuid}.deleted`)],
   ["an unfinished log", ({ log }) => writeFileSync(`${log}.${uuid}.tmp`, "{}")],
 ])("a start with %s finds everything", async (_, damage) => {

@@ -3,7 +3,14 @@ import { fsyncSync, readdirSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { flushDirectory, hasCode, makeDirectory, moveFile, withFile } from "../../../files/durable.ts";
-import { INDEX_NAME, placesOf, transaction, type FailureReport, type SessionFolder } from "../folder.ts";
+import {
+  INDEX_NAME,
+  placesOf,
+  readTogether,
+  transaction,
+  type FailureReport,
+  type SessionFolder,
+} from "../folder.ts";
 import { openDatabase } from "../index/database.ts";
 import { rebuildProjectionFromLog } from "../index/projection.ts";
 import { indexRow, upsertIndex } from "../index/summaries.ts";
@@ -59,11 +66,13 @@ export function recoverIndexFromLogs(folder: SessionFolder): void {
     });
     if (!indexRow(folder, sessionId)) listDamaged(folder, sessionId);
   };
-  const behind = readdirSync(folder.logs).flatMap((name) => {
-    const sessionId = sessionIdOfLog(name);
-    if (sessionId === undefined || unlessDamaged(() => isInStep(folder, sessionId))) return [];
-    return sessionId;
-  });
+  const behind = readTogether(folder, () =>
+    readdirSync(folder.logs).flatMap((name) => {
+      const sessionId = sessionIdOfLog(name);
+      if (sessionId === undefined || unlessDamaged(() => isInStep(folder, sessionId))) return [];
+      return sessionId;
+    }),
+  );
   try {
     for (const group of groupsOf(behind)) transaction(folder, () => group.forEach(follow), "NORMAL");
   } catch (failure) {

@@ -5,13 +5,12 @@ import { flushDirectory, moveFile, unlessMissing } from "../../../files/durable.
 import { reportFailure, type SessionFolder } from "../folder.ts";
 import {
   applyProjectionCommit,
-  hasLegacyHistory,
   projectionState,
   rebuildProjectionFromLog,
   writeState,
   type ProjectionState,
 } from "../index/projection.ts";
-import { indexRow, readIndexRow, upsertIndex } from "../index/summaries.ts";
+import { indexRow, readIndexRow, upsertIndex, type IndexRow } from "../index/summaries.ts";
 import { isIndexFailure } from "../indexFailures.ts";
 import { logPath, readLastCommit, repairTornTail, sessionIdOfLog } from "../log/file.ts";
 import { LOG_CORRUPT } from "../log/format.ts";
@@ -63,17 +62,18 @@ function findInStep({ sql }: SessionFolder, sessionId: string, logEnd: number): 
   return { summary: JSON.parse(String(row.summary)) as StoredWorkbenchSession, state };
 }
 
-/** Whether the index can be read, and shows all of the conversation's log by pointing into it. */
-export function isInStep(folder: SessionFolder, sessionId: string): boolean {
-  const size = sizeOf(logPath(folder.logs, sessionId));
-  const row = indexRow(folder, sessionId);
-  const isReadable = row !== undefined && readIndexRow(row) !== undefined;
-  return (
-    isReadable &&
-    size !== undefined &&
-    findInStep(folder, sessionId, size) !== undefined &&
-    !hasLegacyHistory(folder, sessionId)
-  );
+/**
+ * Whether the index can be read, and shows all of the conversation's log by pointing into it. Each start asks this
+ * of every conversation before the first one is listed, so it takes one query.
+ */
+export function isInStep({ logs, sql }: SessionFolder, sessionId: string): boolean {
+  const size = sizeOf(logPath(logs, sessionId));
+  if (size === undefined) return false;
+  const row = sql.get`SELECT id, workspace_id, updated_at, session.revision, summary_json
+    FROM workbench_sessions session JOIN workbench_history_state state ON session_id = id
+    WHERE id = ${sessionId} AND log_end = ${size} AND state.revision = session.revision AND json_valid(summary_json)
+      AND NOT EXISTS (SELECT 1 FROM workbench_history history WHERE history.session_id = id AND log_offset IS NULL)`;
+  return row !== undefined && readIndexRow(row as unknown as IndexRow) !== undefined;
 }
 
 /** Shows what was added to the log since the index last followed it. */
