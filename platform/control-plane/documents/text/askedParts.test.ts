@@ -22,6 +22,12 @@ test.each([
   expect(parts.flat().length).toBeLessThan(700);
 });
 
+test("a Japanese letter's question is found without a mark", () => {
+  const question = "水漏れは保証の対象になりますか。";
+  const letter = `お世話になっております。先日ポンプを購入しました。${question}どうぞよろしくお願いいたします。`;
+  expect(askedParts(letter)[0]).toEqual(queryTerms(question));
+});
+
 test("all of a letter without a question mark is looked up, and a short question as it is", () => {
   const letter = wordsOf(300);
   expect(new Set(askedParts(letter).flat())).toEqual(new Set(queryTerms(letter)));

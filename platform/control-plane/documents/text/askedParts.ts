@@ -12,6 +12,8 @@ const MAX_LENGTH = 20_000;
 
 /** An address may hold a question mark, too. */
 const SENTENCE_END = /(?<=[.。!！？\n]|\?(?!\w))/;
+/** In Japanese letters, no mark shows one. */
+const QUESTION = /(?:[?？]|か。)$/;
 
 /** What a long text is for may stand before or behind what was pasted. */
 const endsOf = <Whole extends string | string[]>(whole: Whole, maximum: number) =>
@@ -25,7 +27,7 @@ export function askedParts(text: string): string[][] {
   const read = endsOf(text, MAX_LENGTH).join("").toWellFormed();
   const terms = endsOf(queryTerms(read), MAX_TERMS).flat();
   if (terms.length <= FEW_TERMS) return terms.length > 0 ? [terms] : [];
-  const questions = read.split(SENTENCE_END).filter((sentence) => /[?？]$/.test(sentence));
+  const questions = read.split(SENTENCE_END).filter((sentence) => QUESTION.test(sentence));
   const asked = queryTerms(questions.join("\n")).slice(0, FEW_TERMS);
   const count = Math.min(MAX_PIECES, Math.floor(terms.length / FEW_TERMS));
   const length = Math.ceil(terms.length / count);
