@@ -157,3 +157,30 @@ journey("files stay where they are being read during a look at another tab", asy
   expect(await read?.evaluate(({ isConnected }) => isConnected)).toBe(true);
   expect(await text.evaluate(({ scrollTop }) => scrollTop)).toBe(100);
 });
+
+journey(
+  "who copies the text of a PDF gets that of all pages, also of those out of sight",
+  async ({ app }) => {
+    const { page, workspace } = app;
+    const folder = skillFolder("guides", "Guides", { "guide.pdf": samplePdf("Guide to the harbour", 9) });
+    const skill = await app.invoke<{ readonly id: string }>(
+      "skills.importUploaded",
+      workspace.id,
+      "PERSONAL",
+      folder,
+      "FAIL",
+    );
+    await app.open(`/skills/${skill.id}`);
+    await page.getByText("guide.pdf", { exact: true }).click();
+    const pages = page.locator("[data-slot=pdf-pages]");
+    const first = pages.locator("[data-page='1']").getByText("Guide to the harbour");
+    await first.click({ position: { x: 1, y: 1 } });
+    await pages.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+    const last = pages.locator("[data-page='9']").getByText("Guide to the harbour");
+    const { width = 0 } = (await last.boundingBox()) ?? {};
+    await last.click({ position: { x: width - 1, y: 1 }, modifiers: ["Shift"] });
+    await page.keyboard.press("ControlOrMeta+c");
+    const copied = () => page.evaluate<string>("navigator.clipboard.readText()");
+    await expect.poll(async () => (await copied()).match(/Guide to the harbour/g)?.length).toBe(9);
+  },
+);

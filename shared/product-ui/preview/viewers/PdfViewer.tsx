@@ -47,12 +47,16 @@ async function drawPage(
     height: viewport.height,
     className: "absolute size-full",
   });
-  const container = Object.assign(document.createElement("div"), { className: "cvn-pdf-text" });
   const rendering = page.render({ canvas, viewport });
   signal.addEventListener("abort", () => rendering.cancel());
   await rendering.promise;
   sheet.style.setProperty("--total-scale-factor", String(sheet.clientWidth / width));
-  sheet.replaceChildren(canvas, container);
+  sheet.querySelector("canvas")?.remove();
+  sheet.prepend(canvas);
+}
+
+async function writePage(pdf: PDFDocumentProxy, number: number, container: HTMLElement): Promise<void> {
+  const page = await pdf.getPage(number);
   await new TextLayer({
     container,
     viewport: page.getViewport({ scale: 1 }),
@@ -60,22 +64,58 @@ async function drawPage(
   }).render();
 }
 
-/** Drawn only while it is near the screen, and again when its width changes. */
+/** Of pages that have just been selected. */
+const writing = new Set<Promise<void>>();
+
+/** Whoever copies at once gets these, too. */
+function copyWhenWritten(event: ClipboardEvent): void {
+  if (writing.size === 0) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  const awaited = [...writing];
+  // A page that can't be read holds up one copy at most.
+  writing.clear();
+  void Promise.all(awaited).then(() => document.execCommand("copy"));
+}
+
+/**
+ * Drawn only while it is near the screen, and again when its width changes. Its text stays, and is also there once it
+ * is selected from page to page: what is out of sight would be missing when it is copied.
+ */
 function PdfPage({ pdf, number }: { readonly pdf: PDFDocumentProxy; readonly number: number }) {
   const ref = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const sheet = ref.current;
     if (!sheet) return;
+    const text = Object.assign(document.createElement("div"), { className: "cvn-pdf-text" });
+    sheet.append(text);
+    let written: Promise<void> | undefined;
+    let isWritten = false;
+    const write = () =>
+      (written ??= writePage(pdf, number, text).then(
+        () => void (isWritten = true),
+        () => undefined,
+      ));
+    const onSelect = () => {
+      const selection = isWritten ? null : getSelection();
+      if (selection?.isCollapsed !== false || !selection.containsNode(sheet, true)) return;
+      const awaited = write();
+      writing.add(awaited);
+      void awaited.then(() => writing.delete(awaited));
+    };
+    document.addEventListener("selectionchange", onSelect);
     let drawing: AbortController | undefined;
     const resizes = new ResizeObserver(() => {
       drawing?.abort();
       drawing = new AbortController();
-      drawPage(pdf, number, sheet, drawing.signal).catch(() => undefined);
+      drawPage(pdf, number, sheet, drawing.signal)
+        .then(write)
+        .catch(() => undefined);
     });
     const clear = () => {
       resizes.disconnect();
       drawing?.abort();
-      sheet.replaceChildren();
+      sheet.querySelector("canvas")?.remove();
     };
     const visibility = new IntersectionObserver(
       (entries) => (entries.at(-1)?.isIntersecting ? resizes.observe(sheet) : clear()),
@@ -86,8 +126,11 @@ function PdfPage({ pdf, number }: { readonly pdf: PDFDocumentProxy; readonly num
     );
     visibility.observe(sheet);
     return () => {
+      document.removeEventListener("selectionchange", onSelect);
       visibility.disconnect();
       clear();
+      text.remove();
+      if (written) writing.delete(written);
     };
   }, [pdf, number]);
   return (
@@ -138,6 +181,10 @@ export function PdfViewer({ file, evidence, preview: { content } }: ViewerProps)
       loading.then((task) => task.destroy()).catch(() => undefined);
     };
   }, [content]);
+  useEffect(() => {
+    document.addEventListener("copy", copyWhenWritten, true);
+    return () => document.removeEventListener("copy", copyWhenWritten, true);
+  }, []);
   const revealEvidence = useRefOncePer(
     evidence,
     useCallback(
