@@ -84,7 +84,8 @@ export const listAutomations = defineTool({
   name: "list_automations",
   kind: "read",
   isReadOnly: true,
-  description: "Lists the user's automations with their ids, times and last runs.",
+  description:
+    "Lists the user's automations with their ids, times and at most their ten latest runs, the newest first.",
   fields: {
     query: optional(text("Words that the title or the instructions contain.")),
     page: optional(count("From 1.")),

@@ -182,13 +182,14 @@ test("a slot that frees up during an attempt isn't lost", async () => {
   expect(attempts()).toBe(2);
 });
 
-test("an agent finds its user's automations behind those of colleagues", async () => {
+test("an agent finds its user's automations behind those of colleagues, with the runs of a whole night", async () => {
+  const runs = ["COMPLETED", "FAILED"].map((status) => ({ status, createdAt: "2026-12-30T23:00:00.000Z" }));
   const recordOf = (createdBy: string) => ({
     title: createdBy,
     createdBy,
     description: "",
     triggers: [],
-    recentRuns: [],
+    recentRuns: runs,
   });
   const all = [...Array.from({ length: 60 }, () => recordOf("colleague")), recordOf("me")];
   const api = {
@@ -202,7 +203,7 @@ test("an agent finds its user's automations behind those of colleagues", async (
   const hooks = { beforeEnable: async () => undefined, afterDelete: async () => undefined };
   const list = { operation: "list", query: "", page: 1 } as const;
   expect(await executeWorkbenchAutomation(list, { api, actorId: "me" }, hooks)).toMatchObject({
-    automations: [{ title: "me" }],
+    automations: [{ title: "me", recentRuns: runs }],
     totalPages: 1,
   });
 });

@@ -70,7 +70,8 @@ const describe = ({ id, title, enabled, triggers, nextRunAt, recentRuns, pause }
       .filter(({ kind }) => kind === "SCHEDULE")
       .map(({ schedule, timezone }) => ({ schedule, timezone })),
     nextRunAt,
-    lastRun: recentRuns[0],
+    // Several may have run since its user last looked, and only the last one well.
+    recentRuns,
     pausedBecause: pause?.code,
   });
 
