@@ -4,7 +4,7 @@ import { queryTerms } from "./terms.ts";
 
 const wordsOf = (count: number) => Array.from({ length: count }, (_, index) => `word${index}`).join(" ");
 
-const QUESTION = "Does your warranty cover a leaking seal?";
+const QUESTION = "Does your warranty of 12.05.2026 cover a\nleaking seal?";
 
 test.each([
   ["above a quoted mail", `${QUESTION}\n\n${wordsOf(400)}`],

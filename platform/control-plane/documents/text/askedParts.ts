@@ -10,8 +10,8 @@ const MAX_TERMS = 600;
 /** In characters. */
 const MAX_LENGTH = 20_000;
 
-/** An address may hold a question mark, too. */
-const SENTENCE_END = /(?<=[.。!！？\n]|\?(?!\w))/;
+/** An address may hold a question mark, and a date dots. Mails often have lines that end within a sentence. */
+const SENTENCE_END = /(?<=[。！？]|[.!?](?!\w)|\n(?![> ]*\p{Ll}))/u;
 /** In Japanese letters, no mark shows one. */
 const QUESTION = /(?:[?？]|か。)$/;
 
