@@ -685,6 +685,38 @@ test("who names nothing gets a form's text and fields, also past an approval, wh
   expect(JSON.stringify(called?.outputs["out"])).toContain("For the fair\\n\\nCar: Van");
 });
 
+test("where every branch has to succeed, nothing goes on that one of two colleagues has refused", async () => {
+  const { plane, scope, draw, debug } = await setUp();
+  const approve = ["member", { member_id: scope.actorId, task_kind: "APPROVAL" }] as const;
+  const steps = {
+    begin: ["start"],
+    one: approve,
+    two: approve,
+    change: ["mock-data", { data: "Changed" }],
+    both: ["join", { join_policy: "ALL_SUCCESS" }],
+    pay: ["output", { template: "Paid" }],
+  } as const;
+  const links = [
+    ["begin", "one"],
+    ["begin", "two"],
+    ["one.approved", "both"],
+    ["two.approved", "both"],
+    ["both", "pay"],
+  ] as const;
+  const changed = [["two.rejected", "change"] as const, ["change", "both"] as const];
+  for (const [outcome, ways, paid] of [
+    ["approved", [], "COMPLETED"],
+    ["rejected", [], "SKIPPED"],
+    ["rejected", changed, "COMPLETED"],
+  ] as const) {
+    const mockOutputs = { [nodeId("one")]: { outcome: "approved" }, [nodeId("two")]: { outcome } };
+    const { id } = await debug(await draw(graphOf(steps, [...links, ...ways])), { mockOutputs });
+    expect(await settled(plane, id)).toBe("COMPLETED");
+    const [pay] = loadNodes(plane, id, fragment`node_id = ${nodeId("pay")}`);
+    expect(pay?.status).toBe(paid);
+  }
+});
+
 test("what models have sorted goes on once with their answers, behind several conditions, too", async () => {
   const { plane, scope, draw, debug } = await setUp();
   const task = { member_id: scope.actorId, pauseForResult: false };

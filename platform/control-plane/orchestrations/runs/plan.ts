@@ -134,7 +134,21 @@ export class RunPlan {
       : arrivals;
     if (policy.startsWith("ANY_") && counted.length > 0) return "start";
     if (isOpen) return "later";
+    if (policy === "ALL_SUCCESS" && this.#isRefused(node, states)) return "skip";
     return counted.length > 0 && counted.length === arrivals.length ? "start" : "skip";
+  }
+
+  /** Whether somebody has refused what leads to the join, and nothing leads there from their refusal. */
+  #isRefused({ id }: GraphNode, states: ReadonlyMap<string, NodeState>): boolean {
+    const { downstreamOf } = graphStructure(this.graph);
+    const leadsHere = ({ targetNodeId }: GraphEdge) =>
+      targetNodeId === id || downstreamOf([targetNodeId]).has(id);
+    return [...states.values()].some((state) => {
+      const { nodeId, outcome } = state;
+      if (outcome !== "rejected" || this.byId.get(nodeId)?.componentKey !== "native.member") return false;
+      const ways = this.graph.edges.filter((edge) => edge.sourceNodeId === nodeId && leadsHere(edge));
+      return ways.length > 0 && !ways.some((edge) => this.traversed(edge, state));
+    });
   }
 
   /** Whether a step takes up the node's failure or names it, or a join goes on without it. */
