@@ -696,21 +696,23 @@ test("where every branch has to succeed, nothing goes on that one of two colleag
     both: ["join", { join_policy: "ALL_SUCCESS" }],
     pay: ["output", { template: "Paid" }],
   } as const;
-  const links = [
+  const asked = [
     ["begin", "one"],
     ["begin", "two"],
-    ["one.approved", "both"],
-    ["two.approved", "both"],
     ["both", "pay"],
   ] as const;
+  const each = [["one.approved", "both"] as const, ["two.approved", "both"] as const];
   const changed = [["two.rejected", "change"] as const, ["change", "both"] as const];
+  const either = [["one.approved", "change"] as const, ["two.approved", "change"] as const];
   for (const [outcome, ways, paid] of [
-    ["approved", [], "COMPLETED"],
-    ["rejected", [], "SKIPPED"],
-    ["rejected", changed, "COMPLETED"],
+    ["approved", each, "COMPLETED"],
+    ["rejected", each, "SKIPPED"],
+    ["rejected", [...each, ...changed], "COMPLETED"],
+    // Where one yes is enough for a branch, it has succeeded.
+    ["rejected", [...either, ["change", "both"] as const], "COMPLETED"],
   ] as const) {
     const mockOutputs = { [nodeId("one")]: { outcome: "approved" }, [nodeId("two")]: { outcome } };
-    const { id } = await debug(await draw(graphOf(steps, [...links, ...ways])), { mockOutputs });
+    const { id } = await debug(await draw(graphOf(steps, [...asked, ...ways])), { mockOutputs });
     expect(await settled(plane, id)).toBe("COMPLETED");
     const [pay] = loadNodes(plane, id, fragment`node_id = ${nodeId("pay")}`);
     expect(pay?.status).toBe(paid);

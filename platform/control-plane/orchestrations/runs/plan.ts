@@ -138,17 +138,26 @@ export class RunPlan {
     return counted.length > 0 && counted.length === arrivals.length ? "start" : "skip";
   }
 
-  /** Whether somebody has refused what leads to the join, and nothing leads there from their refusal. */
+  /** Whether a branch of the join has ended with a refusal, from which nothing leads there. */
   #isRefused({ id }: GraphNode, states: ReadonlyMap<string, NodeState>): boolean {
     const { downstreamOf } = graphStructure(this.graph);
-    const leadsHere = ({ targetNodeId }: GraphEdge) =>
-      targetNodeId === id || downstreamOf([targetNodeId]).has(id);
-    return [...states.values()].some((state) => {
-      const { nodeId, outcome } = state;
-      if (outcome !== "rejected" || this.byId.get(nodeId)?.componentKey !== "native.member") return false;
-      const ways = this.graph.edges.filter((edge) => edge.sourceNodeId === nodeId && leadsHere(edge));
-      return ways.length > 0 && !ways.some((edge) => this.traversed(edge, state));
-    });
+    const goesOn = (state: NodeState) =>
+      this.graph.edges.some(
+        (edge) =>
+          edge.sourceNodeId === state.nodeId &&
+          this.traversed(edge, state) &&
+          (edge.targetNodeId === id || downstreamOf([edge.targetNodeId]).has(id)),
+      );
+    // What has run in spite of a refusal had somebody else's consent.
+    const unreached = new Set([id]);
+    for (const each of unreached)
+      for (const { sourceNodeId } of this.#incoming.get(each) ?? []) {
+        const state = states.get(sourceNodeId);
+        const isMember = this.byId.get(sourceNodeId)?.componentKey === "native.member";
+        if (state?.status === "SKIPPED") unreached.add(sourceNodeId);
+        else if (isMember && state?.outcome === "rejected" && !goesOn(state)) return true;
+      }
+    return false;
   }
 
   /** Whether a step takes up the node's failure or names it, or a join goes on without it. */
