@@ -22,6 +22,12 @@ test.each([
   expect(parts.flat().length).toBeLessThan(700);
 });
 
+test("a question is looked up behind lines that no mark ends", () => {
+  const question = "does your warranty cover a leaking seal?";
+  const mail = `hi ann\n${wordsOf(40).replaceAll(/(?<=[05]) /g, "\n")}\n${question}\nthanks`;
+  expect(askedParts(mail)[0]).toEqual(expect.arrayContaining(queryTerms(question)));
+});
+
 test("a Japanese letter's question is found without a mark", () => {
   const question = "水漏れは保証の対象になりますか。";
   const letter = `お世話になっております。先日ポンプを購入しました。${question}どうぞよろしくお願いいたします。`;

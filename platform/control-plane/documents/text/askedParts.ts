@@ -11,7 +11,7 @@ const MAX_TERMS = 600;
 const MAX_LENGTH = 20_000;
 
 /** An address may hold a question mark, and a date dots. Mails often have lines that end within a sentence. */
-const SENTENCE_END = /(?<=[。！？]|[.!?](?!\w)|\n(?![> ]*\p{Ll}))/u;
+const SENTENCE_END = /(?<=[。！？])|(?<=[.!?])(?!\w)|(?<=\n)(?![> ]*\p{Ll})/u;
 /** In Japanese letters, no mark shows one. */
 const QUESTION = /(?:[?？]|か。)$/;
 
@@ -28,7 +28,9 @@ export function askedParts(text: string): string[][] {
   const terms = endsOf(queryTerms(read), MAX_TERMS).flat();
   if (terms.length <= FEW_TERMS) return terms.length > 0 ? [terms] : [];
   const questions = read.split(SENTENCE_END).filter((sentence) => QUESTION.test(sentence));
-  const asked = queryTerms(questions.join("\n")).slice(0, FEW_TERMS);
+  // Where no mark ends what stands before it, the question itself comes last.
+  const lasts = questions.flatMap((question) => queryTerms(question).slice(-FEW_TERMS));
+  const asked = [...new Set(lasts)].slice(0, FEW_TERMS);
   const count = Math.min(MAX_PIECES, Math.floor(terms.length / FEW_TERMS));
   const length = Math.ceil(terms.length / count);
   const pieces = Array.from({ length: count }, (_, index) =>
