@@ -18,6 +18,7 @@ import {
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
+import { unwrapCall } from "../tools/toolSearch.ts";
 import { waitOut } from "./waiting.ts";
 import { shorten, tokensOf, tokensOfAll, usageOf } from "./tokens.ts";
 import { REQUEST_SHARE, retainWords } from "./userWords.ts";
@@ -46,6 +47,42 @@ function countKept(messages: readonly Message[], window: number): number {
   // Whoever asks for a summary wants the conversation shorter, however short it is.
   if (kept === messages.length) return last?.role === "user" ? 1 : 0;
   return kept;
+}
+
+/** Their calls can be made again at any time. */
+const READING = ["read_file", "web_fetch", "wiki_read", "knowledge_read"];
+const NO_ROOM = "(Not read yet: there was no room for it.)";
+const READ_AGAIN =
+  "There was no room for what these calls gave, so nobody has read it, and nothing above rests on it. Make them again before you answer, a few at a time:";
+
+/**
+ * When a model reads many documents at once, they may not fit. Those beyond the room are read again after the summary:
+ * one of their beginnings and ends would pass for the whole.
+ */
+function withoutUnread(messages: readonly Message[], tokens: number) {
+  const last = messages.findLastIndex(({ role }) => role === "assistant");
+  const answer = messages[last];
+  const calls = new Map(answer?.role === "assistant" ? answer.tools.map((call) => [call.id, call]) : []);
+  const callOf = (message: Message, index: number) => {
+    const call = index > last && message.role === "tool" ? calls.get(message.id) : undefined;
+    return call && READING.includes(unwrapCall(call).name) ? call : undefined;
+  };
+  // What stays beside the summary: a result that has no room there would never be read.
+  const staying = tokensOfAll(messages.filter(({ role }) => role === "user"));
+  let room = tokens - tokensOfAll(messages.filter((message, index) => !callOf(message, index)));
+  const unread: string[] = [];
+  const read = messages.map((message, index) => {
+    const call = callOf(message, index);
+    if (!call) return message;
+    const size = tokensOf(message);
+    if (size <= room || staying + size > tokens) {
+      room -= size;
+      return message;
+    }
+    unread.push(`${call.name} ${call.input}`);
+    return { ...message, text: NO_ROOM };
+  });
+  return { read, unread };
 }
 
 /** Fits a conversation into the context window by truncating its messages. */
@@ -158,11 +195,17 @@ export async function compact(
   let omission: Omission | undefined;
   let summary = "";
   let attempts = 0;
+  let unread: readonly string[] = [];
+  // What a later answer rests on was read.
+  const isAnswered = kept.some(({ role }) => role === "assistant");
   try {
     while (!summary && attempts < ATTEMPTS) {
-      const old = withoutMemory(summarized).map(withCalls);
       // The window may be smaller than the settings say.
-      const source = fitted(old, (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts);
+      const room = (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts;
+      const told = withoutMemory(summarized);
+      const fitting = isAnswered ? { read: told, unread: [] } : withoutUnread(told, room);
+      unread = fitting.unread;
+      const source = fitted(fitting.read.map(withCalls), room);
       try {
         summary = await summarize(turn, settings, source, omission !== undefined);
         attempts += 1;
@@ -193,7 +236,7 @@ export async function compact(
       .join("\n\n");
   if (omission) session.record("requests.refused", { ...omission });
   session.record("conversation.compacted", {
-    summary: `${HEADING}\n${summary}`,
+    summary: `${HEADING}\n${summary}${unread.length > 0 ? `\n\n${[READ_AGAIN, ...unread].join("\n")}` : ""}`,
     retainedHistory: await retainWords(session, summarized, kept, settings.contextTokens),
     retainedObservations: [],
     retainedObservationSteps: [],

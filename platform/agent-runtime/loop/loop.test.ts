@@ -535,6 +535,29 @@ test("what the rules refuse only as a user's message is told as the agent's own 
   expect(userMessages(model.requests[5])?.join()).toMatch(/^(?!.*posted).*User: How\?.*Go on/);
 });
 
+test("of documents that are opened at once and don't fit, each is read whole", async () => {
+  const names = ["a", "b", "c", "d", "e"];
+  const read = (some: readonly string[]) =>
+    some.map((name) => ({ tool: "read_file", input: { path: name } }));
+  const { cwd, runtime, settings, model } = await startConversation([
+    read(names),
+    "The first ones are read.",
+    read(["d", "e"]),
+    "All are read.",
+  ]);
+  const half = "word ".repeat(1_000);
+  for (const name of names) await writeFile(path.join(cwd, name), `${half}Middle of ${name}.${half}`);
+  const small = { ...settings, CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS: "14000" };
+  await runtime.prompt(await runtime.open(cwd, small), "Summarise these documents");
+  const middles = model.requests.map(({ messages }) => JSON.stringify(messages).match(/Middle of ./g) ?? []);
+  expect(middles).toEqual(
+    [[], ["a", "b", "c"], [], ["d", "e"]].map((some) => some.map((name) => `Middle of ${name}`)),
+  );
+  expect(userMessages(model.requests[2])?.[0]).toMatch(
+    /The first ones are read\.\n\n.*again.*:\nread_file {"path":"d"}\nread_file {"path":"e"}\n\nUser: Summarise/,
+  );
+});
+
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {
   const long = "word ".repeat(4_000);
   const { cwd, runtime, settings, model, toolResults } = await startConversation([
