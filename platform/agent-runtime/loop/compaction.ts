@@ -14,6 +14,7 @@ import {
   withoutMemory,
   type Message,
   type Omission,
+  type ToolRequest,
 } from "../sessions/conversation.ts";
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -54,35 +55,52 @@ const READING = ["read_file", "web_fetch", "wiki_read", "knowledge_read"];
 const NO_ROOM = "(Not read yet: there was no room for it.)";
 const READ_AGAIN =
   "There was no room for what these calls gave, so nobody has read it, and nothing above rests on it. Make them again before you answer, a few at a time:";
+const READ_IN_PART =
+  "Of what these calls gave, only the beginning and the end had room, and nobody has read the rest. Where it matters, get it in smaller parts, but repeat nothing that changes something:";
+/** In tokens, of a call that is named. */
+const MAX_NAMED_CALL = 500;
+
+/** The calls whose results no model has read. */
+function unansweredCalls(messages: readonly Message[]): ReadonlyMap<Message, ToolRequest> {
+  const last = messages.findLastIndex(({ role }) => role === "assistant");
+  const answer = messages[last];
+  const calls = answer?.role === "assistant" ? answer.tools : [];
+  return new Map(
+    messages.slice(last + 1).flatMap((message) => {
+      const call = message.role === "tool" && calls.find(({ id }) => id === message.id);
+      return call ? [[message, call] as const] : [];
+    }),
+  );
+}
+
+const callsNote = (heading: string, calls: readonly ToolRequest[]): string[] =>
+  calls.length > 0
+    ? [[heading, ...calls.map(({ name, input }) => shorten(`${name} ${input}`, MAX_NAMED_CALL))].join("\n")]
+    : [];
 
 /**
  * When a model reads many documents at once, they may not fit. Those beyond the room are read again after the summary:
  * one of their beginnings and ends would pass for the whole.
  */
-function withoutUnread(messages: readonly Message[], tokens: number) {
-  const last = messages.findLastIndex(({ role }) => role === "assistant");
-  const answer = messages[last];
-  const calls = new Map(answer?.role === "assistant" ? answer.tools.map((call) => [call.id, call]) : []);
-  const callOf = (message: Message, index: number) => {
-    const call = index > last && message.role === "tool" ? calls.get(message.id) : undefined;
-    return call && READING.includes(unwrapCall(call).name) ? call : undefined;
+function withoutUnread(
+  messages: readonly Message[],
+  calls: ReadonlyMap<Message, ToolRequest>,
+  tokens: number,
+): Message[] {
+  const canRepeat = (message: Message) => {
+    const call = calls.get(message);
+    return call !== undefined && READING.includes(unwrapCall(call).name);
   };
   // What stays beside the summary: a result that has no room there would never be read.
   const staying = tokensOfAll(messages.filter(({ role }) => role === "user"));
-  let room = tokens - tokensOfAll(messages.filter((message, index) => !callOf(message, index)));
-  const unread: string[] = [];
-  const read = messages.map((message, index) => {
-    const call = callOf(message, index);
-    if (!call) return message;
+  let room = tokens - tokensOfAll(messages.filter((message) => !canRepeat(message)));
+  return messages.map((message) => {
+    if (!canRepeat(message)) return message;
     const size = tokensOf(message);
-    if (size <= room || staying + size > tokens) {
-      room -= size;
-      return message;
-    }
-    unread.push(`${call.name} ${call.input}`);
-    return { ...message, text: NO_ROOM };
+    if (size > room && staying + size <= tokens) return { ...message, text: NO_ROOM };
+    room -= size;
+    return message;
   });
-  return { read, unread };
 }
 
 /** Fits a conversation into the context window by truncating its messages. */
@@ -195,7 +213,7 @@ export async function compact(
   let omission: Omission | undefined;
   let summary = "";
   let attempts = 0;
-  let unread: readonly string[] = [];
+  let notes: readonly string[] = [];
   // What a later answer rests on was read.
   const isAnswered = kept.some(({ role }) => role === "assistant");
   try {
@@ -203,9 +221,15 @@ export async function compact(
       // The window may be smaller than the settings say.
       const room = (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts;
       const told = withoutMemory(summarized);
-      const fitting = isAnswered ? { read: told, unread: [] } : withoutUnread(told, room);
-      unread = fitting.unread;
-      const source = fitted(fitting.read.map(withCalls), room);
+      const calls = isAnswered ? new Map<Message, ToolRequest>() : unansweredCalls(told);
+      const source = fitted(withoutUnread(told, calls, room).map(withCalls), room);
+      const changed = told.flatMap((message, index) => {
+        const [call, text] = [calls.get(message), source[index]?.text];
+        return call && text !== message.text ? [{ call, isUnread: text === NO_ROOM }] : [];
+      });
+      const changedCalls = (areUnread: boolean) =>
+        changed.flatMap(({ call, isUnread }) => (isUnread === areUnread ? [call] : []));
+      notes = [...callsNote(READ_AGAIN, changedCalls(true)), ...callsNote(READ_IN_PART, changedCalls(false))];
       try {
         summary = await summarize(turn, settings, source, omission !== undefined);
         attempts += 1;
@@ -236,7 +260,7 @@ export async function compact(
       .join("\n\n");
   if (omission) session.record("requests.refused", { ...omission });
   session.record("conversation.compacted", {
-    summary: `${HEADING}\n${summary}${unread.length > 0 ? `\n\n${[READ_AGAIN, ...unread].join("\n")}` : ""}`,
+    summary: [`${HEADING}\n${summary}`, ...notes].join("\n\n"),
     retainedHistory: await retainWords(session, summarized, kept, settings.contextTokens),
     retainedObservations: [],
     retainedObservationSteps: [],

@@ -583,7 +583,9 @@ test("a conversation that grows too long is condensed, but never what the user w
   await runtime.prompt(session, "What is in the file?");
   const [again, ...others] = userMessages(model.requests.at(-1)) ?? [];
   expect(others).toEqual([]);
-  expect(again).toContain(`${heading}\nWords and lines.`);
+  expect(again).toContain(
+    `${heading}\nWords and lines.\n\nOf what these calls gave, only the beginning and the end`,
+  );
   expect(again).toContain(file);
   expect(again).toMatch(/\)\nSecond: word[^]*\n\nUser: What is in the file\?$/);
   expect(userMessages(model.requests[4])).toEqual([expect.stringContaining('read_file {"path":"long"}')]);
