@@ -396,13 +396,15 @@ test("an agent sees no more than its member and the employee for whom it works",
   const member = clientOf(addMember("MEMBER"));
   const ask = async (worker: string) => {
     const request = { query: "Who books flights?", page: 1, pageSize: 10, locale: "en-US" } as const;
-    const [evidence, documents, known] = [
+    const [evidence, documents, all, known] = [
       await member.api.retrieveKnowledgeEvidence(worker, request),
       await member.api.queryKnowledgeDocuments(worker, request),
+      await member.api.queryKnowledgeDocuments(worker, { ...request, query: "" }),
       await member.api.queryKnowledgeLibraries(worker, { ...request, query: "" }),
     ];
     const names = evidence.items.map(({ title }) => title).toSorted();
-    expect(documents.items.map(({ document }) => document.title).toSorted()).toEqual(names);
+    for (const { items } of [documents, all])
+      expect(items.map(({ document }) => document.title).toSorted()).toEqual(names);
     expect(known.items.map(({ name }) => name)).toEqual(names);
     return names;
   };

@@ -9,8 +9,9 @@ const paging = { page: z.optional(integer(1, 1000)), pageSize: z.optional(intege
 /** What an agent may ask the knowledge centre, with the input of each. */
 const schemas = {
   list_libraries: z.lazy(() => z.object({ query: z.optional(boundedString(1000)), ...paging })),
+  /** An empty query gives all. */
   search_documents: z.lazy(() =>
-    z.object({ query: filled(1000), libraryIds: z.optional(list(uuid, 100)), ...paging }),
+    z.object({ query: boundedString(1000), libraryIds: z.optional(list(uuid, 100)), ...paging }),
   ),
   retrieve_evidence: z.lazy(() =>
     z.object({ query: filled(1000), libraryIds: z.optional(list(uuid, 100)), ...paging }),

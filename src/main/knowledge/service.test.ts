@@ -121,8 +121,9 @@ test("a film goes from the disk to the library, and plays from any point until s
 test("an agent's search is answered, but not to somebody who has signed in meanwhile", async () => {
   const { desktop, sent } = await start();
   const { service, login, workspaceId } = desktop;
-  const search = () => service.invoke(workspaceId, login.actorId, "search_documents", { query: "tea" });
+  const search = (query = "tea") => service.invoke(workspaceId, login.actorId, "search_documents", { query });
   expect(await search()).toMatchObject({ total: 0 });
+  expect(await search("")).toMatchObject({ total: 0 });
   const send = sent.getMockImplementation();
   sent.mockImplementationOnce(async (...request) => {
     login.sessionId = "login-2";

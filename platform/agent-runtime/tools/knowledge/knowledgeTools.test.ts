@@ -41,3 +41,30 @@ test("passages come with their documents, and a failed question says no more tha
     },
   });
 });
+
+test("without words to look for, a library's documents are listed, and not only those that a guess would find", async () => {
+  const document = {
+    documentId: "d1",
+    title: "Travel",
+    library: "Rules",
+    updatedAt: "2026-05-04",
+    excerpt: "",
+  };
+  const { cwd, runtime, settings, toolResults } = await startConversation(
+    [
+      { tool: "knowledge_documents", input: { library: LIBRARY } },
+      { tool: "knowledge_documents", input: { library: LIBRARY, query: "*", page: 2 } },
+      "Done.",
+    ],
+    { answer: () => ({ total: 21, documents: [document] }) },
+  );
+  const capability = { clientCapabilities: { _meta: { corvane: { knowledgeTools: { version: 1 } } } } };
+  await runtime.call("initialize", capability);
+  await runtime.prompt(await runtime.open(cwd, settings), "What do our rules cover?");
+  expect(toolResults()).toEqual([
+    expect.stringMatching(/^- Travel .*More follows: ask for page 2/s),
+    expect.stringMatching(/^- Travel [^\n]*$/),
+  ]);
+  const asked = { name: "search_documents", input: { query: "", libraryIds: [LIBRARY], pageSize: 20 } };
+  expect(runtime.requests).toMatchObject([{ params: asked }, { params: asked }]);
+});

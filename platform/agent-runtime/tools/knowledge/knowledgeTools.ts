@@ -107,12 +107,14 @@ export const knowledgeDocuments = defineTool({
   kind: "read",
   isReadOnly: true,
   description:
-    "Finds documents in the organization's knowledge libraries by their titles and content. Without a query it lists the libraries.",
+    "Finds documents in the organization's knowledge libraries by their titles and content. Without a query it lists the libraries or, with a library, all its documents: do that for questions about all of them.",
   fields: { query: optional(text("Words to look for.")), library, page: optional(count("From 1.")) },
   title: ({ query }, translate) =>
     query ? translate("knowledgeSearch", { query }) : translate("knowledgeLibraries"),
-  async run({ query, library: libraryId, page = 1 }, context) {
-    if (!query?.trim()) {
+  async run({ query: asked = "", library: libraryId, page = 1 }, context) {
+    // Models ask for "*" when they want all.
+    const query = /[\p{L}\p{N}]/u.test(asked) ? asked : "";
+    if (!query && !libraryId) {
       const found = await ask(context, "list_libraries", { page, pageSize: PAGE }, librariesSchema);
       const lines = found.libraries.map(
         ({ id, name, documents, description }) =>
