@@ -78,7 +78,8 @@ test("a worker knows what stands in the task or project that its member refers t
   expect(await ask("What do they want?", { kind: "WORK_ITEM", id: item.id })).toEqual(told);
   expect(await ask("And by when?")).toEqual(told);
   expect(await ask("What is open?", { kind: "PROJECT", id: projectId })).toEqual([
-    expect.stringMatching(/\(TODO, due 2027-01-15\): Offer/),
+    // Of what they want, it at least knows that it doesn't know.
+    expect.stringMatching(/not what [^\n]* was said in them[^]*\(TODO, due 2027-01-15\): Offer/),
   ]);
 });
 

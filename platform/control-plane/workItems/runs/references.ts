@@ -50,7 +50,8 @@ export function describeReference(
     `## Project ${project.name}`,
     ...(project.description ? [earlierLine(project.name, earlierText(project.description))] : []),
     ...listProjectResources(plane, project).map(({ label, reference }) => `- ${label}: ${reference}`),
-    "Its tasks, the latest first:",
+    // Titles that name no problem would pass for a project without any.
+    "Its tasks, the latest first. You see their titles and states, not what is written or was said in them: where an answer depends on that, say so, and that the member can refer to a task itself.",
     ...items.map((item) => `- ${item.identifier} (${stateOf(item)}): ${item.title}`),
     ...(items.length === MAX_TOLD_ITEMS ? ["There may be older ones than these."] : []),
   ];
