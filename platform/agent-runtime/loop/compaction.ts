@@ -30,7 +30,7 @@ const KEPT_SHARE = 0.2;
 const SOURCE_SHARE = 0.7;
 const ATTEMPTS = 3;
 
-const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary and the user's own messages, which stay beside it. Keep what is decided; what is done, with the files and where their earlier versions are; what was found out; and what comes next. Write in the user's language, and nothing but the summary.`;
+const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary and the user's own messages, which stay beside it. Keep what is decided; what is done, with the files and where their earlier versions are; what was found out; what had no room and is still to be read; and what comes next. Write in the user's language, and nothing but the summary.`;
 const HEADING = "Summary of the conversation so far:";
 
 /** How many of the last messages are kept. A tool result is never kept without its call. */
@@ -128,6 +128,29 @@ const withCalls = (message: Message): Message =>
       }
     : message;
 
+interface Source {
+  readonly messages: readonly Message[];
+  /** On the calls whose results nobody has read whole. */
+  readonly notes: readonly string[];
+}
+
+/** What a summary is made from. What a later answer rests on was read. */
+function sourceWithin(told: readonly Message[], tokens: number, isAnswered: boolean): Source {
+  const calls = isAnswered ? new Map<Message, ToolRequest>() : unansweredCalls(told);
+  const messages = fitted(withoutUnread(told, calls, tokens).map(withCalls), tokens);
+  const changed = told.flatMap((message, index) => {
+    const [call, text] = [calls.get(message), messages[index]?.text];
+    return call && text !== message.text ? [{ call, isUnread: text === NO_ROOM }] : [];
+  });
+  const changedCalls = (areUnread: boolean) =>
+    changed.flatMap(({ call, isUnread }) => (isUnread === areUnread ? [call] : []));
+  const notes = [
+    ...callsNote(READ_AGAIN, changedCalls(true)),
+    ...callsNote(READ_IN_PART, changedCalls(false)),
+  ];
+  return { messages, notes };
+}
+
 /** What a shorter or another text may settle. Anything else would fail the conversation's next request too. */
 const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
   "MODEL_ANSWER_BROKEN_OFF",
@@ -214,24 +237,15 @@ export async function compact(
   let summary = "";
   let attempts = 0;
   let notes: readonly string[] = [];
-  // What a later answer rests on was read.
   const isAnswered = kept.some(({ role }) => role === "assistant");
   try {
     while (!summary && attempts < ATTEMPTS) {
       // The window may be smaller than the settings say.
       const room = (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts;
-      const told = withoutMemory(summarized);
-      const calls = isAnswered ? new Map<Message, ToolRequest>() : unansweredCalls(told);
-      const source = fitted(withoutUnread(told, calls, room).map(withCalls), room);
-      const changed = told.flatMap((message, index) => {
-        const [call, text] = [calls.get(message), source[index]?.text];
-        return call && text !== message.text ? [{ call, isUnread: text === NO_ROOM }] : [];
-      });
-      const changedCalls = (areUnread: boolean) =>
-        changed.flatMap(({ call, isUnread }) => (isUnread === areUnread ? [call] : []));
-      notes = [...callsNote(READ_AGAIN, changedCalls(true)), ...callsNote(READ_IN_PART, changedCalls(false))];
+      const source = sourceWithin(withoutMemory(summarized), room, isAnswered);
+      notes = source.notes;
       try {
-        summary = await summarize(turn, settings, source, omission !== undefined);
+        summary = await summarize(turn, settings, source.messages, omission !== undefined);
         attempts += 1;
       } catch (failure) {
         const isGuarded = failure instanceof ModelFailure && failure.code === "MODEL_CALL_GUARDED";
@@ -249,15 +263,12 @@ export async function compact(
     throw failure;
   }
   const fallback = !summary;
-  if (fallback)
-    summary = fitted(
-      withoutMemory(summarized)
-        .map(withCalls)
-        .filter((message) => !isRequest(message)),
-      settings.contextTokens * KEPT_SHARE,
-    )
-      .map(toldMessage)
-      .join("\n\n");
+  if (fallback) {
+    const told = withoutMemory(summarized).filter((message) => !isRequest(message));
+    const source = sourceWithin(told, settings.contextTokens * KEPT_SHARE, isAnswered);
+    summary = source.messages.map(toldMessage).join("\n\n");
+    notes = source.notes;
+  }
   if (omission) session.record("requests.refused", { ...omission });
   session.record("conversation.compacted", {
     summary: [`${HEADING}\n${summary}`, ...notes].join("\n\n"),

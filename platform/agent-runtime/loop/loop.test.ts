@@ -558,6 +558,25 @@ test("of documents that are opened at once and don't fit, each is read whole", a
   );
 });
 
+test("where no summary comes about, a document isn't taken for read by its beginning and end", async () => {
+  const names = ["a", "b", "c", "d", "e"];
+  const tooLong = refusal(400, "prompt is too long");
+  const { cwd, runtime, settings, model } = await startConversation([
+    names.map((name) => ({ tool: "read_file", input: { path: name } })),
+    tooLong,
+    tooLong,
+    tooLong,
+    "The first one is read.",
+  ]);
+  const half = "word ".repeat(700);
+  for (const name of names) await writeFile(path.join(cwd, name), `${half}Middle of ${name}.${half}`);
+  const small = { ...settings, CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS: "14000" };
+  await runtime.prompt(await runtime.open(cwd, small), "Summarise these documents");
+  expect(userMessages(model.requests[4])?.[0]).toMatch(
+    /Middle of a\.(?!.*Middle)[^]*again.*:\nread_file {"path":"b"}\n[^]*\nread_file {"path":"e"}\n\nUser: Summarise/,
+  );
+});
+
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {
   const long = "word ".repeat(4_000);
   const { cwd, runtime, settings, model, toolResults } = await startConversation([
