@@ -384,6 +384,7 @@ export class CloudMessageWorkbench {
     const background = [
       ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
       ...missingNote(files.fitting.length, files.all.length, "files"),
+      ...files.versionsNote,
     ];
     const prompt = withBackground(background.join("\n"), text || "(files only)");
     plane.transaction(() => {

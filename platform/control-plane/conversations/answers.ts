@@ -117,7 +117,7 @@ export function answerNext(
       ),
       asked,
       references,
-      missingNote(files.all.length - missing, files.all.length, "files"),
+      [...missingNote(files.all.length - missing, files.all.length, "files"), ...files.versionsNote],
     ),
     userText: joinUserTexts([...earlier.filter(({ role }) => role === "USER"), ...asked]),
     source: { type: CONVERSATION_SOURCE, id },

@@ -171,6 +171,10 @@ test("a worker goes on with the version that it has made of a file, whatever els
   await send("Add what is said here", undefined, [film]);
   const next = await run();
   expect(next.inputs.map(({ fileId }) => fileId)).toEqual([made, film]);
+  expect([lease, next].map(({ prompt }) => prompt.includes("only the latest version"))).toEqual([
+    false,
+    true,
+  ]);
 
   const letters: string[] = [];
   for (let index = 0; index < 45; index += 1)

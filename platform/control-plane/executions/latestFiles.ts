@@ -4,6 +4,10 @@ import { MAX_INPUT_FILES, OUTPUT_OWNER } from "./services.ts";
 
 const MAX_EARLIER_BYTES = 64 * 1024 * 1024;
 
+/** Asked what it has changed, an agent would take its own version for the one that it was given. */
+export const ONLY_LATEST_VERSIONS =
+  "(You have only the latest version of each file, with all that was changed here. Where an answer depends on an earlier one, as when you are asked what has changed, say that you don't have it, and ask for it to be attached under another name.)";
+
 /** Whether the file was there when the execution was asked for, or has been given to it. */
 export const knewFile = (
   { sql }: ControlPlane,
@@ -39,7 +43,11 @@ export function filesWithRoom<File extends Pick<FileRecord, "length">>(files: re
 export function filesToGoOnWith(
   plane: ControlPlane,
   files: readonly FileRecord[],
-): { readonly all: readonly FileRecord[]; readonly fitting: readonly FileRecord[] } {
+): {
+  readonly all: readonly FileRecord[];
+  readonly fitting: readonly FileRecord[];
+  readonly versionsNote: readonly string[];
+} {
   const isMade = ({ ownerType }: FileRecord) => ownerType === OUTPUT_OWNER;
   const isReplaced = (file: FileRecord, index: number) => {
     const namesakes = files.filter(({ fileName }) => fileName === file.fileName);
@@ -50,5 +58,9 @@ export function filesToGoOnWith(
           namesakes.filter((each) => !isMade(each)).length === 1;
   };
   const all = files.filter((file, index) => !isReplaced(file, index));
-  return { all, fitting: filesWithRoom(all).toReversed() };
+  return {
+    all,
+    fitting: filesWithRoom(all).toReversed(),
+    versionsNote: all.length < files.length ? [ONLY_LATEST_VERSIONS] : [],
+  };
 }

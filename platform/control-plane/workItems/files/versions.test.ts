@@ -18,7 +18,14 @@ import { addComment } from "../collaboration/commentStore.ts";
 import { duplicateItem } from "../commands.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../services.ts";
 import { deleteItem } from "../writes.ts";
-import { listCurrentFiles, listInputFiles, listVersions, listWorkerFiles, replaceFile } from "./versions.ts";
+import {
+  listCurrentFiles,
+  listInputFiles,
+  listVersions,
+  listWorkerFiles,
+  missingFilesNote,
+  replaceFile,
+} from "./versions.ts";
 
 test("what agents deliver again is one file with versions, and people's namesakes stay apart", async () => {
   const { plane, scope, wait } = await startTestWorkspace();
@@ -34,12 +41,15 @@ test("what agents deliver again is one file with versions, and people's namesake
       addComment(plane, item, { author, blocks: [], mentions: [] }, [file.id]);
     return file.id;
   };
+  const note = () => missingFilesNote(plane, caller, item, 1, 1);
   const draft = await add(WORK_ITEM_FILE_OWNER, "report.md", "draft");
   const pictures = [
     await add(COMMENT_FILE_OWNER, "image.png", "a"),
     await add(COMMENT_FILE_OWNER, "image.png", "b"),
   ];
+  expect(note()).toEqual([]);
   const first = await add(OUTPUT_OWNER, "report.md", "1");
+  expect(note()).toEqual([expect.stringContaining("only the latest version")]);
   const drawn = [await add(OUTPUT_OWNER, "image.png", "c"), await add(OUTPUT_OWNER, "image.png", "d")];
   const second = await add(OUTPUT_OWNER, "report.md", "2");
   const current = () => listCurrentFiles(plane, caller, item);

@@ -3,8 +3,10 @@ import {
   DEVELOPMENT_PACKAGE_NAME,
   DEVELOPMENT_PATCH_NAME,
 } from "@corvane/client-sdk/quickCreate/development.ts";
+import { missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
+import { ONLY_LATEST_VERSIONS } from "../../executions/latestFiles.ts";
 import { executionQueue, MAX_INPUT_FILES, OUTPUT_OWNER } from "../../executions/services.ts";
 import { copyFile, deleteFile, findFile, listFiles, updateFile } from "../../files/fileStore.ts";
 import { isFileInUse, type FileReferences } from "../../files/owners.ts";
@@ -167,6 +169,26 @@ export function listWorkerFiles(
     missing: listCurrentFiles(plane, caller, item).length - own.length + tooMany,
   };
 }
+
+/** Whether any file has taken the place of another. A patch says itself what it changes. */
+const hasEarlierVersions = (plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): boolean =>
+  versionsByName(plane, listItemFiles(plane, caller, item)).some(
+    (versions) =>
+      !versions.some(({ fileName }) => REPOSITORY_FILES.includes(fileName)) &&
+      (versions.length > 1 || versions.some((file) => earlierVersions(plane, file).length > 0)),
+  );
+
+/** What whoever works on the item learns of files that it isn't given: a part would pass for all. */
+export const missingFilesNote = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  given: number,
+  all: number,
+): string[] => [
+  ...missingNote(given, all, "files"),
+  ...(hasEarlierVersions(plane, caller, item) ? [ONLY_LATEST_VERSIONS] : []),
+];
 
 /** What the file has replaced, and what agents have delivered under its name. */
 export function listVersions(

@@ -1,10 +1,10 @@
 import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
-import { earlierLine, earlierText, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierLine, earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { filesWithRoom } from "../../executions/latestFiles.ts";
 import { findProject, listProjectResources } from "../../projects/services.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { listWorkerFiles } from "../files/versions.ts";
+import { listWorkerFiles, missingFilesNote } from "../files/versions.ts";
 import { presenter } from "../presenter.ts";
 import type { ToldReference, WorkItem } from "../services.ts";
 import { findItem, visibleItems } from "../store.ts";
@@ -36,7 +36,7 @@ export function describeReference(
       `${title} (${stateOf(item)})`,
       ...(description ? [earlierLine(identifier, earlierText(description))] : []),
     ];
-    const filesNote = missingNote(files.length, all.length + missing, "files");
+    const filesNote = missingFilesNote(plane, caller, item, files.length, all.length + missing);
     return { text: describeItem(plane, caller, item, project, lead, filesNote), files };
   }
   const project = findProject(plane, caller, id);

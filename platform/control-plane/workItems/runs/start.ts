@@ -23,7 +23,7 @@ import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, startMentioned } from "../../orchestrations/services.ts";
 import { loadComment, type StoredComment } from "../collaboration/commentStore.ts";
-import { listCurrentFiles, listInputFiles, listWorkerFiles } from "../files/versions.ts";
+import { listCurrentFiles, listInputFiles, listWorkerFiles, missingFilesNote } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
 import { findItem, requireItem, urgencyOf } from "../store.ts";
@@ -79,7 +79,7 @@ function describeTask(
     worker,
     ...workPrompt(plane, caller, item, worker.name, {
       ...request,
-      filesNote: missingNote(files.length, files.length + missing, "files"),
+      filesNote: missingFilesNote(plane, caller, item, files.length, files.length + missing),
     }),
     inputFileIds: [...files.map((file) => file.id), ...(request.inputFileIds ?? [])],
   };
