@@ -102,6 +102,38 @@ test("a search looks into documents, and names those that it can't read", async 
   ]);
 });
 
+test("a search finds what begins in one line of a PDF and ends in the next", async () => {
+  const search = (query: string, pattern?: boolean) => ({
+    tool: "search_files",
+    input: { query, ...(pattern && { pattern }) },
+  });
+  const { cwd, prompt, toolResults } = await startConversation([
+    [
+      search("late (?:penalty|fee)", true),
+      search("违约金"),
+      search("INV-2026-0042"),
+      search("warranty"),
+      search("art"),
+    ],
+    "Done.",
+  ]);
+  const files = {
+    "a.pdf": samplePdf("It owes a late\npenalty."),
+    "b.pdf": samplePdf("应当支付违\n约金。"),
+    "c.pdf": samplePdf("See INV-2026-\n0042 on the war-\nranty of a\nrt."),
+    "own-lines.txt": "late\npenalty",
+  };
+  for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
+  await prompt("Search");
+  expect(toolResults()).toEqual([
+    "a.pdf:2:It owes a late\na.pdf:3:penalty.",
+    "b.pdf:2:应当支付违\nb.pdf:3:约金。",
+    "c.pdf:2:See INV-2026-\nc.pdf:3:0042 on the war-",
+    "c.pdf:3:0042 on the war-\nc.pdf:4:ranty of a",
+    "(Nothing is found.)",
+  ]);
+});
+
 test("documents are read as text but never overwritten with it, and damaged ones fail with a code", async () => {
   const { cwd, prompt, runtime, toolResults, offeredTools } = await startConversation([
     { tool: "read_file", input: { path: "a.docx", lines: 1 } },

@@ -166,18 +166,37 @@ function excerpt(line: string, match: number, place: string): string {
   return `${part} (${partNote(part.length, line.length, "characters", { locale: "en-US", place })})`;
 }
 
-function searchIn(texts: Iterable<string>, name: string): void {
+const WIDE = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]`;
+/** Where no blank belongs between a line and the next. */
+const WITHOUT_BLANK = new RegExp(String.raw`(?:${WIDE}|[\-\u2010\u00AD])\n|\n${WIDE}`, "u");
+
+/** Whether what is looked for begins in a line and ends in the next. */
+function runsOver(line = "", next = ""): boolean {
+  if (!line || !next || find(line) >= 0 || find(next) >= 0) return false;
+  const both = `${line.trimEnd()}\n${next.trimStart()}`;
+  if (find(both.replace("\n", " ")) >= 0) return true;
+  // The hyphen may be the word's own, as in "long-term".
+  return (
+    WITHOUT_BLANK.test(both) &&
+    (find(both.replace("\n", "")) >= 0 || find(both.replace(/[-\u2010\u00AD]\n/, "")) >= 0)
+  );
+}
+
+/** On `isLaidOut` pages, lines end where the paper did, also within a name or a word. */
+function searchIn(texts: Iterable<string>, name: string, isLaidOut = false): void {
   const prefix = order.hasNames ? `${name}:` : "";
   let before = 0;
   for (const text of texts) {
     const lines = text.split("\n");
     // Most chunks have no match, and need not be split into lines.
-    const isPromising = pattern || find(text) >= 0;
+    const isPromising = isLaidOut || pattern || find(text) >= 0;
     for (const [index, line] of isPromising ? lines.entries() : []) {
       const match = find(line);
-      if (match < 0) continue;
+      const isFound =
+        match >= 0 || (isLaidOut && (runsOver(lines[index - 1], line) || runsOver(line, lines[index + 1])));
+      if (!isFound) continue;
       const number = order.hasNumbers ? `${before + index + 1}:` : "";
-      add(prefix + number + excerpt(line, match, name));
+      add(prefix + number + excerpt(line, Math.max(match, 0), name));
     }
     report();
     before += lines.length - 1;
@@ -227,7 +246,7 @@ async function searchDocuments(): Promise<void> {
     try {
       if (statSync(file).size > MAX_DOCUMENT_BYTES) continue;
       const text = await documentText(readFileSync(file), extension);
-      searchIn([text], name);
+      searchIn([text], name, extension === ".pdf");
       if (CUT_TEXT.test(text)) emit({ remark: `(${name} is searched only in part: it is very long.)` });
       const hasText = extension === ".pdf" ? TEXT_PAGE.test(text) : text.trim() !== "";
       if (!hasText) continue;

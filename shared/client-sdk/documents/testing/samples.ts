@@ -80,8 +80,10 @@ export const presentationOf = (
 export function samplePdf(text: string, pages = 1): string {
   const numbers = Array.from({ length: pages }, (_, index) => index + 5);
   const isChinese = /\p{Script=Han}/u.test(text);
-  const letters = isChinese ? `<${Buffer.from(text, "utf16le").swap16().toString("hex")}>` : `(${text})`;
-  const stream = `BT /F1 12 Tf 20 100 Td ${letters} Tj ET`;
+  const lettersOf = (line: string) =>
+    isChinese ? `<${Buffer.from(line, "utf16le").swap16().toString("hex")}>` : `(${line})`;
+  const lines = text.split("\n").map((line) => `${lettersOf(line)} Tj`);
+  const stream = `BT /F1 12 Tf 20 100 Td ${lines.join(" 0 -15 Td ")} ET`;
   const font = isChinese
     ? `/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType0
       /BaseFont/STSong-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 4>>>>]`
