@@ -6,7 +6,7 @@ const MAX_EARLIER_BYTES = 64 * 1024 * 1024;
 
 /** Asked what it has changed, an agent would take its own version for the one that it was given. */
 export const ONLY_LATEST_VERSIONS =
-  "(You have only the latest version of each file, with all that was changed here. Where an answer depends on an earlier one, as when you are asked what has changed, say that you don't have it, and ask for it to be attached under another name.)";
+  "(You have only the latest version of each file, with all that was changed here. Where an answer depends on an earlier one, as when you are asked what has changed, look for it among the files of other names. If it isn't there, say that you don't have it, and ask for it to be attached under another name.)";
 
 /** Whether the file was there when the execution was asked for, or has been given to it. */
 export const knewFile = (
