@@ -54,9 +54,13 @@ test("without words to look for, a library's documents are listed, and not only 
     [
       { tool: "knowledge_documents", input: { library: LIBRARY } },
       { tool: "knowledge_documents", input: { library: LIBRARY, query: "*", page: 2 } },
+      { tool: "knowledge_documents", input: {} },
       "Done.",
     ],
-    { answer: () => ({ total: 21, documents: [document] }) },
+    {
+      answer: (_method, { name }) =>
+        name === "list_libraries" ? { total: 0, libraries: [] } : { total: 21, documents: [document] },
+    },
   );
   const capability = { clientCapabilities: { _meta: { corvane: { knowledgeTools: { version: 1 } } } } };
   await runtime.call("initialize", capability);
@@ -64,7 +68,8 @@ test("without words to look for, a library's documents are listed, and not only 
   expect(toolResults()).toEqual([
     expect.stringMatching(/^- Travel .*More follows: ask for page 2/s),
     expect.stringMatching(/^- Travel [^\n]*$/),
+    expect.stringMatching(/^- Travel /),
   ]);
   const asked = { name: "search_documents", input: { query: "", libraryIds: [LIBRARY], pageSize: 20 } };
-  expect(runtime.requests).toMatchObject([{ params: asked }, { params: asked }]);
+  expect(runtime.requests.slice(0, 2)).toMatchObject([{ params: asked }, { params: asked }]);
 });

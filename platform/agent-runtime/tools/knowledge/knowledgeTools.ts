@@ -120,7 +120,8 @@ export const knowledgeDocuments = defineTool({
         ({ id, name, documents, description }) =>
           `- ${name} (${documents} documents, library ${id}) ${description}`,
       );
-      return { text: lines.join("\n") + more(found.total, page, PAGE) || "(There are no libraries.)" };
+      // Without a library, there may still be the user's own documents, or the folders that an employee knows.
+      if (found.total > 0) return { text: lines.join("\n") + more(found.total, page, PAGE) };
     }
     const input = { query, ...within(libraryId), page, pageSize: PAGE };
     const found = await ask(context, "search_documents", input, documentsSchema);
