@@ -22,7 +22,7 @@ journey("the agent prints and looks at documents, and the user marks what to cha
   onTestFinished(() => outside.close());
   const html = `<meta http-equiv="refresh" content="0;url=about:blank"><link rel="stylesheet" href="${outside.baseUrl}/style">
     <h1>Quarterly</h1><img src="${outside.baseUrl}/image"><script>document.body.textContent = "scripted"</script>
-    <p style="break-before: page">Outlook</p>`;
+    <div style="height: 2em; overflow: auto"><p>Orders</p><p style="break-before: page">Outlook</p></div>`;
   const replies: Reply[] = [
     { tool: "write_file", input: { path: "report.html", content: html } },
     { tool: "export_pdf", input: { source: "report.html", path: "report.pdf" } },
@@ -60,7 +60,7 @@ journey("the agent prints and looks at documents, and the user marks what to cha
   expect(messages.filter(({ role }) => role === "tool").map(({ content }) => content)).toEqual([
     "report.html is written.",
     "report.pdf is written. Pictures that aren't data: URLs are left out.",
-    expect.stringMatching(/## Page 1\n2\tQuarterly\n.*## Page 2\n5\tOutlook/s),
+    expect.stringMatching(/## Page 1\n2\tQuarterly\n.*## Page 2\n6\tOutlook/s),
     expect.stringContaining("A3: 华东 | B3: 4120"),
     expect.stringContaining("Pages 2 to 2 of 2."),
   ]);

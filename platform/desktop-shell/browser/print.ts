@@ -8,6 +8,22 @@ import type {
 
 const A4_INCHES = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 };
 const READ_BYTES = 1024 * 1024;
+/** Nobody can scroll on paper: what a screen would show a part of grows to its content, and long lines of code wrap. */
+const UNFOLD_SCROLLED = `{
+  const scrolled = Array.from(document.querySelectorAll("body *"), (element) => [element, getComputedStyle(element)])
+    .filter(([, { overflowX, overflowY }]) => /auto|scroll/.test(overflowX + overflowY))
+    .map(([element, { display, whiteSpace }]) => [element, display === "block", whiteSpace === "pre"]);
+  for (const [{ style }, isBlock, isCode] of scrolled) {
+    const set = (name, value) => style.setProperty(name, value, "important");
+    set("overflow", "visible");
+    set("max-height", "none");
+    set("min-height", "min-content");
+    // Still holds its floats and margins.
+    if (isBlock) set("display", "flow-root");
+    if (isCode) set("white-space", "pre-wrap");
+    if (isCode) set("overflow-wrap", "anywhere");
+  }
+}`;
 
 /** Serves the document's own URL once. Every other request, and so every navigation, is refused. */
 function serveOnce({ url, html, contentSecurityPolicy }: PrintJob) {
@@ -48,6 +64,7 @@ async function print(browser: SeparateBrowser, job: PrintJob): Promise<Uint8Arra
   if (errorText) throw new Error(errorText);
   await Promise.race([loaded.promise, closed]);
   await page.send("Runtime.evaluate", { expression: "document.fonts.ready", awaitPromise: true });
+  await page.send("Runtime.evaluate", { expression: UNFOLD_SCROLLED });
   const { stream: handle } = await page.send("Page.printToPDF", {
     ...A4_INCHES,
     printBackground: true,
