@@ -1,6 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { sampleDocument, samplePdf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { expect, test } from "vitest";
@@ -131,6 +131,37 @@ test("a search finds what begins in one line of a PDF and ends in the next", asy
     "c.pdf:2:See INV-2026-\nc.pdf:3:0042 on the war-",
     "c.pdf:3:0042 on the war-\nc.pdf:4:ranty of a",
     "(Nothing is found.)",
+  ]);
+});
+
+test("a search finds what is typed with usual signs, where office programs have put others", async () => {
+  const search = (query: string, pattern?: boolean) => ({
+    tool: "search_files",
+    input: { query, ...(pattern && { pattern }) },
+  });
+  const { cwd, prompt, toolResults } = await startConversation([
+    [
+      search("o'brien"),
+      search("30 days' (?:written )?notice", true),
+      search("O’Brien"),
+      { tool: "run_command", input: { command: `grep -rn "O'Brien" .` } },
+    ],
+    "Done.",
+  ]);
+  const text = "O’Brien has 30\u00A0days’ notice.";
+  const files = {
+    "a.docx": await zipOf({ "word/document.xml": `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>` }),
+    "b.txt": text,
+    "c.txt": "O'Brien",
+    "d.js": "o`brien",
+  };
+  for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
+  await prompt("Search");
+  expect(toolResults()).toEqual([
+    `b.txt:1:${text}\nc.txt:1:O'Brien\na.docx:1:${text}`,
+    `b.txt:1:${text}\na.docx:1:${text}`,
+    `b.txt:1:${text}\nc.txt:1:O'Brien\na.docx:1:${text}`,
+    `./c.txt:1:O'Brien\n./a.docx:1:${text}`,
   ]);
 });
 

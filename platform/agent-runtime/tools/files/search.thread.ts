@@ -9,6 +9,7 @@ import { isForeignFolder } from "@corvane/client-sdk/files/foreignFolders.ts";
 import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
+import { usualSigns } from "./nearPassage.ts";
 import { isPrivate } from "./privateFiles.ts";
 import { DOCUMENT, unsearchedNote } from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
@@ -80,8 +81,25 @@ const isWildcard = order.inNames && (order.isPattern ? /^\*\.\w+$/ : /[*?]/).tes
 const pattern = order.isPattern && !isWildcard ? new RegExp(query, order.isCased ? "" : "i") : undefined;
 const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 
+/** Plain ASCII, such as code, stays as it is. */
+const asTyped = (text: string): string => (/\P{ASCII}/u.test(text) ? usualSigns(text) : text);
+const typed = asTyped(plain);
+/** The longest part of the query that stands there in any case, since no other signs are used for it. */
+const word = typed
+  .split(/[\s'"-]+/)
+  .reduce((longest, each) => (each.length > longest.length ? each : longest));
+/** Office programs make "O’Brien" of what people type as "O'Brien". To a command, these are two names. */
+let findsTyped = !order.isExact;
+
+const indexIn = (text: string, wantedText: string): number =>
+  pattern ? text.search(pattern) : cased(text).indexOf(wantedText);
+
 /** The index of the query in a string, or -1. */
-const find = (text: string): number => (pattern ? text.search(pattern) : cased(text).indexOf(plain));
+function find(text: string): number {
+  const index = indexIn(text, plain);
+  if (index >= 0 || !findsTyped || word === typed) return index;
+  return pattern || cased(text).includes(word) ? indexIn(asTyped(text), typed) : -1;
+}
 
 const emit = (message: SearchMessage): void => parentPort?.postMessage(message);
 
@@ -189,7 +207,7 @@ function searchIn(texts: Iterable<string>, name: string, isLaidOut = false): voi
   for (const text of texts) {
     const lines = text.split("\n");
     // Most chunks have no match, and need not be split into lines.
-    const isPromising = isLaidOut || pattern || find(text) >= 0;
+    const isPromising = isLaidOut || pattern || cased(text).includes(findsTyped ? word : plain);
     for (const [index, line] of isPromising ? lines.entries() : []) {
       const match = find(line);
       const isFound =
@@ -240,6 +258,8 @@ async function searchDocuments(): Promise<void> {
   emit({ documents: [...documents.keys()] });
   const { documentText } = await import("@corvane/office/text/documentText.ts");
   const partlyScanned = new Set<string>();
+  // No command finds anything in them.
+  findsTyped = true;
   for (const [name, file] of documents) {
     const extension = path.extname(file).toLowerCase();
     if (!READABLE.includes(extension)) continue;
