@@ -85,6 +85,8 @@ export class Session {
   readonly partlyReadFiles = new Map<string, PartlyRead>();
   /** What is no text, such as a picture, with the version that the agent has looked at: a copy may replace it. */
   readonly seenFiles = new Map<string, string>();
+  /** The instructions of the user's automations as the agent knows them, by the automations' ids. */
+  readonly knownRunbooks = new Map<string, string>();
   /** Web addresses for which the agent was told to search. */
   readonly doubtedAddresses = new Set<string>();
   /** The web pages that the running answer has asked for, by their addresses, whoever of those at work has. */

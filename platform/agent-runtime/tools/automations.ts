@@ -5,15 +5,21 @@ import {
   CORVANE_MANAGE_AUTOMATION_METHOD,
 } from "@corvane/client-sdk/automations/agentMethods.ts";
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { callHost } from "./callHost.ts";
 import { choice, count, flag, optional, text } from "./input.ts";
-import { defineTool, type ToolContext } from "./tool.ts";
+import { defineTool, ToolFailure, type ToolContext } from "./tool.ts";
 
 const createdSchema = z.lazy(() =>
   z.object({ id: z.string(), title: z.string(), authorizationRequired: z.optional(z.boolean()) }),
 );
 const foundSchema = z.lazy(() =>
-  z.object({ title: z.string(), runbook: z.optional(z.string()), version: z.optional(z.number()) }),
+  z.object({
+    title: z.string(),
+    runbook: z.optional(z.string()),
+    version: z.optional(z.number()),
+    schedules: z.optional(z.array(z.object({ schedule: z.string() }))),
+  }),
 );
 const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
 
@@ -71,6 +77,7 @@ export const createAutomation = defineTool({
       params,
       createdSchema,
     );
+    context.turn.session.knownRunbooks.set(id, job.runbook.trim());
     return {
       text: authorizationRequired
         ? `"${title}" (${id}) exists, but can't run yet: the user has to open it among the automations and allow it to act in their name. Don't create it again.`
@@ -87,16 +94,31 @@ export const listAutomations = defineTool({
   description:
     "Lists the user's automations with their ids, times and at most their ten latest runs, the newest first.",
   fields: {
+    automationId: optional(text("Only this one, with its whole instructions.")),
     query: optional(text("Words that the title or the instructions contain.")),
     page: optional(count("From 1.")),
   },
   title: (_, translate) => translate("listAutomations"),
-  async run(input, context) {
-    const params = { input: { operation: "list", ...input } };
+  async run({ automationId, ...input }, context) {
+    const wanted = automationId ? { operation: "get", automationId } : { operation: "list", ...input };
+    const params = { input: wanted };
     const found = await callHost(context, CORVANE_MANAGE_AUTOMATION_METHOD, params, resultSchema);
+    if (automationId && isString(found["runbook"]))
+      context.turn.session.knownRunbooks.set(automationId, found["runbook"]);
     return { text: JSON.stringify(found) };
   },
 });
+
+/** Which of its times a new one takes the place of. Those that the model doesn't name must not go with it. */
+function replacedTimes(times: readonly string[], named = times.length > 1 ? "" : "all"): readonly string[] {
+  if (named === "all") return times;
+  if (named === "none") return [];
+  if (times.includes(named)) return [named];
+  throw new ToolFailure(
+    "TOOL_INPUT_INVALID",
+    `Say in "replaces" which of its times the new one takes the place of, "all" or "none". It has: ${times.join("; ")}`,
+  );
+}
 
 export const changeAutomation = defineTool({
   name: "change_automation",
@@ -110,8 +132,15 @@ export const changeAutomation = defineTool({
     action: choice(["enable", "disable", "run", "reschedule", "rewrite", "delete"], "What to do."),
     schedule: optional(text(`For "reschedule". ${SCHEDULE}`)),
     timezone: optional(text(TIME_ZONE)),
+    replaces: optional(
+      text(
+        'For "reschedule" of one with several times: which of them the new one takes the place of, as list_automations gives it; or "all". "none" adds it to them.',
+      ),
+    ),
     newRunbook: optional(
-      text('For "rewrite": all that it is to do in each run, in the place of its earlier instructions.'),
+      text(
+        'For "rewrite": all that it is to do in each run, in the place of its earlier instructions. Read these first, with list_automations and its id.',
+      ),
     ),
     title: optional(text('For "rewrite": another name.')),
   },
@@ -119,29 +148,40 @@ export const changeAutomation = defineTool({
   async run(input, context) {
     const manage = <Result>(params: object, schema: Schema<Result>) =>
       callHost(context, CORVANE_MANAGE_AUTOMATION_METHOD, { input: params }, schema);
-    const { action: operation, newRunbook, ...change } = input;
+    const { action: operation, newRunbook, replaces: named, ...change } = input;
     const { automationId } = change;
+    const { knownRunbooks } = context.turn.session;
     // The user agrees to what its record says, not to what the model calls it.
     const found = await manage({ operation: "get", automationId }, foundSchema);
-    const { title, runbook } = found;
+    const { title, runbook, schedules = [] } = found;
+    if (operation === "rewrite" && runbook && knownRunbooks.get(automationId) !== runbook) {
+      knownRunbooks.set(automationId, runbook);
+      throw new ToolFailure(
+        "TOOL_INPUT_INVALID",
+        `You haven't read its instructions as they are now. Call again, with all of them that is to stay:\n${runbook}`,
+      );
+    }
+    const times = schedules.map(({ schedule }) => schedule);
+    const replaces = operation === "reschedule" ? replacedTimes(times, named) : undefined;
     // Whoever stops it needn't read what it did.
     const runs = operation === "enable" || operation === "reschedule" || operation === "run";
     const expectedVersion = runs || operation === "rewrite" ? found.version : undefined;
-    if (runs) context.permits.show(async () => ({ runbook }));
+    if (runs)
+      context.permits.show(async () => ({
+        runbook,
+        ...(replaces && { replaces: replaces.length > 0 ? replaces : undefined }),
+      }));
     await context.permits.require(
       "action",
       context.translate(`${operation}Automation`, { title }),
       JSON.stringify(input),
     );
     const idempotencyKey = operation === "run" ? keyOf(input, context) : undefined;
-    return {
-      text: JSON.stringify(
-        await manage(
-          { operation, ...change, runbook: newRunbook, expectedVersion, idempotencyKey },
-          resultSchema,
-        ),
-      ),
-      shown: title,
-    };
+    const changed = await manage(
+      { operation, ...change, replaces, runbook: newRunbook, expectedVersion, idempotencyKey },
+      resultSchema,
+    );
+    if (operation === "rewrite" && newRunbook) knownRunbooks.set(automationId, newRunbook.trim());
+    return { text: JSON.stringify(changed), shown: title };
   },
 });

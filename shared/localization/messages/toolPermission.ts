@@ -216,6 +216,7 @@ export const toolPermissionMessages = defineMessages({
   "toolPermission.field.employeeId": ["执行者", "Done by", "担当", "담당"],
   "toolPermission.field.runbook": ["要做的事", "Task", "作業内容", "할 일"],
   "toolPermission.field.schedule": ["时间", "Schedule", "スケジュール", "일정"],
+  "toolPermission.field.replaces": ["替换的时间", "In place of", "置き換える時刻", "대체할 시간"],
   "toolPermission.field.timezone": ["时区", "Time zone", "タイムゾーン", "시간대"],
   "toolPermission.field.executorName": ["执行者", "Done by", "担当", "담당"],
   "toolPermission.field.showInWorkspace": [

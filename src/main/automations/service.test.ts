@@ -435,6 +435,12 @@ test("an agent sets up and manages automations for its own user only", async () 
     runbook: "Count",
     schedules: [{ timezone: "Asia/Shanghai" }],
   });
+  const friday = { operation: "reschedule", automationId: id, schedule: "30 17 * * 5" };
+  await manage(owner.actorId, { ...friday, replaces: [] });
+  const earlier = { ...friday, schedule: "0 8 * * 1-5", replaces: ["0 9  * * 1-5"] };
+  expect(await manage(owner.actorId, earlier)).toMatchObject({
+    schedules: [{ schedule: "0 8 * * 1-5" }, { schedule: "30 17 * * 5" }],
+  });
   for (const _ of "ab")
     await manage(owner.actorId, { operation: "run", automationId: id, idempotencyKey: "r" });
   expect((await service.loadDetail(workspaceId, id)).runs).toHaveLength(1);

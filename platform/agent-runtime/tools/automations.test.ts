@@ -1,0 +1,45 @@
+import { CORVANE_MANAGE_AUTOMATION_METHOD } from "@corvane/client-sdk/automations/agentMethods.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { expect, test } from "vitest";
+import { permit, startConversation } from "../testing/conversation.ts";
+
+test("what the user's automation does and when it runs isn't lost with a change of a part that the agent knows", async () => {
+  const automation = {
+    id: "a",
+    title: "Report",
+    runbook: "Write the report.\nNever send it to the press.",
+    schedules: [{ schedule: "0 9 * * 1-5" }, { schedule: "30 17 * * 5" }],
+  };
+  const change = (input: object) => ({ tool: "change_automation", input: { automationId: "a", ...input } });
+  const rewrite = (newRunbook: string) => change({ action: "rewrite", newRunbook });
+  const earlier = { action: "reschedule", schedule: "0 8 * * 1-5" };
+  const { cwd, runtime, settings, toolResults } = await startConversation(
+    [
+      rewrite("Count the complaints, too."),
+      rewrite(`${automation.runbook}\nCount the complaints, too.`),
+      change(earlier),
+      change({ ...earlier, replaces: "0 9 * * 1-5" }),
+      "Done.",
+    ],
+    {
+      answer: (method) =>
+        method === CORVANE_MANAGE_AUTOMATION_METHOD ? automation : permit("allow_once")(method),
+    },
+  );
+  const _meta = { corvane: { automationControl: { version: 9 } } };
+  await runtime.call("initialize", { clientCapabilities: { _meta } });
+  await runtime.prompt(await runtime.open(cwd, settings), "Count the complaints, too, and come at eight");
+  expect(toolResults()).toEqual([
+    expect.stringContaining(automation.runbook),
+    JSON.stringify(automation),
+    expect.stringContaining("0 9 * * 1-5; 30 17 * * 5"),
+    JSON.stringify(automation),
+  ]);
+  const changes = runtime.requests
+    .map(({ params }) => valueAt(params, "input"))
+    .filter((input) => input !== undefined && valueAt(input, "operation") !== "get");
+  expect(changes).toMatchObject([
+    { operation: "rewrite", runbook: expect.stringContaining("Never send it to the press.") },
+    { operation: "reschedule", replaces: ["0 9 * * 1-5"] },
+  ]);
+});
