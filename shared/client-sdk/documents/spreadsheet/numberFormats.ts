@@ -42,6 +42,20 @@ function showsAll(text: string, value: number): boolean {
   return rounded(shown, 12) === exact || rounded(shown / 100, 12) === exact;
 }
 
+/** The formats of most amounts, such as "0", "0.00" and "#,##0.00". */
+const PLAIN_FORMAT = /^(#,##)?0(?:\.(0+))?$/;
+
+/** A number that such a format shows whole needs none of the library's rounding, which takes long. */
+function plainNumber(value: number, pattern: string): string | undefined {
+  const [isPlain, groups, zeros = ""] = PLAIN_FORMAT.exec(pattern) ?? [];
+  const [, whole, decimals = ""] = /^(\d{1,15})(?:\.(\d+))?$/.exec(String(Math.abs(value))) ?? [];
+  if (!isPlain || !whole || decimals.length > zeros.length) return undefined;
+  let digits = whole;
+  for (let at = groups ? whole.length - 3 : 0; at > 0; at -= 3)
+    digits = `${digits.slice(0, at)},${digits.slice(at)}`;
+  return `${value < 0 ? "-" : ""}${digits}${zeros && `.${decimals.padEnd(zeros.length, "0")}`}`;
+}
+
 /** Without the rounding errors of binary fractions. */
 const withoutNoise = (value: number) => rounded(value, 15);
 
@@ -105,6 +119,8 @@ export class NumberFormats {
       const type = this.#dateTypeOf(pattern);
       if (type === "none") {
         if (pattern === GENERAL) return { text: String(value).toUpperCase() };
+        const plain = plainNumber(value, pattern);
+        if (plain) return { text: plain };
         const text = format(pattern, value).trim();
         return showsAll(text, value) ? { text } : { text, exact: String(value) };
       }
