@@ -87,20 +87,32 @@ function linksOf(read: ReadPart, sheetPart: string, xml: string): Map<string, st
   );
 }
 
-/** The sheets of a ".xlsx" file that its owner can get to see, with their cells as they are shown. */
-export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet> {
-  const read = openParts(bytes);
-  const main = read(MAIN);
+function sheetsOf(read: ReadPart, main = read(MAIN)) {
   const related = relationshipsOf(read, MAIN);
   const parts = new Map(
     related.flatMap(({ id, type, target }) => (type === "worksheet" ? [[id, target] as const] : [])),
   );
-  const sheets = Array.from(scan.sheet.all(main), attributesOf).flatMap((attributes) => {
+  return Array.from(scan.sheet.all(main), attributesOf).flatMap((attributes) => {
     const part = parts.get(attributes.get("r:id") ?? "");
     return part === undefined
       ? []
       : [{ part, name: attributes.get("name") ?? "", state: attributes.get("state") }];
   });
+}
+
+const VALUE_OR_DRAWING = /<(?:\w+:)?(?:v|f|is|drawing)[\s/>]/;
+
+/** The names of a ".xlsx" file's sheets, without those in which nothing stands. */
+export function filledSheets(bytes: Uint8Array): string[] {
+  const read = openParts(bytes);
+  return sheetsOf(read).flatMap(({ name, part }) => (VALUE_OR_DRAWING.test(read(part)) ? [name] : []));
+}
+
+/** The sheets of a ".xlsx" file that its owner can get to see, with their cells as they are shown. */
+export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet> {
+  const read = openParts(bytes);
+  const main = read(MAIN);
+  const sheets = sheetsOf(read, main);
   const styles = read("xl/styles.xml");
   const looks = parseSpreadsheetStyles(styles, []);
   const reader = new CellReader(

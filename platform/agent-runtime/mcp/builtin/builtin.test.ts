@@ -6,6 +6,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { presentationOf, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { workbookFromMarkdown } from "@corvane/office/make/workbook.ts";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test } from "vitest";
@@ -79,6 +80,29 @@ test("tables read back as they were written", async () => {
   expect(await readFile(path.join(env.ROOT_DIRECTORY, "c.csv"), "utf8")).toBe("\uFEFF茶\r\n");
   await excel("write_workbook", { path: "a.xlsx", rows });
   expect(await excel("read_workbook", { path: "a.xlsx" })).toContain('say "hi", twice');
+});
+
+test("what an agent has read a part of isn't replaced by that part", async () => {
+  const root = await temporaryFolder();
+  const [csv, excel, files] = await Promise.all(
+    ["csv", "excel", "filesystem"].map((kind) => connect(`${kind}-mcp-server`, { ROOT_DIRECTORY: root })),
+  );
+  if (!csv || !excel || !files) return expect.unreachable();
+  const rows = Array.from({ length: 301 }, (_, at) => [`customer ${at}`]);
+  await csv("write_csv", { path: "a.csv", rows });
+  await csv("read_csv", { path: "a.csv" });
+  await expect(csv("write_csv", { path: "a.csv", rows: rows.slice(0, 201) })).rejects.toThrow("a part of");
+  await csv("read_csv", { path: "a.csv", from: 201 });
+  await csv("write_csv", { path: "a.csv", rows });
+
+  await files("write_file", { path: "a.txt", content: "long\n".repeat(10_000) });
+  await files("read_file", { path: "a.txt" });
+  await expect(files("write_file", { path: "a.txt", content: "short" })).rejects.toThrow("a part of");
+
+  const { bytes } = await workbookFromMarkdown("# Rent\n1200\n# Salaries\n4000");
+  await writeFile(path.join(root, "a.xlsx"), bytes);
+  await expect(excel("write_workbook", { path: "a.xlsx", rows: [["1300"]] })).rejects.toThrow("Salaries");
+  for (const value of ["1300", "1400"]) await excel("write_workbook", { path: "b.xlsx", rows: [[value]] });
 });
 
 test.each([

@@ -3,7 +3,7 @@ import { parseCsv } from "@corvane/office/csv.ts";
 import * as z from "zod/mini";
 import { newText } from "../../tools/files/storedText.ts";
 import { count, list, optional } from "../../tools/input.ts";
-import { pathField, readInRoot, writeInRoot } from "./root.ts";
+import { noteReadPart, pathField, readInRoot, writeInRoot } from "./root.ts";
 import { servedTool } from "./servedTool.ts";
 
 const DEFAULT_ROWS = 200;
@@ -23,7 +23,9 @@ export const csvTools = [
     },
     async run({ path, from = 1, limit = DEFAULT_ROWS }) {
       const [header = [], ...rows] = parseCsv(decodeText(await readInRoot(path)));
-      return { header, rowCount: rows.length, rows: rows.slice(from - 1, from - 1 + limit) };
+      const to = from + limit;
+      await noteReadPart(path, { from, to: to > rows.length ? Infinity : to });
+      return { header, rowCount: rows.length, rows: rows.slice(from - 1, to - 1) };
     },
   }),
   servedTool({

@@ -4,8 +4,8 @@ import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { partNote, type PartUnit } from "@corvane/client-sdk/text/shorten.ts";
 import { DOCUMENT, unsearchedNote } from "../../tools/files/unsearched.ts";
 import { optional, text } from "../../tools/input.ts";
-import { pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
-import { pageField, pageOf, servedTool } from "./servedTool.ts";
+import { filePage, pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
+import { pageField, servedTool } from "./servedTool.ts";
 
 const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 const MAX_LISTED = 1_000;
@@ -67,7 +67,7 @@ const readTool = (name: string, kind: RegExp) =>
     fields: { path: pathField, page: pageField },
     async run({ path: file, page }) {
       if (!kind.test(await resolveInRoot(file))) throw new Error(`${file} is not a Markdown document.`);
-      return pageOf(await readText(file), page);
+      return filePage(file, await readText(file), page);
     },
   });
 

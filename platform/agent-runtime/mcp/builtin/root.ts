@@ -3,7 +3,10 @@ import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { followLinks, isWithin } from "../../tools/files/paths.ts";
+import { addReadPart, type PartlyRead, type ReadPart } from "../../tools/files/readParts.ts";
+import { versionOf } from "../../tools/files/replaceFile.ts";
 import { text } from "../../tools/input.ts";
+import { pageOf, pagesOf } from "./servedTool.ts";
 
 /** The one folder that a file server works in: the configured one, or else the task's. */
 
@@ -29,8 +32,29 @@ export async function readInRoot(name: string, maxBytes = MAX_FILE_BYTES): Promi
   return readFile(file);
 }
 
+const readFiles = {
+  knownFiles: new Map<string, string>(),
+  partlyReadFiles: new Map<string, PartlyRead>(),
+};
+
+/** Whoever gets only a part of a file must not write it back as the whole. */
+export async function noteReadPart(name: string, part: ReadPart): Promise<void> {
+  const file = await resolveInRoot(name);
+  addReadPart(readFiles, file, versionOf(await stat(file)), part);
+}
+
+export async function filePage(name: string, content: string, page = 1): Promise<string> {
+  await noteReadPart(name, { from: page, to: page < pagesOf(content).length ? page + 1 : Infinity });
+  return pageOf(content, page);
+}
+
 export async function writeInRoot(name: string, content: string | Uint8Array): Promise<string> {
   const file = await resolveInRoot(name);
+  const found = await stat(file).catch(() => undefined);
+  if (found && readFiles.partlyReadFiles.get(file)?.version === versionOf(found))
+    throw new Error(
+      `Only a part of ${name} has been read, and the rest would be lost. Read it to its end first, or take another name.`,
+    );
   await mkdir(path.dirname(file), { recursive: true });
   // A link to a missing file passes the check above, and may lead anywhere.
   const flag = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | constants.O_NOFOLLOW;

@@ -33,8 +33,10 @@ export function servedTool<Shape extends Fields>(definition: Definition<Shape>):
 
 export const pageField = optional(count("Which part of a long text, from 1."));
 
+export const pagesOf = (text: string): readonly string[] => textParts(text, WINDOW_LENGTH);
+
 export function pageOf(text: string, page = 1): string {
-  const pages = textParts(text, WINDOW_LENGTH);
+  const pages = pagesOf(text);
   const part = (pages[page - 1] ?? "").toWellFormed();
   return pages.length > 1 ? `${part}\n[Page ${page} of ${pages.length}]` : part;
 }
