@@ -46,6 +46,28 @@ const saidWords = (text: string): string => withoutEnd(unmarked(withoutEnd(text)
 
 export const isSameText = (one: string, other: string): boolean => saidWords(one) === saidWords(other);
 
+/** Two signs of a script without blanks count as a word. */
+const WORD = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]{1,2}|[\p{L}\p{N}'’]+/gu;
+const MAX_CHOICE_WORDS = 4;
+/** Between a verdict and its reason, or a name and the verdict. */
+const VERDICT_END = /[:;]\s+|\s[–—-]\s+|[：；。！？\n]/;
+
+/**
+ * Whether an element of a list says so. What somebody has chosen or is called counts as a whole: "Approved" isn't
+ * "Approved with changes". What a model has written may say it anywhere, and a row in any of its fields.
+ */
+export function isSaidIn(element: unknown, sought: string, isIn: (text: string) => boolean): boolean {
+  if (typeof element === "object" && element !== null)
+    return Object.values(element).some((part) => isSaidIn(part, sought, isIn));
+  const text = valueText(element);
+  const isWhole = (part: string) => isSameText(part, sought);
+  if (isWhole(text) || sought.trim() === "") return isWhole(text);
+  return (
+    text.split(VERDICT_END).some(isWhole) ||
+    ((text.match(WORD) ?? []).length > MAX_CHOICE_WORDS && isIn(text))
+  );
+}
+
 export function isSameValue(left: unknown, right: unknown): boolean {
   const [one, other] = alike(left, right, numberIn);
   return isString(one) && isString(other) ? isSameText(one, other) : one === other;

@@ -2,7 +2,7 @@ import { startedWith } from "@corvane/client-sdk/automations/prompt.ts";
 import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/flow/condition.ts";
 import {
   comparedValue,
-  isSameText,
+  isSaidIn,
   isSameValue,
   orderOf,
   switchValue,
@@ -126,9 +126,10 @@ export function compare(operator: unknown, given: unknown, other: unknown): bool
   const sought = valueText(right);
   // "invoice" is in "Invoice 4711", but "IT" isn't in "with".
   const isPlain = sought === sought.toLowerCase();
-  const texts = [isPlain ? valueText(left).toLowerCase() : valueText(left), sought] as const;
+  const written = (text: string) => (isPlain ? text.toLowerCase() : text);
+  const texts = [written(valueText(left)), sought] as const;
   const contains = Array.isArray(left)
-    ? left.some((item) => isSameText(valueText(item), sought))
+    ? left.some((item) => isSaidIn(item, sought, (text) => written(text).includes(sought)))
     : texts[0].includes(texts[1]);
   switch (operator) {
     case "eq":
