@@ -1,11 +1,14 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { loopSequentialFeature } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
 import { loopResultMapping } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type NodeContext } from "./component.ts";
 import { referenceReader, type Frame } from "./context.ts";
 import type { LiveRun } from "./liveRun.ts";
+import { lastAnswers } from "./outputs.ts";
 import { listIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
+import type { RunPlan } from "./plan.ts";
 import { saveTurn, type NodeState, type TurnState } from "./store.ts";
 import { evaluate, resolveValue } from "./values.ts";
 
@@ -37,6 +40,20 @@ function listOf({ config, settings, read }: NodeContext): unknown {
   const isReference = isString(given) && isString(setting) && setting.includes("{{");
   const value = isReference ? evaluate(withoutBraces(setting), read) : given;
   return listIn(value);
+}
+
+/** Where several steps end a turn beside each other, what each of them answers. Later steps still find data in it. */
+function answeredBeside(plan: RunPlan, loopId: string, { states }: Frame): string | undefined {
+  const last = lastAnswers(
+    plan.graph,
+    plan.steps(loopId).flatMap(({ id }) => states.get(id) ?? []),
+  );
+  if (last.length < 2) return undefined;
+  const [first, ...others] = new Set(last.map(([, { text }]) => text).filter(isFilledText));
+  if (others.length === 0) return first;
+  return [first, ...others]
+    .map((text = "") => (looksLikeJson(text) ? `\`\`\`json\n${text}\n\`\`\`` : text))
+    .join("\n\n");
 }
 
 const keyOf = ({ nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) => `${nodeId}:${attempt}`;
@@ -203,6 +220,7 @@ export class LoopTurns {
           ? (lastNode?.outputs["out"] ?? null)
           : resolveValue(mapping, reader(turn.variables));
       const read = reader({ ...turn.variables, result });
+      const given = (mapping === undefined && answeredBeside(plan, turn.loop.id, frame)) || result;
       const changes = resolveValue(settings["state_mapping"], read);
       const next = { ...progress.state, ...(isRecord(changes) && changes) };
       const exit = settings["exit_expression"];
@@ -210,7 +228,7 @@ export class LoopTurns {
         isFilledText(exit) &&
         Boolean(evaluate(withoutBraces(exit), reader({ ...turn.variables, result, state: next })));
       progress.state = next;
-      progress.results[turn.iteration] = result;
+      progress.results[turn.iteration] = given;
       progress.isOver ||= isLast;
       progress.endedAt = plane.now();
       const endedAt = new Date(progress.endedAt).toISOString();
@@ -221,7 +239,7 @@ export class LoopTurns {
         status: "COMPLETED",
         startedAt: progress.starts.get(turn.iteration) ?? endedAt,
         endedAt,
-        content: { result, state: next, isLast },
+        content: { result: given, state: next, isLast },
       });
       progress.starts.delete(turn.iteration);
       this.#live.frames.delete(frame.key);

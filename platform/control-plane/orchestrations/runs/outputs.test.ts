@@ -86,6 +86,34 @@ test("whoever asks reads each of a loop's letters, whatever the flow ends with",
   }
 });
 
+test("what several steps of a loop's turn answer beside each other all goes on, also with data in it", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { draw, debug, view } = createFlows(client, scope);
+  const each = nodeId("each");
+  const steps = {
+    begin: ["start"],
+    each: ["loop", { collection: ["Ann", "Bob"] }],
+    ask: ["llm", { modelId: "m" }, "each"],
+    rate: ["llm", { modelId: "m" }, "each"],
+    check: ["llm", { modelId: "m" }, "each"],
+    say: ["output", { template: `{{${each}.out.1.risk}}: {{${each}.out}}` }],
+  } as const;
+  const links = [
+    ["begin", "each"],
+    ["ask", "check"],
+    ["each", "say"],
+  ] as const;
+  const answers = { ask: "When does it end?", rate: '{"risk":"high"}', check: "No end date" };
+  const mockOutputs = Object.fromEntries(
+    Object.entries(answers).map(([name, text]) => [nodeId(name), { out: text, text }]),
+  );
+  const { id } = await debug(await draw(graphOf(steps, links)), { mockOutputs });
+  await settled(plane, id);
+  const turn = '```json\n{"risk":"high"}\n```\n\nNo end date';
+  expect(outputsOf(await view(id), "each")?.["out"]).toEqual([turn, turn]);
+  expect(shownResult(plane, requireRun(plane, scope, id))).toBe(`high: ${turn}\n\n${turn}`);
+});
+
 test("whoever asks for an approval reads what they have asked for, or why it was refused", async () => {
   const { plane, client, scope } = await startTestWorkspace();
   const { draw, start, view } = createFlows(client, scope);

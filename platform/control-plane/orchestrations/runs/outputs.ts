@@ -19,7 +19,7 @@ import { fragment } from "../../storage/fragments.ts";
 import { fileIdsIn, isMadeByAgent } from "./components/files.ts";
 import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.ts";
 import { beginningOf } from "./readers.ts";
-import { findRun, loadNodes, RUN_FILE_OWNER, runGraph, type StoredRun } from "./store.ts";
+import { findRun, loadNodes, RUN_FILE_OWNER, runGraph, type NodeState, type StoredRun } from "./store.ts";
 
 /** Branches that run beside each other each have something to say. Where one output follows another, the last counts. */
 function besideEachOther(graph: EditableGraph, given: ReadonlyMap<string, ValueRecord>): ValueRecord {
@@ -52,27 +52,24 @@ const ANSWERING = [
   "native.orchestration",
 ];
 
-/** Many draw an output behind one branch only: the others end with the answer of their last step. */
-function lastAnswers(plane: ControlPlane, run: StoredRun, graph: EditableGraph): [string, ValueRecord][] {
+/** Of the run's steps, or of those of a loop's turn: what the last ones answer. */
+export function lastAnswers(graph: EditableGraph, states: readonly NodeState[]): [string, ValueRecord][] {
   const { downstreamOf, byId, bodyOf, incoming } = graphStructure(graph);
+  const says = (node: GraphNode | undefined) => node?.componentKey === "native.output" || answers(node);
   /** A loop gives what the last steps in it say, a join and an end what comes to them. */
   function answers(node: GraphNode | undefined): boolean {
     if (!node) return false;
     const { id, componentKey, config } = node;
     if (componentKey === "native.loop")
-      return bodyOf(node).some(
-        (inner) =>
-          downstreamOf([inner.id]).size === 0 && (inner.componentKey === "native.output" || answers(inner)),
-      );
+      return bodyOf(node).some((inner) => downstreamOf([inner.id]).size === 0 && says(inner));
     if (!["native.join", "native.end"].includes(componentKey)) return ANSWERING.includes(componentKey);
     const sources = (incoming.get(id) ?? []).map(({ sourceNodeId }) => byId.get(sourceNodeId));
     return recordsIn(config["output_variables"]).length > 0 || sources.some(answers);
   }
-  const states = loadNodes(plane, run.id, fragment`frame = ''`);
   const reached = new Set(states.flatMap(({ nodeId, status }) => (status === "SKIPPED" ? [] : [nodeId])));
   return states.flatMap(({ nodeId, status, outputs }) => {
     const isLast = ![...downstreamOf([nodeId])].some((next) => reached.has(next));
-    if (!isLast || status !== "COMPLETED" || !answers(byId.get(nodeId))) return [];
+    if (!isLast || status !== "COMPLETED" || !says(byId.get(nodeId))) return [];
     return [[nodeId, saidBy(outputs)]];
   });
 }
@@ -95,7 +92,9 @@ export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
     .filter(({ status }) => status === "COMPLETED")
     .toSorted((one, other) => (one.endedAt ?? "").localeCompare(other.endedAt ?? ""));
   const said = states.map((state): [string, ValueRecord] => [state.nodeId, saidBy(state.outputs)]);
-  const given = said.length > 0 || run.status !== "COMPLETED" ? said : lastAnswers(plane, run, graph);
+  // Many draw an output behind one branch only: the others end with the answer of their last step.
+  const isSaid = said.length > 0 || run.status !== "COMPLETED";
+  const given = isSaid ? said : lastAnswers(graph, loadNodes(plane, run.id, fragment`frame = ''`));
   return Object.assign(
     run.omissions?.length ? { is_partial: true } : {},
     ...given.map(([, values]) => values),
