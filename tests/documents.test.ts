@@ -22,7 +22,12 @@ journey("the agent prints and looks at documents, and the user marks what to cha
   onTestFinished(() => outside.close());
   const html = `<meta http-equiv="refresh" content="0;url=about:blank"><link rel="stylesheet" href="${outside.baseUrl}/style">
     <h1>Quarterly</h1><img src="${outside.baseUrl}/image"><script>document.body.textContent = "scripted"</script>
-    <div style="height: 2em; overflow: auto"><p>Orders</p><p style="break-before: page">Outlook</p></div>`;
+    <style>@media print { nav { display: none } }</style><nav style="height: 1em; overflow: auto">Menu<br>Help</nav>
+    <div style="height: 2em; overflow: hidden"><div style="height: 2em; overflow: auto">
+      <p>Orders</p><p style="break-before: page">Outlook</p></div></div>
+    <div style="display: flex; overflow: auto"><p style="flex: 0 0 250%">North</p><p>South</p></div>
+    <div style="overflow: auto"><table style="width: 2400px"><td>East</td><td align="right">West</td></table></div>
+    <div style="min-height: 100vh; overflow: auto; break-before: page">Thanks</div><p>End</p>`;
   const replies: Reply[] = [
     { tool: "write_file", input: { path: "report.html", content: html } },
     { tool: "export_pdf", input: { source: "report.html", path: "report.pdf" } },
@@ -60,9 +65,11 @@ journey("the agent prints and looks at documents, and the user marks what to cha
   expect(messages.filter(({ role }) => role === "tool").map(({ content }) => content)).toEqual([
     "report.html is written.",
     "report.pdf is written. Pictures that aren't data: URLs are left out.",
-    expect.stringMatching(/## Page 1\n2\tQuarterly\n.*## Page 2\n6\tOutlook/s),
+    expect.stringMatching(
+      /## Page 1\n2\tQuarterly\n3\tOrders\n.*Outlook\n.*South\n.*East.*West\n.*## Page 3\n.*Thanks\n.*## Page 4\n.*End/s,
+    ),
     expect.stringContaining("A3: 华东 | B3: 4120"),
-    expect.stringContaining("Pages 2 to 2 of 2."),
+    expect.stringContaining("Pages 2 to 4 of 4."),
   ]);
   expect(JSON.stringify(messages.at(-1))).toContain("data:image/png;base64,iVBOR");
   expect(requested).toEqual([]);

@@ -8,20 +8,51 @@ import type {
 
 const A4_INCHES = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 };
 const READ_BYTES = 1024 * 1024;
-/** Nobody can scroll on paper: what a screen would show a part of grows to its content, and long lines of code wrap. */
+/** A little less than A4 has between its margins: what scrolls there scrolls here, too. */
+const PAPER = { width: 640, height: 640, deviceScaleFactor: 0, mobile: false };
+/** A browser prints a wide page smaller, but by a third at most, and cuts the rest. */
+const WIDEST = PAPER.width * 1.5;
+/**
+ * Nobody can scroll on paper: what a screen would show a part of grows to its content, and long lines of code wrap. Of what
+ * is still too wide, rows of cards wrap, too, and tables shrink.
+ */
 const UNFOLD_SCROLLED = `{
-  const scrolled = Array.from(document.querySelectorAll("body *"), (element) => [element, getComputedStyle(element)])
-    .filter(([, { overflowX, overflowY }]) => /auto|scroll/.test(overflowX + overflowY))
-    .map(([element, { display, whiteSpace }]) => [element, display === "block", whiteSpace === "pre"]);
-  for (const [{ style }, isBlock, isCode] of scrolled) {
-    const set = (name, value) => style.setProperty(name, value, "important");
-    set("overflow", "visible");
-    set("max-height", "none");
-    set("min-height", "min-content");
-    // Still holds its floats and margins.
-    if (isBlock) set("display", "flow-root");
-    if (isCode) set("white-space", "pre-wrap");
-    if (isCode) set("overflow-wrap", "anywhere");
+  const isCut = ({ scrollWidth, clientWidth, scrollHeight, clientHeight }) =>
+    clientHeight > 0 && (scrollWidth > clientWidth || scrollHeight > clientHeight);
+  const sizeOf = ({ scrollWidth, scrollHeight }) => scrollWidth + scrollHeight;
+  function unfold(boxes) {
+    const changes = boxes.map((box) => {
+      const { overflowX, display, whiteSpace, flexDirection } = getComputedStyle(box);
+      const isTooWide = box.scrollWidth > ${WIDEST} && overflowX !== "visible";
+      const isRow = display === "flex" && flexDirection.startsWith("row");
+      return {
+        overflow: "visible",
+        "max-height": "none",
+        // Lists and fields to fill in.
+        "field-sizing": "content",
+        ...(box.scrollHeight > box.clientHeight && { "min-height": "min-content" }),
+        // Still holds its floats and margins.
+        ...(display === "block" && overflowX !== "visible" && { display: "flow-root" }),
+        ...(whiteSpace === "pre" && { "white-space": "pre-wrap", "overflow-wrap": "anywhere" }),
+        ...(isTooWide && (isRow ? { "flex-wrap": "wrap" } : whiteSpace !== "pre" && { zoom: ${WIDEST} / box.scrollWidth })),
+      };
+    });
+    for (const [index, { style }] of boxes.entries())
+      for (const [name, value] of Object.entries(changes[index])) style.setProperty(name, value, "important");
+  }
+  const scrolled = Array.from(document.querySelectorAll("body *")).filter((box) => {
+    const { overflowX, overflowY } = getComputedStyle(box);
+    return /auto|scroll/.test(overflowX + overflowY) && isCut(box);
+  });
+  const around = new Map();
+  for (const { parentElement } of scrolled)
+    for (let box = parentElement; box !== document.body && !around.has(box); box = box.parentElement)
+      around.set(box, sizeOf(box));
+  unfold(scrolled);
+  // A box around them that stays as it is would cut them in turn, or leave them to cover what follows.
+  for (let cut = scrolled; cut.length > 0; unfold(cut)) {
+    cut = Array.from(around.keys()).filter((box) => isCut(box) && sizeOf(box) > around.get(box));
+    for (const box of cut) around.delete(box);
   }
 }`;
 
@@ -64,7 +95,10 @@ async function print(browser: SeparateBrowser, job: PrintJob): Promise<Uint8Arra
   if (errorText) throw new Error(errorText);
   await Promise.race([loaded.promise, closed]);
   await page.send("Runtime.evaluate", { expression: "document.fonts.ready", awaitPromise: true });
+  await page.send("Emulation.setEmulatedMedia", { media: "print" });
+  await page.send("Emulation.setDeviceMetricsOverride", PAPER);
   await page.send("Runtime.evaluate", { expression: UNFOLD_SCROLLED });
+  await page.send("Emulation.clearDeviceMetricsOverride");
   const { stream: handle } = await page.send("Page.printToPDF", {
     ...A4_INCHES,
     printBackground: true,
