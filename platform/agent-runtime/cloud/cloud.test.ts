@@ -111,6 +111,25 @@ test("tools work in the sandbox only, commands need permission, and what was wri
   expect(await readdir(cwd)).toEqual([".corvane-agentic"]);
 });
 
+test("of a long file that an agent has begun to read, nothing is lost by writing it anew", async () => {
+  const source = path.join(await temporaryFolder(), "customers.csv");
+  const content = Array.from({ length: 2500 }, (_, index) => `customer ${index}\n`).join("");
+  await writeFile(source, content);
+  const attachment = { name: "customers.csv", uri: pathToFileURL(source).href };
+  const customers = { path: sandboxAttachmentPath(attachment) };
+  const write = { tool: "write_file", input: { ...customers, content: "customer 0\n" } };
+  const { prompt, results } = await startCloudConversation([
+    { tool: "read_file", input: customers },
+    write,
+    { tool: "read_file", input: { ...customers, from: 2001 } },
+    write,
+    "Done.",
+  ]);
+  await prompt({ type: "resource_link", ...attachment });
+  expect(results()?.[1]).toContain("only a part of");
+  expect(results()?.[3]).toContain("is written");
+});
+
 test("all results left in the sandbox by an outage are delivered with the next answer", async () => {
   const names = Array.from({ length: 25 }, (_, index) => `report-${index}.md`);
   const { prompt, attached, desktop } = await startCloudConversation([

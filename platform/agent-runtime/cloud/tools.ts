@@ -1,16 +1,18 @@
 import { isUtf8 } from "node:buffer";
-import { randomUUID } from "node:crypto";
-import { mkdir, rm, writeFile as writeLocalFile } from "node:fs/promises";
+import { hash, randomUUID } from "node:crypto";
+import { mkdir, realpath, rm, writeFile as writeLocalFile } from "node:fs/promises";
 import path from "node:path";
 import { SANDBOX_TOOLS } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { singleLine } from "../protocol/updates.ts";
+import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { namedScripts } from "../tools/commands/namedScripts.ts";
 import { refuseDocument } from "../tools/documents/documentJobs.ts";
 import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
+import { addReadPart } from "../tools/files/readParts.ts";
 import { keepRecipe, keptRecipes } from "../tools/files/recipes.ts";
 import { writeFileHeader } from "../tools/files/writeFile.ts";
 import { text } from "../tools/input.ts";
@@ -33,6 +35,14 @@ const listFiles = defineTool({
   },
 });
 
+/** Each copy is gone once it has been read, so what was read is noted of the file itself. */
+function noteReadParts({ knownFiles, partlyReadFiles }: Session, name: string, copy: string, bytes: Buffer) {
+  const whole = knownFiles.delete(copy) ? [{ from: 1, to: Infinity }] : [];
+  const parts = partlyReadFiles.get(copy)?.parts ?? whole;
+  partlyReadFiles.delete(copy);
+  for (const part of parts) addReadPart({ knownFiles, partlyReadFiles }, name, hash("sha256", bytes), part);
+}
+
 /** Reads a copy, so that documents and pictures are understood as they are on this computer. */
 const readCopy = defineTool({
   ...readFileHeader,
@@ -50,6 +60,7 @@ const readCopy = defineTool({
       const { text: read, images } = await readFile
         .prepare({ ...input, path: copy }, context.translate)
         .run(context);
+      noteReadParts(context.turn.session, name, await realpath(copy), content);
       return { text: images ? renamed(read) : read, images };
     } catch (failure) {
       const { code, message } = toToolFailure(failure);
@@ -66,7 +77,23 @@ const writeFile = defineTool({
     const name = Sandbox.of(turn).nameOf(given);
     refuseDocument(name, []);
     await permits.require("change");
-    await Sandbox.of(turn).revise(name, async () => ({ content }));
+    const { partlyReadFiles } = turn.session;
+    await Sandbox.of(turn).revise(name, async () => {
+      if (
+        partlyReadFiles.has(name) &&
+        (
+          await Sandbox.of(turn)
+            .read(name)
+            .catch(() => "")
+        ).length > 0
+      )
+        throw new ToolFailure(
+          "TOOL_FILE_CHANGED",
+          `You have read only a part of ${name}, and the rest would be lost. Read it to its end, change passages of it instead, or take another name.`,
+        );
+      return { content };
+    });
+    partlyReadFiles.delete(name);
     return { text: `${name} is written.`, shown: "", output: { previewPaths: [] } };
   },
 });
