@@ -177,6 +177,22 @@ test("a proposal holds no secret, and nothing that the member couldn't choose", 
   expect(changed).toMatchObject({ nodeId: nodeId("begin") });
 });
 
+test("a call that gets another header keeps the key that the model doesn't see", async () => {
+  const { api, request, draw, plane } = await setUp([
+    { summary: "In German.", change: [{ key: "n2", settings: { headers: { "Accept-Language": "de" } } }] },
+  ]);
+  const headers = { Authorization: "Bearer real" };
+  const call = ["http-request", { url: "https://own.example", headers }] as const;
+  const id = await draw(graphOf({ begin: ["start"], call }, [["begin", "call"]]));
+  const { commands } = await api.buildOrchestrationAssistant(
+    id,
+    request("Ask for German", { expectedVersion: 2 }),
+  );
+  const batch = { expectedVersion: 2, commandId: crypto.randomUUID(), commands, atomicHistory: true };
+  await api.applyOrchestrationGraphMutationBatch(id, batch);
+  expect(loadGraph(plane, id).nodes[1]?.config["headers"]).toEqual({ ...headers, "Accept-Language": "de" });
+});
+
 test("in a large company, the model is told whom the user names, and the user can choose anybody", async () => {
   const asks = { key: "s1", component: "native.member", settings: { label: "Approval" } };
   const { api, model, request, create, plane, scope } = await setUp([{ summary: "Asks.", add: [asks] }]);

@@ -135,6 +135,12 @@ function withoutMasks(value: unknown): unknown {
   );
 }
 
+/** Of a setting with several entries, such as headers, the model can't repeat those that it doesn't see. */
+const withHiddenEntries = (next: unknown, kept: unknown): unknown =>
+  isRecord(next) && isRecord(kept)
+    ? { ...Object.fromEntries(Object.entries(kept).filter(([, value]) => value === MASKED_VALUE)), ...next }
+    : next;
+
 /** Where a node sends its data: with another address, its credentials would go to somebody else. */
 const ADDRESS_FIELDS = ["url", "server", "connection_uri", "connectionUri"];
 
@@ -250,8 +256,9 @@ export function proposalOf(
     // The control plane puts the real values back where it finds the mask.
     const kept = withMaskedSecrets(node).config;
     const isSentElsewhere = ADDRESS_FIELDS.some((path) => path in next && next[path] !== kept[path]);
-    const config = { ...(isSentElsewhere ? (withoutMasks(kept) as ValueRecord) : kept), ...next };
-    return [{ node, config }];
+    const base = isSentElsewhere ? (withoutMasks(kept) as ValueRecord) : kept;
+    const changes = Object.entries(next).map(([path, value]) => [path, withHiddenEntries(value, base[path])]);
+    return [{ node, config: { ...base, ...Object.fromEntries(changes) } }];
   });
 
   const removedIds = remove.flatMap((name) => idOf(name) ?? []);
