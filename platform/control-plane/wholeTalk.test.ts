@@ -17,7 +17,7 @@ import { storeMessage } from "./groupChats/messages.ts";
 import { suggestTasks } from "./groupChats/work/talk.ts";
 import { connectTestModel } from "./models/testing/connectTestModel.ts";
 import { fragment } from "./storage/fragments.ts";
-import { addComment } from "./workItems/collaboration/commentStore.ts";
+import { addComment, type StoredComment } from "./workItems/collaboration/commentStore.ts";
 import { workPrompt } from "./workItems/runs/prompt.ts";
 import { workItemRecords } from "./workItems/services.ts";
 
@@ -33,7 +33,11 @@ async function start() {
 }
 type Started = Awaited<ReturnType<typeof start>>;
 
-async function openRoom({ api, plane, caller }: Started, participants: readonly ParticipantTarget[] = []) {
+async function openRoom(
+  { api, plane, caller }: Started,
+  participants: readonly ParticipantTarget[] = [],
+  said = SAID,
+) {
   const { id } = await api.createGroupChatV1({
     title: "Release",
     description: "",
@@ -42,14 +46,34 @@ async function openRoom({ api, plane, caller }: Started, participants: readonly 
     kind: "GROUP",
     participants,
   });
-  for (const [index, content] of SAID.entries())
-    storeMessage(plane, caller, id, {
-      clientMessageId: `${index}`,
-      content,
-      fileIds: [],
-      orchestrationInputs: {},
-    });
-  return id;
+  const say = (clientMessageId: string, content: string, replyTo?: string, forwardedFrom?: string) => {
+    const body = { clientMessageId, content, replyTo, fileIds: [], orchestrationInputs: {} };
+    return storeMessage(plane, caller, id, body, { forwardedFrom }).message;
+  };
+  const messages = said.map((content, index) => say(`${index}`, content));
+  return { id, say, messages };
+}
+
+/** What an agent of the room is told, and what it can open, when it is asked there. */
+async function askInRoom({ api, scope }: Started, roomId: string, agentId: string) {
+  const content = `${mentionToken({ id: agentId, name: "Scout", type: "AGENT" })} Sum up`;
+  const body = { clientMessageId: "last", content, fileIds: [], orchestrationInputs: {} };
+  const { receipt, execution } = await api.registerMessageExecutionV1(roomId, body);
+  if (!execution) throw new Error("Nobody was asked.");
+  const transport = createMessageTransport({ context: async () => ({ ...scope, api }) } as never);
+  const { sequence } = receipt.message;
+  const message = { content, sequence, triggers: receipt.agentTriggers };
+  const job = { owner: scope, roomId, execution, message, attachments: [] };
+  return { transport, ...(await transport.instruct(job)) };
+}
+
+/** What a model is asked that suggests the room's tasks. */
+async function askForTasks({ plane, scope, caller }: Started, roomId: string): Promise<string> {
+  const { requests, environment } = await startModel(['{"tasks": []}']);
+  const baseUrl = environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
+  await suggestTasks(plane, caller, roomId);
+  return requests[0]?.messages.at(-1)?.content ?? "";
 }
 
 /** What an agent reads of what was said before it was asked, wherever that is. */
@@ -89,30 +113,15 @@ const WAYS: Readonly<Record<string, (started: Started) => Promise<string> | stri
   },
   "a room, where the rest is in a file": async (started) => {
     const { api, scope } = started;
-    const { id, name } = { ...(await api.createAgentV1(testAgent("Scout"))), name: "Scout" };
-    const roomId = await openRoom(started, [{ id, type: "AGENT" }]);
-    const content = `${mentionToken({ id, name, type: "AGENT" })} Sum up`;
-    const body = { clientMessageId: "last", content, fileIds: [], orchestrationInputs: {} };
-    const { receipt, execution } = await api.registerMessageExecutionV1(roomId, body);
-    if (!execution) throw new Error("Nobody was asked.");
-    const transport = createMessageTransport({ context: async () => ({ ...scope, api }) } as never);
-    const { sequence } = receipt.message;
-    const message = { content, sequence, triggers: receipt.agentTriggers };
-    const job = { owner: scope, roomId, execution, message, attachments: [] };
-    const { prompt, laterFiles } = await transport.instruct(job);
+    const { id } = await api.createAgentV1(testAgent("Scout"));
+    const room = await openRoom(started, [{ id, type: "AGENT" }]);
+    const { transport, prompt, laterFiles } = await askInRoom(started, room.id, id);
     const [file] = laterFiles;
     expect(prompt).toContain(`(The latest 30 of 100 messages; all are in all-messages.txt`);
     expect(prompt).toContain(`with the id ${file?.id}.)`);
     return file ? Buffer.from((await transport.download(scope, file)).bytes).toString() : "";
   },
-  "a room's tasks": async (started) => {
-    const { plane, scope, caller } = started;
-    const { requests, environment } = await startModel(['{"tasks": []}']);
-    const baseUrl = environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
-    connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
-    await suggestTasks(plane, caller, await openRoom(started));
-    return requests[0]?.messages.at(-1)?.content ?? "";
-  },
+  "a room's tasks": async (started) => askForTasks(started, (await openRoom(started)).id),
   "a meeting": async () => {
     const spoken = SAID.flatMap((text) => text.split("\n")).map((text, seq) => ({ seq, text, startMs: seq }));
     const answers = { read: {}, minutes: {}, notes: { items: [] }, transcript: { items: spoken } };
@@ -131,3 +140,39 @@ test.each(Object.keys(WAYS))(
     expect(missing).toHaveLength(note ? Number(note[2]) - Number(note[1]) : 0);
   },
 );
+
+const OFFERS = ["Alpha wants 12.", "Beta wants 9."];
+
+test("whoever is asked in a task knows what its comments reply to, and what people see beside their texts", async () => {
+  const { plane, caller } = await start();
+  const records = plane.service(workItemRecords);
+  const item = records.create(caller, { title: "Tents" });
+  const author = { type: "MEMBER", id: caller.actorId, name: "Ann" } as const;
+  const say = (text: string, parent?: StoredComment) => {
+    const blocks = [{ kind: "PARAGRAPH", text }] as const;
+    return addComment(plane, item, { author, blocks, mentions: [] }, [], parent);
+  };
+  const [alpha] = OFFERS.map((text) => say(text));
+  plane.sql.run`INSERT INTO work_reactions VALUES (${alpha?.id ?? ""}, '👍', ${caller.actorId})`;
+  const { id: commentId } = say("Too much?", alpha);
+  const asked = { askedBy: caller.actorId, instruction: "Too much?", commentId };
+  const { prompt } = workPrompt(plane, caller, item, "Scout", asked);
+  expect(prompt).toMatch(/"inReplyTo":{"from":"Ann","text":"Alpha wants 12."},"text":"Too much\?"}/);
+  expect(prompt).toMatch(
+    /is a reply to this comment\n{.*"reactions":{"👍":\[".+"\]},"text":"Alpha wants 12."}/,
+  );
+});
+
+test("agents in a room, and whoever suggests its tasks, know what a message replies to and whose words it forwards", async () => {
+  const started = await start();
+  const { api } = started;
+  const { id } = await api.createAgentV1(testAgent("Scout"));
+  const room = await openRoom(started, [{ id, type: "AGENT" }], OFFERS);
+  room.say("chosen", "We take this one.", room.messages[0]?.id);
+  room.say("forwarded", "I approve it.", undefined, "Maya");
+  const { prompt } = await askInRoom(started, room.id, id);
+  for (const told of [prompt, await askForTasks(started, room.id)]) {
+    expect(told).toMatch(/"inReplyTo":{"from":"[^"]+","text":"Alpha wants 12."},"text":"We take this one."/);
+    expect(told).toMatch(/"forwardedFrom":"Maya".*"text":"I approve it."/);
+  }
+});

@@ -158,6 +158,16 @@ test("agents aren't given what was taken back in a chat before they were asked, 
   );
   expect(given(line("q1"), line(first, ""), line("q2"), line(second, ""))).toBe("<q1>,<q2>");
   expect(given()).toBeUndefined();
+  // A reply quotes what it answers.
+  const reply = (inReplyTo?: object) => ({
+    id: "old",
+    line: JSON.stringify({ from: "Ben", inReplyTo, text: "<no>" }),
+  });
+  const quoting = conversationOf([
+    ask("q1", line("secret"), reply({ from: "Ann", text: "<secret>" })),
+    ask("q2", line("secret", ""), reply()),
+  ]);
+  expect(quoting.told.background()).not.toContain("secret");
 });
 
 test("a summary stands beside what is remembered, and a conversation from before lets go of it", () => {

@@ -116,7 +116,10 @@ export class Told {
         const { id = "", line } = message;
         if (isTakenBack(message)) return [{ id, said: "" }];
         const known = id === "" ? [] : before.filter((each) => each.id === id);
-        return known.length > 0 ? known : [{ id, said: line, by: questionOf(id) && id.split("/").at(-1) }];
+        // What it quotes may have been taken back.
+        if (known.length > 0)
+          return known.map((each) => (typeof each.said === "string" ? { ...each, said: line } : each));
+        return [{ id, said: line, by: questionOf(id) && id.split("/").at(-1) }];
       }),
       ...before.filter(isUnderWay),
     ];

@@ -11,6 +11,7 @@ import type {
 import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
+import { createTranslator } from "@corvane/localization";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { actAs } from "../executions/queue.ts";
 import { findFile, mayReadFile } from "../files/fileStore.ts";
@@ -94,6 +95,11 @@ export interface OrchestrationLauncher {
   /** Ends the runs that a source has asked for, or those of one orchestration, or one of them. */
   cancel(scope: WorkspaceScope, sourceId: string, orchestrationId?: string, runId?: string): void;
 }
+
+/** What somebody replies to stands apart, since only they give instructions: "Translate this" needs it. */
+export const repliedToText = ({ locale }: Pick<WorkspaceCaller, "locale">, from: string, text: string) =>
+  text &&
+  `${createTranslator(locale)("runs.repliedTo")}:\n${[from, text].filter(Boolean).join(":\n").replace(/^/gm, "> ")}`;
 
 /** What a text asks of the orchestrations that it mentions: each takes its own input, or else the text. */
 export function startMentioned(

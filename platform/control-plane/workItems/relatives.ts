@@ -26,6 +26,18 @@ export function parentOf(plane: ControlPlane, caller: WorkspaceCaller, item: Wor
   return parent && seenByReadersOf(plane, item, [parent])[0];
 }
 
+/** What has to be done before it. */
+export const blockersOf = (plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): WorkItem[] =>
+  seenByReadersOf(
+    plane,
+    item,
+    visibleItems(
+      plane,
+      caller,
+      fragment`id IN (SELECT blocker_id FROM work_dependencies WHERE work_item_id = ${item.id})`,
+    ),
+  );
+
 /** The latest, the oldest first. */
 export const subtasksOf = (
   plane: ControlPlane,

@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from "../validation/values.ts";
-import { partNote, shortenText, type PartUnit } from "./shorten.ts";
+import { partNote, previewText, shortenText, type PartUnit } from "./shorten.ts";
 
 /** In characters, of all that an agent reads of what was said before: a meeting of 90 minutes, or 300 rows of a table. */
 export const MAX_EARLIER_LENGTH = 120_000;
@@ -30,6 +30,16 @@ export const earlierText = (text: string, place?: string): string =>
 /** Where the workspace's rules refuse such lines, models are asked without what they look for. */
 export const earlierLine = (from: string, text: string, more?: object): string =>
   JSON.stringify({ from, ...more, text });
+
+const MAX_QUOTATION = 300;
+
+/** The beginning of a text that stands there as a whole. */
+export const quotation = (text: string): string => previewText(text, MAX_QUOTATION);
+
+/** For such a line, the beginning of what it replies to: "Yes" and "Make it shorter" would else be about what stands above. */
+export const inReplyTo = (from: string, text: string, files: readonly string[] = []) => ({
+  inReplyTo: { from, text: quotation(text), ...(files.length > 0 && { files }) },
+});
 
 /** Stands after such lines, so that their beginning stays the same: a part would pass for all. */
 export const missingNote = (

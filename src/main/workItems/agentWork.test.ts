@@ -127,7 +127,7 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   );
   succeed(id, "Begun");
   expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(
-    /"from":"Analyst","at":"\w{3}, [-\d]{10}, \d\d:\d\d","text":"Begun"[^]*\n@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}$/,
+    /"from":"Analyst","at":"\w{3}, [-\d]{10}, \d\d:\d\d","inReplyTo":{"from":"owner","text":"Begin"},"text":"Begun"[^]*\n@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}$/,
   );
 
   await comment(id, "And a table");

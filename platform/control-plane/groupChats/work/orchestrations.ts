@@ -13,7 +13,6 @@ import { addedText } from "@corvane/client-sdk/text/addedText.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { parseGivenJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { createTranslator } from "@corvane/localization";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { actAs } from "../../executions/queue.ts";
 import { mayReadFile } from "../../files/fileStore.ts";
@@ -21,6 +20,7 @@ import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import {
   filesForStarter,
   orchestrationRunsOfSource,
+  repliedToText,
   startMentioned,
   type FinishedRun,
 } from "../../orchestrations/services.ts";
@@ -30,10 +30,7 @@ import { postAsWorker, updateProgress } from "../messages.ts";
 import { fileIdsOf, findMessage, findRoom, type Room } from "../store.ts";
 import { describeTaskCard } from "../taskCards.ts";
 
-/**
- * What a message replies to, as its sender reads it, unless it was taken back: "Translate this" needs it. It stands apart,
- * since only the sender gives instructions.
- */
+/** What a message replies to, as its sender reads it, unless it was taken back. */
 function findQuoted(plane: ControlPlane, caller: WorkspaceCaller, room: Room, { quoted }: RoomMessage) {
   const message = quoted && findMessage(plane, room.id, quoted.id);
   if (!message || message.recalledAt !== null) return { fileIds: [] };
@@ -41,9 +38,8 @@ function findQuoted(plane: ControlPlane, caller: WorkspaceCaller, room: Room, { 
   const card = readContent(content);
   const task = card.kind === "task" ? describeTaskCard(plane, caller, room.id, card.taskId) : "";
   const text = addedText(readableContent(content, details.mentions ?? [], { task })).trim();
-  const said = [quoted.senderName, text].filter(Boolean).join(":\n");
   return {
-    about: text && `${createTranslator(caller.locale)("runs.repliedTo")}:\n${said.replace(/^/gm, "> ")}`,
+    about: repliedToText(caller, quoted.senderName, text),
     fileIds: fileIdsOf(plane, room.id, sequence).filter((id) => mayReadFile(plane, caller, id)),
   };
 }

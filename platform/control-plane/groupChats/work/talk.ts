@@ -8,7 +8,7 @@ import type {
   WorkMessagePromptRequest,
 } from "@corvane/client-sdk/groupChats/work.ts";
 import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
-import { earlierLine, firstWithRoom, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierLine, firstWithRoom, inReplyTo, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import * as z from "zod/mini";
 import type { ControlPlane, Migration, WorkspaceCaller } from "../../module.ts";
@@ -21,6 +21,7 @@ import { requireParticipation, requireReadable } from "../access.ts";
 import { messageNotFound, storeMessage } from "../messages.ts";
 import { createRoom, ownGroups } from "../rooms.ts";
 import { findMessage, isShownTo, selectMessages, type StoredMessage } from "../store.ts";
+import { attachmentsOf } from "../views.ts";
 
 export const talkMigrations: Readonly<Record<string, Migration>> = {
   "create-task-marks": `
@@ -68,6 +69,33 @@ export function latestTalk(
   return { talk: talk.slice(firstWithRoom(talk.map(({ content }) => content))), count };
 }
 
+/** What models have to know of a message beside its sender and text. */
+export function besidesText(
+  plane: ControlPlane,
+  { actorId }: WorkspaceCaller,
+  { roomId, replyTo, details }: StoredMessage,
+  told = (content: string) => content,
+) {
+  const [quoted] =
+    replyTo === null
+      ? []
+      : selectMessages(
+          plane,
+          fragment`room_id = ${roomId} AND id = ${replyTo} AND recalled_at IS NULL AND ${isShownTo(actorId)}`,
+        );
+  const files = quoted ? attachmentsOf(plane, roomId, quoted.sequence) : [];
+  return {
+    // Whose words they are.
+    forwardedFrom: details.forwardedFrom,
+    ...(quoted &&
+      inReplyTo(
+        quoted.senderName,
+        told(quoted.content),
+        files.map(({ fileName }) => fileName),
+      )),
+  };
+}
+
 /** The message that is asked about goes whole or not at all. */
 function talkAsData(
   plane: ControlPlane,
@@ -81,10 +109,10 @@ function talkAsData(
     ...messages.map((message, index) => {
       const number = index + 1;
       const { senderName: from, content: text, createdAt } = message;
-      const at = timeOf(createdAt);
+      const more = { at: timeOf(createdAt), ...besidesText(plane, caller, message) };
       return message === asked
-        ? JSON.stringify({ number, from, at, text })
-        : earlierLine(from, text, { number, at });
+        ? JSON.stringify({ number, from, ...more, text })
+        : earlierLine(from, text, { number, ...more });
     }),
     ...missingNote(messages.length, count),
   ].join("\n");

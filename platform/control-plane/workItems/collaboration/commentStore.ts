@@ -1,5 +1,6 @@
 import type {
   CommentAttachment,
+  CommentReaction,
   CommentResolution,
   WorkComment,
   WorkCommentItem,
@@ -126,13 +127,18 @@ export function toComment(plane: ControlPlane, present: Presenter, stored: Store
   };
 }
 
+export const reactionsTo = ({ sql }: ControlPlane, { id }: Pick<StoredComment, "id">): CommentReaction[] =>
+  sql.all`SELECT code, json_group_array(actor_id) AS record FROM work_reactions
+    WHERE comment_id = ${id} GROUP BY code`.map((row) => ({
+    code: row["code"] as string,
+    actorIds: parseRecord<string[]>(row),
+  }));
+
 export function toCommentItem(
   plane: ControlPlane,
   present: Presenter,
   stored: StoredComment,
 ): WorkCommentItem {
-  const reactions = plane.sql.all`SELECT code, json_group_array(actor_id) AS record FROM work_reactions
-    WHERE comment_id = ${stored.id} GROUP BY code`;
   const started = plane.sql
     .all`SELECT worker_id AS agentId, id AS attemptId FROM executions WHERE source_id = ${stored.id}`;
   const hasAskedFlows = stored.mentions.some(({ type }) => type === "ORCHESTRATION");
@@ -142,10 +148,7 @@ export function toCommentItem(
     ...(started.length > 0 && { executionRequests: started as { agentId: string; attemptId: string }[] }),
     comment: toComment(plane, present, stored),
     resolution: stored.resolution,
-    reactions: reactions.map((row) => ({
-      code: row["code"] as string,
-      actorIds: parseRecord<string[]>(row),
-    })),
+    reactions: reactionsTo(plane, stored),
   };
 }
 

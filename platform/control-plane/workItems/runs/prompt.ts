@@ -3,6 +3,7 @@ import {
   earlierText,
   firstWithRoom,
   missingNote,
+  quotation,
 } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withMentionNames } from "@corvane/client-sdk/text/literalText.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
@@ -10,15 +11,15 @@ import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { readableAnswer } from "../../executions/omissions.ts";
 import type { TaskRequest } from "../../executions/services.ts";
-import { saidTimesFor } from "../../models/today.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
-import { parentOf, subtasksOf } from "../relatives.ts";
+import { blockersOf, parentOf, subtasksOf } from "../relatives.ts";
 import { parseRecord, projectOf } from "../store.ts";
 import { textsOf } from "../userTexts.ts";
+import { commentTeller } from "./toldComments.ts";
 
 const MAX_TOLD_SUBTASKS = 1000;
 
@@ -75,10 +76,12 @@ export function describeItem(
   lead: readonly string[],
   filesNote: readonly string[] = [],
   comments = commentsOf(plane, item),
+  askedIn?: string,
 ): string {
   const parent = parentOf(plane, caller, item);
   const resources = project ? listProjectResources(plane, project) : [];
   const subtasks = subtasksOf(plane, caller, item, MAX_TOLD_SUBTASKS);
+  const blockers = blockersOf(plane, caller, item);
   const asking = comments.filter(({ mentions }) => mentions.some(({ type }) => type === "ORCHESTRATION"));
   const flows = [item, ...asking].flatMap(({ id }) => flowResultsOf(plane, item, id));
   const results = subtasks.map((subtask) => resultOf(plane, subtask));
@@ -86,7 +89,9 @@ export function describeItem(
   // Where there is too much, the discussion matters most.
   const first = firstWithRoom([...results, ...flows.map(({ text }) => text), ...said]);
   const [firstFlow, firstComment] = [first - results.length, first - results.length - flows.length];
-  const timeOf = saidTimesFor(plane, caller);
+  const tell = commentTeller(plane, caller, comments);
+  const askingReply = comments.find(({ id }) => id === askedIn);
+  const repliedTo = comments.findIndex(({ id }) => id === askingReply?.parentId);
   return [
     ...section(`Work item ${item.identifier}`, lead),
     ...(parent
@@ -108,13 +113,13 @@ export function describeItem(
           ]
         : [],
     ),
+    ...section(
+      "It has to wait for",
+      blockers.map(({ identifier, status, title }) => `- ${identifier} (${status}): ${title}`),
+    ),
     ...section("Its files", filesNote),
     ...section("Discussion so far, one comment a line", [
-      ...comments.flatMap(({ author, createdAt }, index) =>
-        index < firstComment
-          ? []
-          : [earlierLine(author.name ?? "", earlierText(said[index] ?? ""), { at: timeOf(createdAt) })],
-      ),
+      ...comments.flatMap((comment, index) => (index < firstComment ? [] : [tell(comment)])),
       ...missingNote(comments.length - firstComment, comments.length, "comments"),
     ]),
     ...section("What orchestrations have brought here", [
@@ -131,6 +136,13 @@ export function describeItem(
       }),
       ...missingNote(results.length - first, results.length, "results"),
     ]),
+    ...section(
+      "The request is a reply to this comment",
+      comments.slice(repliedTo, repliedTo + 1).map((comment) =>
+        // The discussion has the whole.
+        tell(comment, repliedTo < firstComment ? undefined : quotation(said[repliedTo] ?? "")),
+      ),
+    ),
   ].join("\n\n");
 }
 
@@ -148,7 +160,8 @@ export function workPrompt(
     instruction,
     briefing,
     filesNote = [],
-  }: TaskRequest & { readonly filesNote?: readonly string[] },
+    commentId,
+  }: TaskRequest & { readonly filesNote?: readonly string[]; readonly commentId?: string | undefined },
 ) {
   const { identifier, title, description, dueDate } = item;
   const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
@@ -161,7 +174,16 @@ export function workPrompt(
     // One comment may ask something of each of several agents.
     `You are ${workerName} here. What is asked of others by their names, they do themselves.`,
   ];
-  const background = describeItem(plane, caller, item, projectOf(plane, item), lead, filesNote, comments);
+  const background = describeItem(
+    plane,
+    caller,
+    item,
+    projectOf(plane, item),
+    lead,
+    filesNote,
+    comments,
+    commentId,
+  );
   const prompt = withBackground(background, request || description || title).toWellFormed();
   const own = comments
     .filter(({ author }) => author.id === caller.actorId)

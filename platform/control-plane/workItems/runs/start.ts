@@ -1,5 +1,6 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { CommentBody } from "@corvane/client-sdk/controlPlane/operations/workCollaboration.ts";
+import { addedText } from "@corvane/client-sdk/text/addedText.ts";
 import { missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import {
@@ -21,7 +22,7 @@ import {
 } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
-import { orchestrationRunsOfSource, startMentioned } from "../../orchestrations/services.ts";
+import { orchestrationRunsOfSource, repliedToText, startMentioned } from "../../orchestrations/services.ts";
 import { loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { listCurrentFiles, listInputFiles, listWorkerFiles, missingFilesNote } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
@@ -67,6 +68,7 @@ function describeTask(
   caller: WorkspaceCaller,
   item: WorkItem,
   workerId: string,
+  source: ExecutionRecord["source"],
   request: TaskRequest,
 ) {
   const directory = plane.service(agentDirectory);
@@ -80,6 +82,7 @@ function describeTask(
     ...workPrompt(plane, caller, item, worker.name, {
       ...request,
       filesNote: missingFilesNote(plane, caller, item, files.length, files.length + missing),
+      commentId: source.id,
     }),
     inputFileIds: [...files.map((file) => file.id), ...(request.inputFileIds ?? [])],
   };
@@ -101,7 +104,7 @@ export function enqueueWork(
 ): ExecutionRecord {
   const request = { askedBy: caller.actorId, instruction, briefing, inputFileIds, viaSquad };
   const task: ExecutionTask = {
-    ...describeTask(plane, caller, item, id, request),
+    ...describeTask(plane, caller, item, id, source, request),
     request,
     source,
     workItemId: item.id,
@@ -128,7 +131,7 @@ export function renewTask(
     request.viaSquad &&
     (requesterId === caller.actorId ||
       plane.services(squadAccess).some((squads) => squads.reaches(caller, workerId)));
-  const task = describeTask(plane, caller, item, workerId, { ...request, instruction, viaSquad });
+  const task = describeTask(plane, caller, item, workerId, source, { ...request, instruction, viaSquad });
   const { prompt, inputFileIds, worker } = task;
   // What starts by itself keeps to what its automation allows.
   return {
@@ -138,11 +141,20 @@ export function renewTask(
 }
 
 /** Words say what to do with the task; without any, it is all that it asks for. */
-function flowRequest({ locale }: WorkspaceCaller, item: WorkItem, words = "") {
+function flowRequest(caller: WorkspaceCaller, item: WorkItem, words = "", parent?: StoredComment) {
   const task = workItemRequest(item);
+  const repliedTo =
+    parent && !parent.deleted
+      ? repliedToText(caller, parent.author.name ?? "", addedText(commentPlainText(parent.blocks)))
+      : "";
   return words === ""
-    ? { text: task }
-    : { text: words, about: `${createTranslator(locale)("runs.task")}: ${task}` };
+    ? { text: task, about: repliedTo || undefined }
+    : {
+        text: words,
+        about: [repliedTo, `${createTranslator(caller.locale)("runs.task")}: ${task}`]
+          .filter(Boolean)
+          .join("\n\n"),
+      };
 }
 
 /** The orchestrations that the item is assigned to, unless they are at it already. */
@@ -192,7 +204,7 @@ export function startMentionedFlows(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-  { blocks, mentions, id }: StoredComment,
+  { blocks, mentions, id, parentId }: StoredComment,
   { userText, attachmentIds, orchestrationInputs = {} }: CommentBody,
   runtimeId: string | undefined,
 ): void {
@@ -206,7 +218,7 @@ export function startMentionedFlows(
     ([flowId, entry]) => [flowId, { ...entry, input: entry.input || task }] as const,
   );
   startMentioned(plane, caller, ids, {
-    ...flowRequest(caller, item, written),
+    ...flowRequest(caller, item, written, loadComment(plane, parentId)),
     userText: joinUserTexts([{ text: written, userText }, ...textsOf(plane, caller, item)], "first"),
     inputs: Object.fromEntries(inputs),
     fileIds: hasFiles ? attachmentIds : listInputFiles(plane, caller, item).map((file) => file.id),

@@ -8,6 +8,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
 import { readableText } from "../messages/content.ts";
+import { quotedText } from "../messages/MessageRow.tsx";
 import { useRoomsScreen } from "./screen.ts";
 import type { RoomTimeline } from "./useRoomTimeline.ts";
 
@@ -28,14 +29,18 @@ export function UnreadSummary({ timeline }: { readonly timeline: RoomTimeline })
       const messages = await timeline.readUnread(MAX_MESSAGES);
       const texts = messages
         .filter(({ senderType }) => senderType !== "SYSTEM")
-        .map(({ senderName, content, mentions, attachments, createdAt }) => ({
-          senderName,
-          content: [readableText(content, mentions, t), ...attachments.map(({ fileName }) => fileName)]
+        .flatMap(({ senderName, content, mentions, attachments, createdAt, quoted, forwardedFrom }) => {
+          const said = [readableText(content, mentions, t), ...attachments.map(({ fileName }) => fileName)]
             .filter(Boolean)
-            .join("\n"),
-          createdAt,
-        }))
-        .filter(({ content }) => content !== "");
+            .join("\n");
+          if (said === "") return [];
+          // "Yes, this one" is about that, whatever was said in between.
+          const lead = [
+            quoted && `> ${quotedText(quoted, t)}`,
+            forwardedFrom !== undefined && t("groupChat.message.forwardedFrom", { name: forwardedFrom }),
+          ].filter(Boolean);
+          return { senderName, content: [...lead, said].join("\n"), createdAt };
+        });
       const parts: string[] = [];
       do parts.push(await api.summarizeUnread(locale, texts.splice(0, MAX_SUMMED_UP)));
       while (texts.length > 0);

@@ -1,5 +1,5 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import type { RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
+import type { RoomMessage, RoomMessagePreview } from "@corvane/client-sdk/groupChats/records.ts";
 import { toldContent } from "@corvane/client-sdk/messages/content.ts";
 import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
 
@@ -15,10 +15,19 @@ async function describeTask(api: CardApi, roomId: string, taskId: string): Promi
   }
 }
 
+interface ReadMessage extends Pick<RoomMessage, "content"> {
+  readonly quoted?: RoomMessagePreview | undefined;
+}
+
 /** Gives messages as agents read them, with words in place of the codes of cards and announcements. */
-export const cardReader =
-  (api: CardApi, roomId: string) =>
-  async <Message extends Pick<RoomMessage, "content">>(message: Message): Promise<Message> => ({
-    ...message,
-    content: await toldContent(message.content, (taskId) => describeTask(api, roomId, taskId)),
-  });
+export function cardReader(api: CardApi, roomId: string) {
+  const read = async (content: string) => toldContent(content, (taskId) => describeTask(api, roomId, taskId));
+  return async <Message extends ReadMessage>(message: Message): Promise<Message> => {
+    const { quoted } = message;
+    return {
+      ...message,
+      content: await read(message.content),
+      ...(quoted && { quoted: { ...quoted, content: await read(quoted.content) } }),
+    };
+  };
+}
