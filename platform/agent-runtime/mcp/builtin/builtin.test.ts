@@ -38,9 +38,10 @@ test("the file server stays inside its folder", async () => {
   expect(await call("read_file", { path: "notes/a.md" })).toBe("Buy\nMilk");
   expect(await call("search_files", { query: "milk" })).toBe("notes/a.md:2: Milk");
   await writeFile(path.join(root, "prices.xlsx"), "milk");
+  await writeFile(path.join(root, "receipt.png"), "\0");
   await writeFile(path.join(root, "long.log"), Buffer.alloc(11 << 20, "milk\n"));
   expect(await call("search_files", { query: "juice" })).toMatch(
-    /^Nothing found\.\n\(Not searched, .*: long\.log, prices\.xlsx\)$/,
+    /^Nothing found\.\n\(Pictures, .*: receipt\.png\)\n\(Not searched, .*: long\.log, prices\.xlsx\)$/,
   );
   const rows = Array.from({ length: 300 }, (_, at) => `${"wide ".repeat(60)}open ${at}`);
   await call("write_file", { path: "b.csv", content: rows.join("\n") });

@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { partNote, type PartUnit } from "@corvane/client-sdk/text/shorten.ts";
-import { DOCUMENT, unsearchedNote } from "../../tools/files/unsearched.ts";
+import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "../../tools/files/unsearched.ts";
 import { optional, text } from "../../tools/input.ts";
 import { filePage, pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
 import { pageField, servedTool } from "./servedTool.ts";
@@ -42,12 +42,14 @@ const searchTool = (name: string, kind: RegExp) =>
       const wanted = query.toLowerCase();
       const matches: string[] = [];
       const unsearched = new Set<string>();
+      const withoutText = new Set<string>();
       let count = 0;
       let room = MAX_FOUND_CHARACTERS;
       for await (const file of filesBelow(await rootFolder(), kind)) {
         signal.throwIfAborted();
         const content = DOCUMENT.test(file) ? undefined : await readText(file).catch(() => undefined);
         if (content === undefined) unsearched.add(file);
+        else if (content.includes("\0") && mayHoldWords(file)) withoutText.add(file);
         if (!content || content.includes("\0")) continue;
         content.split("\n").forEach((line, index) => {
           if (!line.toLowerCase().includes(wanted)) return;
@@ -56,7 +58,11 @@ const searchTool = (name: string, kind: RegExp) =>
           if (room > 0) matches.push(`${file}:${index + 1}: ${line}`);
         });
       }
-      return [listOf(matches, count, "lines"), ...unsearchedNote(unsearched)].join("\n");
+      return [
+        listOf(matches, count, "lines"),
+        ...unsearchedNote(withoutText, WITHOUT_TEXT),
+        ...unsearchedNote(unsearched),
+      ].join("\n");
     },
   });
 

@@ -11,7 +11,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { usualSigns } from "./nearPassage.ts";
 import { isPrivate } from "./privateFiles.ts";
-import { DOCUMENT, unsearchedNote } from "./unsearched.ts";
+import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
 
 export interface SearchOrder {
@@ -155,7 +155,7 @@ const isNamedSo = (file: string, paths: readonly string[]): boolean =>
   (isWildcard && fits(paths, query)) ||
   (query.includes("/") && paths.some((name) => find(composed(name)) >= 0));
 
-/** Yields chunks of whole lines, splitting overlong lines. Yields nothing for a binary file. */
+/** Yields chunks of whole lines, splitting overlong lines. Fails on a binary file. */
 function* textsOf(file: string): Generator<string> {
   const descriptor = openSync(file, "r");
   try {
@@ -164,7 +164,7 @@ function* textsOf(file: string): Generator<string> {
     for (;;) {
       const bytes = buffer.subarray(0, readSync(descriptor, buffer, 0, CHUNK_BYTES, null));
       const decoded = decoder.decode(bytes);
-      if (decoded === undefined) return;
+      if (decoded === undefined) throw new Error("The file holds no text");
       const text = (begun + decoded).replaceAll("\r\n", "\n");
       const end = bytes.length ? text.lastIndexOf("\n") + 1 || text.length : text.length;
       yield text.slice(0, end);
@@ -232,6 +232,7 @@ function entriesOf(folder: string): Dirent[] {
 }
 
 const documents = new Map<string, string>();
+const withoutText = new Set<string>();
 
 function visit(file: string): void {
   const paths = pathsOf(file);
@@ -249,7 +250,7 @@ function visit(file: string): void {
   try {
     searchIn(textsOf(file), name);
   } catch {
-    // It went away or may not be read.
+    if (mayHoldWords(file)) withoutText.add(name);
   }
 }
 
@@ -305,4 +306,5 @@ for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
   report();
 }
 report();
+for (const remark of unsearchedNote(withoutText, WITHOUT_TEXT)) emit({ remark });
 if (documents.size > 0) await searchDocuments();

@@ -1,6 +1,14 @@
 /** They hold texts, but not as a text file does. */
 export const DOCUMENT = /\.(?:pdf|doc[xm]?|xls[xmb]?|ppt[xm]?|od[pst]|wps|et|dps|msg)$/i;
 
+/** Programs leave such files beside people's own. */
+const LEFT_BY_PROGRAMS = /(?:^|[\\/])(?:[.~][^\\/]*|thumbs\.db)$/i;
+
+/** Of a binary file. People look for an invoice among photos and in archives, too. */
+export const mayHoldWords = (file: string): boolean => !LEFT_BY_PROGRAMS.test(file);
+
+export const WITHOUT_TEXT = "Pictures, archives and the like aren't searched, and may hold it, too";
+
 const MAX_NAMED = 10;
 
 /** Names what could not be searched: whoever looks for something must not take it for absent. */
