@@ -155,6 +155,19 @@ test("clauses have their numbers, and what readers see beside the text is there"
   ]);
 });
 
+test("a Word file of Office 365 is read whole, whatever names its parts have", async () => {
+  const related = (type: string, name: string) =>
+    `<Relationship Id="${type}" Type="x/${type}" Target="${name}"/>`;
+  const bytes = await zipOf({
+    "_rels/.rels": related("officeDocument", "/word/document2.xml"),
+    "word/document2.xml": paragraph("Rent", '<w:pStyle w:val="a"/>') + paragraph("4250 EUR"),
+    "word/_rels/document2.xml.rels": related("styles", "styles2.xml") + related("comments", "comments2.xml"),
+    "word/styles2.xml": '<w:style w:styleId="a"><w:name w:val="heading 1"/></w:style>',
+    "word/comments2.xml": `<w:comment w:id="0" w:author="Li">${paragraph("Check this")}</w:comment>`,
+  });
+  expect(await documentText(bytes, ".docx")).toBe("# Rent\n\n4250 EUR\n\n[^comment-0]: Li: Check this");
+});
+
 test("lists that begin with another number count from there", async () => {
   const level = (at: number, text: string) =>
     `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`;

@@ -36,7 +36,7 @@ const relationships = new XmlScanner("Relationship");
 
 const relationshipAttributes = (read: ReadPart, part: string) =>
   Array.from(
-    relationships.all(read(`${path.dirname(part)}/_rels/${path.basename(part)}.rels`)),
+    relationships.all(read(path.join(path.dirname(part), "_rels", `${path.basename(part)}.rels`))),
     attributesOf,
   );
 

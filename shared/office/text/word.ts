@@ -3,7 +3,7 @@ import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { diagramBlocks, noteMark, readBlocks, type WriteParagraph } from "./blocks.ts";
 import { listMarkers } from "./numbering.ts";
-import { addressesOf, linkNote, openParts, relationshipsOf } from "./parts.ts";
+import { addressesOf, linkNote, openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
 const BODY = "word/document.xml";
 const NOTE_KINDS = ["footnote", "endnote", "comment"];
@@ -94,14 +94,26 @@ function trackedChanges(xml: string): string[] {
   return texts.length > 0 ? ["Tracked changes, which the text above has as accepted:", ...texts] : [];
 }
 
+/** Office 365 names the body, and what belongs to it, also as in "word/document2.xml". */
+function readBody(read: ReadPart): { readonly name: string; readonly xml: string } {
+  const xml = read(BODY);
+  if (xml) return { name: BODY, xml };
+  const name = relationshipsOf(read, "").find(({ type }) => type === "officeDocument")?.target ?? BODY;
+  return { name, xml: read(name) };
+}
+
 /**
  * The text of a ".docx" file as Markdown, with the numbers, notes and comments that its readers see, and for those who
  * may be asked about more than its text, with its tracked changes and what its links open.
  */
 export function readWordDocument(bytes: Uint8Array, isReviewed = false): string {
   const read = openParts(bytes);
-  const styles = stylesOf(read("word/styles.xml"));
-  const markerOf = listMarkers(read("word/numbering.xml"));
+  const { name, xml: main } = readBody(read);
+  const related = relationshipsOf(read, name);
+  const readRelated = (kind: string) =>
+    read(`word/${kind}.xml`) || read(related.find(({ type }) => type === kind)?.target ?? "");
+  const styles = stylesOf(readRelated("styles"));
+  const markerOf = listMarkers(readRelated("numbering"));
   const inherited = <Key extends "list" | "level">(
     id: string | undefined,
     key: Key,
@@ -124,13 +136,11 @@ export function readWordDocument(bytes: Uint8Array, isReviewed = false): string 
     if (heading > 0) return `${"#".repeat(heading)} ${marked.replace(/\s+/g, " ")}`;
     return (marker ? "   ".repeat(depth) : indent) + marked;
   };
-  const main = read(BODY);
-  const related = relationshipsOf(read, BODY);
   const margin = (kind: string) => [
     ...new Set(related.filter(({ type }) => type === kind).flatMap(({ target }) => readBlocks(read(target)))),
   ];
   const notes = NOTE_KINDS.flatMap((kind) =>
-    Array.from(new XmlScanner(kind).all(read(`word/${kind}s.xml`)), (element) => {
+    Array.from(new XmlScanner(kind).all(readRelated(`${kind}s`)), (element) => {
       const attributes = attributesOf(element);
       const author = attributes.get("w:author");
       const text = readBlocks(element.content).join(" ");
@@ -138,7 +148,7 @@ export function readWordDocument(bytes: Uint8Array, isReviewed = false): string 
     }),
   );
   const body = [...readBlocks(main, write), ...diagramBlocks(read, related)];
-  const addresses = isReviewed ? addressesOf(read, BODY) : new Map<string, string>();
+  const addresses = isReviewed ? addressesOf(read, name) : new Map<string, string>();
   const links = Array.from(addresses.size > 0 ? hyperlinks.all(main) : [], (link) =>
     linkNote(
       readBlocks(`<w:p>${link.content}</w:p>`).join(" "),
