@@ -1,4 +1,7 @@
+import { once } from "node:events";
 import { readFile, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { sampleDocument, samplePdf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
@@ -65,6 +68,23 @@ test("another conversation can write the agent's own documents anew, until someb
     expect.stringContaining("Take another name"),
   ]);
   expect(second.runtime.toolCalls.at(-1)?.output).toEqual({ errorCode: "TOOL_DOCUMENT_HOLDS_MORE" });
+});
+
+test("a PDF is printed anew only by whoever has read it to its end", async () => {
+  await using printer = createServer((_, response) => response.end("%PDF-new")).listen(0, "127.0.0.1");
+  await once(printer, "listening");
+  const read = (from: number) => ({ tool: "read_file", input: { path: "long.pdf", from } });
+  const print = { tool: "export_pdf", input: { source: "page.html", path: "long.pdf" } };
+  const { cwd, prompt, toolResults } = await startConversation([read(1), print, read(2001), print, "Done."], {
+    environment: {
+      CORVANE_DOCUMENT_PRINT_ENDPOINT: `http://127.0.0.1:${(printer.address() as AddressInfo).port}`,
+    },
+  });
+  await writeFile(path.join(cwd, "page.html"), "<p>Shorter</p>");
+  await writeFile(path.join(cwd, "long.pdf"), samplePdf("One\nTwo\nThree\nFour\nFive", 400));
+  await prompt("Correct the first page");
+  expect(toolResults()[1]).toContain("you haven't read all of it");
+  expect(toolResults()[3]).toContain("long.pdf is written.");
 });
 
 test("a search looks into documents, and names those that it can't read", async () => {

@@ -149,9 +149,9 @@ async function readPart(
     const window = new LineWindow(from, lines);
     if (isDocument(place.path)) {
       const isWhole = window.take(await readDocumentText(file, place, context.signal));
-      // A PDF may be printed again, but text must never replace an office file.
-      if (/\.pdf$/i.test(place.path)) session.knownFiles.set(place.path, version);
       const { text, part } = window.finish(isWhole);
+      // A PDF may be printed again, but text must never replace an office file.
+      if (/\.pdf$/i.test(place.path)) addReadPart(session, place.path, version, part);
       const isViewable = !session.settings.cloud && findVision(context) !== undefined;
       if (isViewable) return { text: `${text}\n(${WITHOUT_LOOK}: view_pages shows them.)`, ...reported };
       // Where more follows, that is the last word.
