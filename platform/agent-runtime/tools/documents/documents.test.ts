@@ -136,6 +136,7 @@ test("a search finds what begins in one line of a PDF and ends in the next", asy
       search("INV-2026-0042"),
       search("warranty"),
       search("art"),
+      search("force majeure"),
     ],
     "Done.",
   ]);
@@ -143,6 +144,7 @@ test("a search finds what begins in one line of a PDF and ends in the next", asy
     "a.pdf": samplePdf("It owes a late\npenalty."),
     "b.pdf": samplePdf("应当支付违\n约金。"),
     "c.pdf": samplePdf("See INV-2026-\n0042 on the war-\nranty of a\nrt."),
+    "d.pdf": samplePdf("Force   majeure"),
     "own-lines.txt": "late\npenalty",
   };
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
@@ -153,6 +155,7 @@ test("a search finds what begins in one line of a PDF and ends in the next", asy
     "c.pdf:2:See INV-2026-\nc.pdf:3:0042 on the war-",
     "c.pdf:3:0042 on the war-\nc.pdf:4:ranty of a",
     "(Nothing is found.)",
+    "d.pdf:2:Force  majeure",
   ]);
 });
 
@@ -164,7 +167,7 @@ test("a search finds what is typed with usual signs, where office programs have 
   const { cwd, prompt, toolResults } = await startConversation([
     [
       search("o'brien"),
-      search("30 days' (?:written )?notice", true),
+      search("[ \\d]+ days' (?:written )?notice", true),
       search("O’Brien"),
       { tool: "run_command", input: { command: `grep -rn "O'Brien" .` } },
     ],

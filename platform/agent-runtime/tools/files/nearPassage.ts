@@ -10,13 +10,34 @@ interface Line {
   readonly folded: string;
 }
 
+const QUOTES = /[“”„‟«»「」『』]/g;
+const APOSTROPHES = /[‘’‚‛´]/g;
+const DASHES = /[‐-―−]/g;
+
 /** Models write these for all kinds of blanks, quotation marks and dashes. */
 export const usualSigns = (text: string): string =>
   text
-    .replace(/[“”„‟«»「」『』]/g, '"')
-    .replace(/[‘’‚‛`´]/g, "'")
-    .replace(/[‐-―−]/g, "-")
+    .replace(QUOTES, '"')
+    .replace(APOSTROPHES, "'")
+    .replaceAll("`", "'")
+    .replace(DASHES, "-")
     .replace(/[\s\u200B\uFEFF]+/g, " ");
+
+/** The signs that mean the same, as parts of a regular expression. */
+const ALIKE = [
+  `(?:"|${QUOTES.source})`,
+  `(?:'|${APOSTROPHES.source})`,
+  `(?:-|${DASHES.source})`,
+  String.raw`[^\S\t-\r]`,
+];
+/** What must stay as it is in a regular expression, or else a single character. */
+const PATTERN_PART = /\\.|\[(?:\\.|[^\]\\])*\]|\(\?[a-z]*-[a-z]+:|[^]/g;
+
+/** A regular expression that also finds what office programs make of typed blanks, quotation marks and dashes. */
+export const withAnySigns = (pattern: string): string =>
+  pattern.replace(PATTERN_PART, (part) =>
+    part.length > 1 ? part : (ALIKE.find((signs) => new RegExp(signs).test(part)) ?? part),
+  );
 
 /** Without what models get wrong most, full-width forms among it. */
 const fold = (line: string): string => usualSigns(line.normalize("NFKC")).trim();

@@ -6,10 +6,11 @@ import { closeSync, openSync, readdirSync, readFileSync, readSync, statSync, typ
 import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import { isForeignFolder } from "@corvane/client-sdk/files/foreignFolders.ts";
+import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
-import { usualSigns } from "./nearPassage.ts";
+import { withAnySigns } from "./nearPassage.ts";
 import { isPrivate } from "./privateFiles.ts";
 import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
@@ -78,27 +79,23 @@ const cased = (text: string): string => (order.isCased ? text : text.toLowerCase
 const plain = cased(query);
 /** Many ask for names with wildcards, also where they announce a regular expression. */
 const isWildcard = order.inNames && (order.isPattern ? /^\*\.\w+$/ : /[*?]/).test(query);
-const pattern = order.isPattern && !isWildcard ? new RegExp(query, order.isCased ? "" : "i") : undefined;
+const patternOf = (source: string): RegExp => new RegExp(source, order.isCased ? "" : "i");
+const pattern =
+  order.isPattern && !isWildcard
+    ? patternOf(order.isExact ? query : withAnySigns(patternOf(query).source))
+    : undefined;
 const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 
-/** Plain ASCII, such as code, stays as it is. */
-const asTyped = (text: string): string => (/\P{ASCII}/u.test(text) ? usualSigns(text) : text);
-const typed = asTyped(plain);
-/** The longest part of the query that stands there in any case, since no other signs are used for it. */
-const word = typed
-  .split(/[\s'"-]+/)
-  .reduce((longest, each) => (each.length > longest.length ? each : longest));
 /** Office programs make "O’Brien" of what people type as "O'Brien". To a command, these are two names. */
 let findsTyped = !order.isExact;
-
-const indexIn = (text: string, wantedText: string): number =>
-  pattern ? text.search(pattern) : cased(text).indexOf(wantedText);
+const escaped = escapePattern(query);
+const typed = withAnySigns(escaped) === escaped ? undefined : patternOf(withAnySigns(escaped));
 
 /** The index of the query in a string, or -1. */
 function find(text: string): number {
-  const index = indexIn(text, plain);
-  if (index >= 0 || !findsTyped || word === typed) return index;
-  return pattern || cased(text).includes(word) ? indexIn(asTyped(text), typed) : -1;
+  if (pattern) return text.search(pattern);
+  const index = cased(text).indexOf(plain);
+  return index < 0 && findsTyped && typed ? text.search(typed) : index;
 }
 
 const emit = (message: SearchMessage): void => parentPort?.postMessage(message);
@@ -200,18 +197,20 @@ function runsOver(line = "", next = ""): boolean {
   );
 }
 
-/** On `isLaidOut` pages, lines end where the paper did, also within a name or a word. */
+/** On `isLaidOut` pages, lines end where the paper did, also within a name or a word, and blanks fill them. */
 function searchIn(texts: Iterable<string>, name: string, isLaidOut = false): void {
   const prefix = order.hasNames ? `${name}:` : "";
   let before = 0;
   for (const text of texts) {
     const lines = text.split("\n");
     // Most chunks have no match, and need not be split into lines.
-    const isPromising = isLaidOut || pattern || cased(text).includes(findsTyped ? word : plain);
+    const isPromising = isLaidOut || pattern || find(text) >= 0;
+    const unfilled = isLaidOut ? lines.map((line) => line.replace(/ {2,}/g, " ")) : [];
     for (const [index, line] of isPromising ? lines.entries() : []) {
       const match = find(line);
+      const [above, words = "", below] = [unfilled[index - 1], unfilled[index], unfilled[index + 1]];
       const isFound =
-        match >= 0 || (isLaidOut && (runsOver(lines[index - 1], line) || runsOver(line, lines[index + 1])));
+        match >= 0 || (isLaidOut && (find(words) >= 0 || runsOver(above, words) || runsOver(words, below)));
       if (!isFound) continue;
       const number = order.hasNumbers ? `${before + index + 1}:` : "";
       add(prefix + number + excerpt(line, Math.max(match, 0), name));
