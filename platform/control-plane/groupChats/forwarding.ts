@@ -1,8 +1,11 @@
 import type { RoomForward } from "@corvane/client-sdk/controlPlane/operations/groupChats.ts";
 import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.ts";
+import { readableContent } from "@corvane/client-sdk/messages/content.ts";
 import { forwardedRecordText } from "@corvane/client-sdk/messages/forwardedRecord.ts";
 import { parseGroupChatAnnouncement } from "@corvane/client-sdk/messages/markers.ts";
+import { quotation } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
+import { createTranslator } from "@corvane/localization";
 import { findFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
@@ -28,10 +31,35 @@ function readSelection(
     fragment`room_id = ${room.id} AND id IN (SELECT value FROM json_each(${JSON.stringify(messageIds)}))
       AND recalled_at IS NULL AND sender_type <> 'SYSTEM' AND ${isShownTo(caller.actorId)} ORDER BY sequence`,
   );
+  const t = createTranslator(caller.locale);
+  /** Of those that aren't selected, nothing goes along. */
+  function quote(id: string | null): string | undefined {
+    const quoted = messages.find((message) => message.id === id);
+    if (!quoted) return undefined;
+    const { senderType, senderId, senderName, content, details, sequence } = quoted;
+    const task = t("workMessage.taskCard.label");
+    const files = fileIdsOf(plane, room.id, sequence).flatMap(
+      (each) => findFile(plane, each)?.fileName ?? [],
+    );
+    const said = [readableContent(content, details.mentions ?? [], { task }), ...files].filter(Boolean);
+    return t("common.labelled", {
+      label: appearance(senderType, senderId, senderName).name,
+      text: quotation(said.join(" ").replaceAll(/\s+/g, " ")),
+    });
+  }
   return {
     title: roomView(plane, caller, room, appearance).title,
     messages: messages.map(
-      ({ senderType, senderId, senderName, content, sequence, createdAt, details }): ForwardedMessage => {
+      ({
+        senderType,
+        senderId,
+        senderName,
+        content,
+        sequence,
+        createdAt,
+        details,
+        replyTo,
+      }): ForwardedMessage => {
         const { name } = appearance(senderType, senderId, senderName);
         const announced = parseGroupChatAnnouncement(content)?.content;
         // Forwarded again, it is still its author's.
@@ -44,6 +72,7 @@ function readSelection(
           textKind: messageTextKind({ senderType, textKind: details.textKind }),
           fileIds: fileIdsOf(plane, room.id, sequence),
           createdAt: new Date(createdAt).toISOString(),
+          inReplyTo: quote(replyTo),
         };
       },
     ),
@@ -72,8 +101,9 @@ export function forwardMessages(
       textKind: undefined,
       content: forwardedRecordText({
         roomTitle: title,
-        messages: messages.map(({ senderName, content, textKind, fileIds, createdAt }) => ({
+        messages: messages.map(({ senderName, content, textKind, fileIds, createdAt, inReplyTo }) => ({
           senderName,
+          inReplyTo,
           content,
           textKind,
           attachmentNames: fileIds.flatMap((id) => findFile(plane, id)?.fileName ?? []),

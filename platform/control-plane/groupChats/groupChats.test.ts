@@ -212,10 +212,9 @@ test("messages are forwarded to all rooms or none, once, with files that their r
   const source = await room();
   const target = await room({ title: "Other", participants: [{ id: cai.actorId, type: "MEMBER" }] });
   const fileId = await upload(ben);
-  const sent = [
-    await ben.api.sendGroupChatMessageV1(source.id, message("Look", { fileIds: [fileId] })),
-    await ada.api.sendGroupChatMessageV1(source.id, message("<b>Nice</b>")),
-  ];
+  const first = await ben.api.sendGroupChatMessageV1(source.id, message("Look", { fileIds: [fileId] }));
+  const replyTo = first.message.id;
+  const sent = [first, await ada.api.sendGroupChatMessageV1(source.id, message("<b>Nice</b>", { replyTo }))];
   const forward = {
     channel: "GROUP",
     conversationId: source.id,
@@ -233,7 +232,10 @@ test("messages are forwarded to all rooms or none, once, with files that their r
   expect(messages).toHaveLength(2);
   expect(parseForwardedRecord(messages[0]?.content ?? "")).toMatchObject({
     roomTitle: "Release",
-    messages: [{ content: "Look", attachmentNames: ["plan.txt"] }, { content: "<b>Nice</b>" }],
+    messages: [
+      { content: "Look", attachmentNames: ["plan.txt"] },
+      { content: "<b>Nice</b>", inReplyTo: expect.stringMatching(/.Look plan.txt$/) },
+    ],
   });
   expect(await cai.api.getFileContentV1(fileId)).toHaveProperty("contentUri");
 

@@ -51,6 +51,8 @@ export interface ForwardedMessage {
   readonly textKind: TextKind;
   readonly fileIds: readonly string[];
   readonly createdAt: string;
+  /** What it replies to, if that is selected too, with its sender. */
+  readonly inReplyTo?: string | undefined;
 }
 
 /** Provided by the module of the conversations with workers: the selected messages that the caller can read. */

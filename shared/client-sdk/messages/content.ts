@@ -57,8 +57,15 @@ export function readableContent(
   const parsed = readContent(content);
   if (parsed.kind === "record")
     return parsed.record.messages
-      .map(({ senderName, content: text, attachmentNames }) =>
-        [`${senderName}:`, readableContent(text, [], labels), ...attachmentNames].filter(Boolean).join("\n"),
+      .map(({ senderName, inReplyTo, content: text, attachmentNames }) =>
+        [
+          `${senderName}:`,
+          inReplyTo && `> ${inReplyTo}`,
+          readableContent(text, [], labels),
+          ...attachmentNames,
+        ]
+          .filter(Boolean)
+          .join("\n"),
       )
       .join("\n\n");
   if (parsed.kind === "task") return labels.task;

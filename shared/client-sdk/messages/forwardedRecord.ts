@@ -17,6 +17,8 @@ const recordSchema = z.lazy(() =>
         content: boundedString(32_000),
         attachmentNames: list(boundedString(255), 100),
         createdAt: timestamp,
+        /** What it replies to among them, with its sender. */
+        inReplyTo: z.optional(boundedString(1000)),
         /** Absent in older ones. */
         textKind: z.optional(z.enum(TEXT_KINDS)),
       }),

@@ -1,6 +1,7 @@
 import { readContent, withMentionTokens } from "@corvane/client-sdk/messages/content.ts";
 import type { ForwardedRecord } from "@corvane/client-sdk/messages/forwardedRecord.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
+import CornerUpLeft from "lucide-react/icons/corner-up-left";
 import ListTodo from "lucide-react/icons/list-todo";
 import Megaphone from "lucide-react/icons/megaphone";
 import { useState } from "react";
@@ -90,6 +91,15 @@ export function AnnouncementCard({ text }: { readonly text: string }) {
 
 const SHOWN_MESSAGES = 3;
 
+/** Without it, a "yes" would be about what stands above. */
+const Quotation = ({ of: { inReplyTo } }: { readonly of: ForwardedRecord["messages"][number] }) =>
+  inReplyTo && (
+    <>
+      <CornerUpLeft aria-hidden="true" className="mx-1 inline size-3.5" />
+      {inReplyTo}
+    </>
+  );
+
 function RecordDialog({
   record,
   title,
@@ -114,6 +124,9 @@ function RecordDialog({
                 <p className="flex gap-2 text-sm text-muted">
                   <bdi className="truncate font-medium text-ink">{message.senderName}</bdi>
                   <time className="shrink-0">{format.dateTime(message.createdAt)}</time>
+                </p>
+                <p className="-ml-1 truncate text-sm text-muted empty:hidden">
+                  <Quotation of={message} />
                 </p>
                 {content.kind === "record" ? (
                   <RecordCard record={content.record} />
@@ -154,6 +167,7 @@ export function RecordCard({ record }: { readonly record: ForwardedRecord }) {
               label: message.senderName,
               text: previewText(message.content, messageTextKind(message), t, message.attachmentNames),
             })}
+            <Quotation of={message} />
           </span>
         ))}
         <span className="mt-1 block border-t border-line pt-1 text-xs text-muted">
