@@ -83,7 +83,7 @@ test("tables read back as they were written", async () => {
   expect(await excel("read_workbook", { path: "a.xlsx" })).toContain('say "hi", twice');
 });
 
-test("what an agent has read a part of isn't replaced by that part", async () => {
+test("what an agent hasn't read, or not as it is now, isn't lost when it writes the rest anew", async () => {
   const root = await temporaryFolder();
   const [csv, excel, files] = await Promise.all(
     ["csv", "excel", "filesystem"].map((kind) => connect(`${kind}-mcp-server`, { ROOT_DIRECTORY: root })),
@@ -95,6 +95,8 @@ test("what an agent has read a part of isn't replaced by that part", async () =>
   await expect(csv("write_csv", { path: "a.csv", rows: rows.slice(0, 201) })).rejects.toThrow("a part of");
   await csv("read_csv", { path: "a.csv", from: 201 });
   await csv("write_csv", { path: "a.csv", rows });
+  await writeFile(path.join(root, "a.csv"), "typed by the user");
+  await expect(csv("write_csv", { path: "a.csv", rows })).rejects.toThrow("meanwhile");
 
   await files("write_file", { path: "a.txt", content: "long\n".repeat(10_000) });
   await files("read_file", { path: "a.txt" });

@@ -51,13 +51,21 @@ export async function filePage(name: string, content: string, page = 1): Promise
 export async function writeInRoot(name: string, content: string | Uint8Array): Promise<string> {
   const file = await resolveInRoot(name);
   const found = await stat(file).catch(() => undefined);
-  if (found && readFiles.partlyReadFiles.get(file)?.version === versionOf(found))
+  const version = found && versionOf(found);
+  const known = readFiles.knownFiles.get(file);
+  if (version && readFiles.partlyReadFiles.get(file)?.version === version)
     throw new Error(
       `Only a part of ${name} has been read, and the rest would be lost. Read it to its end first, or take another name.`,
+    );
+  if (version && known && known !== version)
+    throw new Error(
+      `Somebody else has changed ${name} meanwhile. Read it again first, or take another name.`,
     );
   await mkdir(path.dirname(file), { recursive: true });
   // A link to a missing file passes the check above, and may lead anywhere.
   const flag = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | constants.O_NOFOLLOW;
   await writeFile(file, content, { flag });
+  // What was never read, such as the result of a nightly flow, may be replaced whatever has become of it.
+  if (known) readFiles.knownFiles.set(file, versionOf(await stat(file)));
   return `Wrote ${name}.`;
 }
