@@ -177,20 +177,26 @@ test("a proposal holds no secret, and nothing that the member couldn't choose", 
   expect(changed).toMatchObject({ nodeId: nodeId("begin") });
 });
 
-test("a call that gets another header keeps the key that the model doesn't see", async () => {
-  const { api, request, draw, plane } = await setUp([
-    { summary: "In German.", change: [{ key: "n2", settings: { headers: { "Accept-Language": "de" } } }] },
-  ]);
-  const headers = { Authorization: "Bearer real" };
-  const call = ["http-request", { url: "https://own.example", headers }] as const;
-  const id = await draw(graphOf({ begin: ["start"], call }, [["begin", "call"]]));
-  const { commands } = await api.buildOrchestrationAssistant(
-    id,
-    request("Ask for German", { expectedVersion: 2 }),
+test("a call that is changed keeps the key that the model doesn't see, unless it goes to another server", async () => {
+  const url = "https://own.example/orders?open=1";
+  const changes = [
+    { url, headers: { "Accept-Language": "de" } },
+    { url: "https://own.example{{n1.out}}/orders" },
+  ];
+  const { api, request, draw, plane } = await setUp(
+    changes.map((settings) => ({ summary: "Done.", change: [{ key: "n2", settings }] })),
   );
-  const batch = { expectedVersion: 2, commandId: crypto.randomUUID(), commands, atomicHistory: true };
-  await api.applyOrchestrationGraphMutationBatch(id, batch);
-  expect(loadGraph(plane, id).nodes[1]?.config["headers"]).toEqual({ ...headers, "Accept-Language": "de" });
+  const headers = { Authorization: "Bearer real" };
+  const call = ["http-request", { url: "https://own.example/orders", headers }] as const;
+  const id = await draw(graphOf({ begin: ["start"], call }, [["begin", "call"]]));
+  const change = async (expectedVersion: number) => {
+    const { commands } = await api.buildOrchestrationAssistant(id, request("Change it", { expectedVersion }));
+    const batch = { expectedVersion, commandId: crypto.randomUUID(), commands, atomicHistory: true };
+    await api.applyOrchestrationGraphMutationBatch(id, batch);
+    return loadGraph(plane, id).nodes[1]?.config;
+  };
+  expect(await change(2)).toMatchObject({ url, headers: { ...headers, "Accept-Language": "de" } });
+  expect((await change(3))?.["headers"]).toEqual({ "Accept-Language": "de" });
 });
 
 test("in a large company, the model is told whom the user names, and the user can choose anybody", async () => {

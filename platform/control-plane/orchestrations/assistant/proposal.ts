@@ -144,6 +144,13 @@ const withHiddenEntries = (next: unknown, kept: unknown): unknown =>
 /** Where a node sends its data: with another address, its credentials would go to somebody else. */
 const ADDRESS_FIELDS = ["url", "server", "connection_uri", "connectionUri"];
 
+/** Whether the second address is the first one or another of the same server. */
+function leadsToSame(known: unknown, next: unknown): boolean {
+  if (known === next) return true;
+  const [origin, other] = [known, next].map((url) => (isString(url) ? URL.parse(url)?.origin : undefined));
+  return origin !== undefined && origin !== "null" && origin === other;
+}
+
 const isLeftToUser = (componentKey: string, path: string, code: string) => {
   const fields = findComponent(componentKey)?.fields ?? {};
   const field = ownValue(fields, path);
@@ -255,7 +262,9 @@ export function proposalOf(
     const next = readSettings(node.componentKey, given, node.config);
     // The control plane puts the real values back where it finds the mask.
     const kept = withMaskedSecrets(node).config;
-    const isSentElsewhere = ADDRESS_FIELDS.some((path) => path in next && next[path] !== kept[path]);
+    const isSentElsewhere = ADDRESS_FIELDS.some(
+      (path) => path in next && !leadsToSame(kept[path], next[path]),
+    );
     const base = isSentElsewhere ? (withoutMasks(kept) as ValueRecord) : kept;
     const changes = Object.entries(next).map(([path, value]) => [path, withHiddenEntries(value, base[path])]);
     return [{ node, config: { ...base, ...Object.fromEntries(changes) } }];
