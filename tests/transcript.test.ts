@@ -47,6 +47,32 @@ journey(
   },
 );
 
+journey("who copies a conversation gets all of a long answer, also what is out of sight", async ({ app }) => {
+  const { page } = app;
+  const days = Array.from({ length: 200 }, (_, index) => `Day ${index}.\n\n`);
+  const log = page.getByRole("log");
+  using provider = await startScriptedProvider(({ stream }) =>
+    stream === false
+      ? "Diary"
+      : async (response) => {
+          response.writeHead(200, streamHeaders).write(words("1. Sailed\n2. Landed\n\n"));
+          await log.getByText("Landed").waitFor();
+          response.write(words(days.join("")));
+          response.end(END_OF_ANSWER);
+        },
+  );
+  await connectProvider(app, provider);
+  const { id } = await (await openWorkbenchFolder(app)).run("Write the diary");
+  await app.open(sessionRoute(id));
+  const last = log.getByText("Day 199.");
+  await last.waitFor();
+  await log.getByText("Write the diary").click({ position: { x: 1, y: 1 } });
+  await last.click({ modifiers: ["Shift"] });
+  await page.keyboard.press("ControlOrMeta+c");
+  const copied = () => page.evaluate<string>("navigator.clipboard.readText()");
+  await expect.poll(async () => (await copied()).match(/Day \d+/g)?.length).toBe(200);
+});
+
 journey(
   "the guest view shows a site that forbids frames, follows its navigation, and never loads the application",
   async ({ app }) => {

@@ -41,6 +41,9 @@ function cloneSelected(range: Range, around: Element): HTMLElement {
 
 function textOf(root: HTMLElement): string {
   Object.assign(root.style, { position: "fixed", opacity: "0" });
+  // The browser would pass over the text of long answers, which it only lays out near the screen.
+  for (const part of root.querySelectorAll<HTMLElement>("*"))
+    part.style.setProperty("content-visibility", "visible", "important");
   document.body.append(root);
   try {
     return root.innerText;
