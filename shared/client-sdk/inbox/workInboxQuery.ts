@@ -30,10 +30,12 @@ export interface WorkInboxQuery {
   /** Selects the work item that this notification is about. */
   readonly notificationId?: string;
   /**
-   * The member's local day, such as "2027-03-01". With it, what is due soonest comes first, and their own open items that
-   * are due by then need them, too.
+   * The member's local day, such as "2027-03-01". With it, their own open items that are due by then need them, too, and
+   * what is due soonest comes first.
    */
   readonly dueBy?: string;
+  /** The order is that of `sort` also with `dueBy`. */
+  readonly keepsOrder?: boolean;
 }
 
 // No schema: the bridge bundles this parser.
@@ -47,6 +49,7 @@ const queryFields = {
   pageSize: (value: unknown) => isCount(value) && value >= 1 && value <= 100,
   notificationId: absentOr(isIdentifier),
   dueBy: absentOr((value) => isString(value) && /^\d{4}-\d\d-\d\d$/.test(value)),
+  keepsOrder: absentOr(isBoolean),
 };
 
 export function parseWorkInboxQuery(value: unknown): WorkInboxQuery {

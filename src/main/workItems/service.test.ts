@@ -300,6 +300,8 @@ test("what is due soonest comes first, with the member's own work from the day o
     ["Question 2027-04-01T23:59", true],
   ]);
   expect([counts.pending, total]).toEqual([7, 7]);
+  const inOrder = await load({ dueBy: day, keepsOrder: true });
+  expect([inOrder.total, inOrder.items[0]?.title]).toEqual([7, "Question without a date"]);
   const inbox = await load({});
   expect([inbox.counts.pending, inbox.items[0]?.title]).toEqual([5, "Question without a date"]);
 });

@@ -103,7 +103,7 @@ function isLarge({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCalle
 async function pageInbox(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { scope, q, statuses, needsResponse, sort, page, pageSize, dueBy }: WorkInboxQuery,
+  { scope, q, statuses, needsResponse, sort, page, pageSize, dueBy, keepsOrder }: WorkInboxQuery,
 ) {
   const { workspaceId, actorId } = caller;
   const createdItems = fragment`work_items WHERE workspace_id = ${workspaceId} AND created_by = ${actorId}`;
@@ -119,7 +119,7 @@ async function pageInbox(
     FROM ${createdItems} AND id NOT IN (SELECT id FROM concerning)`;
   const mayBeOnlyCreated = !needsResponse && (scope === "all" || scope === "created");
   const isCounted = conditions.length === 0 || (conditions.length === 1 && scope !== "all");
-  const order = dueBy === undefined ? ORDERS[sort] : fragment`due_key, ${ORDERS[sort]}`;
+  const order = dueBy === undefined || keepsOrder ? ORDERS[sort] : fragment`due_key, ${ORDERS[sort]}`;
   // Due times are local ones, to the minute.
   const dueKey = dueBy === undefined ? "" : `${dueBy}T24`;
   const select = fragment`WITH concerning AS MATERIALIZED (${concerningItems(caller, dueKey)}),

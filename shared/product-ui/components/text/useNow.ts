@@ -10,3 +10,9 @@ export function useNow(intervalMs: number, active = true): number {
   }, [intervalMs, active]);
   return now;
 }
+
+const MINUTE_MS = 60_000;
+
+/** The day where the user is, such as "2027-03-01". */
+export const useLocalDay = (): string =>
+  new Intl.DateTimeFormat("en-CA", { dateStyle: "short" }).format(useNow(MINUTE_MS));

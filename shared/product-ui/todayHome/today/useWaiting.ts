@@ -7,7 +7,7 @@ import CircleCheck from "lucide-react/icons/circle-check";
 import CircleQuestionMark from "lucide-react/icons/circle-question-mark";
 import Stamp from "lucide-react/icons/stamp";
 import type { Icon } from "../../components/icon.tsx";
-import { useNow } from "../../components/text/useNow.ts";
+import { useLocalDay } from "../../components/text/useNow.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { describeActivity } from "../../myWork/activityText.ts";
@@ -45,14 +45,10 @@ function attentionOf({ reasons, needsResponse }: WorkInboxItem) {
   return reason ? ATTENTION[reason] : REVIEW;
 }
 
-const MINUTE_MS = 60_000;
-
-const localDay = (now: number) => new Intl.DateTimeFormat("en-CA", { dateStyle: "short" }).format(now);
-
 /** What waits for the member, and what is due by the day that it is: after midnight there may be more. */
 export function useTasks() {
   const { workSource } = useTodayHome();
-  const today = localDay(useNow(MINUTE_MS));
+  const today = useLocalDay();
   return useQuery({
     key: [...TASKS_KEY, today],
     keepPrevious: "offline",

@@ -1,6 +1,7 @@
 import { parseInboxRoute, workInboxQueryHref } from "@corvane/client-sdk/inbox/workInboxRoute.ts";
 import { workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import { workbenchNotificationChanged } from "@corvane/client-sdk/realtime/events.ts";
+import { useLocalDay } from "@corvane/product-ui/components/text/useNow.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductInboxPage } from "@corvane/product-ui/myWork/ProductInboxPage.tsx";
 import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
@@ -26,12 +27,14 @@ export function InboxPage() {
   const [route, changeRoute] = useRouteState();
   const { query, hash, workItemId, commentId, drawerWorkItemId, mobileDetailOpen } = parseInboxRoute(route);
 
+  // What the home page counts as waiting needs the member here, too.
+  const listed = { ...query, dueBy: useLocalDay(), keepsOrder: true };
   const page = useQuery({
-    key: [WORK_INBOX, query],
+    key: [WORK_INBOX, listed],
     load: () =>
       announceUnreadCount(
         workspaceId,
-        withTimeout(inbox.listWork(workspaceId, query), LOAD_TIMEOUT_MS, "WORK_INBOX_TIMEOUT"),
+        withTimeout(inbox.listWork(workspaceId, listed), LOAD_TIMEOUT_MS, "WORK_INBOX_TIMEOUT"),
       ),
     invalidateOn: [
       useWorkChanges({ alsoOn: (event) => workbenchNotificationChanged(event, workspaceId, actorId) }),

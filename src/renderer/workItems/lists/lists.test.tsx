@@ -185,7 +185,7 @@ test("my work opens whatever its route says; its first task is previewed until s
   within(await screen.findByText(uuid(1))).getByText("The offers of all suppliers");
   expect(listWork).toHaveBeenCalledWith(
     expect.any(String),
-    expect.objectContaining({ scope: "all", page: 1 }),
+    expect.objectContaining({ scope: "all", page: 1, dueBy: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) }),
   );
   expect(markRead).not.toHaveBeenCalled();
 });
