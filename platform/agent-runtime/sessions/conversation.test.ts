@@ -4,8 +4,9 @@ import { answerId, withEarlierMessages } from "@corvane/client-sdk/workbench/ear
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
 import { chatRequest } from "../model/request.ts";
-import { Conversation } from "./conversation.ts";
+import { ATTACHED, Conversation } from "./conversation.ts";
 import type { ModelSettings } from "./settings.ts";
+import { Told } from "./told.ts";
 
 function conversationOf(events: readonly (readonly [type: string, data: object])[]) {
   const conversation = new Conversation();
@@ -133,6 +134,17 @@ test("an answer that took two messages, and was given in another's name, is told
     ["turn.started", { task: withEarlierMessages("And now?", { id: "next", earlier }) }],
   );
   expect(texts).not.toContain("Ada");
+});
+
+test("a delegate learns where the files are that the user has sent before", () => {
+  const file = "file:///contract.txt";
+  const displayTask = "Here is the contract";
+  const task = `${displayTask}${ATTACHED}- contract.txt: ${file}`;
+  const { told: said } = conversationOf([
+    ["turn.started", { task, displayTask, attachments: [file] }],
+    ["turn.started", { task: "Rent?", displayTask: "Rent?" }],
+  ]);
+  expect(said.handOver("Rent?", "ada", new Told())).toContain(file);
 });
 
 test("agents aren't given what was taken back in a chat before they were asked, but answers on their way there", () => {

@@ -287,12 +287,12 @@ const wordsIn = ({ displayTask, task }: ValueRecord): string => textOf(displayTa
 const displayedWords = ({ displayTask }: ValueRecord): string =>
   takeEarlierMessages(textOf(displayTask)).text;
 
-function ownWords(data: ValueRecord): string | undefined {
-  const { task, attachments } = data;
-  if (!data.displayTask) return undefined;
-  const files = isTextList(attachments) ? textOf(task).slice(textOf(task).lastIndexOf(ATTACHED)) : "";
-  return displayedWords(data) + files;
-}
+/** The list of the message's files, as it stands at its end. */
+const filesIn = ({ task, attachments }: ValueRecord): string =>
+  isTextList(attachments) ? textOf(task).slice(textOf(task).lastIndexOf(ATTACHED)) : "";
+
+const ownWords = (data: ValueRecord): string | undefined =>
+  data.displayTask ? displayedWords(data) + filesIn(data) : undefined;
 
 function speakerOf(participant: unknown): string {
   return isRecord(participant) ? `@${textOf(participant.name)}: ` : "";
@@ -355,7 +355,7 @@ export class Conversation {
           text: this.told.receive(textOf(data.task)),
           words: ownWords(data),
         });
-        this.told.asked(displayedWords(data));
+        this.told.asked(displayedWords(data), filesIn(data));
         if (isTextList(data.attachments))
           for (const uri of data.attachments)
             this.attachments.set(uri, textOf(valueAt(data.sources, uri)) || undefined);

@@ -22,6 +22,8 @@ interface Said {
   readonly said: EarlierText | string;
   /** The delegate whose answer it is. */
   readonly by?: string | undefined;
+  /** The list of its files, for whoever works in the same folder. */
+  readonly files?: string | undefined;
 }
 
 /** A shorter part costs less than a word about it. */
@@ -42,9 +44,10 @@ const shownText = ({ text }: EarlierText): string => text.replace(MENTION_TOKEN,
 
 const openingOf = (said: EarlierText): string => shownText(said).trim().slice(0, MIN_REPEATED_LENGTH);
 
-const lineOf = ({ said }: Said): string => {
+const lineOf = ({ said, files = "" }: Said): string => {
   if (typeof said === "string") return said;
-  return said.text && earlierLine(said.from, earlierText(shownText(said)));
+  const text = said.text && earlierText(shownText(said));
+  return text || files ? earlierLine(said.from, text + files) : "";
 };
 
 /** What an agent has been told besides the user's message, and what was said in its conversation. */
@@ -162,8 +165,8 @@ export class Told {
   }
 
   /** The user's own words, as others may learn them. */
-  asked(text: string): void {
-    this.#add({ id: this.#messageId, said: { from: "User", text } });
+  asked(text: string, files: string): void {
+    this.#add({ id: this.#messageId, said: { from: "User", text }, files });
   }
 
   /** Without a delegate, the conversation's own agent has answered. */
@@ -176,7 +179,7 @@ export class Told {
   /** A task for a delegate, after all that was said since the last one that it got, apart from its own answers. */
   handOver(task: string, delegateId: string, delegate: Told): string {
     const start = this.#said.findLastIndex(({ id }) => id === delegate.#handedOver) + 1;
-    const { lines, count } = this.#before(start, delegateId);
+    const { lines, count } = this.#before(start, delegateId, true);
     return withEarlierMessages(task, {
       id: this.#messageId,
       earlier: lines.map((line) => ({ line })),
@@ -184,19 +187,19 @@ export class Told {
     });
   }
 
-  /** The same for one that starts afresh each time, without the task. */
+  /** The same for one that starts afresh each time, in a folder of its own, without the task. */
   background(): string | undefined {
-    const { lines, count } = this.#before(0);
+    const { lines, count } = this.#before(0, "", false);
     return lines.length > 0
       ? [EARLIER_MESSAGES, ...lines, ...missingNote(lines.length, count)].join("\n")
       : undefined;
   }
 
-  #before(start: number, withoutId = "") {
+  #before(start: number, withoutId: string, withFiles: boolean) {
     const said = this.#said
       .slice(start)
       .filter(({ id, by = "" }) => id !== this.#messageId && (by === "" || !isSameId(by, withoutId)))
-      .map(lineOf)
+      .map((each) => lineOf(withFiles ? each : { ...each, files: undefined }))
       .filter((line) => line !== "" && (start === 0 || !isNote(line)));
     return { lines: said.slice(firstWithRoom(said)), count: said.length };
   }
