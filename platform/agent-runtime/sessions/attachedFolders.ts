@@ -15,6 +15,10 @@ export interface AttachedFolder {
   readonly place: string;
 }
 
+/** In which the files of large attached folders lie, each of them in a folder of its own. */
+export const copiesFolder = ({ outputFolder }: Pick<Session, "outputFolder">): string =>
+  path.join(outputFolder, ".corvane-agentic/attachments");
+
 const folderNameOf = ({ name }: Attachment): string => name.slice(0, Math.max(0, name.indexOf("/")));
 
 /** The folder here from which the file was sent. */
@@ -54,8 +58,9 @@ export const hasLargeFolder = ({ attachments }: Prompt): boolean =>
 /** Finds or makes the folder in which the files of a large attached one lie together. */
 export async function gatherFolders(
   prompt: Prompt,
-  { outputFolder, settings }: Pick<Session, "outputFolder" | "settings">,
+  session: Pick<Session, "outputFolder" | "settings">,
 ): Promise<Prompt> {
+  const { settings } = session;
   const folders = new Map<Attachment, AttachedFolder>();
   const inFolders = prompt.attachments.filter((file) => folderNameOf(file) !== "");
   const groups = Map.groupBy(
@@ -73,7 +78,7 @@ export async function gatherFolders(
       continue;
     }
     // By its place, too, it is what the user has sent, which is read and never changed.
-    const copies = path.join(outputFolder, ".corvane-agentic/attachments", randomUUID());
+    const copies = path.join(copiesFolder(session), randomUUID());
     const copied = await copyTogether(files, copies);
     const place = pathToFileURL(path.join(copies, name)).href;
     for (const file of copied) folders.set(file, { name, place });

@@ -645,15 +645,14 @@ test("of all attachments in a folder, an agent reads only those of its conversat
   ];
   await runtime.call("session/prompt", { sessionId: session, prompt });
   const refused = expect.stringContaining("attachments of other conversations");
-  const nothing = "(Nothing is found.)";
   const unchanged = expect.stringContaining(
     "never changes. Put the result into the working folder, as pay.md",
   );
   expect(toolResults()).toEqual([
     refused,
     refused,
-    nothing,
-    nothing,
+    `${area}/bob/2/pay.md:1:salary of bob/2`,
+    "(Nothing is found.)",
     "1\tsalary of bob/2",
     unchanged,
     refused,
@@ -669,6 +668,7 @@ test("of a large folder, the agent is told the folder, which it can search as on
     "Which?",
     [
       { tool: "search_files", input: search },
+      { tool: "search_files", input: { query: "text 7", files: "docs/*.md" } },
       { tool: "edit_file", input: edit },
     ],
     "Done.",
@@ -696,7 +696,8 @@ test("of a large folder, the agent is told the folder, which it can search as on
   edit.path = `${place}/7.md`;
   await ask("The seventh");
   expect(toolResults()).toEqual([
-    expect.stringMatching(/\/docs\/7\.md:1:text 7$/),
+    expect.stringMatching(/^\S+\/docs\/7\.md:1:text 7$/),
+    expect.stringMatching(/^\S+\/docs\/7\.md:1:text 7$/),
     expect.stringContaining("never changes"),
   ]);
 });

@@ -18,6 +18,8 @@ import { visibleName } from "./visibleName.ts";
 export interface SearchOrder {
   /** Where to begin. */
   readonly start: string;
+  /** What else is searched: the user's attachments, which lie apart. */
+  readonly attached: readonly string[];
   /** What the names of found places begin with: how `start` is named, or nothing. */
   readonly startName: string;
   readonly query: string;
@@ -124,6 +126,15 @@ const pathsOf = (file: string): string[] => {
   const { startName } = order;
   if (inner === "") return [startName];
   return startName === "" ? [inner] : [`${startName}${startName.endsWith("/") ? "" : "/"}${inner}`, inner];
+};
+
+/** Attachments have a folder each, below which they have the names that the user knows. */
+const UP_TO_ATTACHMENT = /^.*[\\/][\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}[\\/]/i;
+
+const attachedPathsOf = (file: string): string[] => {
+  const inner = path.relative(order.start, file);
+  const name = inner.startsWith("..") || path.isAbsolute(inner) ? file : inner;
+  return [name, file.replace(UP_TO_ATTACHMENT, "")].map((each) => each.split(path.sep).join("/"));
 };
 
 const fits = (paths: readonly string[], glob: string): boolean =>
@@ -233,8 +244,7 @@ function entriesOf(folder: string): Dirent[] {
 const documents = new Map<string, string>();
 const withoutText = new Set<string>();
 
-function visit(file: string): void {
-  const paths = pathsOf(file);
+function visit(file: string, paths: readonly string[]): void {
   const name = visibleName(paths[0] ?? "");
   if (!isWanted(paths)) return;
   if (order.inNames) {
@@ -283,27 +293,31 @@ async function searchDocuments(): Promise<void> {
   for (const remark of remarks) emit({ remark });
 }
 
-const folders = [order.start];
-if (statSync(order.start).isFile()) {
-  folders.pop();
-  visit(order.start);
-}
-for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-  const inner: string[] = [];
-  for (const entry of entriesOf(folder)) {
-    const file = path.join(folder, entry.name);
-    if (order.home !== undefined && isPrivate(order.home, file)) {
-      if (order.isExact) emit({ isIncomplete: true });
-      continue;
+function walk(start: string, isAttached = false): void {
+  const look = (file: string) => visit(file, isAttached ? attachedPathsOf(file) : pathsOf(file));
+  const isFile = statSync(start, { throwIfNoEntry: false })?.isFile();
+  if (isFile) look(start);
+  const folders = isFile ? [] : [start];
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    const inner: string[] = [];
+    for (const entry of entriesOf(folder)) {
+      const file = path.join(folder, entry.name);
+      if (!isAttached && order.home !== undefined && isPrivate(order.home, file)) {
+        if (order.isExact) emit({ isIncomplete: true });
+        continue;
+      }
+      if (isAttachments(file)) {
+        if (order.isExact) emit({ remark: "(What users have attached to their messages isn't searched.)" });
+      } else if (entry.isDirectory() && (order.isExact || !isForeignFolder(entry.name))) inner.push(file);
+      if (entry.isFile() || (order.inNames && (entry.isDirectory() || order.isExact))) look(file);
     }
-    if (isAttachments(file)) {
-      if (order.isExact) emit({ remark: "(What users have attached to their messages isn't searched.)" });
-    } else if (entry.isDirectory() && (order.isExact || !isForeignFolder(entry.name))) inner.push(file);
-    if (entry.isFile() || (order.inNames && (entry.isDirectory() || order.isExact))) visit(file);
+    folders.push(...inner.toReversed());
+    report();
   }
-  folders.push(...inner.toReversed());
-  report();
 }
+
+for (const each of order.attached) walk(each, true);
+walk(order.start);
 report();
 for (const remark of unsearchedNote(withoutText, WITHOUT_TEXT)) emit({ remark });
 if (documents.size > 0) await searchDocuments();

@@ -1,9 +1,13 @@
-import { stat } from "node:fs/promises";
+import { readdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 import { partNote } from "@corvane/client-sdk/text/shorten.ts";
+import { copiesFolder } from "../../sessions/attachedFolders.ts";
+import type { Session } from "../../sessions/session.ts";
 import { choice, flag, optional, text } from "../input.ts";
-import { authorizePath, homeFolder } from "./places.ts";
+import { isWithin } from "./paths.ts";
+import { ATTACHMENTS, authorizePath, homeFolder } from "./places.ts";
 import { isPrivate } from "./privateFiles.ts";
 import type { SearchMessage, SearchOrder } from "./search.thread.ts";
 import { unsearchedNote } from "./unsearched.ts";
@@ -87,6 +91,26 @@ interface Search {
   readonly files?: string | undefined;
 }
 
+async function fileAt(address: string | undefined): Promise<string | undefined> {
+  try {
+    return address && (await realpath(fileURLToPath(address)));
+  } catch {
+    return undefined;
+  }
+}
+
+/** The user's attachments that don't lie among the working folder's own files, and are no copies of these. */
+async function attachedBeside(root: string, session: Session): Promise<string[]> {
+  const copies = copiesFolder(session);
+  const folders = await readdir(copies).catch(() => []);
+  const attached = [...session.conversation.attachments].map(async ([address, source]) => {
+    const [file, original] = await Promise.all([fileAt(address), fileAt(source)]);
+    const isHere = (each = "") => isWithin(root, each) && !ATTACHMENTS.test(each);
+    return file === undefined || isHere(file) || isHere(original) ? [] : file;
+  });
+  return [...(await Promise.all(attached)).flat(), ...folders.map((name) => path.join(copies, name))];
+}
+
 /** How a command finds and names things. */
 interface ExactSearch {
   readonly startName: string;
@@ -108,6 +132,8 @@ export async function searchPlace(
   const home = await homeFolder();
   const order: SearchOrder = {
     startName: place.name === "." ? "" : place.name,
+    // Whoever is asked about an attached contract looks for its words without naming it.
+    attached: place.name === "." && !exact ? await attachedBeside(place.path, context.turn.session) : [],
     isCased: false,
     hasNames: true,
     hasNumbers: true,
@@ -129,7 +155,7 @@ export const searchFiles = defineTool({
   kind: "search",
   isReadOnly: true,
   description:
-    "Searches all files below a folder, documents too, by what is in them or by their names. Found lines come as they stand there, after the file's name and their number. Capital letters don't matter. Folders of others' files, such as .git and node_modules, and what programs keep in the home folder are only searched when they are named.",
+    "Searches all files below a folder, documents too, by what is in them or by their names. In the working folder, it also looks into what the user has attached. Found lines come as they stand there, after the file's name and their number. Capital letters don't matter. Folders of others' files, such as .git and node_modules, and what programs keep in the home folder are only searched when they are named.",
   fields: {
     query: text('The text to find, or a regular expression. For names also as in "*.csv" or "src/*.ts".'),
     in: optional(choice(["contents", "names"], "Where to look; in the contents unless given.")),
