@@ -175,8 +175,8 @@ test("a file whose message has to wait is there in its turn, though its address 
   await vi.waitFor(() => expect(inputs()).toEqual([{ name: "a.txt" }]));
 });
 
-test("in the cloud, files go along with the text that follows them, unless a rule refuses them", async () => {
-  const { client, scope, plane } = await startTestWorkspace();
+test("in the cloud, files go along with the text that comes among them, unless a rule refuses them", async () => {
+  const { client, scope, plane, wait } = await startTestWorkspace();
   const file = { name: "No archives", capability: "file.upload", resourceType: "file", resourceId: "*" };
   const rules = [{ ...file, effect: "DENY", settings: { fileScopes: ["archive"] } }] as const;
   const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules } as const;
@@ -191,15 +191,18 @@ test("in the cloud, files go along with the text that follows them, unless a rul
   await channel.start(scope, { ...message, sourceMessageId: "m1", text: "", files: ["a.txt"] });
   await channel.start(scope, { ...message, sourceMessageId: "m2", text: "", files: ["b.txt", "c.zip"] });
   await channel.start(scope, { ...message, sourceMessageId: "m3", text: "Compare them", files: [] });
+  await channel.start(scope, { ...message, sourceMessageId: "m4", text: "", files: ["d.txt"] });
+  wait(2500);
+  await channel.resume(scope);
   const inputs = () =>
     plane.sql.all`SELECT attempt_id AS attempt, file_name AS name FROM execution_inputs
       JOIN files ON files.id = file_id ORDER BY name`;
-  await vi.waitFor(() => expect(inputs().map(({ name }) => name)).toEqual(["a.txt", "b.txt"]));
+  await vi.waitFor(() => expect(inputs().map(({ name }) => name)).toEqual(["a.txt", "b.txt", "d.txt"]));
   expect(new Set(inputs().map(({ attempt }) => attempt)).size).toBe(1);
   const [said] = plane.sql.all`SELECT text, details FROM cloud_session_entries`;
   expect(said).toMatchObject({
     text: expect.stringMatching(/^Compare them\n.*c\.zip/),
-    details: expect.stringMatching(/a\.txt.*b\.txt/),
+    details: expect.stringMatching(/a\.txt.*b\.txt.*d\.txt/),
   });
 });
 
@@ -228,8 +231,8 @@ test("in the cloud, each message goes on with the files that were sent and made 
   expect(given.map(({ name }) => name)).toEqual(["letter.txt", "theirs.txt"]);
 });
 
-test("the cloud's questions reach the phone with what leads up to each of them", async () => {
-  const { scope, plane } = await startTestWorkspace();
+test("the cloud's questions reach the phone with what leads up to each, and are answered with all files", async () => {
+  const { scope, plane, wait } = await startTestWorkspace();
   const ask = (said: string, question: string) => ({
     said,
     tool: "request_user_input",
@@ -245,18 +248,28 @@ test("the cloud's questions reach the phone with what leads up to each of them",
   const said: string[] = [];
   const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
   channel.connect({
-    download: () => Promise.reject(new Error("none")),
+    download: async (_owner, fileName) => ({ fileName, mediaType: "text/plain", bytes: Buffer.from("x") }),
     upload: () => Promise.reject(new Error("none")),
     update: async (_owner, _target, sent) => void said.push(...sent.map(({ content }) => content)),
   });
-  const write = (text: string) =>
-    channel.start(scope, { sourceMessageId: text, roomId: "r", text, files: [], replyContext: "" });
+  const write = (text: string, files: readonly string[] = []) =>
+    channel.start(scope, {
+      sourceMessageId: text + files.join(),
+      roomId: "r",
+      text,
+      files,
+      replyContext: "",
+    });
   await write("Find a hotel");
   await vi.waitFor(() => expect(said).toEqual(["Astoria: 120 €. Bella: 95 €.", "1. Which one?"]));
   await write("Bella");
   await vi.waitFor(() => expect(said.slice(2)).toEqual(["Good.", "1. When?"]));
-  await write("On Friday");
+  for (const ticket of ["there.txt", "back.txt"]) await write("", [ticket]);
+  wait(12_000);
+  await channel.resume(scope);
   await vi.waitFor(() => expect(said.slice(4)).toEqual(["Booked."]));
+  expect(plane.sql.all`SELECT DISTINCT file_id FROM execution_inputs`).toHaveLength(2);
+  expect(plane.service(executionQueue).list({ workspaceId: scope.workspaceId }, 2)).toHaveLength(1);
 });
 
 test("while an administrator is to decide, the phone is told, and may go on with something else", async () => {

@@ -125,6 +125,8 @@ const RETRY_MS = 5000;
 const MAX_REFUSED_MS = 15 * 60_000;
 /** How long a file waits for the text that says what to do with it. */
 const FILE_WAIT_MS = 12_000;
+/** How long files that are still being sent have to follow: the text about them may overtake some. */
+const MORE_FILES_WAIT_MS = 2500;
 /** Services take no answer to a message that is older. The conversation has it. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
 
@@ -164,6 +166,10 @@ function failureText(
   if (state === "CANCELLED") return t("assistantChannels.reply.stopped");
   return automationFailureText({ code, subject: ASSISTANT.name, message }, t);
 }
+
+const hasText = ({ message }: StoredMessage): boolean => message.text.trim() !== "";
+/** The one that is answered. The others are its files. */
+const askingOf = (members: readonly StoredMessage[]) => members.find(hasText) ?? members.at(-1);
 
 const ownerKey = ({ workspaceId, actorId }: WorkbenchOwnerScope) => `${workspaceId}/${actorId}`;
 
@@ -269,39 +275,41 @@ export class CloudMessageWorkbench {
     const card = asked && this.#cardOf(asked);
     const askedAt = asked?.reply?.sentAt ?? 0;
     // What was written before the question reached the phone can't answer it, and waits for the answer.
-    const next = open.find(
+    const queued = open.filter(
       (each) =>
         each.state === "QUEUED" &&
         each.receivedAt >= askedAt &&
         each.id > (asked?.reply?.waiting ?? 0) &&
         !(asked && wasWrittenBefore(askedAt, asked, each)),
     );
+    const [next] = queued;
     if (!next || this.#isClosed || open.some(({ state }) => state === "RUNNING" || state === "ASKING"))
       return;
     if (isConversationBusy(this.#plane, owner) || !hasSandbox(this.#plane, owner.workspaceId))
       return this.#retry(owner);
     if (asked && card) return this.#answerCard(asked, card, next);
     if (asked && isReviewed(this.#plane, asked.attemptId ?? "")) return this.#goOnWithoutReview(asked, next);
-    if (asked) return this.#answerQuestion(owner, asked, next);
-    const { members, waitMs } = this.#collect(open, next);
+    const { members, waitMs } = this.#collect(queued, next);
     if (waitMs > 0) this.#retry(owner, waitMs);
+    else if (asked) await this.#answerQuestion(owner, asked, members);
     else await this.#begin(owner, members);
   }
 
   /** Messengers send every file as a message of its own, before the text that belongs to it. */
-  #collect(open: readonly StoredMessage[], first: StoredMessage) {
+  #collect(queued: readonly StoredMessage[], first: StoredMessage) {
     const until = first.receivedAt + FILE_WAIT_MS;
-    const near = open.filter(
-      ({ state, provider, message, receivedAt }) =>
-        state === "QUEUED" &&
-        provider === first.provider &&
-        message.roomId === first.message.roomId &&
-        receivedAt <= until,
+    const near = queued.filter(
+      ({ provider, message, receivedAt }) =>
+        provider === first.provider && message.roomId === first.message.roomId && receivedAt <= until,
     );
-    const text = near.findIndex(({ message }) => message.text.trim() !== "");
-    return text < 0
-      ? { members: near, waitMs: until - this.#plane.now() }
-      : { members: near.slice(0, text + 1), waitMs: 0 };
+    const now = this.#plane.now();
+    const text = near.findIndex(hasText);
+    if (text < 0) return { members: near, waitMs: until - now };
+    if (text === 0) return { members: near.slice(0, 1), waitMs: 0 };
+    const next = near.findIndex((each, index) => index > text && hasText(each));
+    const members = near.slice(0, next < 0 ? undefined : next);
+    const latest = members.at(-1)?.receivedAt ?? now;
+    return { members, waitMs: next < 0 ? Math.min(until, latest + MORE_FILES_WAIT_MS) - now : 0 };
   }
 
   #transport(owner: WorkbenchOwnerScope, { provider }: StoredMessage): ChannelTransport | undefined {
@@ -356,24 +364,30 @@ export class CloudMessageWorkbench {
     }
   }
 
-  /** The last one is answered. */
-  async #begin(owner: WorkbenchOwnerScope, members: readonly StoredMessage[]): Promise<void> {
-    const plane = this.#plane;
-    const stored = members.at(-1);
-    if (!stored) return;
+  /** With what has become of those that aren't there. */
+  async #filesOf(owner: WorkbenchOwnerScope, members: readonly StoredMessage[], locale: Locale) {
     const received = await Promise.all(members.map((member) => this.#receiveFiles(owner, member)));
-    const fileIds = received.flatMap((each) => each.fileIds);
     const forbidden = received.flatMap((each) => each.forbidden);
     const missing = received.reduce((sum, each) => sum + each.missing, 0);
-    const locale = this.#localeOf(owner, stored.provider);
     const t = createTranslator(locale);
-    const text = [
-      withQuotation(stored.message.text, stored.message.quoted),
-      ...(missing > 0 ? [t("assistantChannels.reply.fileMissing", { count: missing })] : []),
-      ...(forbidden.length > 0
-        ? [t("assistantChannels.reply.fileForbidden", { names: forbidden.join(", ") })]
-        : []),
-    ]
+    return {
+      fileIds: received.flatMap((each) => each.fileIds),
+      notes: [
+        ...(missing > 0 ? [t("assistantChannels.reply.fileMissing", { count: missing })] : []),
+        ...(forbidden.length > 0
+          ? [t("assistantChannels.reply.fileForbidden", { names: forbidden.join(", ") })]
+          : []),
+      ],
+    };
+  }
+
+  async #begin(owner: WorkbenchOwnerScope, members: readonly StoredMessage[]): Promise<void> {
+    const plane = this.#plane;
+    const stored = askingOf(members);
+    if (!stored) return;
+    const locale = this.#localeOf(owner, stored.provider);
+    const { fileIds, notes } = await this.#filesOf(owner, members, locale);
+    const text = [withQuotation(stored.message.text, stored.message.quoted), ...notes]
       .filter(Boolean)
       .join("\n");
     // It may be forwarded, which no messenger tells for certain.
@@ -507,10 +521,13 @@ export class CloudMessageWorkbench {
   async #answerQuestion(
     owner: WorkbenchOwnerScope,
     asked: StoredMessage,
-    next: StoredMessage,
+    members: readonly StoredMessage[],
   ): Promise<void> {
     const plane = this.#plane;
-    const { fileIds } = await this.#receiveFiles(owner, next);
+    const next = askingOf(members);
+    if (!next) return;
+    const locale = this.#localeOf(owner, next.provider);
+    const { fileIds, notes } = await this.#filesOf(owner, members, locale);
     const { attemptId } = asked;
     const request = this.#questionOf(asked);
     const rounds = (request?.questions ?? []).map((question) => ({
@@ -525,10 +542,12 @@ export class CloudMessageWorkbench {
     }));
     const { text: written, quoted } = next.message;
     const answer = weixinAnswerPrompt(rounds, written);
-    const text = answer === written ? withQuotation(written, quoted) : answer;
-    const locale = this.#localeOf(owner, next.provider);
+    const text = [answer === written ? withQuotation(written, quoted) : answer, ...notes]
+      .filter(Boolean)
+      .join("\n");
     const attachments = this.#attachments(fileIds);
     plane.transaction(() => {
+      for (const member of members) this.#setState(member, "DONE");
       this.#follow(asked, next);
       const userText = answer === written ? userTextOf({ text: written }) : "";
       const message = { ...sentIn(next), text, userText, attachments } as const;

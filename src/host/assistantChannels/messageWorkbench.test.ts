@@ -179,6 +179,24 @@ test("an agent knows when pictures that were sent at once come to it in two turn
   await settled();
 });
 
+test("asked for receipts, the phone answers with all pictures that are sent at once", async () => {
+  const desktop = await start();
+  const { weixin, prompts, said, settled, workbench, folder } = desktop;
+  const origins = path.join(folder, "origins");
+  workbench.setAttachmentPort(new ShellWorkbenchAttachmentPort({ open: async () => [] }, origins));
+  await weixin.start(message("m1", "Add up my receipts"));
+  const first = await prompts.next();
+  first.agent.emit(question("q1", "Which ones?"));
+  first.end({ awaitingUserInput: true });
+  await desktop.until("waiting_input", SESSION);
+  await vi.waitFor(() => expect(said).toEqual(["WEIXIN m1 1. Which ones?"]));
+  await Promise.all(["a", "b", "c"].map((id) => weixin.start(message(id, "", [`${id}.jpg`]))));
+  const answer = await prompts.next();
+  expect(answer.options.attachments).toHaveLength(3);
+  answer.end();
+  await settled();
+});
+
 test("an answer reaches the phone, whether its service refuses a file for good or for now", async () => {
   const { feishu, prompts, said, folder, desktop, settled } = await start();
   for (const [id, refusal] of [

@@ -33,7 +33,8 @@ export interface Collectable {
   readonly receivedAt: number;
 }
 
-const isOnlyFiles = ({ text, attachments }: Collectable) => text.trim() === "" && attachments.length > 0;
+export const isOnlyFiles = ({ text, attachments }: Collectable) =>
+  text.trim() === "" && attachments.length > 0;
 
 /** Until when further messages may join this one. */
 export const collectDeadline = (first: Collectable, { text, attachment }: CollectWindows): number =>

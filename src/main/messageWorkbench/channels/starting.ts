@@ -16,7 +16,7 @@ import { executionState, type MessageSessions } from "../sessions.ts";
 import { MessageStarts, type BegunTurn, type TurnRequest } from "../starting.ts";
 import type { ChannelAnswers } from "./answering.ts";
 import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
-import { canCollect, COLLECT_WINDOWS, collectDeadline, type Collectable } from "./collecting.ts";
+import { canCollect, COLLECT_WINDOWS, collectDeadline, isOnlyFiles, type Collectable } from "./collecting.ts";
 import type { ChannelJournal, OpenTurn } from "./journal.ts";
 import type { ChannelWorkbenchSetup } from "./ports.ts";
 import {
@@ -115,7 +115,8 @@ export class ChannelStarts {
     const { sessionId, directory } = await this.#setup.conversation(owner);
     const asked = await this.#findQuestion(turn, sessionId);
     if (this.#cards.isLateYes(turn, asked)) return this.#finish(name, open);
-    if (asked === undefined) await this.#collect(name, open);
+    if (asked === undefined || (await this.#answersWithFiles(open, sessionId)))
+      await this.#collect(name, open);
     const message = {
       conversation,
       sessionId,
@@ -261,6 +262,14 @@ export class ChannelStarts {
     for (const name of await this.#setup.files.list("active"))
       if (!open.has(name) && knows(await this.#journal.readStored(name))) return true;
     return false;
+  }
+
+  /** Asked for their receipts, people send a picture of each. */
+  async #answersWithFiles(open: OpenTurn, sessionId: string): Promise<boolean> {
+    const { turn } = open;
+    if (!isOnlyFiles(asCollectable(open)) || (await this.#findCard(sessionId))) return false;
+    const session = await this.#sessions.find(sessionId);
+    return this.#knowsQuestion(turn, openQuestions(session?.history ?? [], turn.provider));
   }
 
   /** A message that was written without knowing the agent's question gets its turn after the answer. */
