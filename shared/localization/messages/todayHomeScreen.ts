@@ -33,10 +33,10 @@ export const todayHomeScreenMessages = defineMessages({
     "{count}건이 기다리고 있습니다. 기한이 지난 것도 있습니다",
   ],
   "todayHome.headline.clear": [
-    "没有等你答复的事",
-    "Nobody waits for your answer",
-    "返答待ちはありません",
-    "답변을 기다리는 일이 없습니다",
+    "没有需要你处理的任务",
+    "No tasks need you right now",
+    "対応が必要なタスクはありません",
+    "지금 처리할 작업이 없습니다",
   ],
   "todayHome.headline.welcome": [
     "欢迎，{name}，从一件事开始",
