@@ -2,7 +2,8 @@ import * as z from "zod/mini";
 import { isUnsafeKey, readOwnPath } from "../results/presentation.ts";
 import { tryParse, type Schema } from "../validation/parse.ts";
 import { boundedString, integer, list } from "../validation/schemas.ts";
-import { isRecord, isString } from "../validation/values.ts";
+import { isRecord, isString, parseGivenJson, parseJson } from "../validation/values.ts";
+import { isJsonRenderSnapshot, MAX_JSON_RENDER_LENGTH } from "./blocks.ts";
 
 /** A whole page of the daily brief takes several hundred. */
 const MAX_ELEMENTS = 2000;
@@ -201,6 +202,30 @@ export function resolveElementProps(
     isRecord(value) && isString(value["$state"]) ? readViewState(state, value["$state"]) : value,
   ]);
   return tryParse<object>(jsonRenderComponents[type], Object.fromEntries(resolved));
+}
+
+/** Half a view could mislead. */
+const isDrawable = ({ elements, state = {}, root }: JsonRenderSpec): boolean => {
+  const visit = (key: string): boolean => {
+    const element = elements[key];
+    return (
+      element !== undefined &&
+      resolveElementProps(element, state) !== undefined &&
+      (element.children ?? []).every(visit)
+    );
+  };
+  return visit(root);
+};
+
+/** The view in a snapshot's block, unless any of its elements can't be drawn. */
+export function readSnapshotSpec(code: string): JsonRenderSpec | undefined {
+  if (code.length > MAX_JSON_RENDER_LENGTH) return undefined;
+  const specIn = (snapshot: unknown) => {
+    const spec = isJsonRenderSnapshot(snapshot) ? tryParse(jsonRenderSpecSchema, snapshot.spec) : undefined;
+    return spec && isDrawable(spec) ? spec : undefined;
+  };
+  // In a table, a long number stays a text. Figures and bars need a number.
+  return specIn(parseGivenJson(code)) ?? specIn(parseJson(code));
 }
 
 const strictSpecSchema = z.lazy(() =>

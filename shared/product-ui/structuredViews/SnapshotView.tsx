@@ -1,32 +1,20 @@
 import {
-  isJsonRenderSnapshot,
-  MAX_JSON_RENDER_LENGTH,
-  readJsonRenderBlockHeading,
   JSON_RENDER_SNAPSHOT_LANGUAGE,
+  readJsonRenderBlockHeading,
 } from "@corvane/client-sdk/structuredViews/blocks.ts";
 import {
-  jsonRenderSpecSchema,
+  readSnapshotSpec,
   resolveElementProps,
   type JsonRenderSpec,
   type JsonRenderState,
 } from "@corvane/client-sdk/structuredViews/catalog.ts";
-import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
-import { isString, ownValue, parseGivenJson, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { isString, ownValue } from "@corvane/client-sdk/validation/values.ts";
 import { useMemo, useState } from "react";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { renderElement } from "./renderElement.ts";
 import { Undrawn } from "./Undrawn.tsx";
 import { ViewContext } from "./viewContext.ts";
 import { Unavailable, ViewFrame } from "./ViewFrame.tsx";
-
-function readSpec(code: string): JsonRenderSpec | undefined {
-  if (code.length > MAX_JSON_RENDER_LENGTH) return undefined;
-  const specIn = (snapshot: unknown) =>
-    isJsonRenderSnapshot(snapshot) ? tryParse(jsonRenderSpecSchema, snapshot.spec) : undefined;
-  const spec = specIn(parseGivenJson(code));
-  // In a table, a long number stays a text. Figures and bars need a number.
-  return spec && (renderElement(spec, spec.root, spec.state ?? {}) ? spec : specIn(parseJson(code)));
-}
 
 /** The properties of the elements that have a place in the view, and what its fields hold. */
 function drawnOf(spec: JsonRenderSpec, key: string): unknown[] {
@@ -39,7 +27,7 @@ function drawnOf(spec: JsonRenderSpec, key: string): unknown[] {
 
 export function SnapshotView({ code, readOnly }: { readonly code: string; readonly readOnly: boolean }) {
   const t = useTranslate();
-  const spec = useMemo(() => readSpec(code), [code]);
+  const spec = useMemo(() => readSnapshotSpec(code), [code]);
   const heading = useMemo(() => readJsonRenderBlockHeading(code, JSON_RENDER_SNAPSHOT_LANGUAGE), [code]);
   const drawn = useMemo(() => [heading?.title, spec && drawnOf(spec, spec.root)], [heading, spec]);
   const [edits, setEdits] = useState<JsonRenderState>({});
