@@ -1,6 +1,6 @@
 import { answerPlaces, taskReaders } from "../audiences/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { workItemRecords } from "../workItems/services.ts";
+import { toldStatus, workItemRecords } from "../workItems/services.ts";
 import { findMembership } from "../workspaces/membership.ts";
 import { openRoom, requireReadable } from "./access.ts";
 import { participantsOf } from "./store.ts";
@@ -48,7 +48,7 @@ export function describeTaskCard(
       : item &&
         findMembersWithoutTask(plane, caller, { taskId, roomIds: [roomId], memberIds: [] }).length === 0;
   if (!item || !isShown) return "(The card of a task that not everybody here can see.)";
-  const { identifier, title, status, assignees, dueDate } = records.detail(caller, item);
-  const facts = [status, assignees?.[0]?.displayName, dueDate && `due ${dueDate}`].filter(Boolean);
+  const { identifier, title, assignees, dueDate } = records.detail(caller, item);
+  const facts = [toldStatus(item), assignees?.[0]?.displayName, dueDate && `due ${dueDate}`].filter(Boolean);
   return `Task ${identifier} (${facts.join(", ")}): ${title}`;
 }

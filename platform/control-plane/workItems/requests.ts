@@ -1,4 +1,6 @@
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
+import { HUMAN_DECISIONS } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { findMember } from "../memberships/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { jointApprovals } from "../orchestrations/services.ts";
@@ -19,6 +21,19 @@ export function partInRequest(
   if (!awaitedActorIds) return undefined;
   if (role !== "VIEWER" && awaitedActorIds.includes(actorId)) return "asked";
   return hasRole(role, "ADMIN") ? "administrator" : "other";
+}
+
+/** As models read it: a refusal is done, too, and would pass for a yes. */
+export function toldStatus({
+  status,
+  humanDecision,
+}: {
+  readonly status: string;
+  readonly humanDecision?: WorkItemHumanDecision | undefined;
+}): string {
+  const { status: decision, comment } = humanDecision ?? {};
+  if (!isOneOf(decision, HUMAN_DECISIONS)) return status;
+  return `${status}, ${decision}${comment ? ` with the comment ${JSON.stringify(comment)}` : ""}`;
 }
 
 const denied = () => new ApiError(403, "WORK_AUTHORIZATION_DENIED");

@@ -147,7 +147,7 @@ export interface WorkItemRecords {
 
 export { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER } from "./fileOwners.ts";
 export { withFullText } from "./fullText.ts";
-export { partInRequest } from "./requests.ts";
+export { partInRequest, toldStatus } from "./requests.ts";
 
 export const workItemRecords = serviceKey<WorkItemRecords>("work item records");
 

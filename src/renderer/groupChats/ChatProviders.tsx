@@ -72,7 +72,11 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
           assigneeName: assignees?.[0]?.displayName ?? undefined,
           dueDate,
           version,
-          decision: item.allowedActions.includes("DECIDE") ? humanDecision : undefined,
+          // A refusal is done, too, and would pass for a yes.
+          decision:
+            humanDecision?.status !== "PENDING" || item.allowedActions.includes("DECIDE")
+              ? humanDecision
+              : undefined,
           fullText: item.fullText,
         };
       },

@@ -136,6 +136,24 @@ test("an agent knows of all subtasks and what they have brought", async () => {
   expect(prompt.match(/A draft|The text|The figures/g)).toEqual(["The text", "The figures"]);
 });
 
+test("no agent takes a refusal for done", async () => {
+  const { plane, owner } = await startTeam();
+  const records = plane.service(workItemRecords);
+  const caller = owner.caller();
+  const humanDecision = { status: "REJECTED", comment: "Too expensive" } as const;
+  const parent = records.create(caller, { title: "Party" });
+  const { id } = records.create(caller, {
+    title: "Tents",
+    status: "DONE",
+    parentId: parent.id,
+    humanDecision,
+  });
+  const refused = 'DONE, REJECTED with the comment "Too expensive"';
+  expect(records.describe(caller, { kind: "WORK_ITEM", id })?.text).toContain(`Tents (${refused})`);
+  for (const item of [parent, records.get(caller, id)])
+    expect(workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId }).prompt).toContain(refused);
+});
+
 test("an agent goes on with what an orchestration has brought, there or in a subtask", async () => {
   const { plane, owner } = await startTeam();
   const records = plane.service(workItemRecords);

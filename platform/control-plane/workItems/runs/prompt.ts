@@ -15,6 +15,7 @@ import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
+import { toldStatus } from "../requests.ts";
 import type { WorkItem } from "../services.ts";
 import { blockersOf, parentOf, subtasksOf } from "../relatives.ts";
 import { parseRecord, projectOf } from "../store.ts";
@@ -67,6 +68,8 @@ const commentsOf = (plane: ControlPlane, { id }: WorkItem) =>
     parseRecord<StoredComment>(row),
   );
 
+const rowOf = (item: WorkItem) => `- ${item.identifier} (${toldStatus(item)}): ${item.title}`;
+
 /** What agents are told about an item. `lead` is what they are told first of all, which depends on what they are asked. */
 export function describeItem(
   plane: ControlPlane,
@@ -113,10 +116,7 @@ export function describeItem(
           ]
         : [],
     ),
-    ...section(
-      "It has to wait for",
-      blockers.map(({ identifier, status, title }) => `- ${identifier} (${status}): ${title}`),
-    ),
+    ...section("It has to wait for", blockers.map(rowOf)),
     ...section("Its files", filesNote),
     ...section("Discussion so far, one comment a line", [
       ...comments.flatMap((comment, index) => (index < firstComment ? [] : [tell(comment)])),
@@ -130,9 +130,9 @@ export function describeItem(
     ]),
     ...section("Subtasks, and what agents have last said there", [
       ...(subtasks.length === MAX_TOLD_SUBTASKS ? ["There may be older ones than these."] : []),
-      ...subtasks.flatMap(({ identifier: of, status, title: name }, index) => {
+      ...subtasks.flatMap((subtask, index) => {
         const report = index < first ? "" : results[index];
-        return [`- ${of} (${status}): ${name}`, ...(report ? [earlierLine(of, earlierText(report))] : [])];
+        return [rowOf(subtask), ...(report ? [earlierLine(subtask.identifier, earlierText(report))] : [])];
       }),
       ...missingNote(results.length - first, results.length, "results"),
     ]),
@@ -171,6 +171,7 @@ export function workPrompt(
     // Whoever asks in a comment hasn't written it now, so what the workspace's rules refuse there can be left out.
     ...(request && description ? [instruction ? earlierLine(identifier, description) : description] : []),
     ...(dueDate ? [`Due: ${dueDate}`] : []),
+    ...(item.humanDecision ? [`Status: ${toldStatus(item)}`] : []),
     // One comment may ask something of each of several agents.
     `You are ${workerName} here. What is asked of others by their names, they do themselves.`,
   ];

@@ -6,6 +6,7 @@ import { findProject, listProjectResources } from "../../projects/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { listWorkerFiles, missingFilesNote } from "../files/versions.ts";
 import { presenter } from "../presenter.ts";
+import { toldStatus } from "../requests.ts";
 import type { ToldReference, WorkItem } from "../services.ts";
 import { findItem, visibleItems } from "../store.ts";
 import { describeItem } from "./prompt.ts";
@@ -19,8 +20,12 @@ export function describeReference(
   { kind, id }: Pick<ConversationContext, "kind" | "id">,
 ): ToldReference | undefined {
   const { actor } = presenter(plane, caller);
-  const stateOf = ({ status, dueDate, assignees }: WorkItem) =>
-    [status, dueDate && `due ${dueDate}`, ...assignees.map((each) => actor(each).displayName)]
+  const stateOf = (item: WorkItem) =>
+    [
+      toldStatus(item),
+      item.dueDate && `due ${item.dueDate}`,
+      ...item.assignees.map((each) => actor(each).displayName),
+    ]
       .filter(Boolean)
       .join(", ");
   if (kind === "WORK_ITEM") {

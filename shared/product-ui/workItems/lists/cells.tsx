@@ -50,11 +50,14 @@ export function FieldCell({
   );
 }
 
-/** What an agent is doing on the item, or waiting for. */
+/** What an agent is doing on the item, or waiting for; and a refusal, which is done, too, and would pass for a yes. */
 export function AttentionChips({
-  item: { id, executionState: state, running, awaitingApproval },
+  item: { id, executionState: state, running, awaitingApproval, humanDecision },
 }: {
-  readonly item: Pick<ListedWorkItem, "id" | "executionState" | "running" | "awaitingApproval">;
+  readonly item: Pick<
+    ListedWorkItem,
+    "id" | "executionState" | "running" | "awaitingApproval" | "humanDecision"
+  >;
 }) {
   const t = useTranslate();
   const isWaiting = state?.startsWith("AWAITING_") ?? false;
@@ -76,6 +79,7 @@ export function AttentionChips({
       ) : (
         isWaiting && <WorkItemActionChip tone="input">{t("workItems.attention.input")}</WorkItemActionChip>
       )}
+      {humanDecision?.status === "REJECTED" && <Badge tone="danger">{t("work.approval.denied")}</Badge>}
       <ProductTaskCompletionUnreadBadge t={t} workItemId={id} />
     </>
   );

@@ -4,7 +4,12 @@ import { createContext } from "react";
 
 /** A plain listing has no labels, counts or version, and so cannot be edited in place. */
 export type ListedWorkItem = DesktopWorkItem &
-  Partial<Pick<WorkMonitorItem, "labels" | "executionState" | "commentCount" | "childCount" | "version">> & {
+  Partial<
+    Pick<
+      WorkMonitorItem,
+      "labels" | "executionState" | "humanDecision" | "commentCount" | "childCount" | "version"
+    >
+  > & {
     readonly avatarUrls?: Readonly<Record<string, string>>;
     readonly running?: boolean;
     readonly awaitingApproval?: boolean;
