@@ -628,14 +628,17 @@ test("of all attachments in a folder, an agent reads only those of its conversat
   ]);
   await mkdir(path.join(cwd, area, "bob/3"), { recursive: true });
   for (const plan of ["plan.md", `${area}/bob/3/plan.md`]) await writeFile(path.join(cwd, plan), "a");
-  for (const folder of ["ann/1", "bob/2"]) {
+  for (const folder of ["ann/1", "bob/2", "bob/4"]) {
     await mkdir(path.join(cwd, area, folder), { recursive: true });
     await writeFile(path.join(cwd, area, folder, "pay.md"), `salary of ${folder}`);
   }
-  const { href: uri } = pathToFileURL(path.join(cwd, area, "bob/2/pay.md"));
+  const pay = ["bob/2/pay.md", "bob/4/pay.md"].map((name) => {
+    const { href: uri } = pathToFileURL(path.join(cwd, area, name));
+    return { type: "resource_link", name: "pay.md", uri };
+  });
   const prompt = [
     { type: "text", text: "Read" },
-    { type: "resource_link", name: "pay.md", uri },
+    ...pay,
     {
       type: "resource_link",
       name: "plan.md",
@@ -651,7 +654,11 @@ test("of all attachments in a folder, an agent reads only those of its conversat
   expect(toolResults()).toEqual([
     refused,
     refused,
-    `${area}/bob/2/pay.md:1:salary of bob/2`,
+    [
+      `${area}/bob/2/pay.md:1:salary of bob/2`,
+      `${area}/bob/4/pay.md:1:salary of bob/4`,
+      `(${area}/bob/2/pay.md was attached earlier than ${area}/bob/4/pay.md)`,
+    ].join("\n"),
     "(Nothing is found.)",
     "1\tsalary of bob/2",
     unchanged,

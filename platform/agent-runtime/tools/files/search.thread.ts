@@ -15,11 +15,18 @@ import { isPrivate } from "./privateFiles.ts";
 import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
 
+/** A file or folder. */
+export interface AttachedPlace {
+  readonly path: string;
+  /** What the names of places found there begin with. */
+  readonly name: string;
+}
+
 export interface SearchOrder {
   /** Where to begin. */
   readonly start: string;
   /** What else is searched: the user's attachments, which lie apart. */
-  readonly attached: readonly string[];
+  readonly attached: readonly AttachedPlace[];
   /** What the names of found places begin with: how `start` is named, or nothing. */
   readonly startName: string;
   readonly query: string;
@@ -131,11 +138,10 @@ const pathsOf = (file: string): string[] => {
 /** Attachments have a folder each, below which they have the names that the user knows. */
 const UP_TO_ATTACHMENT = /^.*[\\/][\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}[\\/]/i;
 
-const attachedPathsOf = (file: string): string[] => {
-  const inner = path.relative(order.start, file);
-  const name = inner.startsWith("..") || path.isAbsolute(inner) ? file : inner;
-  return [name, file.replace(UP_TO_ATTACHMENT, "")].map((each) => each.split(path.sep).join("/"));
-};
+const attachedPathsOf = (file: string, { path: root, name }: AttachedPlace): string[] =>
+  [path.join(name, path.relative(root, file)), file.replace(UP_TO_ATTACHMENT, "")].map((each) =>
+    each.split(path.sep).join("/"),
+  );
 
 const fits = (paths: readonly string[], glob: string): boolean =>
   paths.some((name) =>
@@ -293,8 +299,8 @@ async function searchDocuments(): Promise<void> {
   for (const remark of remarks) emit({ remark });
 }
 
-function walk(start: string, isAttached = false): void {
-  const look = (file: string) => visit(file, isAttached ? attachedPathsOf(file) : pathsOf(file));
+function walk(start: string, attached?: AttachedPlace): void {
+  const look = (file: string) => visit(file, attached ? attachedPathsOf(file, attached) : pathsOf(file));
   const isFile = statSync(start, { throwIfNoEntry: false })?.isFile();
   if (isFile) look(start);
   const folders = isFile ? [] : [start];
@@ -302,7 +308,7 @@ function walk(start: string, isAttached = false): void {
     const inner: string[] = [];
     for (const entry of entriesOf(folder)) {
       const file = path.join(folder, entry.name);
-      if (!isAttached && order.home !== undefined && isPrivate(order.home, file)) {
+      if (!attached && order.home !== undefined && isPrivate(order.home, file)) {
         if (order.isExact) emit({ isIncomplete: true });
         continue;
       }
@@ -316,7 +322,7 @@ function walk(start: string, isAttached = false): void {
   }
 }
 
-for (const each of order.attached) walk(each, true);
+for (const each of order.attached) walk(each.path, each);
 walk(order.start);
 report();
 for (const remark of unsearchedNote(withoutText, WITHOUT_TEXT)) emit({ remark });

@@ -9,7 +9,7 @@ import { choice, flag, optional, text } from "../input.ts";
 import { isWithin } from "./paths.ts";
 import { ATTACHMENTS, authorizePath, homeFolder } from "./places.ts";
 import { isPrivate } from "./privateFiles.ts";
-import type { SearchMessage, SearchOrder } from "./search.thread.ts";
+import type { AttachedPlace, SearchMessage, SearchOrder } from "./search.thread.ts";
 import { unsearchedNote } from "./unsearched.ts";
 import { MAX_OUTPUT_LENGTH, shortenResult } from "../shortenResult.ts";
 import { defineTool, fileFailure, ToolFailure, type ToolContext } from "../tool.ts";
@@ -93,22 +93,38 @@ interface Search {
 
 async function fileAt(address: string | undefined): Promise<string | undefined> {
   try {
-    return address && (await realpath(fileURLToPath(address)));
+    return address === undefined ? undefined : await realpath(fileURLToPath(address));
   } catch {
     return undefined;
   }
 }
 
 /** The user's attachments that don't lie among the working folder's own files, and are no copies of these. */
-async function attachedBeside(root: string, session: Session): Promise<string[]> {
+async function attachedBeside(root: string, session: Session): Promise<AttachedPlace[]> {
   const copies = copiesFolder(session);
   const folders = await readdir(copies).catch(() => []);
   const attached = [...session.conversation.attachments].map(async ([address, source]) => {
     const [file, original] = await Promise.all([fileAt(address), fileAt(source)]);
-    const isHere = (each = "") => isWithin(root, each) && !ATTACHMENTS.test(each);
+    const isHere = (each: string | undefined) =>
+      each !== undefined && isWithin(root, each) && !ATTACHMENTS.test(each);
     return file === undefined || isHere(file) || isHere(original) ? [] : file;
   });
-  return [...(await Promise.all(attached)).flat(), ...folders.map((name) => path.join(copies, name))];
+  const places = [...(await Promise.all(attached)).flat(), ...folders.map((name) => path.join(copies, name))];
+  return places.map((place) => ({
+    path: place,
+    name: (isWithin(root, place) ? path.relative(root, place) : place).split(path.sep).join("/"),
+  }));
+}
+
+/** A contract's new version often has the old one's name, and may not say any more what is found in that. */
+function earlierNote(attached: readonly AttachedPlace[], lines: readonly string[]): string[] {
+  const latest = new Map(attached.map((each) => [path.basename(each.path), each]));
+  return attached.flatMap((each) => {
+    const later = latest.get(path.basename(each.path));
+    return later && later !== each && lines.some((line) => line.startsWith(each.name))
+      ? `(${each.name} was attached earlier than ${later.name})`
+      : [];
+  });
 }
 
 /** How a command finds and names things. */
@@ -130,10 +146,11 @@ export async function searchPlace(
     throw fileFailure(place.name, failure);
   });
   const home = await homeFolder();
+  // Whoever is asked about an attached contract looks for its words without naming it.
+  const attached = place.name === "." && !exact ? await attachedBeside(place.path, context.turn.session) : [];
   const order: SearchOrder = {
     startName: place.name === "." ? "" : place.name,
-    // Whoever is asked about an attached contract looks for its words without naming it.
-    attached: place.name === "." && !exact ? await attachedBeside(place.path, context.turn.session) : [],
+    attached,
     isCased: false,
     hasNames: true,
     hasNumbers: true,
@@ -147,7 +164,7 @@ export async function searchPlace(
   };
   const found = await search(order, context.signal);
   context.signal.throwIfAborted();
-  return found;
+  return found && { ...found, remarks: [...found.remarks, ...earlierNote(attached, found.lines)] };
 }
 
 export const searchFiles = defineTool({
