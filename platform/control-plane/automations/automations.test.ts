@@ -272,6 +272,8 @@ test("whom an automation tells reads all of the result, with its files, and noth
     finish(plane, execution, "SUCCEEDED");
   });
   expect(await runs(id)).toMatchObject([{ isResultCut: true }]);
+  const notice = plane.sql.get`SELECT body FROM notifications WHERE actor_id = ${told.actorId}`;
+  expect(notice?.["body"]).toMatch(/^All of it\. .*其余内容未包含在内$/s);
   const [run] = await client.listAutomationRunsV1(...own, id, undefined, told.accessToken);
   expect(await client.getAutomationRunV1(...own, run?.id ?? "", told.accessToken)).toMatchObject({
     result,

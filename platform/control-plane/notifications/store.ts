@@ -5,6 +5,7 @@ import {
   type InboxNotification,
 } from "@corvane/client-sdk/inbox/types.ts";
 import { NOTIFICATION_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { defaultLocale, supportedLocales, type Locale } from "@corvane/localization/locales.ts";
@@ -137,13 +138,12 @@ function notifyOne(
   if (!channels.includes("IN_APP") && !channels.includes("DESKTOP")) return;
   const locale = (member["locale"] as Locale | null) ?? notification.fallbackLocale ?? defaultLocale;
   // Clients refuse a whole list for one item that is too long, holds a control character or has an odd id.
-  const render = (text: NewNotification["title"], maxLength: number, locale: Locale) =>
-    toPlainText(typeof text === "string" ? text : text(createTranslator(locale), createFormatter(locale)))
-      .slice(0, maxLength)
-      .toWellFormed();
+  const render = (text: NewNotification["title"], locale: Locale) =>
+    toPlainText(typeof text === "string" ? text : text(createTranslator(locale), createFormatter(locale)));
   const wordingOf = (locale: Locale): Wording => ({
-    title: render(title, MAX_NOTIFICATION_TITLE, locale),
-    body: render(body, MAX_NOTIFICATION_BODY, locale),
+    title: render(title, locale).slice(0, MAX_NOTIFICATION_TITLE).toWellFormed(),
+    // Subscribers read an automation's whole report here.
+    body: shortenText(render(body, locale), MAX_NOTIFICATION_BODY, { locale }).toWellFormed(),
   });
   const isTranslated = typeof title !== "string" || typeof body !== "string";
   const wordings = isTranslated
