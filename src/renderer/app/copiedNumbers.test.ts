@@ -12,6 +12,12 @@ test.each([
     0,
     "-[]Call-[x]",
   ],
+  [
+    `<div class="cvn-markdown"><p>See</p><ol><li><button>Lease.pdf</button><p>ends</p></li></ol></div>`,
+    "p",
+    0,
+    "See1.Lease.pdfends",
+  ],
   [`<ol><li>Menu</li><li>Item</li></ol>`, "li", 0, ""],
 ])("of %s, what is selected is copied with its numbers", (html, first, offset, text) => {
   document.body.innerHTML = html;

@@ -35,7 +35,9 @@ function cloneSelected(range: Range, around: Element): HTMLElement {
   }
   const root = document.createElement("div");
   root.append(content);
-  for (const control of root.querySelectorAll("button, svg, .select-none")) control.remove();
+  for (const part of root.querySelectorAll("svg, .select-none")) part.remove();
+  // The names of linked files are words of the text.
+  for (const button of root.querySelectorAll("button")) button.replaceWith(...button.childNodes);
   return root;
 }
 
