@@ -55,6 +55,7 @@ test("without words to look for, a library's documents are listed, and not only 
       { tool: "knowledge_documents", input: { library: LIBRARY } },
       { tool: "knowledge_documents", input: { library: LIBRARY, query: "*", page: 2 } },
       { tool: "knowledge_documents", input: {} },
+      { tool: "knowledge_documents", input: { query: "*" } },
       "Done.",
     ],
     {
@@ -69,7 +70,15 @@ test("without words to look for, a library's documents are listed, and not only 
     expect.stringMatching(/^- Travel .*More follows: ask for page 2/s),
     expect.stringMatching(/^- Travel [^\n]*$/),
     expect.stringMatching(/^- Travel /),
+    expect.stringMatching(/^- Travel /),
   ]);
   const asked = { name: "search_documents", input: { query: "", libraryIds: [LIBRARY], pageSize: 20 } };
-  expect(runtime.requests.slice(0, 2)).toMatchObject([{ params: asked }, { params: asked }]);
+  const all = { name: "search_documents", input: { query: "", page: 1, pageSize: 20 } };
+  expect(runtime.requests).toMatchObject([
+    { params: asked },
+    { params: asked },
+    { params: { name: "list_libraries" } },
+    { params: all },
+    { params: all },
+  ]);
 });

@@ -102,6 +102,9 @@ export const knowledgeSearch = defineTool({
   },
 });
 
+const OTHERS =
+  "\n\n(Documents in none of these libraries, such as the user's own, aren't counted here: the query \"*\" lists all documents.)";
+
 export const knowledgeDocuments = defineTool({
   name: "knowledge_documents",
   kind: "read",
@@ -114,14 +117,14 @@ export const knowledgeDocuments = defineTool({
   async run({ query: asked = "", library: libraryId, page = 1 }, context) {
     // Models ask for "*" when they want all.
     const query = /[\p{L}\p{N}]/u.test(asked) ? asked : "";
-    if (!query && !libraryId) {
+    if (!asked.trim() && !libraryId) {
       const found = await ask(context, "list_libraries", { page, pageSize: PAGE }, librariesSchema);
       const lines = found.libraries.map(
         ({ id, name, documents, description }) =>
           `- ${name} (${documents} documents, library ${id}) ${description}`,
       );
       // Without a library, there may still be the user's own documents, or the folders that an employee knows.
-      if (found.total > 0) return { text: lines.join("\n") + more(found.total, page, PAGE) };
+      if (found.total > 0) return { text: lines.join("\n") + more(found.total, page, PAGE) + OTHERS };
     }
     const input = { query, ...within(libraryId), page, pageSize: PAGE };
     const found = await ask(context, "search_documents", input, documentsSchema);
