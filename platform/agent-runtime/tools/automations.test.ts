@@ -15,6 +15,7 @@ test("what the user's automation does and when it runs isn't lost with a change 
   const earlier = { action: "reschedule", schedule: "0 8 * * 1-5" };
   const { cwd, runtime, settings, toolResults } = await startConversation(
     [
+      change({ action: "rewrite", title: "Daily report" }),
       rewrite("Count the complaints, too."),
       rewrite(`${automation.runbook}\nCount the complaints, too.`),
       change(earlier),
@@ -30,6 +31,7 @@ test("what the user's automation does and when it runs isn't lost with a change 
   await runtime.call("initialize", { clientCapabilities: { _meta } });
   await runtime.prompt(await runtime.open(cwd, settings), "Count the complaints, too, and come at eight");
   expect(toolResults()).toEqual([
+    expect.stringContaining("Only its name"),
     expect.stringContaining(automation.runbook),
     JSON.stringify(automation),
     expect.stringContaining("0 9 * * 1-5; 30 17 * * 5"),
@@ -39,6 +41,7 @@ test("what the user's automation does and when it runs isn't lost with a change 
     .map(({ params }) => valueAt(params, "input"))
     .filter((input) => input !== undefined && valueAt(input, "operation") !== "get");
   expect(changes).toMatchObject([
+    { operation: "rewrite", title: "Daily report" },
     { operation: "rewrite", runbook: expect.stringContaining("Never send it to the press.") },
     { operation: "reschedule", replaces: ["0 9 * * 1-5"] },
   ]);

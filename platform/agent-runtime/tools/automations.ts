@@ -110,7 +110,8 @@ export const listAutomations = defineTool({
 });
 
 /** Which of its times a new one takes the place of. Those that the model doesn't name must not go with it. */
-function replacedTimes(times: readonly string[], named = times.length > 1 ? "" : "all"): readonly string[] {
+function replacedTimes(times: readonly string[], given = ""): readonly string[] {
+  const named = given || (times.length > 1 ? "" : "all");
   if (named === "all") return times;
   if (named === "none") return [];
   if (times.includes(named)) return [named];
@@ -142,7 +143,7 @@ export const changeAutomation = defineTool({
         'For "rewrite": all that it is to do in each run, in the place of its earlier instructions. Read these first, with list_automations and its id.',
       ),
     ),
-    title: optional(text('For "rewrite": another name.')),
+    title: optional(text('For "rewrite": another name. By itself, it leaves the instructions as they are.')),
   },
   title: (_, translate) => translate("changeAutomation"),
   async run(input, context) {
@@ -150,11 +151,13 @@ export const changeAutomation = defineTool({
       callHost(context, CORVANE_MANAGE_AUTOMATION_METHOD, { input: params }, schema);
     const { action: operation, newRunbook, replaces: named, ...change } = input;
     const { automationId } = change;
+    if (operation === "rewrite" && !newRunbook && !change.title)
+      throw new ToolFailure("TOOL_INPUT_INVALID", '"rewrite" needs "newRunbook", "title" or both.');
     const { knownRunbooks } = context.turn.session;
     // The user agrees to what its record says, not to what the model calls it.
     const found = await manage({ operation: "get", automationId }, foundSchema);
     const { title, runbook, schedules = [] } = found;
-    if (operation === "rewrite" && runbook && knownRunbooks.get(automationId) !== runbook) {
+    if (operation === "rewrite" && newRunbook && runbook && knownRunbooks.get(automationId) !== runbook) {
       knownRunbooks.set(automationId, runbook);
       throw new ToolFailure(
         "TOOL_INPUT_INVALID",
@@ -178,10 +181,11 @@ export const changeAutomation = defineTool({
     );
     const idempotencyKey = operation === "run" ? keyOf(input, context) : undefined;
     const changed = await manage(
-      { operation, ...change, replaces, runbook: newRunbook, expectedVersion, idempotencyKey },
+      { operation, ...change, replaces, runbook: newRunbook || undefined, expectedVersion, idempotencyKey },
       resultSchema,
     );
     if (operation === "rewrite" && newRunbook) knownRunbooks.set(automationId, newRunbook.trim());
-    return { text: JSON.stringify(changed), shown: title };
+    const remark = operation === "rewrite" && !newRunbook ? "\nOnly its name has changed." : "";
+    return { text: JSON.stringify(changed) + remark, shown: title };
   },
 });

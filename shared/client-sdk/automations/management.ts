@@ -37,7 +37,8 @@ const schema = z.lazy(() => {
       operation: z.literal("rewrite"),
       ...target,
       title: z.optional(trimmed(AUTOMATION_LIMITS.title)),
-      runbook: trimmed(AUTOMATION_LIMITS.runbook),
+      /** Stays as it is unless given. */
+      runbook: z.optional(trimmed(AUTOMATION_LIMITS.runbook)),
     }),
     z.object({
       operation: z.literal("run"),
@@ -141,11 +142,12 @@ export async function executeWorkbenchAutomation(
     return describe(updated);
   }
   if (command.operation === "rewrite") {
+    const { runbook } = command;
     const profile = extractAutomationProfile(description) ?? defaultAutomationProfile();
     const updated = await api.updateAutomationV1(automationId, tag, {
       ...definition,
       title: command.title ?? title,
-      description: composeAutomationDescription(command.runbook, profile),
+      description: runbook === undefined ? description : composeAutomationDescription(runbook, profile),
     });
     return describe(updated);
   }

@@ -428,7 +428,8 @@ test("an agent sets up and manages automations for its own user only", async () 
   const { version } = seen as { version: number };
   const enable = { operation: "enable", automationId: id, expectedVersion: version + 1 };
   await expect(manage(owner.actorId, enable)).rejects.toThrow("AUTOMATION_VERSION_CONFLICT");
-  await manage(owner.actorId, { operation: "rewrite", automationId: id, runbook: "Count", title: "Weekly" });
+  await manage(owner.actorId, { operation: "rewrite", automationId: id, runbook: "Count" });
+  await manage(owner.actorId, { operation: "rewrite", automationId: id, title: "Weekly" });
   const rewritten = await manage(owner.actorId, { operation: "get", automationId: id });
   expect(rewritten).toMatchObject({
     title: "Weekly",
