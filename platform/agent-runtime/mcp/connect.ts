@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, hash } from "node:crypto";
 import { mkdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -17,6 +17,7 @@ import { builtinLaunch, serverEnvironment, stdioChannel, type Launch } from "@co
 import type { Session } from "../sessions/session.ts";
 import type { Settings } from "../sessions/settings.ts";
 import { startProgram, stopCommand } from "../tools/commands/shell.ts";
+import { READ_FILES_MEMORY } from "./builtin/readFiles.ts";
 
 /** Beside this file in a checkout; in the build, this file is a chunk beside the `mcp` folder. */
 const builtinServerEntry = path.join(
@@ -49,7 +50,7 @@ async function ownFolder({ home }: Settings, { command, args }: StdioMcpServer):
 /** Nothing starts until the channel is opened. */
 export async function channelTo(
   server: McpServerRuntimeConfig,
-  { cwd, settings }: Pick<Session, "cwd" | "settings">,
+  { cwd, settings, parent, outputFolder }: Pick<Session, "cwd" | "settings" | "parent" | "outputFolder">,
 ): Promise<McpChannel> {
   const start =
     process.platform === "win32"
@@ -58,11 +59,13 @@ export async function channelTo(
   const local = (launch: Launch, folder: string) => stdioChannel(() => start(launch, folder), stopCommand);
   const env = serverEnvironment(process.env, mcpServerValues(server));
   const builtinId = builtinIdOf(server);
-  if (builtinId !== undefined)
-    return local(
-      builtinLaunch({ nodeExecutable: process.execPath, builtinServerEntry }, builtinId, env),
-      cwd,
-    );
+  if (builtinId !== undefined) {
+    const name = hash("sha256", server._meta?.["corvane/connectorId"] ?? server.name);
+    // A sub-agent begins anew each time.
+    if (!parent) env[READ_FILES_MEMORY] = path.join(outputFolder, "connectors", name);
+    const servers = { nodeExecutable: process.execPath, builtinServerEntry };
+    return local(builtinLaunch(servers, builtinId, env), cwd);
+  }
   return isStdioMcpServer(server)
     ? local({ ...server, env }, await ownFolder(settings, server))
     : remoteChannel(server);

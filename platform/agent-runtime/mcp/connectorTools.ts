@@ -18,6 +18,7 @@ import { callHost } from "../tools/callHost.ts";
 import { showFilesHere } from "../tools/files/namedFile.ts";
 import { withPictures } from "../tools/files/pictures.ts";
 import { ToolFailure, type Tool, type ToolContext, type ToolResult } from "../tools/tool.ts";
+import { MAX_RESULT_LENGTH } from "./builtin/servedTool.ts";
 import type { McpConnection, ServerTool } from "./connection.ts";
 
 /** Model providers refuse longer names. */
@@ -25,7 +26,6 @@ const MAX_NAME_LENGTH = 64;
 const MAX_DESCRIPTION_LENGTH = 4_000;
 /** Far above what servers have; the model gets the schemas of only a few of them at a time. */
 const MAX_TOOLS_PER_SERVER = 2_000;
-const MAX_RESULT_LENGTH = 60_000;
 const SHOWN_END_LENGTH = 300;
 const MAX_IMAGES = 4;
 

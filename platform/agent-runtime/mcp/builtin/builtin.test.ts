@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { readFile, symlink, writeFile } from "node:fs/promises";
+import { appendFile, readFile, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -11,6 +11,7 @@ import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryFolder } from "../../testing/runtime.ts";
+import { READ_FILES_MEMORY } from "./readFiles.ts";
 import { withCursorFirst } from "./services.ts";
 
 /** Through the official client, which checks every response. */
@@ -98,6 +99,17 @@ test("what an agent hasn't read, or not as it is now, isn't lost when it writes 
   await writeFile(path.join(root, "a.csv"), "typed by the user");
   await expect(csv("write_csv", { path: "a.csv", rows })).rejects.toThrow("meanwhile");
 
+  // An agent sees only the first of such rows.
+  const wide = rows.slice(0, 101).map((row) => [...row, "wide ".repeat(200)]);
+  await csv("write_csv", { path: "b.csv", rows: wide });
+  await csv("read_csv", { path: "b.csv" });
+  await expect(csv("write_csv", { path: "b.csv", rows: wide })).rejects.toThrow("row or page 57 on");
+  // Nor does it know what comes to a file after that.
+  await appendFile(path.join(root, "b.csv"), "typed by the user\n");
+  await expect(csv("write_csv", { path: "b.csv", rows: wide })).rejects.toThrow("row or page 1 on");
+  for (const from of [1, 50]) await csv("read_csv", { path: "b.csv", from, limit: 55 });
+  for (const _ of "ab") await csv("write_csv", { path: "b.csv", rows: wide });
+
   await files("write_file", { path: "a.txt", content: "long\n".repeat(10_000) });
   await files("read_file", { path: "a.txt" });
   await expect(files("write_file", { path: "a.txt", content: "short" })).rejects.toThrow("a part of");
@@ -106,6 +118,21 @@ test("what an agent hasn't read, or not as it is now, isn't lost when it writes 
   await writeFile(path.join(root, "a.xlsx"), bytes);
   await expect(excel("write_workbook", { path: "a.xlsx", rows: [["1300"]] })).rejects.toThrow("Salaries");
   for (const value of ["1300", "1400"]) await excel("write_workbook", { path: "b.xlsx", rows: [[value]] });
+});
+
+test("what an agent has read counts also when its conversation goes on after a restart", async () => {
+  const root = await temporaryFolder();
+  const start = () =>
+    connect("csv-mcp-server", { ROOT_DIRECTORY: root, [READ_FILES_MEMORY]: path.join(root, "new/memory") });
+  const rows = [["1200"]];
+  const yesterday = await start();
+  await yesterday("write_csv", { path: "a.csv", rows });
+  await yesterday("read_csv", { path: "a.csv" });
+  await yesterday("write_csv", { path: "a.csv", rows });
+  const today = await start();
+  await today("write_csv", { path: "a.csv", rows });
+  await writeFile(path.join(root, "a.csv"), "typed by the user");
+  await expect((await start())("write_csv", { path: "a.csv", rows })).rejects.toThrow("meanwhile");
 });
 
 test.each([

@@ -4,13 +4,24 @@ import * as z from "zod/mini";
 import { newText } from "../../tools/files/storedText.ts";
 import { count, list, optional } from "../../tools/input.ts";
 import { noteReadPart, pathField, readInRoot, writeInRoot } from "./root.ts";
-import { servedTool } from "./servedTool.ts";
+import { MAX_RESULT_LENGTH, servedTool } from "./servedTool.ts";
 
 const DEFAULT_ROWS = 200;
+const NOTE_LENGTH = 1_000;
 
 const cellOf = (value: string) => (/[",\r\n]/.test(value) ? `"${value.replaceAll('"', '""')}"` : value);
 
 export const rowsField = list(z.array(z.string()), "The rows, the header first.");
+
+/** How many of its rows an agent gets to see. */
+function seenCount(result: { readonly rows: readonly string[][] }): number {
+  const { length } = JSON.stringify(result);
+  if (length <= MAX_RESULT_LENGTH) return result.rows.length;
+  // A note takes the place of the rest.
+  let room = MAX_RESULT_LENGTH - NOTE_LENGTH - (length - JSON.stringify(result.rows).length);
+  const cutRow = result.rows.findIndex((row) => (room -= JSON.stringify(row).length + 1) < 0);
+  return Math.max(1, cutRow);
+}
 
 export const csvTools = [
   servedTool({
@@ -23,9 +34,10 @@ export const csvTools = [
     },
     async run({ path, from = 1, limit = DEFAULT_ROWS }) {
       const [header = [], ...rows] = parseCsv(decodeText(await readInRoot(path)));
-      const to = from + limit;
+      const result = { header, rowCount: rows.length, rows: rows.slice(from - 1, from - 1 + limit) };
+      const to = from + seenCount(result);
       await noteReadPart(path, { from, to: to > rows.length ? Infinity : to });
-      return { header, rowCount: rows.length, rows: rows.slice(from - 1, to - 1) };
+      return result;
     },
   }),
   servedTool({

@@ -3,9 +3,10 @@ import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import { followLinks, isWithin } from "../../tools/files/paths.ts";
-import { addReadPart, type PartlyRead, type ReadPart } from "../../tools/files/readParts.ts";
+import { addReadPart, endOfRead, type ReadPart } from "../../tools/files/readParts.ts";
 import { versionOf } from "../../tools/files/replaceFile.ts";
 import { text } from "../../tools/input.ts";
+import { loadReadFiles, saveReadFiles } from "./readFiles.ts";
 import { pageOf, pagesOf } from "./servedTool.ts";
 
 /** The one folder that a file server works in: the configured one, or else the task's. */
@@ -32,15 +33,13 @@ export async function readInRoot(name: string, maxBytes = MAX_FILE_BYTES): Promi
   return readFile(file);
 }
 
-const readFiles = {
-  knownFiles: new Map<string, string>(),
-  partlyReadFiles: new Map<string, PartlyRead>(),
-};
+const readFiles = loadReadFiles();
 
 /** Whoever gets only a part of a file must not write it back as the whole. */
 export async function noteReadPart(name: string, part: ReadPart): Promise<void> {
   const file = await resolveInRoot(name);
   addReadPart(readFiles, file, versionOf(await stat(file)), part);
+  saveReadFiles(readFiles);
 }
 
 export async function filePage(name: string, content: string, page = 1): Promise<string> {
@@ -51,12 +50,16 @@ export async function filePage(name: string, content: string, page = 1): Promise
 export async function writeInRoot(name: string, content: string | Uint8Array): Promise<string> {
   const file = await resolveInRoot(name);
   const found = await stat(file).catch(() => undefined);
-  const version = found && versionOf(found);
+  const version = found?.size ? versionOf(found) : undefined;
   const known = readFiles.knownFiles.get(file);
-  if (version && readFiles.partlyReadFiles.get(file)?.version === version)
+  const partly = readFiles.partlyReadFiles.get(file);
+  if (version && partly) {
+    // What has come to it since is unknown, too.
+    const next = partly.version === version ? endOfRead(partly.parts) : 1;
     throw new Error(
-      `Only a part of ${name} has been read, and the rest would be lost. Read it to its end first, or take another name.`,
+      `Only a part of ${name} has been read, and the rest would be lost. Read it to its end first, from row or page ${next} on, or take another name.`,
     );
+  }
   if (version && known && known !== version)
     throw new Error(
       `Somebody else has changed ${name} meanwhile. Read it again first, or take another name.`,
@@ -65,7 +68,9 @@ export async function writeInRoot(name: string, content: string | Uint8Array): P
   // A link to a missing file passes the check above, and may lead anywhere.
   const flag = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | constants.O_NOFOLLOW;
   await writeFile(file, content, { flag });
+  readFiles.partlyReadFiles.delete(file);
   // What was never read, such as the result of a nightly flow, may be replaced whatever has become of it.
   if (known) readFiles.knownFiles.set(file, versionOf(await stat(file)));
+  saveReadFiles(readFiles);
   return `Wrote ${name}.`;
 }

@@ -4,6 +4,8 @@ import type { ServedTool } from "@corvane/mcp/server.ts";
 import { count, jsonSchemaOf, optional, parseInput, type Fields, type InputOf } from "../../tools/input.ts";
 
 const WINDOW_LENGTH = 40_000;
+/** An agent gets no more of any server's result. */
+export const MAX_RESULT_LENGTH = 60_000;
 
 interface Definition<Shape extends Fields> {
   readonly name: string;

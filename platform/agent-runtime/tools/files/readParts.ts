@@ -11,6 +11,13 @@ export interface PartlyRead {
   readonly parts: readonly ReadPart[];
 }
 
+/** The first line that is missing before the file's end. */
+export function endOfRead(parts: readonly ReadPart[]): number {
+  let end = 1;
+  for (const { from, to } of parts) if (from <= end) end = Math.max(end, to);
+  return end;
+}
+
 /** A file is known once all of one version has been read, in however many parts and in whatever order. */
 export function addReadPart(
   { knownFiles, partlyReadFiles }: Pick<Session, "knownFiles" | "partlyReadFiles">,
@@ -23,9 +30,7 @@ export function addReadPart(
   const parts = [...(earlier?.version === version ? earlier.parts : []), part].toSorted(
     (one, other) => one.from - other.from,
   );
-  let readTo = 1;
-  for (const { from, to } of parts) if (from <= readTo) readTo = Math.max(readTo, to);
-  if (readTo < Infinity) {
+  if (endOfRead(parts) < Infinity) {
     partlyReadFiles.set(file, { version, parts });
     return;
   }
