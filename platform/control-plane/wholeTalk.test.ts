@@ -143,10 +143,11 @@ test.each(Object.keys(WAYS))(
 
 const OFFERS = ["Alpha wants 12.", "Beta wants 9."];
 
-test("whoever is asked in a task knows what its comments reply to, and what people see beside their texts", async () => {
+test("whoever is asked in a task knows whose it is, what its comments reply to, and what people see beside their texts", async () => {
   const { plane, caller } = await start();
   const records = plane.service(workItemRecords);
-  const item = records.create(caller, { title: "Tents" });
+  const assignees = [{ type: "MEMBER", id: caller.actorId }] as const;
+  const item = records.create(caller, { title: "Tents", assignees });
   const author = { type: "MEMBER", id: caller.actorId, name: "Ann" } as const;
   const say = (text: string, parent?: StoredComment) => {
     const blocks = [{ kind: "PARAGRAPH", text }] as const;
@@ -157,6 +158,7 @@ test("whoever is asked in a task knows what its comments reply to, and what peop
   const { id: commentId } = say("Too much?", alpha);
   const asked = { askedBy: caller.actorId, instruction: "Too much?", commentId };
   const { prompt } = workPrompt(plane, caller, item, "Scout", asked);
+  expect(prompt).toMatch(/^Assigned to: \S+$/m);
   expect(prompt).toMatch(/"inReplyTo":{"from":"Ann","text":"Alpha wants 12."},"text":"Too much\?"}/);
   expect(prompt).toMatch(
     /is a reply to this comment\n{.*"reactions":{"👍":\[".+"\]},"text":"Alpha wants 12."}/,

@@ -220,7 +220,9 @@ test("in a room, each of two agents knows every message and the other's answers,
       });
     const asked = workers[question % 2] ?? workers[0];
     say(`<remark ${question}>`);
-    const parts = { id: `m${said.length + 1}`, count: said.length, attached: new Set<string>() };
+    // Others may join at any time.
+    const people = ["Ann", `Guest ${question}`];
+    const parts = { id: `m${said.length + 1}`, count: said.length, attached: new Set<string>(), people };
     // As many as a room gives each time.
     const text = workMessageWorkbenchPrompt(`<question ${question}>`, said.slice(-30), parts);
     await prompt(text, { ...to(asked), displayPrompt: text });
@@ -234,6 +236,7 @@ test("in a room, each of two agents knows every message and the other's answers,
     const known = said.map(({ content }) => content).slice(0, index === 0 ? -4 : -1);
     expect(told?.toSorted()).toEqual(known.toSorted());
     expect(sent()).toContain("Thu, 2026-12-31");
+    expect(sent()).toContain(`Ann, Guest ${10 + index}`);
   }
 });
 

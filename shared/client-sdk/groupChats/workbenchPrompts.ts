@@ -1,6 +1,6 @@
 import { timesForModels } from "../schedules/day.ts";
 import { addedText } from "../text/addedText.ts";
-import { firstWithRoom, inReplyTo, quotation } from "../text/earlierTexts.ts";
+import { earlierLine, firstWithRoom, inReplyTo, quotation } from "../text/earlierTexts.ts";
 import { userTextOf } from "../text/namedAddresses.ts";
 import { MENTION_TOKEN, mentionToken } from "../messages/mentionTokens.ts";
 import { PROTOCOL_MENTION } from "../messages/groupMentions.ts";
@@ -94,6 +94,17 @@ const asData = (
   });
 };
 
+const MAX_NAMED_PEOPLE = 200;
+
+/** As such a line. Asked who hasn't answered yet, an agent would take those who have written for all. */
+export function peopleLine(names: readonly string[]): string {
+  const part = names.length > MAX_NAMED_PEOPLE ? `, the first ${MAX_NAMED_PEOPLE} of them` : "";
+  return earlierLine(
+    `The ${names.length} people in this chat, whether they have written or not${part}`,
+    names.slice(0, MAX_NAMED_PEOPLE).join(", "),
+  );
+}
+
 interface PromptParts {
   /** The message's own id. */
   readonly id: string;
@@ -105,6 +116,8 @@ interface PromptParts {
   readonly attached: ReadonlySet<string>;
   readonly quoted?: SentMessage | undefined;
   readonly quietAnswer?: string | undefined;
+  /** The names of all people in the room. */
+  readonly people?: readonly string[] | undefined;
 }
 
 /**
@@ -114,7 +127,7 @@ interface PromptParts {
 export function workMessageWorkbenchPrompt(
   prompt: string,
   earlier: readonly SentMessage[],
-  { id, count, older, attached, quoted, quietAnswer }: PromptParts,
+  { id, count, older, attached, quoted, quietAnswer, people = [] }: PromptParts,
 ): string {
   const timeOf = timesForModels();
   const shown = earlier.slice(firstWithRoom(earlier.map(({ content }) => content)));
@@ -144,6 +157,7 @@ export function workMessageWorkbenchPrompt(
       line: asData(message, attached, timeOf),
     })),
     count,
+    more: people.length > 1 ? [peopleLine(people)] : [],
     place: older && `${older.fileName}, which open_chat_file opens with the id ${older.id}`,
   });
 }

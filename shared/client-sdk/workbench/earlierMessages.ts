@@ -17,6 +17,8 @@ interface Asked {
   readonly earlier: readonly EarlierMessage[];
   /** How many there are in all. */
   readonly count?: number;
+  /** What else there is to know each time, as such lines. */
+  readonly more?: readonly string[];
   /** What holds all of them. */
   readonly place?: string | undefined;
 }
@@ -35,11 +37,16 @@ const withId = ({ id, line }: EarlierMessage) =>
 
 export function withEarlierMessages(
   text: string,
-  { id, earlier, count = earlier.length, place }: Asked,
+  { id, earlier, count = earlier.length, more = [], place }: Asked,
 ): string {
   const lines =
-    earlier.length > 0
-      ? [EARLIER_MESSAGES, ...earlier.map(withId), ...missingNote(earlier.length, count, "messages", place)]
+    earlier.length + more.length > 0
+      ? [
+          EARLIER_MESSAGES,
+          ...earlier.map(withId),
+          ...missingNote(earlier.length, count, "messages", place),
+          ...more,
+        ]
       : [];
   return [...lines, `<!-- corvane:message ${id} -->`, text].join("\n");
 }

@@ -15,6 +15,7 @@ import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
+import { presenter } from "../presenter.ts";
 import { toldStatus } from "../requests.ts";
 import type { WorkItem } from "../services.ts";
 import { blockersOf, parentOf, subtasksOf } from "../relatives.ts";
@@ -163,7 +164,8 @@ export function workPrompt(
     commentId,
   }: TaskRequest & { readonly filesNote?: readonly string[]; readonly commentId?: string | undefined },
 ) {
-  const { identifier, title, description, dueDate } = item;
+  const { identifier, title, description, dueDate, assignees } = item;
+  const { actor } = presenter(plane, caller);
   const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
   const comments = commentsOf(plane, item);
   const lead = [
@@ -171,6 +173,10 @@ export function workPrompt(
     // Whoever asks in a comment hasn't written it now, so what the workspace's rules refuse there can be left out.
     ...(request && description ? [instruction ? earlierLine(identifier, description) : description] : []),
     ...(dueDate ? [`Due: ${dueDate}`] : []),
+    // Those who have written there may not be all.
+    ...(assignees.length > 0
+      ? [`Assigned to: ${assignees.map((each) => actor(each).displayName ?? "").join(", ")}`]
+      : []),
     ...(item.humanDecision ? [`Status: ${toldStatus(item)}`] : []),
     // One comment may ask something of each of several agents.
     `You are ${workerName} here. What is asked of others by their names, they do themselves.`,

@@ -174,6 +174,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         attached,
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
+        people: participants.flatMap(({ target, name }) => (target.type === "MEMBER" ? name : [])),
       }),
       isOwnChat: isOwnChat(
         group,
