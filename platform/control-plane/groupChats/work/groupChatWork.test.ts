@@ -342,6 +342,22 @@ test("what workers write stays plain text, also when it is forwarded from a conv
   ]);
 });
 
+test("of a talk that asks for much, all tasks are suggested", async () => {
+  const { plane, ada, scope, room, message } = await start();
+  const tasks = Array.from({ length: 9 }, (_, index) => ({
+    number: index + 1,
+    title: `Task ${index}`,
+    description: "",
+  }));
+  const model = await startModel([JSON.stringify({ tasks })]);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
+  const { id } = await room();
+  for (const { title } of tasks) await ada.sendGroupChatMessageV1(id, message(`Please do: ${title}`));
+  expect((await ada.suggestRoomTasksV1(id)).items).toHaveLength(9);
+  expect(model.requests.at(-1)?.messages[0]?.content).not.toMatch(/at most/);
+});
+
 test("tasks are suggested from the talk until somebody has taken them up", async () => {
   const { plane, ada, ben, scope, room, message } = await start();
   const suggestion = JSON.stringify({

@@ -136,7 +136,7 @@ export async function suggestTasks(
   const { talk, count } = latestTalk(plane, caller, room.id);
   if (talk.length === 0) return { items: [] };
   const prompt = [
-    `Find what somebody in this chat is asked or has promised to do, at most five tasks, and only real ones. ${DATES}`,
+    `Find all that somebody in this chat is asked or has promised to do and that isn't done yet, and only real tasks. What one message asks is one task. ${DATES}`,
     'Respond with JSON only: {"tasks": [{"number": the message that asks for it, "title": string, "description": string}]}, with an empty list when there is none.',
     `Write in the language of the chat. ${DATA_NOTICE}`,
     talkAsData(plane, caller, talk, count),
@@ -157,7 +157,7 @@ export async function suggestTasks(
       description,
     });
   }
-  return { items: [...items.values()].slice(0, 5) };
+  return { items: [...items.values()] };
 }
 
 export function markSuggestion(
