@@ -77,6 +77,26 @@ test("a web page that is called a Word document becomes one", async () => {
   expect(await convertLegacyOfficeDocument(word("条款"), options)).toBeUndefined();
 });
 
+test("a list that is called a workbook keeps its letters and amounts", async () => {
+  const given: string[] = [];
+  const execute = vi.fn<typeof runOffice>(async (_command, args, { cwd }) => {
+    const [filter = ""] = args.filter((each) => each.startsWith("--infilter"));
+    given.push(filter.slice(0, 55), await readFile(args.at(-1)!, "utf8"));
+    await writeFile(path.join(cwd, "source.xlsx"), "PK");
+  });
+  const convert = (bytes: Uint8Array) =>
+    convertLegacyOfficeDocument(
+      { bytes, mediaType: "application/vnd.ms-excel" },
+      { commands: ["office"], execute },
+    );
+  const list = "Größe\t47,060.75\n";
+  await convert(Buffer.from(list, "latin1"));
+  await convert(Buffer.from(`\uFEFF${list}`, "utf16le"));
+  await convert(Buffer.from("\xd0\xcf\x11\xe0\0", "latin1"));
+  const asTexts = "--infilter=Text - txt - csv (StarCalc):9,34,76,1,1/2/2/";
+  expect(given).toEqual([asTexts, list, asTexts, list, "", expect.anything()]);
+});
+
 test("the redaction engine starts the program with the same settings", async () => {
   const engine = "../../platform/redaction-engine/engine/src/desensitization_engine/conversion.py";
   expect(await readFile(path.join(import.meta.dirname, engine), "utf8")).toContain(OFFICE_SETTINGS);

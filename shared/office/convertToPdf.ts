@@ -5,9 +5,11 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { DOCUMENT_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/documentPreview.ts";
 import { mediaTypeEssence } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import { decodeText, toUtf8 } from "@corvane/client-sdk/text/encoding.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { digestParts } from "@corvane/node/digest.ts";
 import { withoutNetwork } from "@corvane/node/withoutNetwork.ts";
+import { separatorOf } from "./csv.ts";
 import {
   localOfficeCommandCandidates,
   prepareOfficeFonts,
@@ -28,6 +30,8 @@ const MAX_MISSING_CONVERTERS = 128;
 const CONVERTED_EXTENSIONS = ["doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"];
 /** Many web applications export pages named `.doc`. Opened as pages, they can't be stored as Word documents. */
 const PAGE_AS_DOCUMENT = "--infilter=HTML (StarWriter)";
+/** As texts, amounts, dates and long numbers stay as they are written. */
+const COLUMNS_OF_TEXT = Array.from({ length: 256 }, (_, at) => `${at + 1}/2`).join("/");
 const HIDDEN_START = ["--headless", "--invisible", "--nologo", "--nodefault", "--norestore", "--nolockcheck"];
 
 export interface OfficeDocument {
@@ -85,6 +89,16 @@ function rememberMissing(key: string): void {
   for (const oldest of missing.keys()) if (missing.size > MAX_MISSING_CONVERTERS) missing.delete(oldest);
 }
 
+/** Banks and many other programs export plain lists named `.xls`, of which the office suite would guess the encoding. */
+function isPlainList(bytes: Uint8Array): boolean {
+  const start = decodeText(bytes.subarray(0, 4096));
+  return !start.includes("\0") && !/^\s*</.test(start);
+}
+
+/** In UTF-8, what parts its cells, and how its columns are read. */
+const listFilter = (list: Uint8Array): string =>
+  `--infilter=Text - txt - csv (StarCalc):${separatorOf(decodeText(list)).charCodeAt(0)},34,76,1,${COLUMNS_OF_TEXT}`;
+
 async function convertOnce(
   bytes: Uint8Array,
   extension: string,
@@ -96,8 +110,10 @@ async function convertOnce(
   for (const [key, expires] of missing) if (expires <= Date.now()) missing.delete(key);
   const candidates = commands.filter((command) => !missing.has(converterKey(command)));
   if (candidates.length === 0) return undefined;
-  const harmless = await withoutOutsideLinks(bytes).catch(() => undefined);
-  if (!harmless) return undefined;
+  const linkless = await withoutOutsideLinks(bytes).catch(() => undefined);
+  if (!linkless) return undefined;
+  const isList = extension === ".xls" && isPlainList(linkless);
+  const harmless = isList ? toUtf8(linkless) : linkless;
 
   const cwd = await mkdtemp(path.join(tmpdir(), "corvane-office-preview-"));
   const [profile, source] = [path.join(cwd, "profile"), path.join(cwd, `source${extension}`)];
@@ -111,7 +127,8 @@ async function convertOnce(
     if (platform === "darwin") environment["FONTCONFIG_FILE"] = await prepareOfficeFonts(cwd, env);
     await writeFile(source, harmless, { flag: "wx", mode: 0o600 });
     const isPage = format === "docx" && startsWith(harmless, PAGE_START);
-    const options = [...HIDDEN_START, profileArgument, ...(isPage ? [PAGE_AS_DOCUMENT] : [])];
+    const filters = isPage ? [PAGE_AS_DOCUMENT] : isList ? [listFilter(harmless)] : [];
+    const options = [...HIDDEN_START, profileArgument, ...filters];
     const args = [...options, "--convert-to", format, "--outdir", cwd, source];
     const tried = new Set<string>();
     for (const command of candidates) {
