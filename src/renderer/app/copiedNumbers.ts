@@ -1,4 +1,4 @@
-import { withExactCells } from "@corvane/client-sdk/text/spreadsheetCells.ts";
+import { clipboardHtml } from "@corvane/client-sdk/text/clipboardHtml.ts";
 
 const TEXT = ".cvn-markdown";
 const BOX = "input[type=checkbox]";
@@ -77,14 +77,16 @@ export function copyNumbers(): void {
     if (copies.length !== items.length) return;
     const numbers = numbersOf(items);
     for (const [at, item] of items.entries()) copies[at]?.setAttribute("value", `${numbers.get(item)}`);
-    clipboardData.setData("text/html", withExactCells(root.innerHTML));
+    const boxes = root.querySelectorAll<HTMLInputElement>(BOX);
+    for (const box of boxes) box.toggleAttribute("checked", box.checked);
+    clipboardData.setData("text/html", clipboardHtml(root.innerHTML));
     for (const [at, item] of items.entries()) {
       const copy = copies[at];
       const first = copy?.firstElementChild;
       const start = first?.matches("p") && !first.previousSibling?.textContent?.trim() ? first : copy;
       if (item.closest(TEXT) && !isCut(item, range)) start?.prepend(`${numbers.get(item)}. `);
     }
-    for (const box of root.querySelectorAll<HTMLInputElement>(BOX))
+    for (const box of boxes)
       box.replaceWith(
         `${box.closest("li")?.parentElement?.matches("ul") ? "- " : ""}[${box.checked ? "x" : " "}]`,
       );

@@ -1,7 +1,7 @@
 import { readContent } from "@corvane/client-sdk/messages/content.ts";
 import { copiedMarkdown } from "@corvane/client-sdk/structuredViews/markdownHtml.ts";
 import { literalHtml } from "@corvane/client-sdk/text/literalHtml.ts";
-import { withExactCells } from "@corvane/client-sdk/text/spreadsheetCells.ts";
+import { clipboardHtml } from "@corvane/client-sdk/text/clipboardHtml.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { Translate } from "@corvane/localization";
 import type { ChatMessage } from "../types.ts";
@@ -16,7 +16,7 @@ export function copiedMessage(
   const text = readableText(message.content, message.mentions, t);
   const { kind } = readContent(message.content);
   const isMarkdown = kind === "text" && messageTextKind(message) === "markdown";
-  const body = isMarkdown ? copiedMarkdown(text) : withExactCells(literalHtml(text));
+  const body = isMarkdown ? copiedMarkdown(text) : clipboardHtml(literalHtml(text));
   const attachments = message.attachments.map(({ id, fileName, mediaType, length }) => ({
     id,
     fileName,
