@@ -1,7 +1,7 @@
 import { findReferredName } from "./fieldNames.ts";
-import { answerText, toolText } from "./typedValues.ts";
+import { answerText, queriedRows, toolText } from "./typedValues.ts";
 import { readOwnPath } from "../results/presentation.ts";
-import { isFilledText, isRecord, isString, isTextList, parseGivenJson } from "../validation/values.ts";
+import { isFilledText, isRecord, isString, parseGivenJson } from "../validation/values.ts";
 
 /** Texts in JSON may hold code, too, but none that ends at the beginning of a line. */
 const CODE = [/```(?:json)?(.*?)```/gs, /^[^\S\n]*```(?:json)?(.*?)^[^\S\n]*```/gms];
@@ -64,9 +64,9 @@ function listWithin(data: unknown): unknown {
 
 /** Without what a query or a called flow gives beside the list that it is asked for. */
 function ownParts(value: unknown): unknown {
-  if (!isRecord(value)) return value;
-  const { columns, rows, text, files, is_partial: _isPartial, ...others } = value;
-  if (isTextList(columns) && Array.isArray(rows)) return rows;
+  const rows = queriedRows(value);
+  if (rows || !isRecord(value)) return rows ?? value;
+  const { text, files, is_partial: _isPartial, ...others } = value;
   if (!isString(text) || !Array.isArray(files)) return value;
   const isNamed = Object.values(others).some((other) => Array.isArray(other) || isRecord(other));
   // Words are no empty list.

@@ -3,6 +3,7 @@ import {
   isOneOf,
   isRecord,
   isString,
+  isTextList,
   isUuidShaped,
   parseGivenJson,
   valueAt,
@@ -129,6 +130,10 @@ function flowText(value: unknown): string | undefined {
 
 /** A tool's or a called flow's answer that is nothing but a text. */
 export const answerText = (value: unknown): string | undefined => toolText(value) ?? flowText(value);
+
+/** What a query has found, without the names of its columns. */
+export const queriedRows = (value: unknown): readonly unknown[] | undefined =>
+  isRecord(value) && isTextList(value["columns"]) && Array.isArray(value["rows"]) ? value["rows"] : undefined;
 
 /** How a step's result stands in a text for programs, which rely on a called flow's being data. */
 export const dataText = (value: unknown): string => toolText(value) ?? valueText(value);

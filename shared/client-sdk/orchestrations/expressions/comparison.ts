@@ -1,6 +1,6 @@
 import { amountIn, numberIn } from "../../text/amounts.ts";
-import { isString, isUuidShaped, parseJson } from "../../validation/values.ts";
-import { answerText, membersIn, toolText, valueText } from "../typedValues.ts";
+import { isRecord, isString, isUuidShaped, parseJson } from "../../validation/values.ts";
+import { answerText, membersIn, queriedRows, toolText, valueText } from "../typedValues.ts";
 
 /** What steps give is mostly text, also where it is a number: a model's rating, a form's field, a table's cell. */
 
@@ -95,8 +95,20 @@ export const switchValue = (value: unknown): boolean | undefined => {
   return ["false", "off", "0"].includes(text) ? false : answeredSwitch(text);
 };
 
+/** What a query has found. "SELECT count(*)" gives a number, in a table of one cell. */
+function foundValue(value: unknown): unknown {
+  const table = queriedRows(value);
+  if (table?.length === 0) return null;
+  const found = table ?? value;
+  const [row, ...rows] = Array.isArray(found) ? (found as unknown[]) : [];
+  const [cell, ...cells] = isRecord(row) ? Object.values(row) : [];
+  const isSole = rows.length === 0 && cells.length === 0 && cell !== undefined && typeof cell !== "object";
+  return isSole ? cell : found;
+}
+
 /** What a tool or a called flow has said is compared with texts; all else reads its result as data. */
-export function comparedValue(given: unknown, other: unknown): unknown {
+export function comparedValue(left: unknown, right: unknown): unknown {
+  const [given, other] = [foundValue(left), foundValue(right)];
   const isAnswer = typeof other === "boolean" || (isString(other) && answeredSwitch(other) !== undefined);
   if (isAnswer && isString(given)) return answeredSwitch(given) ?? given;
   const members = membersIn(given);

@@ -3,7 +3,18 @@ import { compare } from "./flow.ts";
 
 const ann = { actorId: "01a2ca9b-4b02-790e-aa2d-1f2d400a3b8e", displayName: "Ann" };
 
+/** As a query finds them. */
+const table = (...rows: object[]) => ({ columns: ["overdue"], rows });
+
 test.each([
+  ["is_empty", table(), "", true],
+  ["contains", table(), "overdue", false],
+  ["gt", table(), "0", false],
+  ["gt", table({ overdue: "0" }), "0", false],
+  ["eq", table({ overdue: 0 }), "0", true],
+  ["eq", table({ overdue: true }), "Yes", true],
+  ["is_empty", { text: "", files: [] }, "", true],
+  ["is_empty", { text: "Two are late", files: [] }, "", false],
   ["eq", ann, "Ann", true],
   ["eq", ann, ann.actorId, true],
   ["eq", ann, { ...ann, status: "ACTIVE" }, true],

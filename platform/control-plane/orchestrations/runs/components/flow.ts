@@ -13,9 +13,10 @@ import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressio
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import { readSaidPath, saidData } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import {
+  answerText,
   dataText,
   parseValueInputText,
-  toolText,
+  queriedRows,
   valueText,
 } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
@@ -116,7 +117,7 @@ const isEmpty = (value: unknown) =>
 const NOTHING = /^\s*(?:\[\s*\]|\{\s*\}|null)?\s*$/;
 
 function saysNothing(given: unknown): boolean {
-  const value = toolText(given) ?? given;
+  const value = queriedRows(given) ?? answerText(given) ?? given;
   return isString(value) ? NOTHING.test(value) : isEmpty(value);
 }
 
