@@ -117,17 +117,23 @@ test("of a long file that an agent has begun to read, nothing is lost by writing
   await writeFile(source, content);
   const attachment = { name: "customers.csv", uri: pathToFileURL(source).href };
   const customers = { path: sandboxAttachmentPath(attachment) };
-  const write = { tool: "write_file", input: { ...customers, content: "customer 0\n" } };
+  const write = { tool: "write_file", input: { ...customers, content: "customer 0\ncustomer 1\n" } };
+  const look = { tool: "read_file", input: { ...customers, lines: 1 } };
   const { prompt, results } = await startCloudConversation([
     { tool: "read_file", input: customers },
     write,
     { tool: "read_file", input: { ...customers, from: 2001 } },
     write,
+    look,
+    write,
+    { tool: "edit_file", input: { ...customers, old: "customer 1", new: "customer 2" } },
+    look,
+    write,
     "Done.",
   ]);
   await prompt({ type: "resource_link", ...attachment });
   expect(results()?.[1]).toContain("only a part of");
-  expect(results()?.[3]).toContain("is written");
+  for (const call of [3, 5, 8]) expect(results()?.[call]).toContain("is written");
 });
 
 test("all results left in the sandbox by an outage are delivered with the next answer", async () => {

@@ -43,6 +43,12 @@ function noteReadParts({ knownFiles, partlyReadFiles }: Session, name: string, c
   for (const part of parts) addReadPart({ knownFiles, partlyReadFiles }, name, hash("sha256", bytes), part);
 }
 
+/** Whoever has written all of a file needn't read it. */
+function noteWritten({ knownFiles, partlyReadFiles }: Session, name: string, content: string) {
+  knownFiles.set(name, hash("sha256", content));
+  partlyReadFiles.delete(name);
+}
+
 /** Reads a copy, so that documents and pictures are understood as they are on this computer. */
 const readCopy = defineTool({
   ...readFileHeader,
@@ -93,7 +99,7 @@ const writeFile = defineTool({
         );
       return { content };
     });
-    partlyReadFiles.delete(name);
+    noteWritten(turn.session, name, content);
     return { text: `${name} is written.`, shown: "", output: { previewPaths: [] } };
   },
 });
@@ -104,13 +110,16 @@ const editFile = defineTool({
     const sandbox = Sandbox.of(turn);
     const name = sandbox.nameOf(input.path);
     await permits.require("change");
+    let isKnown = false;
     const outcome = await sandbox.revise(name, async () => {
       const bytes = await sandbox.read(name);
+      isKnown = turn.session.knownFiles.get(name) === hash("sha256", bytes);
       // The sandbox stores what it is given as UTF-8.
       if (!isUtf8(bytes))
         throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no UTF-8 text: editing would damage it.`);
       return replacePassage(bytes.toString(), input, name);
     });
+    if (isKnown) noteWritten(turn.session, name, outcome.content);
     return { text: outcome.text, shown: "", output: { previewPaths: [] } };
   },
 });
