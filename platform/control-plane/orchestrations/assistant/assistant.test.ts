@@ -177,12 +177,13 @@ test("a proposal holds no secret, and nothing that the member couldn't choose", 
   expect(changed).toMatchObject({ nodeId: nodeId("begin") });
 });
 
-test("a call that is changed keeps the key that the model doesn't see, unless it goes to another server", async () => {
+test.each([
+  ["goes to another server", { url: "https://own.example{{n1.out}}/orders" }],
+  ["may go to another server", { url: "https://{{n1.out}}@own.example/orders" }],
+  ["needs none any more", { headers: { "Accept-Language": "de", Authorization: null } }],
+])("a call that is changed keeps the key that the model doesn't see, unless it %s", async (_, settings) => {
   const url = "https://own.example/orders?open=1";
-  const changes = [
-    { url, headers: { "Accept-Language": "de" } },
-    { url: "https://own.example{{n1.out}}/orders" },
-  ];
+  const changes = [{ url, headers: { "Accept-Language": "de" } }, settings];
   const { api, request, draw, plane } = await setUp(
     changes.map((settings) => ({ summary: "Done.", change: [{ key: "n2", settings }] })),
   );

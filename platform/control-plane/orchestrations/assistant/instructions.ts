@@ -2,6 +2,7 @@ import type { ConfigurationField } from "@corvane/client-sdk/orchestrations/comp
 import { orchestrationComponents } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
 import { newNodeConfiguration } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 
@@ -64,6 +65,7 @@ const RULES = [
   'A condition is {"field": "{{s2.text}}", "operator": "eq"|"ne"|"gt"|"gte"|"lt"|"lte"|"contains"|"not_contains"|"starts_with"|"ends_with"|"is_empty"|"is_not_empty", "value": string}. Connect both of its ways.',
   "Ways that come together again need native.join before what follows.",
   "Name agents, people, models and the like by their `ref` in `resources`. `missing` counts those that have no room there. Leave a setting out when nothing there fits, and never write a password, key or token: the user fills these in.",
+  `"${MASKED_VALUE}" hides one that is there. It stays, also where you leave it out; give null for it if the user wants it removed.`,
   "Use as few steps as the process needs.",
 ].join("\n");
 

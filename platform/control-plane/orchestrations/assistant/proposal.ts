@@ -135,20 +135,28 @@ function withoutMasks(value: unknown): unknown {
   );
 }
 
-/** Of a setting with several entries, such as headers, the model can't repeat those that it doesn't see. */
-const withHiddenEntries = (next: unknown, kept: unknown): unknown =>
-  isRecord(next) && isRecord(kept)
-    ? { ...Object.fromEntries(Object.entries(kept).filter(([, value]) => value === MASKED_VALUE)), ...next }
-    : next;
+/**
+ * Of a setting with several entries, such as headers, the model can't repeat those that it doesn't see. They stay
+ * unless it gives null for them.
+ */
+function withHiddenEntries(next: unknown, kept: unknown): unknown {
+  if (!isRecord(next) || !isRecord(kept)) return next;
+  const hidden = Object.entries(kept).filter(([, value]) => value === MASKED_VALUE);
+  const entries = Object.entries({ ...Object.fromEntries(hidden), ...next });
+  return Object.fromEntries(entries.filter(([name, value]) => value !== null || kept[name] !== MASKED_VALUE));
+}
 
 /** Where a node sends its data: with another address, its credentials would go to somebody else. */
 const ADDRESS_FIELDS = ["url", "server", "connection_uri", "connectionUri"];
 
+/** All before the path, as it is written: whatever a reference there stands for may name another server. */
+const SERVER = /^https?:\/\/(?:\{\{[^{}]*\}\}|[^{}/?#\\])+(?=[/?#\\]|$)/;
+
 /** Whether the second address is the first one or another of the same server. */
 function leadsToSame(known: unknown, next: unknown): boolean {
   if (known === next) return true;
-  const [origin, other] = [known, next].map((url) => (isString(url) ? URL.parse(url)?.origin : undefined));
-  return origin !== undefined && origin !== "null" && origin === other;
+  const [server, other] = [known, next].map((url) => (isString(url) ? SERVER.exec(url)?.[0] : undefined));
+  return server !== undefined && server === other;
 }
 
 const isLeftToUser = (componentKey: string, path: string, code: string) => {
@@ -265,9 +273,9 @@ export function proposalOf(
     const isSentElsewhere = ADDRESS_FIELDS.some(
       (path) => path in next && !leadsToSame(kept[path], next[path]),
     );
-    const base = isSentElsewhere ? (withoutMasks(kept) as ValueRecord) : kept;
-    const changes = Object.entries(next).map(([path, value]) => [path, withHiddenEntries(value, base[path])]);
-    return [{ node, config: { ...base, ...Object.fromEntries(changes) } }];
+    const changes = Object.entries(next).map(([path, value]) => [path, withHiddenEntries(value, kept[path])]);
+    const config = { ...kept, ...Object.fromEntries(changes) };
+    return [{ node, config: isSentElsewhere ? (withoutMasks(config) as ValueRecord) : config }];
   });
 
   const removedIds = remove.flatMap((name) => idOf(name) ?? []);
