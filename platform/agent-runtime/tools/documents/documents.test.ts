@@ -167,7 +167,7 @@ test("a search finds what is typed with usual signs, where office programs have 
   const { cwd, prompt, toolResults } = await startConversation([
     [
       search("o'brien"),
-      search("[ \\d]+ days' (?:written )?notice", true),
+      search("[a-z]['-]brien has [ \\d]+[- ]days' (?:written )?notice", true),
       search("O’Brien"),
       { tool: "run_command", input: { command: `grep -rn "O'Brien" .` } },
     ],

@@ -10,34 +10,40 @@ interface Line {
   readonly folded: string;
 }
 
-const QUOTES = /[“”„‟«»「」『』]/g;
-const APOSTROPHES = /[‘’‚‛´]/g;
-const DASHES = /[‐-―−]/g;
+// Signs that mean the same, as they stand in a set of a regular expression.
+const QUOTES = `"“”„‟«»「」『』`;
+const APOSTROPHES = "'‘’‚‛´";
+const DASHES = String.raw`\-‐-―−`;
+const BLANKS = String.raw` \u00A0\u1680\u2000-\u200A\u202F\u205F\u3000\uFEFF`;
+const anyOf = (signs: string) => new RegExp(`[${signs}]`, "g");
+const ANY_QUOTE = anyOf(QUOTES);
+const ANY_APOSTROPHE = anyOf(`${APOSTROPHES}\``);
+const ANY_DASH = anyOf(DASHES);
 
 /** Models write these for all kinds of blanks, quotation marks and dashes. */
 export const usualSigns = (text: string): string =>
   text
-    .replace(QUOTES, '"')
-    .replace(APOSTROPHES, "'")
-    .replaceAll("`", "'")
-    .replace(DASHES, "-")
+    .replace(ANY_QUOTE, '"')
+    .replace(ANY_APOSTROPHE, "'")
+    .replace(ANY_DASH, "-")
     .replace(/[\s\u200B\uFEFF]+/g, " ");
 
-/** The signs that mean the same, as parts of a regular expression. */
-const ALIKE = [
-  `(?:"|${QUOTES.source})`,
-  `(?:'|${APOSTROPHES.source})`,
-  `(?:-|${DASHES.source})`,
-  String.raw`[^\S\t-\r]`,
-];
-/** What must stay as it is in a regular expression, or else a single character. */
+/** What must stay as it is in a regular expression, or else a set or a single character. */
 const PATTERN_PART = /\\.|\[(?:\\.|[^\]\\])*\]|\(\?[a-z]*-[a-z]+:|[^]/g;
+const RANGE = /[^\\]-./g;
 
 /** A regular expression that also finds what office programs make of typed blanks, quotation marks and dashes. */
 export const withAnySigns = (pattern: string): string =>
-  pattern.replace(PATTERN_PART, (part) =>
-    part.length > 1 ? part : (ALIKE.find((signs) => new RegExp(signs).test(part)) ?? part),
-  );
+  pattern.replace(PATTERN_PART, (part) => {
+    const isSet = /^\[[^^]/.test(part);
+    if (part.length > 1 && !isSet) return part;
+    const typed = isSet ? part.slice(1, -1) : part;
+    const alike = [QUOTES, APOSTROPHES, DASHES, BLANKS].filter(
+      (signs) => typed.replace(RANGE, "").search(anyOf(signs)) >= 0,
+    );
+    // One set: of several ways to read the same sign, a search would try all.
+    return alike.length > 0 ? `[${alike.join("")}${isSet ? typed.replace(/^-/, "\\-") : ""}]` : part;
+  });
 
 /** Without what models get wrong most, full-width forms among it. */
 const fold = (line: string): string => usualSigns(line.normalize("NFKC")).trim();
