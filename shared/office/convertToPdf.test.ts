@@ -77,7 +77,7 @@ test("a web page that is called a Word document becomes one", async () => {
   expect(await convertLegacyOfficeDocument(word("条款"), options)).toBeUndefined();
 });
 
-test("a list that is called a workbook keeps its letters and amounts", async () => {
+test("a list or a page that is called a workbook keeps its letters, amounts and long numbers", async () => {
   const given: string[] = [];
   const execute = vi.fn<typeof runOffice>(async (_command, args, { cwd }) => {
     const [filter = ""] = args.filter((each) => each.startsWith("--infilter"));
@@ -93,8 +93,10 @@ test("a list that is called a workbook keeps its letters and amounts", async () 
   await convert(Buffer.from(list, "latin1"));
   await convert(Buffer.from(`\uFEFF${list}`, "utf16le"));
   await convert(Buffer.from("\xd0\xcf\x11\xe0\0", "latin1"));
+  await convert(Buffer.from("<html><table><tr><td>6222021234567890123</td></tr></table></html>"));
   const asTexts = "--infilter=Text - txt - csv (StarCalc):9,34,76,1,1/2/2/";
-  expect(given).toEqual([asTexts, list, asTexts, list, "", expect.anything()]);
+  const page = expect.stringContaining('<td sdnum="1033;0;@">6222021234567890123</td>');
+  expect(given).toEqual([asTexts, list, asTexts, list, "", expect.anything(), "", page]);
 });
 
 test("the redaction engine starts the program with the same settings", async () => {

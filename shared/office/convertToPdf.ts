@@ -95,6 +95,14 @@ function isPlainList(bytes: Uint8Array): boolean {
   return !start.includes("\0") && !/^\s*</.test(start);
 }
 
+/** Shops and banks also export web pages named `.xls`, with account numbers that the office suite would round. */
+const withCellsOfText = (page: Uint8Array): Uint8Array =>
+  Buffer.from(
+    Buffer.from(page)
+      .toString()
+      .replace(/<t[dh](?=[\s>])/g, '$& sdnum="1033;0;@"'),
+  );
+
 /** In UTF-8, what parts its cells, and how its columns are read. */
 const listFilter = (list: Uint8Array): string =>
   `--infilter=Text - txt - csv (StarCalc):${separatorOf(decodeText(list)).charCodeAt(0)},34,76,1,${COLUMNS_OF_TEXT}`;
@@ -112,8 +120,10 @@ async function convertOnce(
   if (candidates.length === 0) return undefined;
   const linkless = await withoutOutsideLinks(bytes).catch(() => undefined);
   if (!linkless) return undefined;
+  const isPage = startsWith(linkless, PAGE_START);
   const isList = extension === ".xls" && isPlainList(linkless);
-  const harmless = isList ? toUtf8(linkless) : linkless;
+  const isTable = extension === ".xls" && isPage;
+  const harmless = isList ? toUtf8(linkless) : isTable ? withCellsOfText(linkless) : linkless;
 
   const cwd = await mkdtemp(path.join(tmpdir(), "corvane-office-preview-"));
   const [profile, source] = [path.join(cwd, "profile"), path.join(cwd, `source${extension}`)];
@@ -126,8 +136,7 @@ async function convertOnce(
     const environment: Record<string, string | undefined> = withoutNetwork(env);
     if (platform === "darwin") environment["FONTCONFIG_FILE"] = await prepareOfficeFonts(cwd, env);
     await writeFile(source, harmless, { flag: "wx", mode: 0o600 });
-    const isPage = format === "docx" && startsWith(harmless, PAGE_START);
-    const filters = isPage ? [PAGE_AS_DOCUMENT] : isList ? [listFilter(harmless)] : [];
+    const filters = format === "docx" && isPage ? [PAGE_AS_DOCUMENT] : isList ? [listFilter(harmless)] : [];
     const options = [...HIDDEN_START, profileArgument, ...filters];
     const args = [...options, "--convert-to", format, "--outdir", cwd, source];
     const tried = new Set<string>();
