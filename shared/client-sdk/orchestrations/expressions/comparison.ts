@@ -96,7 +96,7 @@ export const switchValue = (value: unknown): boolean | undefined => {
 };
 
 /** What a query has found. "SELECT count(*)" gives a number, in a table of one cell. */
-function foundValue(value: unknown): unknown {
+export function foundValue(value: unknown): unknown {
   const table = queriedRows(value);
   if (table?.length === 0) return null;
   const found = table ?? value;
@@ -107,8 +107,7 @@ function foundValue(value: unknown): unknown {
 }
 
 /** What a tool or a called flow has said is compared with texts; all else reads its result as data. */
-export function comparedValue(left: unknown, right: unknown): unknown {
-  const [given, other] = [foundValue(left), foundValue(right)];
+export function comparedValue(given: unknown, other: unknown): unknown {
   const isAnswer = typeof other === "boolean" || (isString(other) && answeredSwitch(other) !== undefined);
   if (isAnswer && isString(given)) return answeredSwitch(given) ?? given;
   const members = membersIn(given);

@@ -1,5 +1,5 @@
 import { isFilledText, isString, parseGivenJson } from "../../validation/values.ts";
-import { comparedValue, isSameText, isSameValue, orderOf } from "./comparison.ts";
+import { comparedValue, foundValue, isSameText, isSameValue, orderOf } from "./comparison.ts";
 
 const COMPARISONS = ["==", "!=", ">=", "<=", ">", "<"] as const;
 type Comparison = (typeof COMPARISONS)[number];
@@ -174,7 +174,11 @@ function evaluate(expression: Expression, read: ReadReference): unknown {
     case "not":
       return !evaluate(expression.operand, read);
     case "compare":
-      return compare(expression.operator, evaluate(expression.left, read), evaluate(expression.right, read));
+      return compare(
+        expression.operator,
+        foundValue(evaluate(expression.left, read)),
+        foundValue(evaluate(expression.right, read)),
+      );
     case "join": {
       const left = Boolean(evaluate(expression.left, read));
       if (left === (expression.operator === "||")) return left;

@@ -9,6 +9,7 @@ const table = (...rows: object[]) => ({ columns: ["overdue"], rows });
 test.each([
   ["is_empty", table(), "", true],
   ["contains", table(), "overdue", false],
+  ["contains", table({ overdue: "Annabelle" }), "ann", false],
   ["gt", table(), "0", false],
   ["gt", table({ overdue: "0" }), "0", false],
   ["eq", table({ overdue: 0 }), "0", true],

@@ -2,6 +2,7 @@ import { startedWith } from "@corvane/client-sdk/automations/prompt.ts";
 import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/flow/condition.ts";
 import {
   comparedValue,
+  foundValue,
   isSaidIn,
   isSameValue,
   orderOf,
@@ -121,7 +122,9 @@ function saysNothing(given: unknown): boolean {
   return isString(value) ? NOTHING.test(value) : isEmpty(value);
 }
 
-export function compare(operator: unknown, given: unknown, other: unknown): boolean {
+export function compare(operator: unknown, value: unknown, other: unknown): boolean {
+  const isSearch = operator === "contains" || operator === "not_contains";
+  const given = isSearch ? (queriedRows(value) ?? value) : foundValue(value);
   const left = comparedValue(given, other);
   const right = comparedValue(other, given);
   const sought = valueText(right);
@@ -154,9 +157,9 @@ export function compare(operator: unknown, given: unknown, other: unknown): bool
     case "ends_with":
       return texts[0].endsWith(texts[1]);
     case "is_empty":
-      return saysNothing(given);
+      return saysNothing(value);
     case "is_not_empty":
-      return !saysNothing(given);
+      return !saysNothing(value);
     default:
       throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "operator");
   }
