@@ -32,6 +32,8 @@ const jobs = {
   /** Whether nobody has changed the file since it was made. */
   isAsMade: async (bytes: Uint8Array) => (await import("./make/seal.ts")).isSealed(bytes),
   filledSheets: async (bytes: Uint8Array) => (await import("./text/workbook.ts")).filledSheets(bytes),
+  comments: async (bytes: Uint8Array, extension: string) =>
+    (await import("./text/documentText.ts")).documentComments(bytes, extension),
   /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
   text: async (bytes: Uint8Array, extension: string) =>
     (await import("./text/documentText.ts")).documentText(bytes, extension),

@@ -20,6 +20,8 @@ export interface Rendition {
   /** The markup of a workbook, which has no pages then. */
   readonly grid?: string;
   readonly pages: readonly PageLayout[];
+  /** What is noted beside the pages. */
+  readonly comments: readonly string[];
   /** As PNG. Pages count from 1. */
   image(page: number): Promise<Uint8Array | undefined>;
 }
@@ -48,7 +50,7 @@ export function createRenditions() {
   async function convert(file: ViewedDocument): Promise<Rendition | undefined> {
     const { read, mediaType } = file;
     const grid = isWorkbook(mediaType) && !file.isPrinted ? await readGrid(file) : undefined;
-    if (grid) return { grid, pages: [], image: async () => undefined };
+    if (grid) return { grid, pages: [], comments: [], image: async () => undefined };
     const bytes = await read();
     const pdf =
       mediaType === "application/pdf" ? bytes : await convertLocalOfficeDocumentToPdf({ bytes, mediaType });
@@ -63,6 +65,7 @@ export function createRenditions() {
     };
     return {
       pages: await runOfficeJob("pdfLayout", [pdf]),
+      comments: await runOfficeJob("comments", [bytes, officeExtension(mediaType) ?? ""]).catch(() => []),
       async image(page) {
         const first = page - ((page - 1) % BATCH_PAGES);
         return (await recall(batches, first, MAX_BATCHES, () => draw(first)))[page - first];

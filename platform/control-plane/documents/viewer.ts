@@ -5,6 +5,7 @@ import { decodeBase64Text } from "@corvane/client-sdk/documents/officeUrls.ts";
 import { withWorkbookNotices } from "@corvane/client-sdk/documents/spreadsheet/notice.ts";
 import { PAGE_IMAGE_CLASS } from "@corvane/client-sdk/documents/viewerPages.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
+import type { Translate } from "@corvane/localization";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { PageLayout } from "@corvane/office/pdf.ts";
 import { requireSignature, signUrl } from "../files/signedUrls.ts";
@@ -31,6 +32,9 @@ section{position:relative;background:#fff;box-shadow:0 1px 3px #0003;content-vis
 img,svg{position:absolute;inset:0;width:100%;height:100%}
 img{user-select:none}
 text{fill:transparent;font-family:sans-serif;white-space:pre;cursor:text}
+details{padding:8px 12px;border-radius:6px;background:light-dark(#fff4d6,#3a3013);color:light-dark(#3d2f00,#f5e6b8);font:13px/1.6 system-ui,sans-serif;overflow-wrap:anywhere}
+summary{cursor:pointer}
+li{white-space:pre-wrap}
 ::selection{background:#3b82f655;fill:transparent}`;
 
 export function viewerUri({ now }: ControlPlane, documentId: string): string {
@@ -47,10 +51,18 @@ function renderPage({ width, height, texts }: PageLayout, number: number, imageU
   return `<section data-page="${number}" style="aspect-ratio:${width}/${height}"><img class="${PAGE_IMAGE_CLASS}" loading="lazy" alt="" src="${escapeHtml(imageUri)}"><svg viewBox="0 0 ${width} ${height}">${lines.join("")}</svg></section>`;
 }
 
+/** They stand on none of the pages, and may say what nobody should overlook. */
+function renderComments(comments: readonly string[], translate: Translate): string {
+  if (comments.length === 0) return "";
+  const title = translate("documentPreview.comments", { count: comments.length });
+  const items = comments.map((comment) => `<li>${escapeHtml(comment)}</li>`);
+  return `<details><summary>${escapeHtml(title)}</summary><ul>${items.join("")}</ul></details>`;
+}
+
 /** Writes a document as a page, whose pictures are at the addresses that `imageUri` gives for page numbers from 1. */
 export function renderViewer(
   response: ServerResponse,
-  { grid, pages }: Rendition,
+  { grid, pages, comments: noted }: Rendition,
   title: string,
   imageUri: (page: number) => string,
 ): void {
@@ -59,16 +71,17 @@ export function renderViewer(
     "Content-Type": "text/html; charset=utf-8",
     "Content-Security-Policy": POLICY,
   });
+  const translate = createTranslator(requestLocale(response.req.headers));
   if (grid) {
-    const translate = createTranslator(requestLocale(response.req.headers));
     const drawings = translate("documentPreview.withoutDrawings");
+    const comments = translate("documentPreview.withoutComments");
     const cut = translate("documentPreview.cutSheet");
     const sheets = translate("documentPreview.cutWorkbook");
-    return void response.end(withWorkbookNotices(grid, { drawings, cut, sheets }));
+    return void response.end(withWorkbookNotices(grid, { drawings, comments, cut, sheets }));
   }
   const content = pages.map((page, index) => renderPage(page, index + 1, imageUri(index + 1))).join("");
   response.end(
-    `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style></head><body>${content}<script>${OFFICE_ANNOTATION_SCRIPT}</script></body></html>`,
+    `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style></head><body>${renderComments(noted, translate)}${content}<script>${OFFICE_ANNOTATION_SCRIPT}</script></body></html>`,
   );
 }
 

@@ -13,6 +13,18 @@ export const documentPreviewMessages = defineMessages({
     "このブックのグラフと画像は、ここには表示されません。",
     "이 통합 문서의 차트와 그림은 여기에 표시되지 않습니다.",
   ],
+  "documentPreview.comments": [
+    "{count} 条批注，页面上不显示",
+    "{count, plural, one {# comment, which isn't} other {# comments, which aren't}} on the pages",
+    "コメント {count} 件（ページには表示されません）",
+    "메모 {count}개(페이지에는 표시되지 않음)",
+  ],
+  "documentPreview.withoutComments": [
+    "此处不显示单元格的批注。打开文件可查看。",
+    "The cells' comments aren't shown here. Open the file to read them.",
+    "セルのコメントは、ここには表示されません。読むにはファイルを開いてください。",
+    "셀의 메모는 여기에 표시되지 않습니다. 읽으려면 파일을 여세요.",
+  ],
   "documentPreview.cutSheet": [
     "此工作表还有更多内容，此处未显示。打开文件可查看全部。",
     "The sheet goes on, but no more of it is shown here. Open the file to see all of it.",

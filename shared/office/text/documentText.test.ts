@@ -8,7 +8,7 @@ import {
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { readBlocks } from "./blocks.ts";
-import { documentText } from "./documentText.ts";
+import { documentComments, documentText } from "./documentText.ts";
 import { pageText } from "./pageLines.ts";
 
 const word = async (body: string, parts: Readonly<Record<string, string>> = {}) =>
@@ -166,6 +166,7 @@ test("a Word file of Office 365 is read whole, whatever names its parts have", a
     "word/comments2.xml": `<w:comment w:id="0" w:author="Li">${paragraph("Check this")}</w:comment>`,
   });
   expect(await documentText(bytes, ".docx")).toBe("# Rent\n\n4250 EUR\n\n[^comment-0]: Li: Check this");
+  expect(documentComments(bytes, ".docx")).toEqual(["Li: Check this"]);
 });
 
 test("lists that begin with another number count from there", async () => {
@@ -265,6 +266,7 @@ test("whoever is asked what reviewers say and have changed reads it, in each for
     "Comment: Why?",
     "Comment: Bob: Done",
   ]);
+  expect(documentComments(slide, ".pptx")).toEqual(["Ann: Not < May", "Why?", "Bob: Done"]);
 
   const remark = (type: string, place: string, entries: string) =>
     `<</Type/Annot/Subtype/${type}/Rect[${place}]/T(Ann)${entries}>>`;

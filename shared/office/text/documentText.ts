@@ -1,6 +1,6 @@
 import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { readSlides } from "./presentation.ts";
-import { readWordDocument } from "./word.ts";
+import { readWordDocument, wordComments } from "./word.ts";
 import { readWorkbook, type TextCell } from "./workbook.ts";
 
 /** Documents for a reader who has to name and change what stands in them. */
@@ -43,6 +43,12 @@ const presentationText = (bytes: Uint8Array) =>
       ].join("\n\n"),
     )
     .join("\n\n");
+
+/** What is noted in a ".docx" or ".pptx" file, and stands on none of its pages. */
+export function documentComments(bytes: Uint8Array, extension: string): readonly string[] {
+  if (extension === ".pptx") return readSlides(bytes).flatMap(({ comments }) => comments);
+  return extension === ".docx" ? wordComments(bytes) : [];
+}
 
 /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
 export async function documentText(bytes: Uint8Array, extension: string): Promise<string> {

@@ -102,6 +102,28 @@ function readBody(read: ReadPart): { readonly name: string; readonly xml: string
   return { name, xml: read(name) };
 }
 
+function noteReader(read: ReadPart, part: string) {
+  const related = relationshipsOf(read, part);
+  const readRelated = (kind: string) =>
+    read(`word/${kind}.xml`) || read(related.find(({ type }) => type === kind)?.target ?? "");
+  const notesOf = (kind: string) =>
+    Array.from(new XmlScanner(kind).all(readRelated(`${kind}s`)), (element) => {
+      const attributes = attributesOf(element);
+      const author = attributes.get("w:author");
+      const text = readBlocks(element.content).join(" ");
+      return { id: attributes.get("w:id"), text: text && `${author ? `${author}: ` : ""}${text}` };
+    }).filter(({ text }) => text);
+  return { related, readRelated, notesOf };
+}
+
+/** What is noted beside the text of a ".docx" file, each with its author. */
+export function wordComments(bytes: Uint8Array): string[] {
+  const read = openParts(bytes);
+  return noteReader(read, readBody(read).name)
+    .notesOf("comment")
+    .map(({ text }) => text);
+}
+
 /**
  * The text of a ".docx" file as Markdown, with the numbers, notes and comments that its readers see, and for those who
  * may be asked about more than its text, with its tracked changes and what its links open.
@@ -109,9 +131,7 @@ function readBody(read: ReadPart): { readonly name: string; readonly xml: string
 export function readWordDocument(bytes: Uint8Array, isReviewed = false): string {
   const read = openParts(bytes);
   const { name, xml: main } = readBody(read);
-  const related = relationshipsOf(read, name);
-  const readRelated = (kind: string) =>
-    read(`word/${kind}.xml`) || read(related.find(({ type }) => type === kind)?.target ?? "");
+  const { related, readRelated, notesOf } = noteReader(read, name);
   const styles = stylesOf(readRelated("styles"));
   const markerOf = listMarkers(readRelated("numbering"));
   const inherited = <Key extends "list" | "level">(
@@ -140,12 +160,7 @@ export function readWordDocument(bytes: Uint8Array, isReviewed = false): string 
     ...new Set(related.filter(({ type }) => type === kind).flatMap(({ target }) => readBlocks(read(target)))),
   ];
   const notes = NOTE_KINDS.flatMap((kind) =>
-    Array.from(new XmlScanner(kind).all(readRelated(`${kind}s`)), (element) => {
-      const attributes = attributesOf(element);
-      const author = attributes.get("w:author");
-      const text = readBlocks(element.content).join(" ");
-      return text && `${noteMark(kind, attributes.get("w:id"))}: ${author ? `${author}: ` : ""}${text}`;
-    }),
+    notesOf(kind).map(({ id, text }) => `${noteMark(kind, id)}: ${text}`),
   );
   const body = [...readBlocks(main, write), ...diagramBlocks(read, related)];
   const addresses = isReviewed ? addressesOf(read, name) : new Map<string, string>();

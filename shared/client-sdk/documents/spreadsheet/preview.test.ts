@@ -44,18 +44,30 @@ test("a workbook whose charts or pictures are missing says so", async () => {
     ),
   );
   const says = pages.map((page = "") =>
-    withWorkbookNotices(page, { drawings: "Not <shown>", cut: "", sheets: "" }).includes(
+    withWorkbookNotices(page, { drawings: "Not <shown>", comments: "", cut: "", sheets: "" }).includes(
       ">Not &lt;shown&gt;<",
     ),
   );
   expect(says).toEqual([false, true, true]);
 });
 
+test("a workbook whose comments are missing says so", async () => {
+  const sheet = '<row><c r="A1"><v>1</v></c></row>';
+  const page = await preview(workbookOf([sheet], { "xl/comments1.xml": "x" }));
+  const texts = { drawings: "", comments: "Not shown", cut: "", sheets: "" };
+  expect(withWorkbookNotices(page ?? "", texts)).toContain(">Not shown<");
+});
+
 test("a sheet that has more than is shown says so at its end", async () => {
   const cell = (name: string) => `<row><c r="${name}"><v>1</v></c></row>`;
   const blanks = `<row><c r="A5001" s="1"/><c r="IW5001" s="1"></c></row>`;
   const page = await preview(workbookOf([...["A5000", "A5001", "IW1"].map(cell), blanks]));
-  const shown = withWorkbookNotices(withLazyRowGroups(page ?? ""), { drawings: "", cut: "More", sheets: "" });
+  const shown = withWorkbookNotices(withLazyRowGroups(page ?? ""), {
+    drawings: "",
+    comments: "",
+    cut: "More",
+    sheets: "",
+  });
   const sheets = Array.from(shown.matchAll(/<section.*?<\/section>/gs), ([sheet]) => sheet);
   expect(sheets.map((sheet) => sheet.endsWith(">More</p></section>"))).toEqual([false, true, true, false]);
 });
@@ -65,7 +77,7 @@ test.each([
   [33, true],
 ])("of a workbook with %i sheets, the tabs say whether there are more: %s", async (count, hasMore) => {
   const page = await preview(workbookOf(Array<string>(count).fill('<row><c r="A1"><v>1</v></c></row>')));
-  const shown = withWorkbookNotices(page ?? "", { drawings: "", cut: "", sheets: "More" });
+  const shown = withWorkbookNotices(page ?? "", { drawings: "", comments: "", cut: "", sheets: "More" });
   expect(shown.includes(">More</p></nav>")).toBe(hasMore);
 });
 

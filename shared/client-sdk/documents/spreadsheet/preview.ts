@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../text/html.ts";
 import { Utf8Writer } from "../../text/utf8Writer.ts";
 import type { InflateRaw } from "../../zip/reader.ts";
-import { CUT_MARK, DRAWINGS_MARK, SHEETS_MARK } from "./notice.ts";
+import { COMMENTS_MARK, CUT_MARK, DRAWINGS_MARK, SHEETS_MARK } from "./notice.ts";
 import { cellReference, columnName } from "./references.ts";
 import type { Cell, Sheet } from "./sheet.ts";
 import { openWorkbook, type Workbook } from "./workbook.ts";
@@ -27,10 +27,10 @@ const STYLE = `:root{color-scheme:light dark;--bar:light-dark(#f4f5f6,#232427);-
 html,body{height:100%;margin:0;background:var(--bar);font-family:system-ui,"PingFang SC","Microsoft YaHei",sans-serif}
 .workbook{display:flex;flex-direction:column;height:100%}
 .workbook>input{position:absolute;opacity:0;pointer-events:none}
-.drawings-notice{flex:none;margin:0;padding:8px 16px;border-bottom:1px solid var(--edge);color:var(--label);font-size:13px}
+:is(.drawings-notice,.comments-notice){flex:none;margin:0;padding:8px 16px;border-bottom:1px solid var(--edge);color:var(--label);font-size:13px}
 .cut-notice{position:sticky;left:0;width:fit-content;max-width:100vw;margin:0;padding:12px 16px;color:var(--label);font-size:13px}
 .sheets-notice{flex:none;margin:0;padding:0 12px;color:var(--label);font-size:13px}
-.drawings-notice[hidden],.cut-notice[hidden],.sheets-notice[hidden]{display:none}
+.drawings-notice[hidden],.comments-notice[hidden],.cut-notice[hidden],.sheets-notice[hidden]{display:none}
 .sheets{flex:1;min-height:0}
 .sheet{display:none;height:100%;overflow:auto}
 table{table-layout:fixed;border-collapse:separate;border-spacing:0;background:#fff;color:#1f2328;font-size:14px}
@@ -169,7 +169,8 @@ function renderSpreadsheetSheet(
 }
 
 /** What stands before the sheets, and after them. */
-function spreadsheetDocument(title: string, { sheetNames: names, hasDrawings, hasMoreSheets }: Workbook) {
+function spreadsheetDocument(title: string, workbook: Workbook) {
+  const { sheetNames: names, hasDrawings, hasComments, hasMoreSheets } = workbook;
   const opening = [
     `<!doctype html><html lang="zh-CN" data-cvn-spreadsheet><head><meta charset="utf-8">`,
     `<meta name="viewport" content="width=device-width,initial-scale=1"><title>${escapeHtml(title)}</title>`,
@@ -179,6 +180,7 @@ function spreadsheetDocument(title: string, { sheetNames: names, hasDrawings, ha
         `<input type="radio" id="sheet-choice-${index}" name="sheet-choice"${index === 0 ? " checked" : ""}>`,
     ),
     hasDrawings ? DRAWINGS_MARK : "",
+    hasComments ? COMMENTS_MARK : "",
     `<div class="sheets">`,
   ];
   const tabs = names.map(

@@ -27,6 +27,8 @@ export interface Workbook {
   readonly hasMoreSheets: boolean;
   /** Charts or pictures, which aren't read. */
   readonly hasDrawings: boolean;
+  /** Notes on cells, which aren't read. */
+  readonly hasComments: boolean;
   /** CSS declarations, by a cell's `style`. */
   readonly styles: readonly string[];
   /** Reads each sheet on demand, with its cells as a spreadsheet program shows them. */
@@ -106,6 +108,7 @@ export async function openWorkbook(bytes: Uint8Array, inflateRaw?: InflateRaw): 
     sheetNames: sheets.map(nameOf),
     hasMoreSheets: shown.length > sheets.length,
     hasDrawings: entries.keys().some((name) => /^xl\/(?:charts|chartsheets|media)\//.test(name)),
+    hasComments: entries.keys().some((name) => /^xl\/(?:threadedC|c)omments/.test(name)),
     styles: parseSpreadsheetStyles(styles, themeSpreadsheetColors(theme)),
     async *sheets() {
       let results: MissingResults | undefined;

@@ -47,11 +47,12 @@ export function DocumentFrame({ title, html, followsTheme }: DocumentFrameProps)
   const [body, setBody] = useState<HTMLElement>();
   const t = useTranslate();
   const drawings = t("documentPreview.withoutDrawings");
+  const comments = t("documentPreview.withoutComments");
   const cut = t("documentPreview.cutSheet");
   const sheets = t("documentPreview.cutWorkbook");
   const markup = useMemo(
-    () => withWorkbookNotices(withLazyRowGroups(html), { drawings, cut, sheets }),
-    [html, drawings, cut, sheets],
+    () => withWorkbookNotices(withLazyRowGroups(html), { drawings, comments, cut, sheets }),
+    [html, drawings, comments, cut, sheets],
   );
   useMarkable(body);
   useScrollPlace(body);
