@@ -178,3 +178,32 @@ test("agents in a room, and whoever suggests its tasks, know what a message repl
     expect(told).toMatch(/"forwardedFrom":"Maya".*"text":"I approve it."/);
   }
 });
+
+test("what a member has answered in a task or to an agent under Messages, the next run there knows", async () => {
+  const { plane, caller, scope, enqueue, run, report, queue, api } = await start();
+  const item = plane.service(workItemRecords).create(caller, { title: "Tents" });
+  const { id: workerId } = await api.createAgentV1(testAgent("Scout"));
+  const { id } = await api.createConversationV1({ workerId, title: "Plans" });
+  const options = ["Alpha", "Beta"].map((label) => ({ label, value: label }));
+  const question = { id: "1", question: "From whom?", options, allowCustom: true, multiple: false };
+  for (const work of [{ workItemId: item.id }, { source: { type: "CONVERSATION", id } }] as const) {
+    const attemptId = enqueue(work);
+    await report(await run(), 1, {
+      outcome: {
+        type: "ASKED",
+        sessionId: "s",
+        kind: "CLARIFICATION",
+        prompt: "From whom?",
+        questions: [question],
+      },
+    });
+    queue.answer(attemptId, { response: "Alpha", userText: "" });
+    queue.cancel(attemptId, "Enough");
+  }
+  const told = /"text":"From whom\? \(Alpha \/ Beta\)"},"text":"Alpha"}/;
+  expect(workPrompt(plane, caller, item, "Scout", { askedBy: scope.actorId }).prompt).toMatch(told);
+  appendMessage(plane, { id }, { role: "USER", text: "And now?", state: "COMMITTED", fileIds: [] });
+  for (const conversation of selectConversations(plane, fragment`id = ${id}`))
+    answerNext(plane, caller, conversation);
+  expect((await run()).prompt).toMatch(told);
+});

@@ -65,7 +65,7 @@ function promptFor(
   history: readonly string[],
   asked: readonly StoredMessage[],
   references: readonly ToldReference[],
-  filesNote: readonly string[],
+  notes: readonly string[],
 ): string {
   const questions = asked.map(({ text }) => text);
   return withBackground(
@@ -73,7 +73,7 @@ function promptFor(
       // It changes less than what is said.
       ...(references.length > 0 ? ["The member refers to this:", ...references.map(({ text }) => text)] : []),
       ...(history.length > 0 ? ["Earlier in this conversation, one message a line:", ...history] : []),
-      ...filesNote,
+      ...notes,
     ].join("\n"),
     questions.filter(Boolean).join("\n\n"),
   );
@@ -108,6 +108,7 @@ export function answerNext(
   ]);
   const references = referencesOf(plane, caller, earlier, asked);
   const timeOf = saidTimesFor(plane, caller);
+  const answers = plane.service(executionQueue).answersIn(caller, id);
   const missing = files.all.filter((file) => !inputFileIds.has(file.id)).length;
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
@@ -117,7 +118,11 @@ export function answerNext(
       ),
       asked,
       references,
-      [...missingNote(files.all.length - missing, files.all.length, "files"), ...files.versionsNote],
+      [
+        ...(answers.length > 0 ? ["What the member has answered to your questions:", ...answers] : []),
+        ...missingNote(files.all.length - missing, files.all.length, "files"),
+        ...files.versionsNote,
+      ],
     ),
     userText: joinUserTexts([...earlier.filter(({ role }) => role === "USER"), ...asked]),
     source: { type: CONVERSATION_SOURCE, id },

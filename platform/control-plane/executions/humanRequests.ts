@@ -1,6 +1,10 @@
+import { NOBODY_ANSWERS } from "@corvane/client-sdk/automations/prompt.ts";
 import type { HumanRequestDraft, HumanRequestRecord } from "@corvane/client-sdk/executions/records.ts";
+import { earlierLine, earlierText, inReplyTo } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { newId } from "../ids.ts";
-import { ApiError, type ControlPlane } from "../module.ts";
+import { saidTimesFor } from "../models/today.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { displayNameOf } from "./access.ts";
 import { appendMessages } from "./messages.ts";
 import type { HumanAnswer } from "./services.ts";
 import { enterState, isoTime, recordOf, type Execution } from "./store.ts";
@@ -18,6 +22,26 @@ export const listHumanRequests = ({ sql }: ControlPlane, attemptId: string): Hum
   sql.all`SELECT record FROM execution_human_requests WHERE attempt_id = ${attemptId} ORDER BY rowid`.map(
     recordOf<HumanRequestRecord>,
   );
+
+export function answersIn(plane: ControlPlane, reader: WorkspaceCaller, id: string): string[] {
+  const timeOf = saidTimesFor(plane, reader);
+  return plane.sql.all`SELECT request.record, execution.record ->> 'requesterId' AS requester_id,
+      execution.record ->> 'workerName' AS worker_name
+    FROM executions AS execution JOIN execution_human_requests AS request ON attempt_id = execution.id
+    WHERE execution.id IN (SELECT id FROM executions WHERE work_item_id = ${id}
+        UNION SELECT id FROM executions WHERE source_id = ${id})
+      AND (work_item_id IS NULL OR execution.record ->> 'visibility' = 'WORKSPACE')
+      AND request.record ->> 'kind' = 'CLARIFICATION'
+      AND coalesce(request.record ->> 'response', ${NOBODY_ANSWERS}) <> ${NOBODY_ANSWERS}
+    ORDER BY request.rowid`.map((row) => {
+    const { prompt, questions, response = "", resolvedAt = "" } = recordOf<HumanRequestRecord>(row);
+    const options = questions.flatMap((question) => question.options.map(({ label }) => label));
+    const asked = options.length > 0 ? `${prompt} (${options.join(" / ")})` : prompt;
+    const from = displayNameOf(plane, reader.workspaceId, String(row["requester_id"]));
+    const more = { at: timeOf(resolvedAt), ...inReplyTo(String(row["worker_name"]), asked) };
+    return earlierLine(from, earlierText(response), more);
+  });
+}
 
 export function askHuman(
   plane: ControlPlane,

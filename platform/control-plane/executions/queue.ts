@@ -15,7 +15,7 @@ import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { requireSandbox } from "../workspaces/sandbox.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
-import { listHumanRequests } from "./humanRequests.ts";
+import { answersIn, listHumanRequests } from "./humanRequests.ts";
 import { knewFile, latestVersion } from "./latestFiles.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
 import { mayUseOwnLogins } from "./ownLogins.ts";
@@ -257,6 +257,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     knewFile: (attemptId, file) => knewFile(plane, attemptId, file),
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
+
+    answersIn: (reader, id) => answersIn(plane, reader, id),
 
     saidBeforeQuestion: (attemptId) => textSinceLastStep(plane, attemptId, true).trim(),
 

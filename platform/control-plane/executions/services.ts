@@ -191,6 +191,11 @@ export interface ExecutionQueue {
   mayUseOwnLogins(attemptId: string): boolean;
   /** Whether the file was there when the execution was asked for, or has been given to it. */
   knewFile(attemptId: string, file: Pick<FileRecord, "id" | "createdAt">): boolean;
+  /**
+   * What members have answered to the questions of those who have worked on an item or in a conversation, as lines for
+   * models: whoever works there next can't know it otherwise.
+   */
+  answersIn(reader: WorkspaceCaller, id: string): string[];
   /** What the agent has said since its last step. */
   written(attemptId: string): string;
   /** For places that show the question alone: what leads up to it. */

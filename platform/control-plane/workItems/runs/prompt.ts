@@ -10,7 +10,7 @@ import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { readableAnswer } from "../../executions/omissions.ts";
-import type { TaskRequest } from "../../executions/services.ts";
+import { executionQueue, type TaskRequest } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
@@ -123,6 +123,10 @@ export function describeItem(
       ...comments.flatMap((comment, index) => (index < firstComment ? [] : [tell(comment)])),
       ...missingNote(comments.length - firstComment, comments.length, "comments"),
     ]),
+    ...section(
+      "What was answered to agents' questions here",
+      plane.service(executionQueue).answersIn(caller, item.id),
+    ),
     ...section("What orchestrations have brought here", [
       ...flows.flatMap(({ from, text }, index) =>
         index < firstFlow ? [] : [earlierLine(from, earlierText(text))],
