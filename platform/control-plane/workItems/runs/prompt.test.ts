@@ -136,6 +136,18 @@ test("an agent knows of all subtasks and what they have brought", async () => {
   expect(prompt.match(/A draft|The text|The figures/g)).toEqual(["The text", "The figures"]);
 });
 
+test("an agent learns where the rest of a long request is", async () => {
+  const { plane, owner } = await startTeam();
+  const records = plane.service(workItemRecords);
+  const caller = owner.caller();
+  const fields = { title: "Orders", description: "Order 1\n".repeat(4000), askedActorIds: [owner.actorId] };
+  const item = records.create(caller, fields);
+  const asked = { askedBy: caller.actorId, instruction: "Add them up" };
+  const note = `(20,000 of 32,000 characters; all are in ${item.identifier}.md)`;
+  expect(workPrompt(plane, caller, item, "Analyst", asked).prompt).toContain(note);
+  expect(records.describe(caller, { kind: "WORK_ITEM", id: item.id })?.text).toContain(note);
+});
+
 test("no agent takes a refusal for done", async () => {
   const { plane, owner } = await startTeam();
   const records = plane.service(workItemRecords);

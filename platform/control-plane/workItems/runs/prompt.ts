@@ -16,6 +16,7 @@ import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import { presenter } from "../presenter.ts";
+import { toldDescription } from "../fullText.ts";
 import { toldStatus } from "../requests.ts";
 import type { WorkItem } from "../services.ts";
 import { blockersOf, parentOf, subtasksOf } from "../relatives.ts";
@@ -101,7 +102,9 @@ export function describeItem(
     ...(parent
       ? section(`It is a part of ${parent.identifier}`, [
           parent.title,
-          ...(parent.description ? [earlierLine(parent.identifier, earlierText(parent.description))] : []),
+          ...(parent.description
+            ? [earlierLine(parent.identifier, earlierText(toldDescription(parent, false)))]
+            : []),
         ])
       : []),
     ...section(
@@ -168,7 +171,8 @@ export function workPrompt(
     commentId,
   }: TaskRequest & { readonly filesNote?: readonly string[]; readonly commentId?: string | undefined },
 ) {
-  const { identifier, title, description, dueDate, assignees } = item;
+  const { identifier, title, dueDate, assignees } = item;
+  const description = toldDescription(item);
   const { actor } = presenter(plane, caller);
   const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
   const comments = commentsOf(plane, item);

@@ -6,6 +6,7 @@ import { findProject, listProjectResources } from "../../projects/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { listWorkerFiles, missingFilesNote } from "../files/versions.ts";
 import { presenter } from "../presenter.ts";
+import { toldDescription } from "../fullText.ts";
 import { toldStatus } from "../requests.ts";
 import type { ToldReference, WorkItem } from "../services.ts";
 import { findItem, visibleItems } from "../store.ts";
@@ -31,7 +32,8 @@ export function describeReference(
   if (kind === "WORK_ITEM") {
     const item = findItem(plane, caller, id);
     if (!item) return undefined;
-    const { identifier, title, description } = item;
+    const { identifier, title } = item;
+    const description = toldDescription(item);
     const { files: all, missing } = listWorkerFiles(plane, caller, item);
     // They come again with each question.
     const files = filesWithRoom(all.toReversed()).toReversed();
