@@ -11,6 +11,7 @@ import { useRefOncePer } from "../../data/useOncePer.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { installWheelZoom } from "../documents/wheelZoom.ts";
 import { NoPreview } from "./NoPreview.tsx";
+import { PdfComments } from "./PdfComments.tsx";
 import { PreviewLoading } from "./PreviewLoading.tsx";
 import type { ViewerProps } from "./types.ts";
 
@@ -218,6 +219,7 @@ export function PdfViewer({ file, evidence, preview: { content } }: ViewerProps)
           onClick={() => setZoom(limitZoom(zoom + ZOOM_STEP))}
         />
       </div>
+      <PdfComments pdf={pdf} />
       <div
         ref={zoomByWheel}
         data-slot="pdf-pages"

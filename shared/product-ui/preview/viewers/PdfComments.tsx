@@ -1,0 +1,70 @@
+import { AnnotationType, type PDFDocumentProxy } from "pdfjs-dist";
+import { useEffect, useState } from "react";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+
+interface Annotation {
+  readonly annotationType: number;
+  readonly annotationFlags: number;
+  readonly pageIndex: number;
+  readonly contentsObj?: { readonly str: string };
+  readonly titleObj?: { readonly str: string };
+  /** What is marked. */
+  readonly overlaidText?: string;
+}
+
+const { TEXT, SQUARE, CIRCLE, INK, CARET, HIGHLIGHT, UNDERLINE, SQUIGGLY, STRIKEOUT } = AnnotationType;
+/** A page shows the marks, but not what is said of them. */
+const REMARKS = new Set([TEXT, SQUARE, CIRCLE, INK, CARET, HIGHLIGHT, UNDERLINE, SQUIGGLY, STRIKEOUT]);
+/** Invisible, hidden or not for screens. */
+const UNSEEN = 0b10_0011;
+
+const onOneLine = (text = "") => text.replace(/\s+/g, " ").trim();
+
+export async function readPdfComments(
+  pdf: Pick<PDFDocumentProxy, "getAnnotationsByType" | "getPage">,
+): Promise<string[]> {
+  const isSaid = ({ annotationType, annotationFlags, contentsObj }: Annotation) =>
+    REMARKS.has(annotationType) && !(annotationFlags & UNSEEN) && Boolean(contentsObj?.str.trim());
+  const found = ((await pdf.getAnnotationsByType(REMARKS, new Set())) ?? []) as (Annotation | null)[];
+  const pages = new Set(found.flatMap((each) => (each && isSaid(each) ? each.pageIndex + 1 : [])));
+  const comments: string[] = [];
+  for (const number of [...pages].toSorted((one, other) => one - other)) {
+    const annotations = (await (await pdf.getPage(number)).getAnnotations()) as Annotation[];
+    for (const { contentsObj, titleObj, overlaidText } of annotations.filter(isSaid)) {
+      const [text = "", marked, author] = [contentsObj?.str.trim(), onOneLine(overlaidText), titleObj?.str];
+      // Some programs repeat there what is marked.
+      if (onOneLine(text) !== marked)
+        comments.push(`${marked && `“${marked}” `}${author ? `${onOneLine(author)}: ` : ""}${text}`);
+    }
+  }
+  return comments;
+}
+
+/** What reviewers have written into a PDF, above its pages. */
+export function PdfComments({ pdf }: { readonly pdf: PDFDocumentProxy }) {
+  const t = useTranslate();
+  const [comments, setComments] = useState<readonly string[]>([]);
+  useEffect(() => {
+    let active = true;
+    readPdfComments(pdf).then(
+      (found) => active && setComments(found),
+      () => undefined,
+    );
+    return () => void (active = false);
+  }, [pdf]);
+  if (comments.length === 0) return undefined;
+  return (
+    <details className="max-h-1/2 shrink-0 overflow-y-auto border-b border-line bg-warning-soft px-4 py-2 text-sm">
+      <summary className="cursor-pointer">
+        {t("documentPreview.comments", { count: comments.length })}
+      </summary>
+      <ul className="mt-1 list-disc pl-5 select-text">
+        {comments.map((comment, index) => (
+          <li key={index} className="wrap-anywhere whitespace-pre-wrap">
+            {comment}
+          </li>
+        ))}
+      </ul>
+    </details>
+  );
+}
