@@ -93,9 +93,9 @@ test("a list or a page that is called a workbook keeps its letters, amounts and 
   await convert(Buffer.from(list, "latin1"));
   await convert(Buffer.from(`\uFEFF${list}`, "utf16le"));
   await convert(Buffer.from("\xd0\xcf\x11\xe0\0", "latin1"));
-  await convert(Buffer.from("<html><table><tr><td>6222021234567890123</td></tr></table></html>"));
+  await convert(Buffer.from("<html><TABLE><TR><TD>6222021234567890123</TD></TR></TABLE></html>"));
   const asTexts = "--infilter=Text - txt - csv (StarCalc):9,34,76,1,1/2/2/";
-  const page = expect.stringContaining('<td sdnum="1033;0;@">6222021234567890123</td>');
+  const page = expect.stringContaining('<TD sdnum="1033;0;@">6222021234567890123</TD>');
   expect(given).toEqual([asTexts, list, asTexts, list, "", expect.anything(), "", page]);
 });
 

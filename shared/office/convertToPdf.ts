@@ -92,7 +92,8 @@ function rememberMissing(key: string): void {
 /** Banks and many other programs export plain lists named `.xls`, of which the office suite would guess the encoding. */
 function isPlainList(bytes: Uint8Array): boolean {
   const start = decodeText(bytes.subarray(0, 4096));
-  return !start.includes("\0") && !/^\s*</.test(start);
+  // Excel's own exchange format begins with "ID;P".
+  return !start.includes("\0") && !/^(?:\s*<|ID;P)/.test(start);
 }
 
 /** Shops and banks also export web pages named `.xls`, with account numbers that the office suite would round. */
@@ -100,7 +101,7 @@ const withCellsOfText = (page: Uint8Array): Uint8Array =>
   Buffer.from(
     Buffer.from(page)
       .toString()
-      .replace(/<t[dh](?=[\s>])/g, '$& sdnum="1033;0;@"'),
+      .replace(/<t[dh](?=[\s>])/gi, '$& sdnum="1033;0;@"'),
   );
 
 /** In UTF-8, what parts its cells, and how its columns are read. */
