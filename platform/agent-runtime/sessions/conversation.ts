@@ -298,6 +298,13 @@ function speakerOf(participant: unknown): string {
   return isRecord(participant) ? `@${textOf(participant.name)}: ` : "";
 }
 
+export interface GivenFile {
+  /** The address of the file here that it is a copy of. */
+  readonly source?: string | undefined;
+  /** Greater for those of a later message. Not known of what the agent has fetched itself. */
+  readonly message?: number;
+}
+
 /**
  * The conversation that the events of a log make. A running session records through the same reading,
  * so that a loaded one can't remember anything else than it did.
@@ -309,8 +316,8 @@ export class Conversation {
   instructions: { readonly system: string; readonly topics: Topics } | undefined;
   /** The tools in the requests of this conversation, which are settled with its first one. */
   offeredTools: readonly ToolDescription[] | undefined;
-  /** The addresses of files that the user has given. Of a copy of a file here, also that file's. */
-  readonly attachments = new Map<string, string | undefined>();
+  /** The files that the user has given, by their addresses. */
+  readonly attachments = new Map<string, GivenFile>();
   /** The web addresses that the user has named or allowed, or that a search has found, as keys. Whoever works in the conversation knows them. */
   readonly addresses: Set<string>;
   /** What the agent knows already, and what was said as the user saw it, which is all that a delegate may receive. */
@@ -356,9 +363,11 @@ export class Conversation {
           words: ownWords(data),
         });
         this.told.asked(displayedWords(data), filesIn(data));
-        if (isTextList(data.attachments))
+        if (isTextList(data.attachments)) {
+          const message = this.attachments.size;
           for (const uri of data.attachments)
-            this.attachments.set(uri, textOf(valueAt(data.sources, uri)) || undefined);
+            this.attachments.set(uri, { source: textOf(valueAt(data.sources, uri)) || undefined, message });
+        }
         this.#learnAddresses(data);
         break;
       case "memory.forgotten":

@@ -188,8 +188,7 @@ export class Session {
     capabilities: readonly string[],
     write: SessionMemory["write"],
   ): Session {
-    for (const [uri, source] of this.conversation.attachments)
-      parts.conversation.attachments.set(uri, source);
+    for (const [uri, file] of this.conversation.attachments) parts.conversation.attachments.set(uri, file);
     const inherited = capabilities.map((name) => [name, this.#clientCapabilities[name]]);
     return new Session({
       ...parts,

@@ -612,33 +612,39 @@ test("in the home folder, what programs keep there is neither read nor searched 
 
 test("of all attachments in a folder, an agent reads only those of its conversation, and changes none", async () => {
   const area = ".corvane-agentic/attachments/owners-v1";
+  const sentAs = (at: number) => `bob/00000000-0000-0000-0000-00000000000${at}`;
+  const [sent, later, north] = [sentAs(2), sentAs(4), `${sentAs(5)}/North`] as const;
   const { cwd, runtime, session, toolResults } = await startConversation([
+    "Read.",
     [
       { tool: "read_file", input: { path: `${area}/ann/1/pay.md` } },
       { tool: "search_files", input: { query: "salary", path: area } },
       { tool: "search_files", input: { query: "salary" } },
       { tool: "search_files", input: { query: "salary", path: ".corvane-agentic" } },
-      { tool: "read_file", input: { path: `${area}/bob/2/pay.md` } },
-      { tool: "write_file", input: { path: `${area}/bob/2/pay.md`, content: "corrected" } },
-      { tool: "delete_file", input: { path: `${area}/bob/2` } },
-      { tool: "copy_file", input: { source: `${area}/bob/2/pay.md`, path: "pay.md" } },
+      { tool: "read_file", input: { path: `${area}/${sent}/pay.md` } },
+      { tool: "write_file", input: { path: `${area}/${sent}/pay.md`, content: "corrected" } },
+      { tool: "delete_file", input: { path: `${area}/${sent}` } },
+      { tool: "copy_file", input: { source: `${area}/${sent}/pay.md`, path: "pay.md" } },
       { tool: "edit_file", input: { path: `${area}/bob/3/plan.md`, old: "a", new: "b" } },
     ],
     "Done.",
   ]);
   await mkdir(path.join(cwd, area, "bob/3"), { recursive: true });
   for (const plan of ["plan.md", `${area}/bob/3/plan.md`]) await writeFile(path.join(cwd, plan), "a");
-  for (const folder of ["ann/1", "bob/2", "bob/4"]) {
+  for (const folder of ["ann/1", sent, later, north]) {
     await mkdir(path.join(cwd, area, folder), { recursive: true });
     await writeFile(path.join(cwd, area, folder, "pay.md"), `salary of ${folder}`);
   }
-  const pay = ["bob/2/pay.md", "bob/4/pay.md"].map((name) => {
-    const { href: uri } = pathToFileURL(path.join(cwd, area, name));
+  const pay = (folder: string) => {
+    const { href: uri } = pathToFileURL(path.join(cwd, area, folder, "pay.md"));
     return { type: "resource_link", name: "pay.md", uri };
-  });
+  };
+  const text = { type: "text", text: "Read" };
+  await runtime.call("session/prompt", { sessionId: session, prompt: [text, pay(sent)] });
   const prompt = [
-    { type: "text", text: "Read" },
-    ...pay,
+    text,
+    pay(later),
+    pay(north),
     {
       type: "resource_link",
       name: "plan.md",
@@ -655,12 +661,11 @@ test("of all attachments in a folder, an agent reads only those of its conversat
     refused,
     refused,
     [
-      `${area}/bob/2/pay.md:1:salary of bob/2`,
-      `${area}/bob/4/pay.md:1:salary of bob/4`,
-      `(${area}/bob/2/pay.md was attached earlier than ${area}/bob/4/pay.md)`,
+      ...[sent, later, north].map((each) => `${area}/${each}/pay.md:1:salary of ${each}`),
+      `(${area}/${sent}/pay.md was attached earlier than ${area}/${later}/pay.md)`,
     ].join("\n"),
     "(Nothing is found.)",
-    "1\tsalary of bob/2",
+    `1\tsalary of ${sent}`,
     unchanged,
     refused,
     expect.stringContaining("pay.md is a copy"),

@@ -16,7 +16,7 @@ export const openChatFile = defineTool({
   title: (_, translate) => translate("openChatFile"),
   async run(input, context) {
     const { uri } = await callHost(context, "corvane/session/open_chat_file", input, openedSchema);
-    context.turn.session.conversation.attachments.set(uri, undefined);
+    context.turn.session.conversation.attachments.set(uri, {});
     return { text: `The file is here now: ${fileURLToPath(uri)}` };
   },
 });

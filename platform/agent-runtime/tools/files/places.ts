@@ -6,6 +6,7 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import { isRefusedOnWindows } from "@corvane/client-sdk/files/paths.ts";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
+import type { GivenFile } from "../../sessions/conversation.ts";
 import type { Session } from "../../sessions/session.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import type { WordKey } from "../../texts/messages.ts";
@@ -134,20 +135,15 @@ export async function isFileHere({ turn }: ToolContext, given: string): Promise<
   );
 }
 
-interface GivenFile {
-  /** The address of the file here that it is a copy of. */
-  readonly source: string | undefined;
-}
-
 /** The user's attachments, wherever they are, and saved tool output may be read. */
 async function findGiven(
   { outputFolder, conversation }: Session,
   file: string,
 ): Promise<GivenFile | undefined> {
-  const given = [[pathToFileURL(outputFolder).href, undefined] as const, ...conversation.attachments];
-  for (const [address, source] of given) {
+  const given = [[pathToFileURL(outputFolder).href, {}] as const, ...conversation.attachments];
+  for (const [address, known] of given) {
     try {
-      if (isWithin(await realpath(fileURLToPath(address)), file)) return { source };
+      if (isWithin(await realpath(fileURLToPath(address)), file)) return known;
     } catch {
       // It is gone, or no file.
     }

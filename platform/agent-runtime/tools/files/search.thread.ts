@@ -11,6 +11,7 @@ import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { withAnySigns } from "./nearPassage.ts";
+import { attachedName } from "./attachedName.ts";
 import { isPrivate } from "./privateFiles.ts";
 import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
@@ -135,11 +136,8 @@ const pathsOf = (file: string): string[] => {
   return startName === "" ? [inner] : [`${startName}${startName.endsWith("/") ? "" : "/"}${inner}`, inner];
 };
 
-/** Attachments have a folder each, below which they have the names that the user knows. */
-const UP_TO_ATTACHMENT = /^.*[\\/][\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}[\\/]/i;
-
 const attachedPathsOf = (file: string, { path: root, name }: AttachedPlace): string[] =>
-  [path.join(name, path.relative(root, file)), file.replace(UP_TO_ATTACHMENT, "")].map((each) =>
+  [path.join(name, path.relative(root, file)), attachedName(file)].map((each) =>
     each.split(path.sep).join("/"),
   );
 

@@ -6,6 +6,7 @@ import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import { copiesFolder } from "../../sessions/attachedFolders.ts";
 import type { Session } from "../../sessions/session.ts";
 import { choice, flag, optional, text } from "../input.ts";
+import { attachedName } from "./attachedName.ts";
 import { isWithin } from "./paths.ts";
 import { ATTACHMENTS, authorizePath, homeFolder } from "./places.ts";
 import { isPrivate } from "./privateFiles.ts";
@@ -99,29 +100,38 @@ async function fileAt(address: string | undefined): Promise<string | undefined> 
   }
 }
 
+interface SearchedAttachment extends AttachedPlace {
+  readonly message?: number | undefined;
+}
+
 /** The user's attachments that don't lie among the working folder's own files, and are no copies of these. */
-async function attachedBeside(root: string, session: Session): Promise<AttachedPlace[]> {
+async function attachedBeside(root: string, session: Session): Promise<SearchedAttachment[]> {
   const copies = copiesFolder(session);
   const folders = await readdir(copies).catch(() => []);
-  const attached = [...session.conversation.attachments].map(async ([address, source]) => {
+  const attached = [...session.conversation.attachments].map(async ([address, { source, message }]) => {
     const [file, original] = await Promise.all([fileAt(address), fileAt(source)]);
     const isHere = (each: string | undefined) =>
       each !== undefined && isWithin(root, each) && !ATTACHMENTS.test(each);
-    return file === undefined || isHere(file) || isHere(original) ? [] : file;
+    return file === undefined || isHere(file) || isHere(original) ? [] : { path: file, message };
   });
-  const places = [...(await Promise.all(attached)).flat(), ...folders.map((name) => path.join(copies, name))];
-  return places.map((place) => ({
-    path: place,
-    name: (isWithin(root, place) ? path.relative(root, place) : place).split(path.sep).join("/"),
+  const inFolders = folders.map((name) => ({ path: path.join(copies, name) }));
+  return [...(await Promise.all(attached)).flat(), ...inFolders].map((place) => ({
+    ...place,
+    name: (isWithin(root, place.path) ? path.relative(root, place.path) : place.path)
+      .split(path.sep)
+      .join("/"),
   }));
 }
 
 /** A contract's new version often has the old one's name, and may not say any more what is found in that. */
-function earlierNote(attached: readonly AttachedPlace[], lines: readonly string[]): string[] {
-  const latest = new Map(attached.map((each) => [path.basename(each.path), each]));
+function earlierNote(attached: readonly SearchedAttachment[], lines: readonly string[]): string[] {
+  const latest = new Map(attached.map((each) => [attachedName(each.path), each]));
   return attached.flatMap((each) => {
-    const later = latest.get(path.basename(each.path));
-    return later && later !== each && lines.some((line) => line.startsWith(each.name))
+    const later = latest.get(attachedName(each.path));
+    // Several files of one message may have the same name, too.
+    const isEarlier =
+      each.message !== undefined && later?.message !== undefined && each.message < later.message;
+    return isEarlier && lines.some((line) => line.startsWith(each.name))
       ? `(${each.name} was attached earlier than ${later.name})`
       : [];
   });
