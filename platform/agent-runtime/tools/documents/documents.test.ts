@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -95,6 +95,7 @@ test("a search looks into documents, and names those that it can't read", async 
       search({ query: "harvest", files: "*.PDF" }),
       search({ query: "*.csv", in: "names" }),
       search({ query: "*.csv", in: "names", pattern: true }),
+      search({ query: "4890", files: "*.jpg" }),
     ],
     "Done.",
   ]);
@@ -113,7 +114,10 @@ test("a search looks into documents, and names those that it can't read", async 
     ".DS_Store": "\0",
     "Sales.CSV": "",
     "a.csv.txt": "",
+    "site/icon.png": "\0",
   };
+  // A repository's pictures belong to its program.
+  await mkdir(path.join(cwd, "site/.git"), { recursive: true });
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
   expect(toolResults()).toEqual([
@@ -121,6 +125,7 @@ test("a search looks into documents, and names those that it can't read", async 
     "b.pdf:2:Harvest\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: scan.pdf)",
     "Sales.CSV",
     "Sales.CSV",
+    expect.stringMatching(/^\(Nothing is found\.\)\n\(Pictures, .*: Photo\.jpg\)$/),
   ]);
 });
 

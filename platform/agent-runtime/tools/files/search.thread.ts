@@ -2,7 +2,16 @@
  * Searches a folder in a worker thread, so that neither a large folder nor a slow pattern can block other
  * sessions: the caller can terminate the thread at any time.
  */
-import { closeSync, openSync, readdirSync, readFileSync, readSync, statSync, type Dirent } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  statSync,
+  type Dirent,
+} from "node:fs";
 import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import { isForeignFolder } from "@corvane/client-sdk/files/foreignFolders.ts";
@@ -245,6 +254,19 @@ function entriesOf(folder: string): Dirent[] {
   }
 }
 
+const repositories = new Map<string, boolean>();
+
+/** Pictures there are a program's own, such as its icons. What people attach isn't part of it. */
+function isInRepository(folder: string): boolean {
+  const parent = path.dirname(folder);
+  const isFound =
+    repositories.get(folder) ??
+    (!isAttachments(folder) &&
+      (existsSync(path.join(folder, ".git")) || (parent !== folder && isInRepository(parent))));
+  repositories.set(folder, isFound);
+  return isFound;
+}
+
 const documents = new Map<string, string>();
 const withoutText = new Set<string>();
 
@@ -263,7 +285,7 @@ function visit(file: string, paths: readonly string[]): void {
   try {
     searchIn(textsOf(file), name);
   } catch {
-    if (mayHoldWords(file)) withoutText.add(name);
+    if (mayHoldWords(file) && !isInRepository(path.dirname(file))) withoutText.add(name);
   }
 }
 

@@ -81,7 +81,7 @@ export async function foundText({ turn }: ToolContext, found: readonly Found[]):
   const lines = found.flatMap((each) => each.lines).join("\n");
   const remarks = found.flatMap((each) => each.remarks);
   const text = await shortenResult(turn.session, lines, MAX_OUTPUT_LENGTH);
-  return [text, ...remarks].filter(Boolean).join("\n") || "(Nothing is found.)";
+  return [text || "(Nothing is found.)", ...remarks].join("\n");
 }
 
 interface Search {
