@@ -42,18 +42,24 @@ function listOf({ config, settings, read }: NodeContext): unknown {
   return listIn(value);
 }
 
-/** Where several steps end a turn beside each other, what each of them answers. Later steps still find data in it. */
-function answeredBeside(plan: RunPlan, loopId: string, { states }: Frame): string | undefined {
+/**
+ * Where several steps end a turn beside each other, what each of them answers. Later steps still find data in it, and
+ * the files and values that a called flow gives.
+ */
+function answeredBeside(plan: RunPlan, loopId: string, { states }: Frame): unknown {
   const last = lastAnswers(
     plan.graph,
     plan.steps(loopId).flatMap(({ id }) => states.get(id) ?? []),
   );
   if (last.length < 2) return undefined;
-  const [first, ...others] = new Set(last.map(([, { text }]) => text).filter(isFilledText));
-  if (others.length === 0) return first;
-  return [first, ...others]
-    .map((text = "") => (looksLikeJson(text) ? `\`\`\`json\n${text}\n\`\`\`` : text))
+  const texts = [...new Set(last.map(([, { text }]) => text).filter(isFilledText))];
+  const text = texts
+    .map((each) => (texts.length > 1 && looksLikeJson(each) ? `\`\`\`json\n${each}\n\`\`\`` : each))
     .join("\n\n");
+  const data = last.map(([id]) => states.get(id)?.outputs["out"]).filter(isRecord);
+  if (data.length === 0) return text;
+  const files = data.flatMap(({ files: own }) => (Array.isArray(own) ? (own as unknown[]) : []));
+  return Object.assign({}, ...data, { text, files });
 }
 
 const keyOf = ({ nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) => `${nodeId}:${attempt}`;

@@ -114,6 +114,29 @@ test("what several steps of a loop's turn answer beside each other all goes on, 
   expect(shownResult(plane, requireRun(plane, scope, id))).toBe(`high: ${turn}\n\n${turn}`);
 });
 
+test("called flows in a loop's turn give their files and values also beside each other", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  const { draw, debug, view } = createFlows(client, scope);
+  const called = await draw(graphOf({ begin: ["start"], say: ["output"] }, [["begin", "say"]]));
+  const call = ["orchestration", { orchestration_id: called }, "each"] as const;
+  const steps = {
+    begin: ["start"],
+    each: ["loop", { collection: ["Ann"] }],
+    bill: call,
+    letter: call,
+  } as const;
+  const bill = { text: "Bill", files: ["bill.pdf"], total: 5 };
+  const letter = { text: "Letter", files: ["letter.pdf"] };
+  const mockOutputs = { [nodeId("bill")]: { out: bill }, [nodeId("letter")]: { out: letter } };
+  const { id } = await debug(await draw(graphOf(steps, [["begin", "each"]])), { mockOutputs });
+  await settled(plane, id);
+  expect(outputsOf(await view(id), "each")?.["last"]).toEqual({
+    text: "Bill\n\nLetter",
+    files: ["bill.pdf", "letter.pdf"],
+    total: 5,
+  });
+});
+
 test("whoever asks for an approval reads what they have asked for, or why it was refused", async () => {
   const { plane, client, scope } = await startTestWorkspace();
   const { draw, start, view } = createFlows(client, scope);
