@@ -1,5 +1,6 @@
 import { amountIn, numberIn } from "../../text/amounts.ts";
 import { isRecord, isString, isUuidShaped, parseJson } from "../../validation/values.ts";
+import { resultIn } from "../saidData.ts";
 import { answerText, membersIn, queriedRows, toolText, valueText } from "../typedValues.ts";
 
 /** What steps give is mostly text, also where it is a number: a model's rating, a form's field, a table's cell. */
@@ -54,18 +55,23 @@ const VERDICT_END = /[:;]\s+|\s[–—-]\s+|[：；。！？\n]/;
 
 /**
  * Whether an element of a list says so. What somebody has chosen or is called counts as a whole: "Approved" isn't
- * "Approved with changes". What a model has written may say it anywhere, and a row in any of its fields.
+ * "Approved with changes". What a model has written may say it anywhere, and so may a row: "Acme" is in "Acme Ltd".
  */
-export function isSaidIn(element: unknown, sought: string, isIn: (text: string) => boolean): boolean {
-  if (typeof element === "object" && element !== null)
-    return Object.values(element).some((part) => isSaidIn(part, sought, isIn));
+export function isSaidIn(
+  element: unknown,
+  sought: string,
+  isIn: (text: string) => boolean,
+  isField = false,
+): boolean {
+  const data = queriedRows(element) ?? (isString(element) ? resultIn(element) : element);
+  const parts = typeof data === "object" && data !== null ? Object.values(data) : [];
+  if (parts.some((part) => isSaidIn(part, sought, isIn, isRecord(data)))) return true;
+  if (typeof element === "object" && element !== null) return false;
   const text = valueText(element);
   const isWhole = (part: string) => isSameText(part, sought);
   if (isWhole(text) || sought.trim() === "") return isWhole(text);
-  return (
-    text.split(VERDICT_END).some(isWhole) ||
-    ((text.match(WORD) ?? []).length > MAX_CHOICE_WORDS && isIn(text))
-  );
+  const isWritten = isField || (text.match(WORD) ?? []).length > MAX_CHOICE_WORDS;
+  return text.split(VERDICT_END).some(isWhole) || (isWritten && isIn(text));
 }
 
 export function isSameValue(left: unknown, right: unknown): boolean {
@@ -95,14 +101,18 @@ export const switchValue = (value: unknown): boolean | undefined => {
   return ["false", "off", "0"].includes(text) ? false : answeredSwitch(text);
 };
 
-/** What a query has found. "SELECT count(*)" gives a number, in a table of one cell. */
+/** What a query has found. "SELECT count(*)" gives a number, in a table of one cell, and a sum of nothing is null. */
 export function foundValue(value: unknown): unknown {
   const table = queriedRows(value);
   if (table?.length === 0) return null;
   const found = table ?? value;
   const [row, ...rows] = Array.isArray(found) ? (found as unknown[]) : [];
   const [cell, ...cells] = isRecord(row) ? Object.values(row) : [];
-  const isSole = rows.length === 0 && cells.length === 0 && cell !== undefined && typeof cell !== "object";
+  const isSole =
+    rows.length === 0 &&
+    cells.length === 0 &&
+    cell !== undefined &&
+    (cell === null || typeof cell !== "object");
   return isSole ? cell : found;
 }
 

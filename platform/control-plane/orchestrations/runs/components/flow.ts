@@ -118,7 +118,8 @@ const isEmpty = (value: unknown) =>
 const NOTHING = /^\s*(?:\[\s*\]|\{\s*\}|null)?\s*$/;
 
 function saysNothing(given: unknown): boolean {
-  const value = queriedRows(given) ?? answerText(given) ?? given;
+  const found = foundValue(given);
+  const value = answerText(found) ?? found;
   return isString(value) ? NOTHING.test(value) : isEmpty(value);
 }
 
