@@ -7,7 +7,7 @@ import { selectRuns } from "../../orchestrations/runs/store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "../../orchestrations/runs/testing/flows.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { addComment } from "../collaboration/commentStore.ts";
+import { addComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { duplicateItem } from "../commands.ts";
 import { workItemRecords } from "../services.ts";
 import { workPrompt } from "./prompt.ts";
@@ -122,14 +122,17 @@ test("an agent knows of all subtasks and what they have brought", async () => {
   const shared = records.create(caller, { title: "A squad's", parentId: item.id });
   const writer = { type: "AGENT", id: newId() } as const;
   const analyst = { ...writer, id: newId() };
-  const say = (author: typeof writer, text?: string) => {
+  const say = (author: typeof writer, text?: string, to?: StoredComment) => {
     const blocks = text === undefined ? [] : [{ kind: "PARAGRAPH" as const, text }];
-    addComment(plane, shared, { author, blocks, mentions: [], isDelivery: text === undefined }, []);
+    const content = { author, blocks, mentions: [], isDelivery: text === undefined };
+    return addComment(plane, shared, content, [], to);
   };
   say(writer, "A draft");
-  say(writer, "The text");
+  const written = say(writer, "The text");
   say(analyst, "The figures");
   say(analyst);
+  // After a "Thanks".
+  say(writer, "You're welcome", written);
   const { prompt } = workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId });
   expect(prompt.match(/Week \d+/g)).toHaveLength(25);
   expect(prompt.match(/End of \d+/g)).toHaveLength(25);

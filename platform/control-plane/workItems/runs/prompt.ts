@@ -42,18 +42,23 @@ function flowResultsOf(plane: ControlPlane, item: WorkItem, sourceId = item.id) 
   }));
 }
 
-/** What each agent has said there last, as those of a squad have done a part each, and what an orchestration has brought. */
+/**
+ * What each agent has last made there, as those of a squad have done a part each, with what it has said in replies since:
+ * these may hold a new version, or no more than "You're welcome". And what an orchestration has brought.
+ */
 function resultOf(plane: ControlPlane, item: WorkItem): string {
   // What was only delivered says nothing, and takes the place of no answer.
-  const said = plane.sql.all`SELECT record FROM work_comments WHERE position IN (
-      SELECT max(position) FROM work_comments
+  const comments = plane.sql.all`WITH said AS (
+      SELECT position, author_id, record, record ->> 'parentId' IS NULL AS is_result FROM work_comments
       WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' AND record ->> 'isDelivery' IS NOT 1
-        AND record -> '$.author' ->> 'type' <> 'MEMBER'
-      GROUP BY author_id)
+        AND record -> '$.author' ->> 'type' <> 'MEMBER')
+    SELECT record FROM said WHERE position >= coalesce(
+      (SELECT max(position) FROM said AS result WHERE is_result AND result.author_id = said.author_id), 0)
     ORDER BY position`.map((row) => {
     const { author, blocks } = parseRecord<StoredComment>(row);
     return { from: author.name ?? "agent", text: commentPlainText(blocks) };
   });
+  const said = comments.slice(firstWithRoom(comments.map(({ text }) => text)));
   const isOfFlow = item.assignees.some(({ type }) => type === "ORCHESTRATION");
   const results = [...said, ...(isOfFlow ? flowResultsOf(plane, item).slice(-1) : [])];
   return results.length > 1
@@ -136,7 +141,7 @@ export function describeItem(
       ),
       ...missingNote(flows.length - firstFlow, flows.length, "results"),
     ]),
-    ...section("Subtasks, and what agents have last said there", [
+    ...section("Subtasks, and what agents have last said there, the oldest first", [
       ...(subtasks.length === MAX_TOLD_SUBTASKS ? ["There may be older ones than these."] : []),
       ...subtasks.flatMap((subtask, index) => {
         const report = index < first ? "" : results[index];
