@@ -10,21 +10,27 @@ const chart = {
   encoding: { x: "month", y: "sum" },
 };
 
-const view = {
-  version: 1,
-  type: "json-render",
-  id: "ui-1",
-  title: "Invoices",
-  fallbackText: "An overview of the open invoices",
-  spec: {
-    root: "all",
-    elements: {
-      all: { type: "Grid", props: { columns: 2 }, children: ["sums", "list"] },
-      sums: { type: "MetricStrip", props: { items: [{ label: "Open", value: 21.5, suffix: " EUR" }] } },
-      list: { type: "Table", props: { columns: ["From", "Sum"], rows: [["A_B_ | C", 21.5]] } },
-    },
+const viewOf = (elements: object) =>
+  `\`\`\`cvn-ui\n${JSON.stringify({
+    version: 1,
+    type: "json-render",
+    id: "ui-1",
+    title: "Invoices",
+    fallbackText: "An overview of the open invoices",
+    spec: { root: "all", elements },
+  })}\n\`\`\``;
+
+const view = viewOf({
+  all: { type: "Grid", props: { columns: 2 }, children: ["sums", "list"] },
+  sums: { type: "MetricStrip", props: { items: [{ label: "Open", value: 21.5, suffix: " EUR" }] } },
+  list: { type: "Table", props: { columns: ["From", "Sum"], rows: [["A_B_ | C", 21.5]] } },
+});
+const comparison = viewOf({
+  all: {
+    type: "ComparisonRows",
+    props: { columns: null, items: [{ label: "Rent", values: ["900", "950"] }] },
   },
-};
+});
 
 test.each([
   ["a\nb  \nc\n\n`d\ne`", "<p>a<br />\nb<br />\nc</p>\n<p><code>d e</code></p>"],
@@ -35,8 +41,11 @@ test.each([
   ["| a |\n|---|\n| b<br>c `<br>` |", "<td>b<br />c <code>&lt;br&gt;</code></td>"],
   ["[x](/home/me/x.txt) ![y](y.png) [z](https://z.example)", '<p>x y <a href="https://z.example">z</a></p>'],
   [`\`\`\`cvn-visualization\n${JSON.stringify(chart)}\n\`\`\``, "<td>May</td>\n<td>3</td>"],
-  [`\`\`\`cvn-ui\n${JSON.stringify(view)}\n\`\`\``, "<li>Open: 21.5 EUR</li>"],
-  [`\`\`\`cvn-ui\n${JSON.stringify(view)}\n\`\`\``, "<td>A_B_ | C</td>\n<td>21.5</td>"],
+  [view, "<li>Open: 21.5 EUR</li>"],
+  [view, "<td>A_B_ | C</td>\n<td>21.5</td>"],
+  [`${view}\nBoth are due.`, "<p>Both are due.</p>"],
+  [comparison, "<td>Rent</td>\n<td>900</td>\n<td>950</td>"],
+  [viewOf({ all: { type: "Panel", props: { label: "Today", title: "Paid" } } }), "<p>Paid: Today</p>"],
   [
     "打开 https://a.example/docs?x=(1).，然后**点击**（www.b.example/苹果）。",
     '<p>打开 <a href="https://a.example/docs?x=(1)">https://a.example/docs?x=(1)</a>.，然后<strong>点击</strong>' +

@@ -16,9 +16,12 @@ import { readVisualization } from "./visualization.ts";
 function flattenViews(markdown: string): string {
   return markdown.replace(/^```(\S*)\n([^]*?)\n```$/gm, (block, language: string, code: string) => {
     const chart = language.toLowerCase() === VISUALIZATION_LANGUAGE ? readVisualization(code) : undefined;
-    if (!chart) return viewMarkdown(code, language) ?? block;
-    const header = chart.columns.map(({ id, label }) => label ?? id);
-    return `**${chart.title}**\n\n${tableMarkdown(header, chart.rows)}\n`;
+    const header = chart?.columns.map(({ id, label }) => label ?? id) ?? [];
+    const view = chart
+      ? `**${chart.title}**\n\n${tableMarkdown(header, chart.rows)}`
+      : viewMarkdown(code, language);
+    // Without empty lines, the next sentence would be a row of the table.
+    return view === undefined ? block : `\n${view}\n`;
   });
 }
 
