@@ -19,6 +19,7 @@ import { PaneHeader } from "./PaneHeader.tsx";
 import { ResourceScope, useResourcePreview, useResources } from "./resourceScope.tsx";
 import { SandboxedFrame } from "./SandboxedFrame.tsx";
 import type { FileTarget, PreviewPaneProps } from "./types.ts";
+import { FileComments } from "./viewers/FileComments.tsx";
 import { NoPreview } from "./viewers/NoPreview.tsx";
 import { PreviewLoading } from "./viewers/PreviewLoading.tsx";
 import { viewerFor } from "./viewers/viewers.ts";
@@ -98,6 +99,7 @@ function FilePane({
     const Viewer = viewerFor(preview, name) ?? NoPreview;
     return (
       <RenderBoundary fallback={<NoPreview file={file} />}>
+        <FileComments comments={preview.comments} />
         <Viewer file={file} name={name} preview={preview} />
       </RenderBoundary>
     );

@@ -36,6 +36,7 @@ export interface ReadyResourcePreview {
   /** Text for text-like kinds, a URL for "WEB_APP", otherwise the bytes. */
   readonly content: string | Blob;
   readonly contentOnly?: true;
+  readonly comments?: readonly string[];
   readonly annotationSource?: Blob | (() => Promise<Blob>);
   readonly textPreview?: string;
   readonly frameUrl?: string;

@@ -13,6 +13,8 @@ const operations = {
   },
   xlsxToHtml: async (file: NamedFile) =>
     transferred(await convertLocalXlsxDocumentToHtml(file, inflateRawSync)),
+  comments: async (bytes: Uint8Array, extension: string) =>
+    (await import("@corvane/office/text/documentText.ts")).documentComments(bytes, extension),
   /** The headings hold "{number}" where the position goes. */
   toMarkdown: (bytes: Uint8Array, extension: string, headings: Record<"slide" | "sheet", string>) =>
     extractOfficeMarkdown(bytes, extension, (kind, number) =>

@@ -1,4 +1,4 @@
-import { sampleDocument, sampleWorkbook } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { sampleDocument, sampleWorkbook, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { OfficeDocumentPreview } from "../../shared/workbench/files.ts";
@@ -31,6 +31,16 @@ test("without an office suite, each file ends at its own fallback", async () => 
       expected,
     );
   }
+});
+
+test("a document's comments, which its pages lack, come with them", async () => {
+  const comment = `<w:comment w:author="Ann"><w:p><w:r><w:t>Too late</w:t></w:r></w:p></w:comment>`;
+  const document = await zipOf({ "word/document.xml": "<w:body/>", "word/comments.xml": comment });
+  const preview = createOfficeDocumentPreviewer(async () => Buffer.from("%PDF-"));
+  expect((await preview("w", file("a.docx", document))).comments).toEqual(["Ann: Too late"]);
+  expect(
+    (await preview("w", file("a.docx", document), remote("OFFICE", "https://v"))).comments,
+  ).toBeUndefined();
 });
 
 test("the platform's viewer wins only when it is one, and is never cached", async () => {

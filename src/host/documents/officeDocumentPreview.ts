@@ -49,6 +49,13 @@ async function readAsHtml({
   };
 }
 
+async function readComments({ bytes, mediaType }: WorkbenchFileContent) {
+  const extension = officeExtension(mediaType);
+  if (extension !== ".docx" && extension !== ".pptx") return undefined;
+  const comments = await documentReaders.call("comments", bytes, extension).catch(nothing);
+  return comments?.length ? { comments } : undefined;
+}
+
 /**
  * A workbook is shown as a grid, which no print page replaces. For other files, the platform's viewer comes
  * first, then the local office suite, then the application's own readers, and last the offer to download. No
@@ -112,7 +119,11 @@ export function createOfficeDocumentPreviewer(convert: Converter = convertInstal
     cache.dropExpired();
     const grid = file.mediaType === XLSX_MEDIA_TYPE ? await previewWorkbook(workspaceId, file) : undefined;
     const viewer = grid ? undefined : await remote?.preview(workspaceId, file).catch(nothing);
-    const preview = grid ?? (viewer && isViewer(viewer) ? viewer : await previewLocally(workspaceId, file));
+    const preview =
+      grid ??
+      (viewer && isViewer(viewer)
+        ? viewer
+        : { ...(await previewLocally(workspaceId, file)), ...(await readComments(file)) });
     const isAnnotated = includeAnnotationSource && /\.(?:pptx|docx|xlsx)$/i.test(file.name);
     return isAnnotated ? { ...preview, annotationSource: new Uint8Array(file.bytes) } : preview;
   };

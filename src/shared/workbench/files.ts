@@ -46,6 +46,8 @@ export type OfficeDocumentPreview = (
 ) & {
   /** Text and tables only, without the document's layout. */
   readonly contentOnly?: true;
+  /** What is noted beside the text. A viewer shows it by itself. */
+  readonly comments?: readonly string[];
   readonly annotationSource?: Uint8Array;
 };
 

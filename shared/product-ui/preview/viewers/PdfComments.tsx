@@ -1,6 +1,6 @@
 import { AnnotationType, type PDFDocumentProxy } from "pdfjs-dist";
 import { useEffect, useState } from "react";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { FileComments } from "./FileComments.tsx";
 
 interface Annotation {
   readonly annotationType: number;
@@ -42,7 +42,6 @@ export async function readPdfComments(
 
 /** What reviewers have written into a PDF, above its pages. */
 export function PdfComments({ pdf }: { readonly pdf: PDFDocumentProxy }) {
-  const t = useTranslate();
   const [comments, setComments] = useState<readonly string[]>([]);
   useEffect(() => {
     let active = true;
@@ -52,19 +51,5 @@ export function PdfComments({ pdf }: { readonly pdf: PDFDocumentProxy }) {
     );
     return () => void (active = false);
   }, [pdf]);
-  if (comments.length === 0) return undefined;
-  return (
-    <details className="max-h-1/2 shrink-0 overflow-y-auto border-b border-line bg-warning-soft px-4 py-2 text-sm">
-      <summary className="cursor-pointer">
-        {t("documentPreview.comments", { count: comments.length })}
-      </summary>
-      <ul className="mt-1 list-disc pl-5 select-text">
-        {comments.map((comment, index) => (
-          <li key={index} className="wrap-anywhere whitespace-pre-wrap">
-            {comment}
-          </li>
-        ))}
-      </ul>
-    </details>
-  );
+  return <FileComments comments={comments} />;
 }

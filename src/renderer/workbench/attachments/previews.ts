@@ -40,6 +40,7 @@ export function toReadyPreview(preview: WorkbenchResourcePreview): ReadyResource
     kind,
     content: typeof content === "string" ? content : new Blob([bytesPart(content)], { type: mediaType }),
     contentOnly: "contentOnly" in preview ? preview.contentOnly : undefined,
+    comments: "comments" in preview ? preview.comments : undefined,
     annotationSource: source && new Blob([bytesPart(source)]),
   });
 }
