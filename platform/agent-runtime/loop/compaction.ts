@@ -277,6 +277,7 @@ export async function compact(
     retainedObservationSteps: [],
     keptMessages,
   });
+  session.knownRunbooks.clear();
 
   turn.update(toolUpdate(id, { status: "completed" }));
   turn.update(

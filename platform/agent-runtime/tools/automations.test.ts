@@ -21,6 +21,11 @@ test("what the user's automation does and when it runs isn't lost with a change 
       change(earlier),
       change({ ...earlier, replaces: "0 9 * * 1-5" }),
       "Done.",
+      { tool: "list_automations", input: { automationId: "a" } },
+      "It writes the report.",
+      "There is a report.",
+      rewrite("Write the report, and count the complaints."),
+      "Done.",
     ],
     {
       answer: (method) =>
@@ -29,7 +34,8 @@ test("what the user's automation does and when it runs isn't lost with a change 
   );
   const _meta = { corvane: { automationControl: { version: 9 } } };
   await runtime.call("initialize", { clientCapabilities: { _meta } });
-  await runtime.prompt(await runtime.open(cwd, settings), "Count the complaints, too, and come at eight");
+  const session = await runtime.open(cwd, settings);
+  await runtime.prompt(session, "Count the complaints, too, and come at eight");
   expect(toolResults()).toEqual([
     expect.stringContaining("Only its name"),
     expect.stringContaining(automation.runbook),
@@ -45,4 +51,8 @@ test("what the user's automation does and when it runs isn't lost with a change 
     { operation: "rewrite", runbook: expect.stringContaining("Never send it to the press.") },
     { operation: "reschedule", replaces: ["0 9 * * 1-5"] },
   ]);
+
+  // Little of what the agent has read is left in a summary.
+  for (const text of ["What does it do?", "/compact", "Count them"]) await runtime.prompt(session, text);
+  expect(toolResults().at(-1)).toContain("You haven't read its instructions");
 });
