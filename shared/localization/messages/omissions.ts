@@ -53,10 +53,10 @@ export const omissionMessages = defineMessages({
     "플로의 양식이 파일을 받지 않아 첨부 파일이 전달되지 않았습니다.",
   ],
   "omission.NO_REPLY": [
-    "被询问的人没有答复。",
-    "Whoever was asked didn't answer.",
-    "依頼された人から回答がありませんでした。",
-    "요청받은 사람이 답변하지 않았습니다.",
+    "{count, plural, =0 {被询问的人没有答复。} other {被询问的人中有 # 位没有答复。}}",
+    "{count, plural, =0 {Whoever was asked didn't answer.} other {# of those who were asked didn't answer.}}",
+    "{count, plural, =0 {依頼された人から回答がありませんでした。} other {依頼された人のうち # 人から回答がありませんでした。}}",
+    "{count, plural, =0 {요청받은 사람이 답변하지 않았습니다.} other {요청받은 사람 중 #명이 답변하지 않았습니다.}}",
   ],
   "omission.PAGE_CUT": [
     "只读取了较长网页的开头，后面还有内容。",

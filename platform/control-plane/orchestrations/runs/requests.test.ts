@@ -276,3 +276,15 @@ test("of what several colleagues answer, a flow hands on whose each is", async (
   await settled(plane, runId);
   expect((await step())?.["out"]).toBe("bob: Yes\n\ncarol: Sorry, no");
 });
+
+test("a flow that goes on after its deadline has the answers that were given by then", async () => {
+  const { plane, bob, runId, first, by, step, wait } = await ask({
+    timeoutSeconds: 60,
+    timeoutAction: "continue",
+  });
+  expect(await by(bob).answer(first, "40 sold")).toBe("done");
+  wait(61_000);
+  plane.service(runEngine).wake(runId);
+  expect(await settled(plane, runId)).toBe("COMPLETED");
+  expect(await step()).toMatchObject({ out: "bob: 40 sold", status: "TIMED_OUT" });
+});

@@ -302,12 +302,8 @@ function answersOf(context: NodeContext, { workItemIds, memberIds, responses }: 
   });
 }
 
-function resultOf(
-  context: NodeContext,
-  wait: ValueRecord,
-  answers: readonly TaskAnswer[],
-): NodeResult | undefined {
-  const { config } = context;
+/** What those who have answered say, and their files. */
+function saidBy(context: NodeContext, wait: ValueRecord, answers: readonly TaskAnswer[]) {
   const done = answers.filter(({ status }) => status === "DONE");
   const [taskId] = isTextList(wait["workItemIds"]) ? wait["workItemIds"] : [];
   const common = {
@@ -324,6 +320,16 @@ function resultOf(
       return text ? [name ? `${name}: ${text}` : text] : [];
     })
     .join("\n\n");
+  return { done, common, comment };
+}
+
+function resultOf(
+  context: NodeContext,
+  wait: ValueRecord,
+  answers: readonly TaskAnswer[],
+): NodeResult | undefined {
+  const { config } = context;
+  const { done, common, comment } = saidBy(context, wait, answers);
   if (!isApproval(context)) {
     if (answers.some(({ status }) => status === "CANCELLED"))
       throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
@@ -442,10 +448,17 @@ export const member: WaitingComponent = {
   timeOut(context, wait) {
     if (context.config["timeoutAction"] !== "continue")
       throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT", unansweredText(context, wait));
-    const outputs = { out: "", status: "TIMED_OUT", files: [] };
-    const result: NodeResult = { outputs, omissions: [{ reason: "NO_REPLY" }] };
+    const late = { out: "", status: "TIMED_OUT", files: [] };
     // Silence is no consent.
-    return isApproval(context) ? { ...result, outcome: "rejected" } : result;
+    if (isApproval(context))
+      return { outputs: late, omissions: [{ reason: "NO_REPLY" }], outcome: "rejected" };
+    const answers = answersOf(context, wait);
+    const { done, common, comment } = saidBy(context, wait, answers);
+    if (done.length === 0) return { outputs: late, omissions: [{ reason: "NO_REPLY" }] };
+    return {
+      outputs: { ...common, out: comment, status: "TIMED_OUT" },
+      omissions: [{ reason: "NO_REPLY", count: answers.length - done.length }],
+    };
   },
   needsPeople: () => true,
   cancel: closeTasks,
