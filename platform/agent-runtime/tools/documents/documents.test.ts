@@ -175,6 +175,9 @@ test("a search finds what is typed with usual signs, where office programs have 
       search("[a-z]['-]brien has [ \\d]+[- ]days' (?:written )?notice", true),
       search("O’Brien"),
       { tool: "run_command", input: { command: `grep -rn "O'Brien" .` } },
+      search("山田太郎"),
+      search("山田 太郎"),
+      search("第3条|第 ?9条", true),
     ],
     "Done.",
   ]);
@@ -184,6 +187,8 @@ test("a search finds what is typed with usual signs, where office programs have 
     "b.txt": text,
     "c.txt": "O'Brien",
     "d.js": "o`brien",
+    "e.csv": "山田　太郎,第 3 条",
+    "f.txt": "山田太郎、第3条",
   };
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
@@ -192,6 +197,7 @@ test("a search finds what is typed with usual signs, where office programs have 
     `b.txt:1:${text}\na.docx:1:${text}`,
     `b.txt:1:${text}\nc.txt:1:O'Brien\na.docx:1:${text}`,
     `./c.txt:1:O'Brien\n./a.docx:1:${text}`,
+    ...Array<string>(3).fill("e.csv:1:山田　太郎,第 3 条\nf.txt:1:山田太郎、第3条"),
   ]);
 });
 

@@ -29,12 +29,21 @@ export const usualSigns = (text: string): string =>
     .replace(/[\s\u200B\uFEFF]+/g, " ");
 
 /** What must stay as it is in a regular expression, or else a set or a single character. */
-const PATTERN_PART = /\\.|\[(?:\\.|[^\]\\])*\]|\(\?[a-z]*-[a-z]+:|[^]/g;
+const PATTERN_PART = /\\.|\[(?:\\.|[^\]\\])*\]|\(\?(?:[a-z]*-[a-z]+:|<[^=!>]+>)|[^]/g;
 const RANGE = /[^\\]-./g;
+
+/** Letters of the languages that need no blanks between words. */
+export const WIDE = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]`;
+const WIDE_BESIDE = new RegExp(String.raw`^(?:${WIDE}[\p{L}\p{N}]|[\p{L}\p{N}]${WIDE})$`, "u");
+/** Lists space out the names in them, and many people the figures, as in "第 3 条". */
+const mayBeSpaced = (one = "", other = "") => WIDE_BESIDE.test(one + other);
 
 /** A regular expression that also finds what office programs make of typed blanks, quotation marks and dashes. */
 export const withAnySigns = (pattern: string): string =>
-  pattern.replace(PATTERN_PART, (part) => {
+  pattern.replace(PATTERN_PART, (part, at: number) => {
+    const next = pattern[at + 1];
+    if (part.length === 1 && mayBeSpaced(part, next)) return `${part}[${BLANKS}]*`;
+    if (part === " " && mayBeSpaced(pattern[at - 1], next)) return `[${BLANKS}]*`;
     const isSet = /^\[[^^]/.test(part);
     if (part.length > 1 && !isSet) return part;
     const typed = isSet ? part.slice(1, -1) : part;

@@ -19,7 +19,7 @@ import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
-import { withAnySigns } from "./nearPassage.ts";
+import { WIDE, withAnySigns } from "./nearPassage.ts";
 import { attachedName } from "./attachedName.ts";
 import { isPrivate } from "./privateFiles.ts";
 import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
@@ -205,7 +205,6 @@ function excerpt(line: string, match: number, place: string): string {
   return `${part} (${partNote(part.length, line.length, "characters", { locale: "en-US", place })})`;
 }
 
-const WIDE = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]`;
 /** Where no blank belongs between a line and the next. */
 const WITHOUT_BLANK = new RegExp(String.raw`(?:${WIDE}|[\-\u2010\u00AD])\n|\n${WIDE}`, "u");
 
