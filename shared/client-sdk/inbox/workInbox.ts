@@ -3,6 +3,7 @@ import type { ControlPlaneClient } from "../controlPlane/client.ts";
 import { TEXT_KINDS } from "../text/textKind.ts";
 import { parse } from "../validation/parse.ts";
 import { count, emptyAsAbsent, timestamp, uuid, withFallback } from "../validation/schemas.ts";
+import { parseWorkItemHumanDecision } from "../workItems/responses.ts";
 import type { WorkInboxQuery } from "./workInboxQuery.ts";
 
 const itemSchema = z.lazy(() =>
@@ -14,6 +15,7 @@ const itemSchema = z.lazy(() =>
     description: emptyAsAbsent(z.string()),
     descriptionKind: z.optional(z.enum(TEXT_KINDS)),
     status: z.string(),
+    humanDecision: z.optional(z.transform(parseWorkItemHumanDecision)),
     priority: z.string(),
     dueDate: emptyAsAbsent(z.string()),
     assignees: z.array(z.object({ type: z.string(), id: z.string(), displayName: z.optional(z.string()) })),

@@ -20,6 +20,12 @@ export const todayMomentsMessages = defineMessages({
     "{item} が完了しました。",
     "{item} 작업이 완료되었습니다.",
   ],
+  "todayMoments.body.refused": [
+    "{item} 被拒绝了。",
+    "{item} was denied.",
+    "{item} は拒否されました。",
+    "{item} 요청이 거부되었습니다.",
+  ],
   "todayMoments.body.review": [
     "{item} 已做完，等你验收。",
     "{item} is ready and waits for your review.",

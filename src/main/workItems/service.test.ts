@@ -306,6 +306,17 @@ test("what is due soonest comes first, with the member's own work from the day o
   expect([inbox.counts.pending, inbox.items[0]?.title]).toEqual([5, "Question without a date"]);
 });
 
+test("“My work” tells a refusal from what is done", async () => {
+  const { owner } = await startTeam();
+  owner.create("Rent tents", {
+    status: "DONE",
+    humanDecision: { status: "REJECTED", prompt: "Rent tents?" },
+  });
+  const query = workInboxQueryFromParams(new URLSearchParams());
+  const { items } = await loadWorkInboxPage(owner.client, owner.accessToken, query, String);
+  expect(items.map(({ humanDecision }) => humanDecision)).toEqual([{ status: "REJECTED" }]);
+});
+
 test("a private project hides its items and their events until it is shared", async () => {
   const { owner, workspaceId, join, plane } = await startTeam();
   const member = join("MEMBER");

@@ -113,6 +113,14 @@ test("finished work becomes a moment, once, with its source as evidence; a later
   await expect(correct()).rejects.toThrow("TODAY_MOMENT_CORRECTION_CHANGED");
 });
 
+test("what was refused isn't told as done", async () => {
+  const { add, change, refresh, newest } = await setUp();
+  const { id } = add("Rent tents");
+  change(id, { status: "DONE", humanDecision: { status: "REJECTED" } });
+  await refresh();
+  expect((await newest()).body).toBe("TEAM-1 Rent tents was denied.");
+});
+
 test("with a task, or the right to see it, go the moments about it", async () => {
   const { plane, client, scope, caller, token, addMember, add, change, refresh, list } = await setUp();
   const { workspaceId } = scope;

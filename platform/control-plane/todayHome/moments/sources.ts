@@ -14,7 +14,7 @@ import { documentReviews } from "../../knowledge/services.ts";
 import { isOwnMeeting, meetingMinutes } from "../../meetings/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { findProject } from "../../projects/services.ts";
-import { workItemRecords, type WorkItem } from "../../workItems/services.ts";
+import { toldStatus, workItemRecords, type WorkItem } from "../../workItems/services.ts";
 
 /** What moments are written about, as one member sees it now. */
 
@@ -108,6 +108,8 @@ function workItemState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
   const milestone = Object.hasOwn(SENTENCES, status) ? status : "";
   const names = { item: `${identifier} ${title}` };
   const hasNewFiles = files.length > 0 && status === "IN_REVIEW";
+  const isRefused = status === "DONE" && item.humanDecision?.status === "REJECTED";
+  const sentence = isRefused ? "todayMoments.body.refused" : SENTENCES[status];
   return {
     source: { type: "WORK_ITEM", sourceId: id, title: `${identifier} ${title}` },
     version: String(version),
@@ -115,7 +117,7 @@ function workItemState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
     facts: present({
       identifier,
       title,
-      status,
+      status: toldStatus(item),
       priority,
       dueDate,
       assignees: item.assignees.map(({ id: assignee }) => assignee),
@@ -133,7 +135,7 @@ function workItemState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
           key: "todayMoments.body.delivered",
           values: { ...names, count: files.length, name: delivery?.execution.workerName ?? "" },
         }
-      : { key: SENTENCES[status] ?? "todayMoments.body.changed", values: names, status },
+      : { key: sentence ?? "todayMoments.body.changed", values: names, status },
     images: files
       .flatMap(({ id: fileId, fileName, mediaType, sha256 }) =>
         isOneOf(mediaType, MOMENT_IMAGE_TYPES) && !/[/\\]/.test(fileName)

@@ -184,6 +184,7 @@ export async function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller
       dueDate,
       assignees,
       executionState,
+      humanDecision: item.humanDecision,
       projectLabel: item.projectName,
       reasons: REASONS.filter((reason) => flags[reason]),
       needsResponse: Boolean(flags["pending"]),

@@ -221,13 +221,22 @@ function Recent() {
       onChanged: workSource.onWorkChanged,
       onShowAll: home.onShowTasks,
       load: async () =>
-        (await workSource.loadActivity()).items.map(({ id, title, latestActivity, projectLabel }) => ({
-          id,
-          title,
-          preview: [describeActivity(latestActivity, t), projectLabel].filter(Boolean).join(" · "),
-          at: latestActivity.occurredAt,
-          onOpen: () => home.onOpenTask(id),
-        })),
+        (await workSource.loadActivity()).items.map(
+          ({ id, title, latestActivity, humanDecision, projectLabel }) => ({
+            id,
+            title,
+            preview: [
+              describeActivity(latestActivity, t),
+              // "Moved it to Done" would pass for a yes.
+              humanDecision?.status === "REJECTED" && t("work.approval.denied"),
+              projectLabel,
+            ]
+              .filter(Boolean)
+              .join(" · "),
+            at: latestActivity.occurredAt,
+            onOpen: () => home.onOpenTask(id),
+          }),
+        ),
     },
     notifications: {
       onChanged: workSource.onWorkChanged,
