@@ -6,6 +6,7 @@ import { ErrorState } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { SandboxedFrame } from "../preview/SandboxedFrame.tsx";
+import { FileComments } from "../preview/viewers/FileComments.tsx";
 import { PreviewLoading } from "../preview/viewers/PreviewLoading.tsx";
 import { viewerFor } from "../preview/viewers/viewers.ts";
 import { ChunkedText } from "./ChunkedText.tsx";
@@ -58,10 +59,15 @@ export function AttachmentContent({
       <EmptyState icon={FileQuestion} title={t("desktop.workbench.preview.unsupported")} action={download} />
     );
   const isStreamed = inlineUrl !== undefined && (shown.kind === "VIDEO" || shown.kind === "AUDIO");
-  return createElement(viewer, {
-    file: { path: name },
-    name,
-    evidence,
-    preview: isStreamed ? { ...shown, content: inlineUrl } : shown,
-  });
+  return (
+    <>
+      <FileComments comments={shown.comments} />
+      {createElement(viewer, {
+        file: { path: name },
+        name,
+        evidence,
+        preview: isStreamed ? { ...shown, content: inlineUrl } : shown,
+      })}
+    </>
+  );
 }

@@ -11,7 +11,7 @@ export interface TextPreview {
 
 export interface ReadyAttachmentPreview extends Pick<
   ReadyResourcePreview,
-  "status" | "kind" | "content" | "frameUrl"
+  "status" | "kind" | "content" | "comments" | "frameUrl"
 > {
   readonly textPreview?: TextPreview;
   /** A picked HTML file that the host serves until it is released. */

@@ -58,13 +58,14 @@ function useAttempts() {
 
 const externalMarkdownSourceId = (path: string) => /^\/wiki\/external\/([0-9a-f-]{36})$/i.exec(path)?.[1];
 
-function previewResult({ kind, bytes, content, mediaType, contentOnly }: PersonalWikiFilePreview) {
+function previewResult({ kind, bytes, content, mediaType, contentOnly, comments }: PersonalWikiFilePreview) {
   // A viewer's address is a frame's.
   const isViewer = (kind === "OFFICE" || kind === "SPREADSHEET") && /^https?:/.test(content ?? "");
   return {
     status: "ready" as const,
     kind,
     ...(contentOnly && { contentOnly }),
+    ...(comments && { comments }),
     ...(isViewer && content && { frameUrl: content }),
     content: bytes ? new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mediaType }) : (content ?? ""),
   };

@@ -57,6 +57,7 @@ export type PersonalWikiFilePreview = {
   readonly name: string;
   readonly path: string;
   readonly contentOnly?: true;
+  readonly comments?: readonly string[];
 } & (
   | { readonly content: string; readonly bytes?: never }
   | { readonly bytes: Uint8Array; readonly content?: never }

@@ -148,6 +148,7 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
       name: preview.name,
       path: relative,
       ...(preview.contentOnly && { contentOnly: true }),
+      ...(preview.comments && { comments: preview.comments }),
       ...(typeof preview.content === "string" ? { content: preview.content } : { bytes: preview.content }),
     };
   }
