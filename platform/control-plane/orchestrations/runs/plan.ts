@@ -160,13 +160,13 @@ export class RunPlan {
     return false;
   }
 
-  /** Whether a step takes up the node's failure or names it, or a join goes on without it. */
+  /** Whether a step takes up the node's failure or names it, or a join needs only one of its branches. */
   handlesFailureOf(node: GraphNode): boolean {
     const namesIt = new RegExp(`\\{\\{[^{}]*${node.id}[^{}]*\\berror\\b`);
     if (this.graph.nodes.some(({ config }) => namesIt.test(JSON.stringify(config)))) return true;
     const takesUp = (target: GraphNode | undefined, edge: GraphEdge) =>
       edgeOutcome(this.portsOf(node), edge) === "error" ||
-      (target?.componentKey === "native.join" && joinPolicy(target) !== "ALL_SUCCESS");
+      (target?.componentKey === "native.join" && joinPolicy(target).startsWith("ANY_"));
     return this.graph.edges.some(
       (edge) => edge.sourceNodeId === node.id && takesUp(this.byId.get(edge.targetNodeId), edge),
     );

@@ -409,6 +409,20 @@ test("a failure goes its own way, where it reads as a sentence, or ends the run"
     status: "COMPLETED",
     omissions: [{ reason: "STEP_FAILED", nodeId: nodeId("call") }],
   });
+  // Whoever reads what has come together would take it for all, unless one of the branches is enough.
+  const joined = async (policy: string) => {
+    const unreached = ["http-request", { ...call, errorMode: "branch" }] as const;
+    const steps = { begin, call: unreached, own: ["mock-data", { data: "40 sold" }] } as const;
+    const links = [
+      ["begin", "call"],
+      ["begin", "own"],
+      ["call", "both"],
+      ["own", "both"],
+    ] as const;
+    const view = await run(graphOf({ ...steps, both: ["join", { join_policy: policy }] }, links));
+    return view.run.omissions?.map(({ reason }) => reason);
+  };
+  expect([await joined("ALL_COMPLETED"), await joined("ANY_SUCCESS")]).toEqual([["STEP_FAILED"], undefined]);
   // A list of what is out of reach is whole.
   const each = ["loop", { collection: [1], result_mapping: { why: ref("call", "error.code") } }] as const;
   const naming = { begin, each, call: ["http-request", { ...call, errorMode: "branch" }, "each"] } as const;
