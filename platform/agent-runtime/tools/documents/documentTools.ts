@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { PageImages } from "@corvane/client-sdk/documents/viewerPages.ts";
@@ -10,6 +11,7 @@ import { replaceFile } from "../files/replaceFile.ts";
 import { count, optional, text } from "../input.ts";
 import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
 import { asPdf, extensionOf, isDocument, readBytes, unreadable } from "./documentJobs.ts";
+import { replaceableVersion } from "./writeDocument.ts";
 
 const MAX_PAGES = 4;
 const MAX_OFFICE_BYTES = 25 * 1024 * 1024;
@@ -104,6 +106,13 @@ export const viewPages = defineTool({
   },
 });
 
+/** A comment behind the PDF. Whoever changes the file changes its bytes, or writes behind that. */
+const sealOf = (pdf: Uint8Array) => `\n%printed from HTML: ${hash("sha256", pdf)}\n`;
+const SEAL_LENGTH = sealOf(Buffer.alloc(0)).length;
+
+const isAsPrinted = (bytes: Buffer): boolean =>
+  bytes.subarray(-SEAL_LENGTH).toString("latin1") === sealOf(bytes.subarray(0, -SEAL_LENGTH));
+
 export const exportPdf = defineTool({
   name: "export_pdf",
   kind: "edit",
@@ -128,8 +137,9 @@ export const exportPdf = defineTool({
     const pdf = new Uint8Array(await response.arrayBuffer());
     if (!response.ok)
       throw new ToolFailure("TOOL_DOCUMENT_PRINT_FAILED", `Printing failed with status ${response.status}.`);
-    const version = turn.session.knownFiles.get(place.path);
-    const { change, remark } = await replaceFile(turn, place, pdf, version);
+    const version = await replaceableVersion(turn, place, isAsPrinted);
+    const sealed = Buffer.concat([pdf, Buffer.from(sealOf(pdf))]);
+    const { change, remark } = await replaceFile(turn, place, sealed, version);
     const leftOut = OUTSIDE_PICTURE.test(html.toString())
       ? " Pictures that aren't data: URLs are left out."
       : "";

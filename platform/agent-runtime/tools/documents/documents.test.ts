@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -70,21 +70,31 @@ test("another conversation can write the agent's own documents anew, until someb
   expect(second.runtime.toolCalls.at(-1)?.output).toEqual({ errorCode: "TOOL_DOCUMENT_HOLDS_MORE" });
 });
 
-test("a PDF is printed anew only by whoever has read it to its end", async () => {
+test("a PDF that isn't the agent's own is printed anew only by whoever has read it to its end", async () => {
   await using printer = createServer((_, response) => response.end("%PDF-new")).listen(0, "127.0.0.1");
   await once(printer, "listening");
   const read = (from: number) => ({ tool: "read_file", input: { path: "long.pdf", from } });
   const print = { tool: "export_pdf", input: { source: "page.html", path: "long.pdf" } };
-  const { cwd, prompt, toolResults } = await startConversation([read(1), print, read(2001), print, "Done."], {
-    environment: {
-      CORVANE_DOCUMENT_PRINT_ENDPOINT: `http://127.0.0.1:${(printer.address() as AddressInfo).port}`,
-    },
-  });
+  const environment = {
+    CORVANE_DOCUMENT_PRINT_ENDPOINT: `http://127.0.0.1:${(printer.address() as AddressInfo).port}`,
+  };
+  const replies = [read(1), print, read(2001), print, "Done."];
+  const { cwd, prompt, toolResults } = await startConversation(replies, { environment });
   await writeFile(path.join(cwd, "page.html"), "<p>Shorter</p>");
   await writeFile(path.join(cwd, "long.pdf"), samplePdf("One\nTwo\nThree\nFour\nFive", 400));
   await prompt("Correct the first page");
   expect(toolResults()[1]).toContain("you haven't read all of it");
   expect(toolResults()[3]).toContain("long.pdf is written.");
+
+  const nextDay = await startConversation([print, "Done.", print, "Done."], { environment });
+  const printed = await readFile(path.join(cwd, "long.pdf"));
+  await writeFile(path.join(nextDay.cwd, "page.html"), "<p>Corrected</p>");
+  await writeFile(path.join(nextDay.cwd, "long.pdf"), printed);
+  await nextDay.prompt("Correct the last page");
+  expect(nextDay.toolResults()).toEqual([expect.stringContaining("long.pdf is written.")]);
+  await appendFile(path.join(nextDay.cwd, "long.pdf"), "a comment of the user's");
+  await nextDay.prompt("Correct the first page");
+  expect(nextDay.toolResults()[1]).toContain("you haven't read all of it");
 });
 
 test("a search looks into documents, and names those that it can't read", async () => {

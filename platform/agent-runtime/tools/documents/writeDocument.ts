@@ -13,10 +13,10 @@ import { readBytes } from "./documentJobs.ts";
 const MADE = [".docx", ".xlsx"] as const;
 
 /** What the file holds now, if all of that came from here, though perhaps days ago. */
-async function replaceableVersion(
+export async function replaceableVersion(
   { session }: Turn,
   place: Place,
-  signal: AbortSignal,
+  isAsMade: (bytes: Buffer) => boolean | Promise<boolean>,
 ): Promise<string | undefined> {
   const found = await stat(place.path).catch(() => undefined);
   if (!found?.isFile() || !found.size) return undefined;
@@ -25,7 +25,7 @@ async function replaceableVersion(
   const file = await openFile(place.path, place.name);
   try {
     const opened = versionOf(await file.stat());
-    return (await runOfficeJob("isAsMade", [await readBytes(file, place)], signal)) ? opened : undefined;
+    return (await isAsMade(await readBytes(file, place))) ? opened : undefined;
   } finally {
     await file.close();
   }
@@ -51,7 +51,7 @@ export const writeDocument = defineTool({
       throw new ToolFailure("TOOL_INPUT_INVALID", `The name must end with ${MADE.join(" or ")}.`);
     const place = await authorizePath(context, given, "change", "write");
     const { bytes, remark: unsure } = await runOfficeJob("make", [content, extension, decimals], signal);
-    const version = await replaceableVersion(turn, place, signal);
+    const version = await replaceableVersion(turn, place, (old) => runOfficeJob("isAsMade", [old], signal));
     const { change, remark } = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
       if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;
       throw new ToolFailure(
