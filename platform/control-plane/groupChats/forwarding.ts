@@ -4,6 +4,7 @@ import { readableContent } from "@corvane/client-sdk/messages/content.ts";
 import { forwardedRecordText } from "@corvane/client-sdk/messages/forwardedRecord.ts";
 import { parseGroupChatAnnouncement } from "@corvane/client-sdk/messages/markers.ts";
 import { quotation } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { createTranslator } from "@corvane/localization";
 import { findFile } from "../files/fileStore.ts";
@@ -15,6 +16,9 @@ import { asPlainText, messageNotFound, storeMessage } from "./messages.ts";
 import { forwardSources, type ForwardedMessage } from "./services.ts";
 import { fileIdsOf, isShownTo, selectMessages } from "./store.ts";
 import { roomView } from "./views.ts";
+
+/** The first with room for all messages, which quotations must not keep from being forwarded. */
+const QUOTATION_LENGTHS = [1000, 40, 0];
 
 /** In the order of the room, whatever the order of the selection. */
 function readSelection(
@@ -96,20 +100,23 @@ export function forwardMessages(
               .map((message) => ({ ...message, content: asPlainText(message.content) })),
           };
     if (messages.length !== messageIds.length) throw messageNotFound();
-    const record = () => ({
-      author: undefined,
-      textKind: undefined,
-      content: forwardedRecordText({
+    const recordText = (maxQuotation: number) =>
+      forwardedRecordText({
         roomTitle: title,
         messages: messages.map(({ senderName, content, textKind, fileIds, createdAt, inReplyTo }) => ({
           senderName,
-          inReplyTo,
+          inReplyTo: inReplyTo && maxQuotation > 0 ? previewText(inReplyTo, maxQuotation) : undefined,
           content,
           textKind,
           attachmentNames: fileIds.flatMap((id) => findFile(plane, id)?.fileName ?? []),
           createdAt,
         })),
-      }),
+      });
+    const hasRoom = (maxQuotation: number) => recordText(maxQuotation).length <= MAX_ROOM_MESSAGE_LENGTH;
+    const record = () => ({
+      author: undefined,
+      textKind: undefined,
+      content: recordText(QUOTATION_LENGTHS.find(hasRoom) ?? 0),
       fileIds: [...new Set(messages.flatMap(({ fileIds }) => fileIds))],
     });
     const forwarded = mode === "MERGED" ? [record()] : messages;

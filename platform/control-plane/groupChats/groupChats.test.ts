@@ -262,6 +262,22 @@ test("messages are forwarded to all rooms or none, once, with files that their r
   ]);
 });
 
+test("what messages reply to doesn't keep as many from being forwarded as have room", async () => {
+  const { ada, room } = world;
+  const { id } = await room();
+  const sent: string[] = [];
+  for (let index = 0; index < 60; index += 1) {
+    const said = message("x".repeat(330), { replyTo: sent.at(-1) });
+    sent.push((await ada.api.sendGroupChatMessageV1(id, said)).message.id);
+  }
+  const conversation = { channel: "GROUP", conversationId: id, messageIds: sent } as const;
+  const requestId = crypto.randomUUID();
+  await ada.api.forwardGroupChatMessagesV1({ ...conversation, requestId, mode: "MERGED", roomIds: [id] });
+  const record = parseForwardedRecord((await read(ada, { id })).messages.at(-1)?.content ?? "");
+  expect(record?.messages).toHaveLength(60);
+  expect(record?.messages.at(-1)?.inReplyTo).toMatch(/xx…$/);
+});
+
 test("a message that is forwarded alone says who wrote it, unless the forwarder has", async () => {
   const { ada, ben, room } = world;
   const [first, second, third] = [
