@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { copiedMarkdown, markdownToHtml } from "./markdownHtml.ts";
+import { copiedMarkdown, copiedText, markdownToHtml } from "./markdownHtml.ts";
 
 const chart = {
   type: "bar",
@@ -59,4 +59,12 @@ test.each([
 test("all rows of a long table are copied", () => {
   const rows = Array.from({ length: 3000 }, (_, index) => `| ${index} | *x* |\n`).join("");
   expect(copiedMarkdown(`| n | m |\n|---|---|\n${rows}`).match(/<tr>/g)).toHaveLength(3001);
+});
+
+test("a text program gets what a view says, and everything else as it was written", () => {
+  const text = "    a\n\n```js\nf();\n```";
+  expect(copiedText(text)).toBe(text);
+  expect(copiedText(`${comparison}\nBoth are due.`)).toMatch(
+    /^\*\*Invoices[^{]*\| Rent \| 900 \| 950 \|[^{]*due\.$/,
+  );
 });

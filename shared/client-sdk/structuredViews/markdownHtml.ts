@@ -77,3 +77,7 @@ export const plainTextToHtml = (text: string): string =>
 /** The formatted form of a copied text, for the clipboard. */
 export const copiedMarkdown = (text: string): string =>
   isTooCostlyToParse(text) ? plainTextToHtml(text) : clipboardHtml(markdownToHtml(text));
+
+/** The same as text: other programs would show the data of a view. */
+export const copiedText = (markdown: string): string =>
+  isTooCostlyToParse(markdown) ? markdown : flattenViews(markdown).replace(/^\n+|\n+$/g, "");

@@ -1,5 +1,5 @@
 import { readContent } from "@corvane/client-sdk/messages/content.ts";
-import { copiedMarkdown } from "@corvane/client-sdk/structuredViews/markdownHtml.ts";
+import { copiedMarkdown, copiedText } from "@corvane/client-sdk/structuredViews/markdownHtml.ts";
 import { literalHtml } from "@corvane/client-sdk/text/literalHtml.ts";
 import { clipboardHtml } from "@corvane/client-sdk/text/clipboardHtml.ts";
 import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
@@ -24,5 +24,9 @@ export function copiedMessage(
     length,
   }));
   // The host marks this element, and puts the pictures into it.
-  return { content: { scope, attachments }, text, html: `<div lang="">${text === "" ? "" : body}</div>` };
+  return {
+    content: { scope, attachments },
+    text: isMarkdown ? copiedText(text) : text,
+    html: `<div lang="">${text === "" ? "" : body}</div>`,
+  };
 }

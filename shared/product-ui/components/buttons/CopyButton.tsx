@@ -26,11 +26,12 @@ export function CopyButton({ text, isMarkdown, label, ...rest }: CopyButtonProps
 
   const copy = async () => {
     try {
-      const copiedText = typeof text === "string" ? text : text();
+      const given = typeof text === "string" ? text : text();
       if (isMarkdown) {
-        const { copiedMarkdown } = await import("@corvane/client-sdk/structuredViews/markdownHtml.ts");
-        await copyFormattedText(copiedText, copiedMarkdown(copiedText));
-      } else await copyTextToClipboard(copiedText);
+        const { copiedMarkdown, copiedText } =
+          await import("@corvane/client-sdk/structuredViews/markdownHtml.ts");
+        await copyFormattedText(copiedText(given), copiedMarkdown(given));
+      } else await copyTextToClipboard(given);
       setCopied(true);
     } catch {
       productToast.error(t("common.copyFailed"));
