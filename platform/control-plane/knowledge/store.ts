@@ -294,4 +294,5 @@ export const knowledgeCenterMigrations = {
   "read-radicals-again": rereading.readPdfsAgain,
   "read-tables-again": rereading.readAllAgain,
   "note-words": noteWordsOf("knowledge_passage_index"),
+  "read-spaced-again": rereading.readSpacedAgain("knowledge_passages", "document_id"),
 };

@@ -83,6 +83,7 @@ export const knowledgeMigrations = {
   "read-radicals-again": rereading.readPdfsAgain,
   "read-tables-again": rereading.readAllAgain,
   "note-words": noteWordsOf("knowledge_index"),
+  "read-spaced-again": rereading.readSpacedAgain("knowledge_chunks", "source_id"),
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

@@ -144,13 +144,16 @@ test.each(["Quarterly plan", "季度计划"])("reads %s from a PDF in a thread",
   });
 });
 
-test("a Chinese word is found where a line ends within it", () => {
-  const terms = queryTerms("合同");
-  expect(indexTerms("一份合\n同。")).toEqual(expect.arrayContaining(terms));
-  expect(markTerms("一份合\n同。", terms)).toEqual([
-    { text: "一份", matched: false },
-    { text: "合\n同", matched: true },
-    { text: "。", matched: false },
+test.each([
+  ["where a line ends within it", "合同", "一份", "合\n同", "。"],
+  ["as a name that a list spaces out", "张三", "欧阳明、", "张　三", " 李四"],
+])("a Chinese word is found %s", (_, query, before, word, after) => {
+  const [text, terms] = [before + word + after, queryTerms(query)];
+  expect(indexTerms(text)).toEqual(expect.arrayContaining(terms));
+  expect(markTerms(text, terms)).toEqual([
+    { text: before, matched: false },
+    { text: word, matched: true },
+    { text: after, matched: false },
   ]);
 });
 

@@ -6,10 +6,11 @@ const LETTERS = String.raw`[[\p{L}\p{M}\p{N}]--[${WIDE}]]+`;
 /** Where other words are divided: at a hyphen that ends a line, or one that shows only there. */
 const DIVISION = String.raw`(?:\u00AD(?:${LINE_END})?|[\-\u2010]${LINE_END})`;
 const DIVISIONS = new RegExp(DIVISION, "gv");
-const RUNS = new RegExp(
-  String.raw`([${WIDE}]+(?:${LINE_END}[${WIDE}]+)*)|${LETTERS}(?:${DIVISION}${LETTERS})*`,
-  "gv",
-);
+const runsJoinedBy = (joint: string) =>
+  new RegExp(String.raw`([${WIDE}]+(?:(?:${joint})[${WIDE}]+)*)|${LETTERS}(?:${DIVISION}${LETTERS})*`, "gv");
+const QUERY_RUNS = runsJoinedBy(LINE_END);
+/** Lists space out short names, so that all are equally long. */
+const RUNS = runsJoinedBy(String.raw`${LINE_END}|(?<=(?<![${WIDE}])[${WIDE}])[^\S\n]+`);
 
 const STOP_WORDS = new Set(
   "a an and are be can do does for how i in is it of on or the to we what when where which who with".split(
@@ -22,7 +23,11 @@ const stem = (word: string) =>
   word.length > 3 ? word.replace(/ies$/, "y").replace(/(?<=.{3})(?:ing|ed|es|e|(?<!s)s)$/, "") : word;
 
 function termsOf(text: string, isQuery: boolean): string[] {
-  return [...text.normalize("NFKC").toLowerCase().matchAll(RUNS)].flatMap(([run, wide]) => {
+  const runs = text
+    .normalize("NFKC")
+    .toLowerCase()
+    .matchAll(isQuery ? QUERY_RUNS : RUNS);
+  return [...runs].flatMap(([run, wide]) => {
     if (wide === undefined) {
       const word = run.replace(DIVISIONS, "");
       if (isQuery) return STOP_WORDS.has(word) ? [] : [stem(word)];
