@@ -30,3 +30,14 @@ test("elements that are never closed cost neither time nor text, and hide what t
   const nested = "<div>".repeat(250);
   expect(htmlToText(`a<svg>${nested}b</svg>c<nav>${nested}d`, { skipped: ["nav"] })).toBe("a\n\nc");
 });
+
+test.each([
+  ['<a href="/?page=2" rel="next">Next</a>', "Next [https://a.test/?page=2]"],
+  ['<a href="/page/2/">Older posts</a>', "Older posts [https://a.test/page/2/]"],
+  ["<ul><li><span>1</span><li><button><span>2</span></button></ul>", "- 1\n- 2"],
+  ['<a href="/about">About</a><a href="/cart"><b>0</b></a><a href="/2026">2026</a>', undefined],
+])("a menu is left out unless it leads to a list's other pages: %s", (menu, text) => {
+  const page = `<nav><a href="/">Home</a></nav><p>Tender 1</p><nav>${menu}</nav>`;
+  const options = { baseUrl: "https://a.test/", withoutMenus: true };
+  expect(htmlToText(page, options)).toBe(["Tender 1", text].filter(Boolean).join("\n\n"));
+});

@@ -8,6 +8,8 @@ export interface HtmlTextOptions {
   readonly baseUrl?: string;
   /** Elements to leave out, besides those that no reader sees. */
   readonly skipped?: readonly string[];
+  /** Leaves out menus, but not the links that lead to a list's other pages. */
+  readonly withoutMenus?: boolean;
 }
 
 const UNSEEN = "head title script style noscript template svg img iframe canvas audio video datalist".split(
@@ -52,6 +54,26 @@ const button: FormatCallback = ({ children }, walk, builder) => {
   builder.addInline(" ");
   walk(children, builder);
   builder.addInline(" ");
+};
+
+const PAGE_NUMBER = /^\s*[1-9]\d{0,2}\s*$/;
+const PAGE_ADDRESS = /[/?&](?:page|paged|seite|start|offset)[/=-]?\d/i;
+
+const wordsOf = ({ data, children }: Node): string => data ?? (children ?? []).map(wordsOf).join("");
+
+/** Whether it leads to other pages of what is shown: without it, one page of a list would pass for all of it. */
+const leadsOn = (element: Node): boolean =>
+  /^(?:a|button)$/.test(element.name ?? "")
+    ? /\b(?:next|prev)\b/i.test(element.attribs?.rel ?? "") ||
+      PAGE_ADDRESS.test(element.attribs?.href ?? "") ||
+      PAGE_NUMBER.test(wordsOf(element))
+    : (element.children ?? []).some(leadsOn);
+
+const menu: FormatCallback = (element, walk, builder) => {
+  if (!leadsOn(element)) return;
+  builder.openBlock({ leadingLineBreaks: 2 });
+  walk(element.children, builder);
+  builder.closeBlock({ trailingLineBreaks: 2 });
 };
 
 /** More would be no table for people. */
@@ -183,17 +205,21 @@ function listFormats(): Readonly<Record<"list" | "item", FormatCallback>> {
 }
 
 /** What a reader of the page sees. Headings, lists, code and rows are Markdown. */
-export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOptions = {}): string {
+export function htmlToText(
+  html: string,
+  { baseUrl, skipped = [], withoutMenus = false }: HtmlTextOptions = {},
+): string {
   const each = (selectors: readonly string[], format: string, options = {}) =>
     selectors.map((selector) => ({ selector, format, options }));
   const resolve = (address: string) => URL.parse(address, baseUrl)?.href ?? address;
   const hidden = [...UNSEEN, ...skipped];
+  const menus = withoutMenus ? ["nav"] : [];
   const convert = compile({
     wordwrap: false,
     // What stands beside the body is shown as well.
     baseElements: { selectors: [] },
     limits: { maxInputLength: 0 },
-    formatters: { heading, code, raised, button, row: rowFormat(), ...listFormats() },
+    formatters: { heading, code, raised, button, menu, row: rowFormat(), ...listFormats() },
     selectors: [
       ...each(PARAGRAPHS, "block", { leadingLineBreaks: 2, trailingLineBreaks: 2 }),
       ...each(LINES, "block", { leadingLineBreaks: 1, trailingLineBreaks: 1 }),
@@ -212,9 +238,10 @@ export function htmlToText(html: string, { baseUrl, skipped = [] }: HtmlTextOpti
           : { hideLinkHrefIfSameAsText: true, pathRewrite: resolve },
       ),
       ...each(hidden, "skip"),
+      ...each(menus, "menu"),
     ],
   });
-  return splitDeepMarkup(html, { hidden })
+  return splitDeepMarkup(html, { hidden: [...hidden, ...menus] })
     .map((part) => convert(part))
     .filter(Boolean)
     .join("\n\n")

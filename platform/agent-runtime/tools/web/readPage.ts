@@ -17,9 +17,8 @@ const HEADERS = {
   Accept: "text/html, text/*;q=0.9, application/json;q=0.8, application/pdf;q=0.8, */*;q=0.1",
   "User-Agent": "Mozilla/5.0 (compatible; Corvane)",
 };
-const MENUS = ["nav"];
 /** Tells nothing of whether scripts draw the page. Yet questions stand on buttons, and addresses at the foot. */
-const SIDE_CONTENT = [...MENUS, "footer", "aside", "button"];
+const SIDE_CONTENT = ["nav", "footer", "aside", "button"];
 const MAX_HTML_BYTES = 3 << 20;
 const MAX_DOCUMENT_BYTES = 32 << 20;
 
@@ -65,9 +64,10 @@ async function toPage(url: URL, response: WebResponse, signal: AbortSignal): Pro
   const isPartial = response.isCut || body.length < response.body.length;
   const content = decodePage(body, type) ?? body.toString();
   if (!isHtml) return { url: url.href, title: "", text: content, isPartial };
-  const without = (skipped: readonly string[]) =>
-    runOfficeJob("pageText", [content, { baseUrl: url.href, skipped }], signal);
-  const [text, main] = await Promise.all([MENUS, SIDE_CONTENT].map(without)).catch(() => {
+  const textOf = (options: object) =>
+    runOfficeJob("pageText", [content, { baseUrl: url.href, ...options }], signal);
+  const texts = [textOf({ withoutMenus: true }), textOf({ skipped: SIDE_CONTENT })];
+  const [text, main] = await Promise.all(texts).catch(() => {
     signal.throwIfAborted();
     throw new ToolFailure("TOOL_DOCUMENT_UNREADABLE", "The page can't be read: it is damaged or too large.");
   });
