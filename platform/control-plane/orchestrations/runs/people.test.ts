@@ -685,7 +685,7 @@ test("who names nothing gets a form's text and fields, also past an approval, wh
   expect(JSON.stringify(called?.outputs["out"])).toContain("For the fair\\n\\nCar: Van");
 });
 
-test("where every branch has to succeed, nothing goes on that one of two colleagues has refused", async () => {
+test("where branches come together, nothing goes on that one of two colleagues has refused", async () => {
   const { plane, scope, draw, debug } = await setUp();
   const approve = ["member", { member_id: scope.actorId, task_kind: "APPROVAL" }] as const;
   const steps = {
@@ -693,7 +693,7 @@ test("where every branch has to succeed, nothing goes on that one of two colleag
     one: approve,
     two: approve,
     change: ["mock-data", { data: "Changed" }],
-    both: ["join", { join_policy: "ALL_SUCCESS" }],
+    both: ["join"],
     pay: ["output", { template: "Paid" }],
   } as const;
   const asked = [
