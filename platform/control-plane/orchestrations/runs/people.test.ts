@@ -685,39 +685,43 @@ test("who names nothing gets a form's text and fields, also past an approval, wh
   expect(JSON.stringify(called?.outputs["out"])).toContain("For the fair\\n\\nCar: Van");
 });
 
-test("where branches come together, nothing goes on that one of two colleagues has refused", async () => {
-  const { plane, scope, draw, debug } = await setUp();
-  const approve = ["member", { member_id: scope.actorId, task_kind: "APPROVAL" }] as const;
-  const steps = {
-    begin: ["start"],
-    one: approve,
-    two: approve,
-    change: ["mock-data", { data: "Changed" }],
-    both: ["join"],
-    pay: ["output", { template: "Paid" }],
-  } as const;
-  const asked = [
-    ["begin", "one"],
-    ["begin", "two"],
-    ["both", "pay"],
-  ] as const;
-  const each = [["one.approved", "both"] as const, ["two.approved", "both"] as const];
-  const changed = [["two.rejected", "change"] as const, ["change", "both"] as const];
-  const either = [["one.approved", "change"] as const, ["two.approved", "change"] as const];
-  for (const [outcome, ways, paid] of [
-    ["approved", each, "COMPLETED"],
-    ["rejected", each, "SKIPPED"],
-    ["rejected", [...each, ...changed], "COMPLETED"],
-    // Where one yes is enough for a branch, it has succeeded.
-    ["rejected", [...either, ["change", "both"] as const], "COMPLETED"],
-  ] as const) {
-    const mockOutputs = { [nodeId("one")]: { outcome: "approved" }, [nodeId("two")]: { outcome } };
-    const { id } = await debug(await draw(graphOf(steps, [...asked, ...ways])), { mockOutputs });
-    expect(await settled(plane, id)).toBe("COMPLETED");
-    const [pay] = loadNodes(plane, id, fragment`node_id = ${nodeId("pay")}`);
-    expect(pay?.status).toBe(paid);
-  }
-});
+test.each(["ALL_SUCCESS", "ALL_COMPLETED"])(
+  "where branches come together (%s), nothing goes on that one of two colleagues has refused",
+  async (join_policy) => {
+    const { plane, scope, draw, debug } = await setUp();
+    const approve = ["member", { member_id: scope.actorId, task_kind: "APPROVAL" }] as const;
+    const steps = {
+      begin: ["start"],
+      one: approve,
+      two: approve,
+      change: ["mock-data", { data: "Changed" }],
+      both: ["join", { join_policy }],
+      pay: ["output", { template: "Paid" }],
+    } as const;
+    const asked = [
+      ["begin", "one"],
+      ["begin", "two"],
+      ["both", "pay"],
+    ] as const;
+    const each = [["one.approved", "both"] as const, ["two.approved", "both"] as const];
+    const changed = [["two.rejected", "change"] as const, ["change", "both"] as const];
+    const either = [["one.approved", "change"] as const, ["two.approved", "change"] as const];
+    for (const [outcome, ways, paid] of [
+      ["approved", each, "COMPLETED"],
+      ["rejected", each, "SKIPPED"],
+      ["rejected", [...each, ...changed], "COMPLETED"],
+      // Where one yes is enough for a branch, it has succeeded.
+      ["rejected", [...either, ["change", "both"] as const], "COMPLETED"],
+    ] as const) {
+      const decided = { outcome, decision: outcome.toUpperCase() };
+      const mockOutputs = { [nodeId("one")]: { outcome: "approved" }, [nodeId("two")]: decided };
+      const { id } = await debug(await draw(graphOf(steps, [...asked, ...ways])), { mockOutputs });
+      expect(await settled(plane, id)).toBe("COMPLETED");
+      const [pay] = loadNodes(plane, id, fragment`node_id = ${nodeId("pay")}`);
+      expect(pay?.status).toBe(paid);
+    }
+  },
+);
 
 test("what models have sorted goes on once with their answers, behind several conditions, too", async () => {
   const { plane, scope, draw, debug } = await setUp();

@@ -134,20 +134,36 @@ export class RunPlan {
       : arrivals;
     if (policy.startsWith("ANY_") && counted.length > 0) return "start";
     if (isOpen) return "later";
-    if (policy === "ALL_SUCCESS" && this.#isRefused(node, states)) return "skip";
+    if (policy === "ALL_SUCCESS" ? this.#isRefused(node, states) : this.#isDenied(node, states))
+      return "skip";
     return counted.length > 0 && counted.length === arrivals.length ? "start" : "skip";
+  }
+
+  /** Whether what a step has done leads to the join, also by other steps. */
+  #leadsTo(joinId: string, state: NodeState): boolean {
+    const { downstreamOf } = graphStructure(this.graph);
+    return this.graph.edges.some(
+      (edge) =>
+        edge.sourceNodeId === state.nodeId &&
+        this.traversed(edge, state) &&
+        (edge.targetNodeId === joinId || downstreamOf([edge.targetNodeId]).has(joinId)),
+    );
+  }
+
+  /**
+   * Whether somebody has said no whose consent leads straight to the join, and nothing else does: they decide on what
+   * follows, and not only on a branch. Silence until a deadline is no such answer.
+   */
+  #isDenied({ id }: GraphNode, states: ReadonlyMap<string, NodeState>): boolean {
+    return (this.#incoming.get(id) ?? []).some(({ sourceNodeId }) => {
+      const state = states.get(sourceNodeId);
+      const isMember = this.byId.get(sourceNodeId)?.componentKey === "native.member";
+      return isMember && state?.outputs["decision"] === "REJECTED" && !this.#leadsTo(id, state);
+    });
   }
 
   /** Whether a branch of the join has ended with a refusal, from which nothing leads there. */
   #isRefused({ id }: GraphNode, states: ReadonlyMap<string, NodeState>): boolean {
-    const { downstreamOf } = graphStructure(this.graph);
-    const goesOn = (state: NodeState) =>
-      this.graph.edges.some(
-        (edge) =>
-          edge.sourceNodeId === state.nodeId &&
-          this.traversed(edge, state) &&
-          (edge.targetNodeId === id || downstreamOf([edge.targetNodeId]).has(id)),
-      );
     // What has run in spite of a refusal had somebody else's consent.
     const unreached = new Set([id]);
     for (const each of unreached)
@@ -155,7 +171,7 @@ export class RunPlan {
         const state = states.get(sourceNodeId);
         const isMember = this.byId.get(sourceNodeId)?.componentKey === "native.member";
         if (state?.status === "SKIPPED") unreached.add(sourceNodeId);
-        else if (isMember && state?.outcome === "rejected" && !goesOn(state)) return true;
+        else if (isMember && state?.outcome === "rejected" && !this.#leadsTo(id, state)) return true;
       }
     return false;
   }

@@ -434,6 +434,25 @@ test("a failure goes its own way, where it reads as a sentence, or ends the run"
   });
 });
 
+test("what takes a failed step's place comes together with the rest", async () => {
+  const { run } = await setUp();
+  const steps = {
+    begin: ["start"],
+    call: ["http-request", { url: "http://127.0.0.1:1/rates", errorMode: "branch" }],
+    usual: ["mock-data", { data: "1.1" }],
+    both: ["join"],
+    say: ["output", { template: "Done" }],
+  } as const;
+  const links = [
+    ["begin", "call"],
+    ["call", "both"],
+    ["call.error", "usual"],
+    ["usual", "both"],
+    ["both", "say"],
+  ] as const;
+  expect((await run(graphOf(steps, links))).run.outputs).toMatchObject({ text: "Done" });
+});
+
 test("a step that a loop has tried until it went well leaves nothing out", async () => {
   const { run } = await setUp();
   let calls = 0;

@@ -26,9 +26,7 @@ export const join: OrchestrationComponent = {
       }),
     ),
   ],
-  // What colleagues are to approve beside each other would go on once all have answered, also with a no.
-  fields: { join_policy: { type: "string", enum: JOIN_POLICIES, default: "ALL_SUCCESS" } },
-  normalizationDefaults: { join_policy: "ALL_COMPLETED" },
+  fields: { join_policy: { type: "string", enum: JOIN_POLICIES, default: "ALL_COMPLETED" } },
   aliases: { join_policy: ["policy"] },
   /** Two different policies both stay, so that the node is reported. */
   canonicalize(configuration) {
