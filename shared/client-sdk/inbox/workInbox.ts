@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import type { ControlPlaneClient } from "../controlPlane/client.ts";
+import { failureCode } from "../errors/failures.ts";
 import { TEXT_KINDS } from "../text/textKind.ts";
 import { parse } from "../validation/parse.ts";
 import { count, emptyAsAbsent, timestamp, uuid, withFallback } from "../validation/schemas.ts";
@@ -75,7 +76,13 @@ export async function loadWorkInboxPage(
   query: WorkInboxQuery,
   fileUrl: (objectId: string) => string,
 ) {
-  const page = parse(pageSchema, await client.listWorkInboxV1(query, bearer), "WORK_INBOX_RESPONSE_INVALID");
+  const list = (asked: WorkInboxQuery) => client.listWorkInboxV1(asked, bearer);
+  const answer = await list(query).catch((failure: unknown) => {
+    // An older control plane knows no due times.
+    if (!query.dueBy || failureCode(failure) !== "WORK_INBOX_QUERY_INVALID") throw failure;
+    return list({ ...query, dueBy: undefined, keepsOrder: undefined });
+  });
+  const page = parse(pageSchema, answer, "WORK_INBOX_RESPONSE_INVALID");
   const items = page.items.map((item) => ({
     ...item,
     attachments: item.attachments.map((file) => ({ ...file, url: fileUrl(file.objectId) })),

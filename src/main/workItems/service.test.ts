@@ -1,3 +1,4 @@
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { loadWorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
 import { workInboxQueryFromParams } from "@corvane/client-sdk/inbox/workInboxRoute.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
@@ -304,6 +305,21 @@ test("what is due soonest comes first, with the member's own work from the day o
   expect([inOrder.total, inOrder.items[0]?.title]).toEqual([7, "Question without a date"]);
   const inbox = await load({});
   expect([inbox.counts.pending, inbox.items[0]?.title]).toEqual([5, "Question without a date"]);
+});
+
+test("“My work” also opens where an older control plane refuses what it doesn't know", async () => {
+  const { owner } = await startTeam();
+  owner.create("Rent tents");
+  const older: Pick<typeof owner.client, "listWorkInboxV1"> = {
+    async listWorkInboxV1(query, bearer) {
+      if (/dueBy|keepsOrder/.test(JSON.stringify(query)))
+        throw new ControlPlaneFailure("WORK_INBOX_QUERY_INVALID", { status: 400 });
+      return owner.client.listWorkInboxV1(query, bearer);
+    },
+  };
+  const query = workInboxQueryFromParams(new URLSearchParams());
+  const asked = { ...query, dueBy: "2027-03-02", keepsOrder: true };
+  expect((await loadWorkInboxPage(older, owner.accessToken, asked, String)).total).toBe(1);
 });
 
 test("“My work” tells a refusal from what is done", async () => {
