@@ -1,7 +1,7 @@
-import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { partNote, type PartUnit } from "@corvane/client-sdk/text/shorten.ts";
+import { readFolder } from "@corvane/node/folderEntries.ts";
 import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "../../tools/files/unsearched.ts";
 import { optional, text } from "../../tools/input.ts";
 import { filePage, pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
@@ -25,7 +25,7 @@ const listOf = (lines: readonly string[], count: number, unit: PartUnit): string
 
 /** Follows no link, and leaves out hidden and dependency folders. */
 async function* filesBelow(root: string, kind: RegExp, folder = ""): AsyncGenerator<string> {
-  for (const entry of await readdir(path.join(root, folder), { withFileTypes: true })) {
+  for (const entry of await readFolder(path.join(root, folder))) {
     const name = path.posix.join(folder, entry.name);
     if (entry.isFile() && kind.test(entry.name)) yield name;
     else if (entry.isDirectory() && !/^\.|^node_modules$/.test(entry.name))
@@ -83,7 +83,7 @@ export const filesystemTools = [
     description: "Lists a folder. The names of folders end with a slash.",
     fields: { path: optional(pathField) },
     async run({ path: folder = "." }) {
-      const entries = await readdir(await resolveInRoot(folder), { withFileTypes: true });
+      const entries = await readFolder(await resolveInRoot(folder));
       const names = entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : ""));
       return listOf(names.slice(0, MAX_LISTED), names.length, "files");
     },

@@ -1,6 +1,7 @@
-import type { Dirent, Stats } from "node:fs";
-import { lstat, readdir, realpath } from "node:fs/promises";
+import type { Stats } from "node:fs";
+import { lstat, realpath } from "node:fs/promises";
 import path from "node:path";
+import { readFolder, type FolderEntry } from "@corvane/node/folderEntries.ts";
 import { isScratch } from "@corvane/node/scratchFiles.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { fileEntry, homeFolder, removedFile, type FileChange } from "../files/places.ts";
@@ -56,10 +57,10 @@ const versionsOf = (stats: ReadonlyMap<string, Stats>) =>
 
 async function list(root: string, folder: string, time: number): Promise<Listing | undefined> {
   const isSettled = Date.now() - time > SETTLED_AFTER_MS;
-  const entries = await readdir(path.join(root, folder), { withFileTypes: true }).catch(() => undefined);
+  const entries = await readFolder(path.join(root, folder)).catch(() => undefined);
   if (!entries) return undefined;
   const shown = entries.filter(({ name }) => !isScratch(name));
-  const nameOf = ({ name }: Dirent) => path.posix.join(folder, name);
+  const nameOf = ({ name }: FolderEntry) => path.posix.join(folder, name);
   const stats = await statAll(root, shown.filter((entry) => entry.isFile()).map(nameOf));
   return {
     time,

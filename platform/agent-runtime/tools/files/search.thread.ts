@@ -2,22 +2,14 @@
  * Searches a folder in a worker thread, so that neither a large folder nor a slow pattern can block other
  * sessions: the caller can terminate the thread at any time.
  */
-import {
-  closeSync,
-  existsSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  readSync,
-  statSync,
-  type Dirent,
-} from "node:fs";
+import { closeSync, existsSync, openSync, readFileSync, readSync, statSync } from "node:fs";
 import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import { isForeignFolder } from "@corvane/client-sdk/files/foreignFolders.ts";
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { readFolderSync, type FolderEntry } from "@corvane/node/folderEntries.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { WIDE, withAnySigns } from "./nearPassage.ts";
 import { attachedName } from "./attachedName.ts";
@@ -243,11 +235,9 @@ function searchIn(texts: Iterable<string>, name: string, isLaidOut = false): voi
   }
 }
 
-function entriesOf(folder: string): Dirent[] {
+function entriesOf(folder: string): FolderEntry[] {
   try {
-    return readdirSync(folder, { withFileTypes: true }).toSorted((one, other) =>
-      one.name < other.name ? -1 : 1,
-    );
+    return readFolderSync(folder).toSorted((one, other) => (one.name < other.name ? -1 : 1));
   } catch {
     return [];
   }

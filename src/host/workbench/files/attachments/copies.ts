@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
-import { constants, copyFile, lstat, readdir, readFile, realpath, rm, rmdir, stat } from "node:fs/promises";
+import { constants, copyFile, lstat, readFile, realpath, rm, rmdir, stat } from "node:fs/promises";
 import path from "node:path";
+import { readFolder } from "@corvane/node/folderEntries.ts";
 import { isInside } from "../../../files/containment.ts";
 import { createDirectoryIfAbsent } from "../../../files/directories.ts";
 import { keepHiddenAreaOutOfGit } from "../hiddenArea.ts";
@@ -24,7 +25,7 @@ export async function findCopy(cwd: string, id: string): Promise<string | undefi
   let directory = copyPath(cwd, id);
   if (path.relative(directory, await realpath(directory).catch(() => "")) !== "") return undefined;
   for (;;) {
-    const [entry, ...others] = await readdir(directory, { withFileTypes: true });
+    const [entry, ...others] = await readFolder(directory);
     if (!entry || others.length > 0) return undefined;
     directory = path.join(directory, entry.name);
     if (entry.isFile()) return path.relative(copyPath(cwd, id), directory).replaceAll(path.sep, "/");

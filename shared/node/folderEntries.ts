@@ -1,0 +1,35 @@
+import { lstatSync, readdirSync, type Dirent } from "node:fs";
+import { lstat, readdir } from "node:fs/promises";
+import path from "node:path";
+
+export type FolderEntry = Pick<Dirent, "name" | "isFile" | "isDirectory" | "isSymbolicLink">;
+
+type Kind = Omit<FolderEntry, "name">;
+
+/** Windows lists all that OneDrive keeps as links, though each is an ordinary file or folder to whoever asks for it. */
+const withKind = (entry: Dirent, kind: Kind | undefined): FolderEntry =>
+  kind
+    ? {
+        name: entry.name,
+        isFile: () => kind.isFile(),
+        isDirectory: () => kind.isDirectory(),
+        isSymbolicLink: () => kind.isSymbolicLink(),
+      }
+    : entry;
+
+/** What is in a folder of the user's. */
+export const readFolder = async (folder: string): Promise<FolderEntry[]> =>
+  Promise.all(
+    (await readdir(folder, { withFileTypes: true })).map(async (entry) =>
+      entry.isSymbolicLink()
+        ? withKind(entry, await lstat(path.join(folder, entry.name)).catch(() => undefined))
+        : entry,
+    ),
+  );
+
+export const readFolderSync = (folder: string): FolderEntry[] =>
+  readdirSync(folder, { withFileTypes: true }).map((entry) =>
+    entry.isSymbolicLink()
+      ? withKind(entry, lstatSync(path.join(folder, entry.name), { throwIfNoEntry: false }))
+      : entry,
+  );
