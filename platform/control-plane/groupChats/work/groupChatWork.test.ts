@@ -358,6 +358,32 @@ test("of a talk that asks for much, all tasks are suggested", async () => {
   expect(model.requests.at(-1)?.messages[0]?.content).not.toMatch(/at most/);
 });
 
+test("whoever leads a goal or finds tasks knows who has sent which file, and what was announced", async () => {
+  const { plane, ada, ben, colleague, scope, room, message, begin, run } = await start();
+  const { id } = await room();
+  const contract = { fileName: "contract.txt", mediaType: "text/plain", content: Buffer.from("1") };
+  const file = await storeFile(plane, colleague, { type: "ACTOR", id: colleague.actorId }, contract);
+  await ben.sendGroupChatMessageV1(id, { ...message(""), fileIds: [file.id] });
+  const announcement = { content: "Sign it by Friday", publishMode: "GROUP", fileIds: [] } as const;
+  await ada.publishGroupChatAnnouncementV1(id, '"1"', { ...announcement, clientMessageId: "sign" });
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const { id: taskId } = plane.service(workItemRecords).create(caller, { title: "Sign it" });
+  const card = SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "acme", taskId });
+  await ada.sendGroupChatMessageV1(id, message(card));
+
+  const tasks = [2, 3].map((number) => ({ number, title: `Message ${number}`, description: "" }));
+  const model = await startModel([JSON.stringify({ tasks })]);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
+  const { items } = await ada.suggestRoomTasksV1(id);
+  expect(items).toMatchObject([{ title: "Message 2" }]);
+  await begin(id, "How long does Ben's contract run?");
+  for (const told of [model.requests[0]?.messages[0]?.content, (await run()).prompt]) {
+    expect(told).toMatch(/"files":\["contract.txt"\],"text":""}/);
+    expect(told).toContain('"text":"Sign it by Friday"}');
+  }
+});
+
 test("tasks are suggested from the talk until somebody has taken them up", async () => {
   const { plane, ada, ben, scope, room, message } = await start();
   const suggestion = JSON.stringify({

@@ -7,8 +7,15 @@ import type {
   TaskSuggestion,
   WorkMessagePromptRequest,
 } from "@corvane/client-sdk/groupChats/work.ts";
+import { toldContent } from "@corvane/client-sdk/messages/content.ts";
 import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
-import { earlierLine, firstWithRoom, inReplyTo, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
+import {
+  earlierLine,
+  earlierText,
+  firstWithRoom,
+  inReplyTo,
+  missingNote,
+} from "@corvane/client-sdk/text/earlierTexts.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import * as z from "zod/mini";
 import type { ControlPlane, Migration, WorkspaceCaller } from "../../module.ts";
@@ -21,6 +28,7 @@ import { requireParticipation, requireReadable } from "../access.ts";
 import { messageNotFound, storeMessage } from "../messages.ts";
 import { createRoom, ownGroups } from "../rooms.ts";
 import { findMessage, isShownTo, selectMessages, type StoredMessage } from "../store.ts";
+import { describeTaskCard } from "../taskCards.ts";
 import { attachmentsOf } from "../views.ts";
 
 export const talkMigrations: Readonly<Record<string, Migration>> = {
@@ -41,18 +49,13 @@ const READ_MESSAGES = 2000;
 const MESSAGES_BEFORE_NEXT = 40;
 const MAX_TITLE_LENGTH = 160;
 
-const isWritten = fragment`content NOT LIKE 'cvn-%'`;
-
 /** The latest talk that the member sees, oldest first, and how much there is. */
-export function latestTalk(
-  plane: ControlPlane,
-  caller: WorkspaceCaller,
-  roomId: string,
-  before = Infinity,
-  isMeant = isWritten,
-) {
-  const isTalk = fragment`room_id = ${roomId} AND sender_type <> 'SYSTEM' AND recalled_at IS NULL AND content <> ''
-    AND ${isMeant} AND sequence < ${before} AND ${isShownTo(caller.actorId)}`;
+export function latestTalk(plane: ControlPlane, caller: WorkspaceCaller, roomId: string, before = Infinity) {
+  // Many send a file without a word.
+  const isTalk = fragment`room_id = ${roomId} AND sender_type <> 'SYSTEM' AND recalled_at IS NULL
+    AND (content <> '' OR EXISTS (
+      SELECT 1 FROM chat_files AS file WHERE file.room_id = message.room_id AND file.sequence = message.sequence))
+    AND sequence < ${before} AND ${isShownTo(caller.actorId)}`;
   const talk = selectMessages(
     plane,
     fragment`${isTalk} ORDER BY sequence DESC LIMIT ${READ_MESSAGES}`,
@@ -69,30 +72,32 @@ export function latestTalk(
   return { talk: talk.slice(firstWithRoom(talk.map(({ content }) => content))), count };
 }
 
-/** What models have to know of a message beside its sender and text. */
-export function besidesText(
-  plane: ControlPlane,
-  { actorId }: WorkspaceCaller,
-  { roomId, replyTo, details }: StoredMessage,
-  told = (content: string) => content,
-) {
-  const [quoted] =
-    replyTo === null
-      ? []
-      : selectMessages(
-          plane,
-          fragment`room_id = ${roomId} AND id = ${replyTo} AND recalled_at IS NULL AND ${isShownTo(actorId)}`,
-        );
-  const files = quoted ? attachmentsOf(plane, roomId, quoted.sequence) : [];
-  return {
-    // Whose words they are.
-    forwardedFrom: details.forwardedFrom,
-    ...(quoted &&
-      inReplyTo(
-        quoted.senderName,
-        told(quoted.content),
-        files.map(({ fileName }) => fileName),
-      )),
+/** Gives a room's messages as models read them: with all that people see there beside the text. */
+export function messageTeller(plane: ControlPlane, caller: WorkspaceCaller, roomId: string) {
+  const timeOf = saidTimesFor(plane, caller);
+  const textOf = ({ content }: StoredMessage) =>
+    earlierText(toldContent(content, (taskId) => describeTaskCard(plane, caller, roomId, taskId)));
+  const filesOf = ({ sequence }: StoredMessage) =>
+    attachmentsOf(plane, roomId, sequence).map(({ fileName }) => fileName);
+  return (message: StoredMessage) => {
+    const { senderName: from, createdAt, replyTo, details } = message;
+    const [quoted] =
+      replyTo === null
+        ? []
+        : selectMessages(
+            plane,
+            fragment`room_id = ${roomId} AND id = ${replyTo} AND recalled_at IS NULL AND ${isShownTo(caller.actorId)}`,
+          );
+    const files = filesOf(message);
+    const more = {
+      at: timeOf(createdAt),
+      // Whose words they are.
+      forwardedFrom: details.forwardedFrom,
+      ...(quoted && inReplyTo(quoted.senderName, textOf(quoted), filesOf(quoted))),
+      // Whoever is asked about somebody's contract has to know which one that is.
+      ...(files.length > 0 && { files }),
+    };
+    return { from, text: textOf(message), more };
   };
 }
 
@@ -100,16 +105,16 @@ export function besidesText(
 function talkAsData(
   plane: ControlPlane,
   caller: WorkspaceCaller,
+  roomId: string,
   messages: readonly StoredMessage[],
   count: number,
   asked?: StoredMessage,
 ): string {
-  const timeOf = saidTimesFor(plane, caller);
+  const tell = messageTeller(plane, caller, roomId);
   return [
     ...messages.map((message, index) => {
       const number = index + 1;
-      const { senderName: from, content: text, createdAt } = message;
-      const more = { at: timeOf(createdAt), ...besidesText(plane, caller, message) };
+      const { from, text, more } = tell(message);
       return message === asked
         ? JSON.stringify({ number, from, ...more, text })
         : earlierLine(from, text, { number, ...more });
@@ -139,7 +144,7 @@ export async function suggestTasks(
     `Find all that somebody in this chat is asked or has promised to do and that isn't done yet, and only real tasks. What one message asks is one task. ${DATES}`,
     'Respond with JSON only: {"tasks": [{"number": the message that asks for it, "title": string, "description": string}]}, with an empty list when there is none.',
     `Write in the language of the chat. ${DATA_NOTICE}`,
-    talkAsData(plane, caller, talk, count),
+    talkAsData(plane, caller, room.id, talk, count),
   ].join("\n");
   const { tasks } = await askModel(plane, caller, { prompt, schema: suggestionsSchema });
   const marked = new Set(
@@ -148,8 +153,10 @@ export async function suggestTasks(
   );
   const items = new Map<string, TaskSuggestion>();
   for (const { number, title, description } of tasks) {
-    const sourceMessageId = talk[number - 1]?.id;
+    const { id: sourceMessageId, content } = talk[number - 1] ?? {};
     if (sourceMessageId === undefined || marked.has(sourceMessageId) || items.has(sourceMessageId)) continue;
+    // It is one already.
+    if (content?.startsWith(SHARED_TASK_PREFIX)) continue;
     items.set(sourceMessageId, {
       roomId: room.id,
       sourceMessageId,
@@ -192,7 +199,7 @@ export async function proposeTask(
     `Word message ${talk.length} of this chat as a task that somebody else can do without having read the chat. ${DATES}`,
     'Respond with JSON only: {"title": string, "description": string}.',
     `Write in the language of the chat. ${DATA_NOTICE}`,
-    talkAsData(plane, caller, talk, count + 1, message),
+    talkAsData(plane, caller, room.id, talk, count + 1, message),
   ].join("\n");
   const { title, description } = await askModel(plane, caller, { prompt, schema: proposalSchema });
   return { sourceMessageId, title: title.slice(0, MAX_TITLE_LENGTH).toWellFormed(), description };
@@ -215,7 +222,7 @@ export async function suggestPrompt(
     ...(draft.trim() ? [`It goes on from this draft: ${JSON.stringify(draft)}.`] : []),
     'Respond with JSON only: {"text": string}, with an empty text when nothing needs to be said.',
     `Write in the language of the chat, or of the locale ${locale}. ${DATA_NOTICE}`,
-    talkAsData(plane, caller, talk.slice(-MESSAGES_BEFORE_NEXT), count),
+    talkAsData(plane, caller, room.id, talk.slice(-MESSAGES_BEFORE_NEXT), count),
   ].join("\n");
   const { text } = await askModel(plane, caller, { prompt, schema: promptSchema });
   return { prompt: text.trim() || null };
