@@ -219,6 +219,26 @@ test("what is asked for is found among hundreds of other words like it", async (
   expect((await owner.api.retrieveKnowledgeEvidence("", request)).items[0]?.title).toBe("Ziele");
 });
 
+test("agents hear which documents a search can't look into, as far as they may know of them", async () => {
+  const { owner, addLibrary, addMember, clientOf, add, ready } = await start();
+  const closed = await addLibrary("Closed", { visibility: "members" });
+  const open = await addLibrary("Open");
+  await ready(owner, await add(owner, open.id, "Baker.md", "A penalty is due."));
+  for (const { id, name } of [closed, open])
+    await add(owner, id, `${name} scan.pdf`, new Uint8Array(Buffer.from(samplePdf(" "))));
+  const request = { query: "penalty", page: 1, pageSize: 10, locale: "en-US" } as const;
+  const ask = async ({ api }: typeof owner) => {
+    const found = [
+      await api.retrieveKnowledgeEvidence("", request),
+      await api.queryKnowledgeDocuments("", request),
+    ];
+    expect(found.map(({ total }) => total)).toEqual([1, 1]);
+    return found.map(({ unsearched }) => unsearched?.titles.toSorted());
+  };
+  expect(await ask(owner)).toEqual(Array(2).fill(["Closed scan", "Open scan"]));
+  expect(await ask(clientOf(addMember("MEMBER")))).toEqual(Array(2).fill(["Open scan"]));
+});
+
 test("all of a member's favourites are listed, also the first of many", async () => {
   const { owner, add } = await start();
   const ids: string[] = [];

@@ -3,7 +3,7 @@ import type { Readers } from "../audiences/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { listLibraries } from "./libraries.ts";
 import { pageOfPassages } from "./passages.ts";
-import { referenceOf, retrieveEvidence, searchDocuments } from "./search.ts";
+import { referenceOf, retrieveEvidence, searchDocuments, unsearchedDocuments } from "./search.ts";
 import { libraries } from "./store.ts";
 import { knownTo, librariesKnownTo, requireKnown } from "./workers.ts";
 
@@ -12,23 +12,27 @@ export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({
   libraries: (caller: WorkspaceCaller, workerId: string, request: KnowledgeQueryRequest) =>
     listLibraries(plane, caller, { ...request, ids: librariesKnownTo(plane, caller, workerId, readers) }),
 
-  documents: (
+  async documents(
     caller: WorkspaceCaller,
     workerId: string,
     { query, page, pageSize, libraryIds }: KnowledgeQueryRequest,
-  ) =>
-    searchDocuments(
-      plane,
-      caller,
-      { query, page, pageSize },
-      knownTo(plane, caller, workerId, readers, libraryIds),
-    ),
+  ) {
+    const known = knownTo(plane, caller, workerId, readers, libraryIds);
+    const found = await searchDocuments(plane, caller, { query, page, pageSize }, known);
+    // Without a query, all of them are listed.
+    if (query.trim() === "") return found;
+    return { ...found, unsearched: await unsearchedDocuments(plane, caller, known) };
+  },
 
-  retrieve: (
+  async retrieve(
     caller: WorkspaceCaller,
     workerId: string,
     { query, libraryIds, ...paging }: KnowledgeQueryRequest,
-  ) => retrieveEvidence(plane, caller, query, paging, knownTo(plane, caller, workerId, readers, libraryIds)),
+  ) {
+    const known = knownTo(plane, caller, workerId, readers, libraryIds);
+    const found = await retrieveEvidence(plane, caller, query, paging, known);
+    return { ...found, unsearched: await unsearchedDocuments(plane, caller, known) };
+  },
 
   read(caller: WorkspaceCaller, workerId: string, { documentId, page, pageSize }: KnowledgeReadRequest) {
     const document = requireKnown(plane, caller, workerId, documentId, readers);

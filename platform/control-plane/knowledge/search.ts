@@ -5,6 +5,7 @@ import {
   type KnowledgePage,
   type KnowledgeSearchHit,
   type KnowledgeSearchPage,
+  type UnsearchedDocuments,
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { askedParts, inTurn } from "../documents/text/askedParts.ts";
@@ -201,6 +202,26 @@ export async function searchDocuments(
     pageSize,
     searchSession: noteSearch(plane, reader, query, request.searchSession),
   };
+}
+
+const MAX_UNSEARCHED_TITLES = 10;
+
+/** Whoever looks for something in scans, pictures and documents not yet read must not take it for absent. */
+export async function unsearchedDocuments(
+  plane: ControlPlane,
+  reader: Reader,
+  filter: DocumentFilter,
+): Promise<UnsearchedDocuments> {
+  const { items, total } = await readDocuments(
+    plane,
+    reader,
+    fragment`(${filter}) AND NOT EXISTS (SELECT 1 FROM knowledge_passages AS passages
+      WHERE passages.workspace_id = knowledge_documents.workspace_id AND passages.document_id = knowledge_documents.id
+        AND passages.revision = ifnull(${field("publishedRevision")}, ${field("revision")}))`,
+    fragment`${field("updatedAt")} DESC, position`,
+    { pageSize: MAX_UNSEARCHED_TITLES },
+  );
+  return { total, titles: items.map(({ title }) => title) };
 }
 
 export const referenceOf = (documentId: string, revision: number, ordinal: number): string =>

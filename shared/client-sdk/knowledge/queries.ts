@@ -6,6 +6,7 @@ import type {
   KnowledgeReadRequest,
   KnowledgeReference,
   KnowledgeSearchPage,
+  SearchedForAgents,
 } from "./records.ts";
 
 export type KnowledgeQueryOperation = "libraries" | "documents" | "retrieve" | "read" | "resolve";
@@ -25,12 +26,15 @@ export interface KnowledgeQueries {
     request: Loose<KnowledgeQueryRequest>,
     signal?: AbortSignal,
   ): Promise<KnowledgePage<KnowledgeLibrary>>;
-  searchDocuments(request: Loose<KnowledgeQueryRequest>, signal?: AbortSignal): Promise<KnowledgeSearchPage>;
+  searchDocuments(
+    request: Loose<KnowledgeQueryRequest>,
+    signal?: AbortSignal,
+  ): Promise<SearchedForAgents<KnowledgeSearchPage>>;
   /** The passages that answer a question best. */
   retrieveEvidence(
     request: Loose<KnowledgeQueryRequest>,
     signal?: AbortSignal,
-  ): Promise<KnowledgePage<KnowledgeEvidence>>;
+  ): Promise<SearchedForAgents<KnowledgePage<KnowledgeEvidence>>>;
   /** A document's passages in their order. */
   readEvidence(
     request: Omit<KnowledgeReadRequest, keyof Paged> & Loose<Paged>,

@@ -105,6 +105,16 @@ export interface KnowledgePage<Item> {
   readonly pageSize: number;
 }
 
+/** What a search can't look into: scans, pictures, and what isn't read yet. */
+export interface UnsearchedDocuments {
+  readonly total: number;
+  /** Of the newest. */
+  readonly titles: readonly string[];
+}
+
+/** An older control plane doesn't say what it hasn't searched. */
+export type SearchedForAgents<Page> = Page & { readonly unsearched?: UnsearchedDocuments | undefined };
+
 export const MAX_TAGS = 20;
 export const MAX_TAG_LENGTH = 40;
 

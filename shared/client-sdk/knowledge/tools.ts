@@ -55,13 +55,14 @@ export function createKnowledgeAiAdapter(
           };
         }
         case "search_documents": {
-          const { items, total, page } = await queries.searchDocuments(
+          const { items, total, page, unsearched } = await queries.searchDocuments(
             { ...input(name, value), locale },
             signal,
           );
           return {
             total,
             page,
+            unsearched,
             documents: items.map(({ document, excerpt }) => ({
               documentId: document.id,
               title: document.title,

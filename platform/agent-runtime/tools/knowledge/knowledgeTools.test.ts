@@ -20,7 +20,7 @@ test("passages come with their documents, and a failed question says no more tha
     {
       answer(_method, { name }) {
         if (name !== "retrieve_evidence") throw new Error("KNOWLEDGE_QUERY_FAILED");
-        return { total: 9, items: [hit] };
+        return { total: 9, items: [hit], unsearched: { total: 3, titles: ["Miller", "Cole"] } };
       },
     },
   );
@@ -29,7 +29,9 @@ test("passages come with their documents, and a failed question says no more tha
   const session = await runtime.open(cwd, settings);
   await runtime.prompt(session, "Who books flights?");
   expect(toolResults()).toEqual([
-    "## Travel › Flights\n(Rules, document d1)\nBook them with the office.\n\n(More follows: ask for page 2.)",
+    expect.stringMatching(
+      /^## Travel › Flights\n\(Rules, document d1\)\nBook them with the office\.\n\n\(More follows: ask for page 2\.\)\n\n\(Scans.*Miller; Cole; and 1 more/,
+    ),
     expect.stringContaining("KNOWLEDGE_QUERY_FAILED"),
   ]);
   expect(runtime.requests[0]).toEqual({

@@ -23,9 +23,12 @@ function within(libraryId: string | undefined) {
   return { libraryIds: [libraryId] };
 }
 
+const unsearchedSchema = z.lazy(() => z.object({ total: z.number(), titles: z.array(z.string()) }));
+
 const evidenceSchema = z.lazy(() =>
   z.object({
     total: z.number(),
+    unsearched: z.optional(unsearchedSchema),
     items: z.array(
       z.object({
         documentId: z.string(),
@@ -50,6 +53,7 @@ const librariesSchema = z.lazy(() =>
 const documentsSchema = z.lazy(() =>
   z.object({
     total: z.number(),
+    unsearched: z.optional(unsearchedSchema),
     documents: z.array(
       z.object({
         documentId: z.string(),
@@ -76,6 +80,14 @@ function ask<Result>(context: ToolContext, name: KnowledgeToolName, input: objec
 const more = (total: number, page: number, pageSize: number) =>
   total > page * pageSize ? `\n\n(More follows: ask for page ${page + 1}.)` : "";
 
+/** Else the agent would say that there is nothing, or take what it has found for all. */
+function unsearchedNote(rest: z.output<typeof unsearchedSchema> | undefined): string {
+  if (!rest?.total) return "";
+  const others = rest.total - rest.titles.length;
+  const named = [...rest.titles, ...(others > 0 ? [`and ${others} more`] : [])].join("; ");
+  return `\n\n(Scans, pictures and what isn't read yet aren't searched, and may hold it, too: ${named}. knowledge_documents finds them by title.)`;
+}
+
 export const knowledgeSearch = defineTool({
   name: "knowledge_search",
   kind: "read",
@@ -90,13 +102,15 @@ export const knowledgeSearch = defineTool({
   title: ({ query }, translate) => translate("knowledgeSearch", { query }),
   async run({ query, library: libraryId, page = 1 }, context) {
     const input = { query, ...within(libraryId), page, pageSize: PASSAGES };
-    const { items, total } = await ask(context, "retrieve_evidence", input, evidenceSchema);
+    const { items, total, unsearched } = await ask(context, "retrieve_evidence", input, evidenceSchema);
     const passages = items.map(
       ({ title, libraryName, headingPath, content, documentId }) =>
         `## ${[title, ...headingPath].join(" › ")}\n(${libraryName || "the user's own documents"}, document ${documentId})\n${content}`,
     );
     return {
-      text: passages.join("\n\n") + more(total, page, PASSAGES) || "(Nothing is found.)",
+      text:
+        (passages.join("\n\n") + more(total, page, PASSAGES) || "(Nothing is found.)") +
+        unsearchedNote(unsearched),
       shown: [...new Set(items.map(({ title }) => title))].join("\n"),
     };
   },
@@ -132,7 +146,8 @@ export const knowledgeDocuments = defineTool({
       ({ title, library, documentId, updatedAt, excerpt }) =>
         `- ${title} (${library || "the user's own documents"}, changed ${updatedAt.slice(0, 10)}, document ${documentId}) ${excerpt}`,
     );
-    return { text: lines.join("\n") + more(found.total, page, PAGE) || "(Nothing is found.)" };
+    const text = lines.join("\n") + more(found.total, page, PAGE) || "(Nothing is found.)";
+    return { text: text + unsearchedNote(found.unsearched) };
   },
 });
 
@@ -150,7 +165,9 @@ export const knowledgeRead = defineTool({
       headingPath.length > 0 ? `## ${headingPath.join(" › ")}\n${content}` : content,
     );
     return {
-      text: passages.join("\n\n") + more(total, page, PAGE) || "(The document has no text.)",
+      text:
+        passages.join("\n\n") + more(total, page, PAGE) ||
+        "(No text of it has been read: it may be a scan or a picture, or too new.)",
       shown: items[0]?.title ?? "",
     };
   },

@@ -20,6 +20,7 @@ import type {
   KnowledgeReference,
   KnowledgeSearchFeedback,
   KnowledgeSearchPage,
+  SearchedForAgents,
   KnowledgeSearchQuery,
   KnowledgeSettings,
   KnowledgeSourceRecord,
@@ -220,7 +221,7 @@ export const knowledgeOperations = {
     body(queryRequest),
   )
     .role("VIEWER")
-    .returns<KnowledgeSearchPage>(),
+    .returns<SearchedForAgents<KnowledgeSearchPage>>(),
   retrieveKnowledgeEvidence: operation(
     `POST ${KNOWLEDGE_BASE}/query/retrieve`,
     ...workspace,
@@ -228,7 +229,7 @@ export const knowledgeOperations = {
     body(queryRequest),
   )
     .role("VIEWER")
-    .returns<KnowledgePage<KnowledgeEvidence>>(),
+    .returns<SearchedForAgents<KnowledgePage<KnowledgeEvidence>>>(),
   readKnowledgeEvidence: operation(
     `POST ${KNOWLEDGE_BASE}/query/read`,
     ...workspace,
@@ -263,7 +264,7 @@ export const knowledgeOperations = {
     body(queryRequest),
   )
     .role("VIEWER")
-    .returns<KnowledgeSearchPage>(),
+    .returns<SearchedForAgents<KnowledgeSearchPage>>(),
   retrieveOpenKnowledgeEvidence: operation(
     `POST ${KNOWLEDGE_BASE}/open-query/retrieve`,
     ...workspace,
@@ -271,7 +272,7 @@ export const knowledgeOperations = {
     body(queryRequest),
   )
     .role("VIEWER")
-    .returns<KnowledgePage<KnowledgeEvidence>>(),
+    .returns<SearchedForAgents<KnowledgePage<KnowledgeEvidence>>>(),
   readOpenKnowledgeEvidence: operation(
     `POST ${KNOWLEDGE_BASE}/open-query/read`,
     ...workspace,
