@@ -322,6 +322,19 @@ test("“My work” also opens where an older control plane refuses what it does
   expect((await loadWorkInboxPage(older, owner.accessToken, asked, String)).total).toBe(1);
 });
 
+test("“Assigned and following” also has what somebody created for themselves", async () => {
+  const { owner, join } = await startTeam();
+  const member = join("MEMBER");
+  const assignedTo = (actorId: string) => ({ assignees: [{ type: "MEMBER", id: actorId }] }) as const;
+  member.create("Own report", assignedTo(member.actorId));
+  member.create("The owner's report", assignedTo(owner.actorId));
+  owner.create("Review", assignedTo(member.actorId));
+  const query = workInboxQueryFromParams(new URLSearchParams("scope=shared&sort=oldest"));
+  const { items, counts } = await loadWorkInboxPage(member.client, member.accessToken, query, String);
+  expect(items.map(({ title }) => title)).toEqual(["Own report", "Review"]);
+  expect(counts).toMatchObject({ all: 3, created: 2, shared: 2 });
+});
+
 test("“My work” tells a refusal from what is done", async () => {
   const { owner } = await startTeam();
   owner.create("Rent tents", {

@@ -56,17 +56,16 @@ function concerningItems({ workspaceId, actorId, role }: WorkspaceCaller, dueKey
       awaitsApproval OR clarification OR awaitsDecision OR awaitsAnswer OR isOpen AND awaitsReading AS pending,
       isOpen AND own AND due_key <= ${dueKey} AS due
     FROM (
-      SELECT item.id, item.position, status, urgency, due_key, own, mentioned, awaitsApproval, clarification, awaitsReading,
+      SELECT item.id, item.position, status, urgency, due_key, own, shared, mentioned, awaitsApproval, clarification, awaitsReading,
         (${isOpen}) AS isOpen,
         created_by = ${actorId} AS created,
-        created_by <> ${actorId} AND followed AS shared,
         ${isAsked} AND ${decision} IS 'PENDING' AS awaitsDecision,
         ${isAsked} AND ${decision} IS NULL AS awaitsAnswer
       FROM (
         SELECT item_id,
           max(reason = 'assigned') AS assigned,
           max(reason IN ('assigned', 'unassigned')) AS own,
-          max(reason IN ('assigned', 'subscribed')) AS followed,
+          max(reason IN ('assigned', 'subscribed')) AS shared,
           max(reason IN ('mentioned', 'unanswered')) AS mentioned,
           max(reason = 'AWAITING_APPROVAL') AS awaitsApproval,
           max(reason IN ('AWAITING_INPUT', 'AWAITING_INTERVENTION')) AS clarification,
