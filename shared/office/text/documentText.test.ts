@@ -273,6 +273,7 @@ test("whoever is asked what reviewers say and have changed reads it, in each for
   const remarks = [
     remark("StrikeOut", "20 96 69 112", "/QuadPoints[20 112 69 112 20 96 69 96]"),
     remark("Text", "150 100 170 120", "/Contents(Ask Bob)"),
+    remark("Line", "150 100 170 120", "/L[150 100 170 120]/Contents(Move up)"),
     remark("Text", "150 100 170 120", "/F 2/Contents(Hidden)"),
   ];
   const pdf = samplePdf("Payment in May").replace("/MediaBox", `/Annots[${remarks.join("")}]/MediaBox`);
@@ -281,6 +282,7 @@ test("whoever is asked what reviewers say and have changed reads it, in each for
     "Payment in May",
     "Strikeout by Ann on “Payment”",
     "Comment by Ann beside “Payment in May”: Ask Bob",
+    "Comment by Ann beside “Payment in May”: Move up",
   ]);
 });
 

@@ -12,9 +12,11 @@ interface Annotation {
   readonly overlaidText?: string;
 }
 
-const { TEXT, SQUARE, CIRCLE, INK, CARET, HIGHLIGHT, UNDERLINE, SQUIGGLY, STRIKEOUT } = AnnotationType;
+const { TEXT, CARET, HIGHLIGHT, UNDERLINE, SQUIGGLY, STRIKEOUT } = AnnotationType;
+const { SQUARE, CIRCLE, LINE, POLYLINE, POLYGON, INK, STAMP } = AnnotationType;
+const WRITTEN = [TEXT, CARET, HIGHLIGHT, UNDERLINE, SQUIGGLY, STRIKEOUT];
 /** A page shows the marks, but not what is said of them. */
-const REMARKS = new Set([TEXT, SQUARE, CIRCLE, INK, CARET, HIGHLIGHT, UNDERLINE, SQUIGGLY, STRIKEOUT]);
+const REMARKS = new Set([...WRITTEN, SQUARE, CIRCLE, LINE, POLYLINE, POLYGON, INK, STAMP]);
 /** Invisible, hidden or not for screens. */
 const UNSEEN = 0b10_0011;
 
