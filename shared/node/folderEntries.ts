@@ -17,15 +17,15 @@ const withKind = (entry: Dirent, kind: Kind | undefined): FolderEntry =>
       }
     : entry;
 
+/** For whoever reads a folder of the user's piece by piece. */
+export const knownEntry = async (folder: string, entry: Dirent): Promise<FolderEntry> =>
+  entry.isSymbolicLink()
+    ? withKind(entry, await lstat(path.join(folder, entry.name)).catch(() => undefined))
+    : entry;
+
 /** What is in a folder of the user's. */
 export const readFolder = async (folder: string): Promise<FolderEntry[]> =>
-  Promise.all(
-    (await readdir(folder, { withFileTypes: true })).map(async (entry) =>
-      entry.isSymbolicLink()
-        ? withKind(entry, await lstat(path.join(folder, entry.name)).catch(() => undefined))
-        : entry,
-    ),
-  );
+  Promise.all((await readdir(folder, { withFileTypes: true })).map((entry) => knownEntry(folder, entry)));
 
 export const readFolderSync = (folder: string): FolderEntry[] =>
   readdirSync(folder, { withFileTypes: true }).map((entry) =>

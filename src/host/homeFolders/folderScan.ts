@@ -1,4 +1,4 @@
-import type { Dirent, Stats } from "node:fs";
+import type { Stats } from "node:fs";
 import { lstat, opendir } from "node:fs/promises";
 import path from "node:path";
 import {
@@ -6,6 +6,7 @@ import {
   summarizeTodayBriefMonthlyFiles,
   type NamedFile,
 } from "@corvane/client-sdk/todayHome/briefFiles.ts";
+import { knownEntry, type FolderEntry } from "@corvane/node/folderEntries.ts";
 import type { HomeFolderRoot } from "../../main/homeFolders/ports.ts";
 import type {
   FolderPurpose,
@@ -32,7 +33,7 @@ const describe = (name: string, relativePath: string, { mtimeMs, size }: Stats):
   size,
 });
 
-const isListed = (entry: Dirent) => !entry.name.startsWith(".") && !entry.isSymbolicLink();
+const isListed = (entry: FolderEntry) => !entry.name.startsWith(".") && !entry.isSymbolicLink();
 
 /**
  * Looks at the names, times and sizes in a folder and in the folders directly below it, and opens no file.
@@ -63,8 +64,9 @@ export async function scanFixedFolder(
   async function visitFolder(folder: string): Promise<void> {
     const location = path.join(root, folder);
     if (!(await lstat(location)).isDirectory()) return;
-    for await (const entry of await opendir(location)) {
+    for await (const listed of await opendir(location)) {
       if (visited === MAX_VISITED) return;
+      const entry = await knownEntry(location, listed);
       if (!isListed(entry)) continue;
       visited++;
       const relativePath = folder ? `${folder}/${entry.name}` : entry.name;
