@@ -24,6 +24,15 @@ test.each([
   expect(htmlToText(html)).toBe(text);
 });
 
+test("a page within the page isn't passed over, unless nobody sees it", () => {
+  const jobs = '<iframe title="Jobs" src="/list">none</iframe>';
+  const page = `<h1>Jobs</h1>${jobs}<iframe src="/count" width="1" height="1"></iframe><iframe src="/ad" style="display:none">`;
+  const options = { baseUrl: "https://a.test/" };
+  expect(htmlToText(page, options)).toMatch(/^# Jobs\n\n\[Another page.*: Jobs https:\/\/a\.test\/list\]$/);
+  expect(htmlToText(page, { ...options, skipped: ["iframe"] })).toBe("# Jobs");
+  expect(htmlToText(page)).toBe("# Jobs");
+});
+
 test("elements that are never closed cost neither time nor text, and hide what they hid", () => {
   const words = Array.from({ length: 20_000 }, (_, index) => `w${index}`);
   expect(htmlToText(words.map((word) => `<p>${word}<font>`).join(""))).toBe(words.join("\n\n"));

@@ -4,7 +4,7 @@ import { splitDeepMarkup } from "./deepMarkup.ts";
 import { formatNumber } from "./numbering.ts";
 
 export interface HtmlTextOptions {
-  /** Where the page is from. With it, each link's address follows its text. */
+  /** Where the page is from. With it, addresses follow the text of links, and stand for pages within the page. */
   readonly baseUrl?: string;
   /** Elements to leave out, besides those that no reader sees. */
   readonly skipped?: readonly string[];
@@ -12,9 +12,7 @@ export interface HtmlTextOptions {
   readonly withoutMenus?: boolean;
 }
 
-const UNSEEN = "head title script style noscript template svg img iframe canvas audio video datalist".split(
-  " ",
-);
+const UNSEEN = "head title script style noscript template svg img canvas audio video datalist".split(" ");
 const PARAGRAPHS = "p blockquote dl figure table fieldset details section article".split(" ");
 const LINES = "dt dd figcaption caption legend summary option address hr".split(" ");
 
@@ -75,6 +73,22 @@ const menu: FormatCallback = (element, walk, builder) => {
   walk(element.children, builder);
   builder.closeBlock({ trailingLineBreaks: 2 });
 };
+
+/** People see another page there, such as a list of open positions: without a word, there would seem to be none. */
+const frameFormat =
+  (resolve: (address: string) => string): FormatCallback =>
+  ({ attribs }, _walk, builder) => {
+    const { title = "", src = "", width, height, style = "", hidden } = attribs ?? {};
+    const address = resolve(src || attribs?.["data-src"] || "about:blank");
+    const isSeen =
+      hidden === undefined &&
+      ![width, height].some((size) => /^[01](?:px)?$/.test(size ?? "")) &&
+      !/(?:display:\s*none|visibility:\s*hidden)/i.test(style);
+    if (!isSeen || !/^https?:/.test(address)) return;
+    builder.openBlock({ leadingLineBreaks: 2 });
+    builder.addInline(`[Another page is shown here, and isn't read: ${title} ${address}]`);
+    builder.closeBlock({ trailingLineBreaks: 2 });
+  };
 
 /** More would be no table for people. */
 const MAX_SPANNED_COLUMNS = 200;
@@ -212,14 +226,23 @@ export function htmlToText(
   const each = (selectors: readonly string[], format: string, options = {}) =>
     selectors.map((selector) => ({ selector, format, options }));
   const resolve = (address: string) => URL.parse(address, baseUrl)?.href ?? address;
-  const hidden = [...UNSEEN, ...skipped];
+  const hidden = [...UNSEEN, ...(baseUrl === undefined ? ["iframe"] : []), ...skipped];
   const menus = withoutMenus ? ["nav"] : [];
   const convert = compile({
     wordwrap: false,
     // What stands beside the body is shown as well.
     baseElements: { selectors: [] },
     limits: { maxInputLength: 0 },
-    formatters: { heading, code, raised, button, menu, row: rowFormat(), ...listFormats() },
+    formatters: {
+      heading,
+      code,
+      raised,
+      button,
+      menu,
+      frame: frameFormat(resolve),
+      row: rowFormat(),
+      ...listFormats(),
+    },
     selectors: [
       ...each(PARAGRAPHS, "block", { leadingLineBreaks: 2, trailingLineBreaks: 2 }),
       ...each(LINES, "block", { leadingLineBreaks: 1, trailingLineBreaks: 1 }),
@@ -237,6 +260,7 @@ export function htmlToText(
           ? { ignoreHref: true }
           : { hideLinkHrefIfSameAsText: true, pathRewrite: resolve },
       ),
+      ...each(["iframe"], "frame"),
       ...each(hidden, "skip"),
       ...each(menus, "menu"),
     ],

@@ -18,7 +18,7 @@ const HEADERS = {
   "User-Agent": "Mozilla/5.0 (compatible; Corvane)",
 };
 /** Tells nothing of whether scripts draw the page. Yet questions stand on buttons, and addresses at the foot. */
-const SIDE_CONTENT = ["nav", "footer", "aside", "button"];
+const SIDE_CONTENT = ["nav", "footer", "aside", "button", "iframe"];
 const MAX_HTML_BYTES = 3 << 20;
 const MAX_DOCUMENT_BYTES = 32 << 20;
 
