@@ -20,6 +20,7 @@ export const OMISSION_REASONS = [
   "PAGE_CUT",
   "PAGES_FAILED",
   "PAGES_LATE",
+  "PAGES_LEFT",
   "ROWS_CUT",
   "STEP_FAILED",
   "UNKNOWN",

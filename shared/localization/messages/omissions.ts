@@ -76,6 +76,12 @@ export const omissionMessages = defineMessages({
     "すべてのウェブページを読み取る前に時間切れになりました。",
     "모든 웹페이지를 읽기 전에 시간이 다 되었습니다.",
   ],
+  "omission.PAGES_LEFT": [
+    "只读取了 {count} 个网页，其中链接的其他网页没有读取。",
+    "{count, plural, one {Only one web page was read} other {Only # web pages were read}}, and not all that they link to.",
+    "{count} 件のウェブページだけを読み取りました。リンク先には読み取っていないページがあります。",
+    "웹페이지 {count}개만 읽었습니다. 링크된 페이지 중 읽지 않은 것이 있습니다.",
+  ],
   "omission.ROWS_CUT": [
     "只读取了前 {count} 行，后面还有更多。",
     "{count, plural, one {Only the first row was read} other {Only the first # rows were read}}; there are more.",

@@ -26,6 +26,8 @@ export interface WebPage {
   readonly title: string;
   /** As they stand in the page. */
   readonly links: readonly string[];
+  /** Those of its menus and the like. */
+  readonly sideLinks: readonly string[];
   readonly text: string;
 }
 

@@ -39,6 +39,7 @@ export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boo
   const source = decodeHtml(bytes, contentType);
   const isHtml = /html/i.test(contentType);
   const links: string[] = [];
+  const sideLinks: string[] = [];
   let title: string | undefined;
   let isInTitle = false;
   const parts = splitDeepMarkup(source, { xmlMode: !isHtml });
@@ -47,7 +48,7 @@ export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boo
     const parser = new Parser(
       {
         onopentag(name, { href }) {
-          if (name === "a" && href) links.push(href);
+          if (name === "a" && href) (depth > 0 && !isWhole ? sideLinks : links).push(href);
           isInTitle = name === "title" && title === undefined;
           if (!SIDE_CONTENT.has(name)) return;
           if (depth === 0) main += source.slice(end, parser.startIndex);
@@ -69,5 +70,5 @@ export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boo
     parser.end(part);
   }
   const shown = isWhole || hasOpenEnd ? source : main + source.slice(end);
-  return { title: title?.trim() ?? "", links, text: isHtml ? htmlToText(shown) : source };
+  return { title: title?.trim() ?? "", links, sideLinks, text: isHtml ? htmlToText(shown) : source };
 }

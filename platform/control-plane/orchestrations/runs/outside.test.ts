@@ -2,6 +2,7 @@ import { hash } from "node:crypto";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { setHttpBodyContentType } from "@corvane/client-sdk/orchestrations/http/parameters.ts";
 import { newHttpParameterRow, type HttpParameterType } from "@corvane/client-sdk/orchestrations/http/rows.ts";
+import { recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve, type RequestHandler } from "../../../../src/host/testing/httpServer.ts";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
@@ -143,6 +144,23 @@ test.each([
   );
   const { run } = await ask("web-crawler", { url: site, requestsPerSecond: 10 });
   expect([run.status, run.omissions ?? []]).toMatchObject(["COMPLETED", omissions]);
+});
+
+test("a crawler reads what a page lists before its menu, and tells when there is more", async () => {
+  const { site, ask } = await setUp(({ url }, response) => {
+    const link = (name: string) => `<a href="/${name}">${name}</a>`;
+    response.setHeader("Content-Type", "text/html");
+    return response.end(`<nav>${link("about")}</nav><p>At ${url}</p>${link("offer1")}${link("offer2")}`);
+  });
+  const crawl = async (maxPages: number) => {
+    const view = await ask("web-crawler", { url: `${site}/`, maxPages, requestsPerSecond: 10 });
+    const pages = recordsIn(outputsOf(view, "ask")?.["pages"]).map(
+      ({ url }) => new URL(String(url)).pathname,
+    );
+    return [pages, view.run.omissions?.map(({ reason }) => reason)];
+  };
+  expect(await crawl(2)).toEqual([["/", "/offer1"], ["PAGES_LEFT"]]);
+  expect(await crawl(3)).toEqual([["/", "/offer1", "/offer2"], undefined]);
 });
 
 test.each([

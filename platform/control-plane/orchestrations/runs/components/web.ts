@@ -21,7 +21,7 @@ import {
 import { WebFailure } from "@corvane/web/failure.ts";
 import { webRequest, type WebRequest } from "@corvane/web/http.ts";
 import { requestPublic, type PublicResponse } from "@corvane/web/publicRequest.ts";
-import { extractWebPage, type WebPage } from "../../../documents/text/extraction.ts";
+import { extractWebPage } from "../../../documents/text/extraction.ts";
 import { listSearchServices } from "../../../models/configurations.ts";
 import { workspacePolicy } from "../../governance/policy.ts";
 import { openSecret } from "../../../storage/sealedSecrets.ts";
@@ -212,8 +212,8 @@ interface Page {
 }
 
 const MAX_PAGE_TEXT = 100_000;
-function linksOf(page: WebPage, base: URL): URL[] {
-  return page.links.flatMap((link) => {
+function linksIn(links: readonly string[], base: URL): URL[] {
+  return links.flatMap((link) => {
     const url = URL.parse(link, base);
     if (!url || !/^https?:$/.test(url.protocol)) return [];
     url.hash = "";
@@ -287,13 +287,18 @@ export const webCrawler: CallComponent = {
 
     const pages: Page[] = [];
     let hasFailed = false;
+    let hasMore = false;
     const seen = new Set([start.href]);
     let level = [start];
+    /** Where the level's links of menus begin, which would else take the place of what a page lists. */
+    let sideStart = 1;
     const maxPages = Math.min(500, Number(config["maxPages"]) || 10);
     const maxDepth = Math.min(5, Number(config["depth"] ?? 1));
     for (let depth = 0; depth <= maxDepth && level.length > 0; depth += 1) {
-      const next: URL[] = [];
-      for (const url of level) {
+      const [next, beside]: [URL[], URL[]] = [[], []];
+      for (const [index, url] of level.entries()) {
+        // Whoever wants a single page misses none.
+        hasMore ||= maxPages > 1 && pages.length >= maxPages && index < sideStart;
         if (pages.length >= maxPages || deadline.aborted) break;
         const isFirst = url === start;
         if (!(await isAllowed(url))) {
@@ -318,7 +323,7 @@ export const webCrawler: CallComponent = {
         if (!response || response.status >= 400 || !isText) continue;
         const isWhole = config["contentScope"] === "full";
         const read = await extractWebPage({ content: response.body, contentType: type, isWhole }, either);
-        const page = "text" in read ? read : { title: "", links: [], text: "" };
+        const page = "text" in read ? read : { title: "", links: [], sideLinks: [], text: "" };
         const text = toPlainText(page.text.trim());
         // The steps that follow would go on with nothing.
         if (isFirst && !text) throw new NodeFailure("ORCHESTRATION_PAGE_EMPTY");
@@ -328,14 +333,19 @@ export const webCrawler: CallComponent = {
           content: text.slice(0, MAX_PAGE_TEXT).toWellFormed(),
           ...((response.isCut || text.length > MAX_PAGE_TEXT) && { isPartial: true }),
         });
-        for (const link of linksOf(page, response.url)) {
-          const isNear = config["sameHostOnly"] === false || link.host === start.host;
-          if (!isNear || seen.has(link.href) || seen.size > 10_000) continue;
-          seen.add(link.href);
-          next.push(link);
-        }
+        for (const [links, found] of [
+          [page.links, next],
+          [page.sideLinks, beside],
+        ] as const)
+          for (const link of linksIn(links, response.url)) {
+            const isNear = config["sameHostOnly"] === false || link.host === start.host;
+            if (!isNear || seen.has(link.href) || seen.size > 10_000) continue;
+            seen.add(link.href);
+            found.push(link);
+          }
       }
-      level = next;
+      level = [...next, ...beside];
+      sideStart = next.length;
     }
     signal.throwIfAborted();
     if (pages.length === 0 && deadline.aborted) throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT");
@@ -344,6 +354,7 @@ export const webCrawler: CallComponent = {
       ...(deadline.aborted ? [{ reason: "PAGES_LATE" } as const] : []),
       ...(pages.some((page) => page.isPartial) ? [{ reason: "PAGE_CUT" } as const] : []),
       ...(hasFailed ? [{ reason: "PAGES_FAILED" } as const] : []),
+      ...(hasMore ? [{ reason: "PAGES_LEFT", count: pages.length } as const] : []),
     ];
     return { outputs, omissions };
   },
