@@ -141,6 +141,17 @@ test.each(Object.keys(WAYS))(
   },
 );
 
+test("on a phone, the assistant knows which file came with which message", async () => {
+  const { plane, scope } = await start();
+  const attachments = [{ id: "1", name: "miller.png", mediaType: "image/png", size: 1 }];
+  const said = ["This is Miller's offer", ""].map(
+    (text) => ({ kind: "user-message", text, userText: text, attachments }) as const,
+  );
+  appendToConversation(plane, scope, "en-US", said, "completed");
+  const told = earlierMessageLines(earlierMessages(plane, scope));
+  expect(told.map((line) => line.includes('"files":["miller.png"]'))).toEqual([true, true]);
+});
+
 const OFFERS = ["Alpha wants 12.", "Beta wants 9."];
 
 test("whoever is asked in a task knows whose it is, what its comments reply to, and what people see beside their texts", async () => {

@@ -106,14 +106,17 @@ export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope)
   const timeOf = saidTimesFor(plane, owner);
   return plane.sql
     .all`SELECT at, role, text, iif(json_valid(details), details ->> '$.userText', NULL) AS typed,
+      (SELECT json_group_array(value ->> '$.name')
+        FROM json_each(iif(json_valid(details), details -> '$.attachments', NULL))) AS files,
       iif(json_valid(details), details ->> '$.messageId', NULL) AS message_id
     FROM cloud_session_entries
-    WHERE session = ${found.key} AND role IN ('USER', 'ASSISTANT') AND text <> ''
+    WHERE session = ${found.key} AND role IN ('USER', 'ASSISTANT') AND (text <> '' OR files <> '[]')
     ORDER BY sequence`.map((row) => {
     const [role, text] = [String(row["role"]), String(row["text"])];
     const typed = String(row["typed"] ?? text);
     const isKnown = String(row["message_id"]).startsWith(ALLOWING_MESSAGE_PREFIX);
     const at = timeOf(Number(row["at"]));
-    return { role, at, text, said: { text: typed, ...(isKnown && { userText: typed }) } };
+    const files = JSON.parse(String(row["files"])) as string[];
+    return { role, at, text, files, said: { text: typed, ...(isKnown && { userText: typed }) } };
   });
 }

@@ -34,7 +34,7 @@ import { createTranslator, type Locale, type Translate } from "@corvane/localiza
 import { listHumanRequests } from "../executions/humanRequests.ts";
 import { isReviewed, pendingApproval } from "../executions/approvals.ts";
 import { decideOwnApproval, leaveStepOut } from "../executions/ownDecisions.ts";
-import { filesToGoOnWith } from "../executions/latestFiles.ts";
+import { filesToGoOnWith, sentNowNote } from "../executions/latestFiles.ts";
 import { readableAnswer } from "../executions/omissions.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executions/services.ts";
@@ -395,10 +395,12 @@ export class CloudMessageWorkbench {
     const history = earlierMessages(plane, owner);
     const earlier = earlierMessageLines(history);
     const files = filesToGoOnWith(plane, earlierFiles(plane, owner));
+    const inputFileIds = [...files.fitting.map((file) => file.id), ...fileIds];
     const background = [
       ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
       ...missingNote(files.fitting.length, files.all.length, "files"),
       ...files.versionsNote,
+      ...sentNowNote(plane, inputFileIds, fileIds),
     ];
     const prompt = withBackground(background.join("\n"), text || "(files only)");
     plane.transaction(() => {
@@ -415,7 +417,7 @@ export class CloudMessageWorkbench {
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
           isUnwatched: true,
-          inputFileIds: [...files.fitting.map((file) => file.id), ...fileIds],
+          inputFileIds,
         },
       );
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${execution.id}

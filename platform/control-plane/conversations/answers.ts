@@ -9,7 +9,7 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import { agentDirectory } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
-import { filesToGoOnWith } from "../executions/latestFiles.ts";
+import { filesToGoOnWith, sentNowNote } from "../executions/latestFiles.ts";
 import { postedAnswer } from "../executions/postedAnswers.ts";
 import { executionQueue } from "../executions/services.ts";
 import { findFile } from "../files/fileStore.ts";
@@ -84,6 +84,14 @@ const filesOf = (plane: ControlPlane, conversationId: string): FileRecord[] =>
   plane.sql.all`SELECT file_id FROM conversation_files WHERE conversation_id = ${conversationId}
     ORDER BY sequence DESC, position`.flatMap((row) => findFile(plane, row["file_id"] as string) ?? []);
 
+function fileNamesIn(plane: ControlPlane, conversationId: string) {
+  const rows = plane.sql.all`SELECT sequence, file_id FROM conversation_files
+    WHERE conversation_id = ${conversationId} ORDER BY sequence, position`;
+  const sent = Map.groupBy(rows, (row) => Number(row["sequence"]));
+  return ({ sequence }: StoredMessage) =>
+    sent.get(sequence)?.flatMap((row) => findFile(plane, String(row["file_id"]))?.fileName ?? []) ?? [];
+}
+
 /** Has the worker answer everything that was written since its last answer, unless it is at it already. */
 export function answerNext(
   plane: ControlPlane,
@@ -97,37 +105,42 @@ export function answerNext(
   const last = asked.at(-1);
   if (!last) return;
   // The last answer may stand behind what was written meanwhile.
+  const namesOf = fileNamesIn(plane, id);
   const earlier = selectMessages(
     plane,
-    fragment`${ofConversation} AND NOT ${isAsked} AND text <> '' ORDER BY sequence`,
-  );
+    fragment`${ofConversation} AND NOT ${isAsked} ORDER BY sequence`,
+  ).flatMap((message) => {
+    const sent = namesOf(message);
+    return message.text !== "" || sent.length > 0 ? { ...message, files: sent } : [];
+  });
   const files = filesToGoOnWith(plane, filesOf(plane, id));
-  const inputFileIds = new Set([
-    ...files.fitting.map((file) => file.id),
-    ...asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)),
-  ]);
+  const sentIds = asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence));
+  const ownFileIds = new Set([...files.fitting.map((file) => file.id), ...sentIds]);
   const references = referencesOf(plane, caller, earlier, asked);
+  const inputFileIds = [
+    ...ownFileIds,
+    ...references.flatMap(({ files: told }) => told.map((file) => file.id)),
+  ];
   const timeOf = saidTimesFor(plane, caller);
   const answers = plane.service(executionQueue).answersIn(caller, id);
-  const missing = files.all.filter((file) => !inputFileIds.has(file.id)).length;
+  const missing = files.all.filter((file) => !ownFileIds.has(file.id)).length;
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
     prompt: promptFor(
-      earlierMessageLines(
-        earlier.map(({ role, text, createdAt }) => ({ role, text, at: timeOf(createdAt) })),
-      ),
+      earlierMessageLines(earlier.map(({ createdAt, ...said }) => ({ ...said, at: timeOf(createdAt) }))),
       asked,
       references,
       [
         ...(answers.length > 0 ? ["What the member has answered to your questions:", ...answers] : []),
         ...missingNote(files.all.length - missing, files.all.length, "files"),
         ...files.versionsNote,
+        ...sentNowNote(plane, inputFileIds, sentIds),
       ],
     ),
     userText: joinUserTexts([...earlier.filter(({ role }) => role === "USER"), ...asked]),
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
-    inputFileIds: [...inputFileIds, ...references.flatMap(({ files: told }) => told.map((file) => file.id))],
+    inputFileIds,
   });
   plane.sql.run`UPDATE conversations SET attempt_id = ${execution.id}, answered_sequence = ${last.sequence}
     WHERE id = ${id}`;

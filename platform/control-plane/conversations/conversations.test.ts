@@ -128,7 +128,9 @@ test("a worker answers each message once, with those that came while it was busy
   ]);
   const next = await run();
   expect(next.prompt).toContain("Also: why?");
-  expect(next.prompt).toMatch(/^{"from":"you","at":"\w{3}, [-\d]{10}, \d\d:\d\d","text":"Hi!"}$/m);
+  expect(next.prompt).toMatch(
+    /^{"from":"you","at":"\w{3}, [-\d]{10}, \d\d:\d\d","files":\["plan.md"\],"text":"Hi!"}$/m,
+  );
   expect(next.inputs.map(({ fileId }) => fileId)).toEqual([made.id]);
 
   await api.cancelConversationStreamV1(next.attemptId);
@@ -186,6 +188,24 @@ test("a worker goes on with the version that it has made of a file, whatever els
   const { inputs, prompt } = await run();
   expect(new Set(inputs.map(({ fileId }) => fileId))).toEqual(new Set([made, ...letters]));
   expect(prompt).toContain("(The latest 46 of 47 files; the rest is missing here.)");
+});
+
+test("a worker knows which file came with which message, also where all have one name", async () => {
+  const { send, run, report, plane, scope } = await start();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const ask = async (text: string, fileName: string) => {
+    const file = { fileName, mediaType: "image/png", content: Buffer.from(text) };
+    const { id } = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, file);
+    await send(text, undefined, [id]);
+    const lease = await run();
+    await report(lease, 1, { outcome: { type: "SUCCEEDED", response: "Noted" } });
+    return lease.prompt;
+  };
+  expect(await ask("This is Miller's offer", "scan.png")).toBe("This is Miller's offer");
+  expect(await ask("", "image.png")).toMatch(/"files":\["scan.png"\],"text":"This is Miller's offer"}/);
+  const last = await ask("What does this say?", "image.png");
+  expect(last).toMatch(/"from":"member",.*"files":\["image.png"\],"text":""}/);
+  expect(last).toContain('came with this request: ["image.png (number 2 of 2 with that name)"]');
 });
 
 test("writing needs a desktop that vouches for it; deleting ends the answer", async () => {

@@ -1,4 +1,5 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { findFile } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
 import { MAX_INPUT_FILES, OUTPUT_OWNER } from "./services.ts";
 
@@ -7,6 +8,24 @@ const MAX_EARLIER_BYTES = 64 * 1024 * 1024;
 /** Asked what it has changed, an agent would take its own version for the one that it was given. */
 export const ONLY_LATEST_VERSIONS =
   "(You have only the latest version of each file, with all that was changed here. Where an answer depends on an earlier one, as when you are asked what has changed, look for it among the files of other names. If it isn't there, say that you don't have it, and ask for it to be attached under another name.)";
+
+/** Asked what "this" says, an agent would take any of its files for the one that came with the question. */
+export function sentNowNote(
+  plane: ControlPlane,
+  inputFileIds: readonly string[],
+  sentIds: readonly string[],
+): string[] {
+  const given = [...new Set(inputFileIds)].flatMap((id) => findFile(plane, id) ?? []);
+  const sent = given.filter(({ id }) => sentIds.includes(id));
+  if (sent.length === 0 || sent.length === given.length) return [];
+  // Pasted pictures all have one name.
+  const names = sent.map((file) => {
+    const namesakes = given.filter(({ fileName }) => fileName === file.fileName);
+    const place = `number ${namesakes.indexOf(file) + 1} of ${namesakes.length} with that name`;
+    return namesakes.length > 1 ? `${file.fileName} (${place})` : file.fileName;
+  });
+  return [`Of the attached files, only these came with this request: ${JSON.stringify(names)}`];
+}
 
 /** Whether the file was there when the execution was asked for, or has been given to it. */
 export const knewFile = (

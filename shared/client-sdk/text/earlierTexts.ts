@@ -55,13 +55,17 @@ export interface EarlierText {
   /** When it was said, as models read it. */
   readonly at?: string | undefined;
   readonly text: string;
+  /** The names of those that came with it: "the one from Miller" is one of them. */
+  readonly files?: readonly string[] | undefined;
 }
 
 /** What was said before, one text a line, the oldest first. Says how many are missing, if there are too many. */
 export function earlierLines(said: readonly EarlierText[]): string[] {
   const latest = said.slice(firstWithRoom(said.map(({ text }) => text)));
   return [
-    ...latest.map(({ from, at, text }) => earlierLine(from, earlierText(text), { at })),
+    ...latest.map(({ from, at, text, files = [] }) =>
+      earlierLine(from, earlierText(text), { at, ...(files.length > 0 && { files }) }),
+    ),
     ...missingNote(latest.length, said.length),
   ];
 }
@@ -70,9 +74,7 @@ export function earlierLines(said: readonly EarlierText[]): string[] {
 export const earlierMessageLines = (
   messages: readonly (Omit<EarlierText, "from"> & { readonly role: string })[],
 ): string[] =>
-  earlierLines(
-    messages.map(({ role, at, text }) => ({ from: role === "USER" ? "member" : "you", at, text })),
-  );
+  earlierLines(messages.map(({ role, ...said }) => ({ ...said, from: role === "USER" ? "member" : "you" })));
 
 /** Changes such lines within a prompt. Each begins with its sender. */
 export const changeEarlierLines = (prompt: string, change: (line: string) => string): string =>
