@@ -88,12 +88,12 @@ export class DesktopGroupChatService {
 
   async findMessages(
     workspaceId: string,
-    roomId: string,
+    roomId: string | undefined,
     query: string,
     filter: MessageFilter,
     beforeMessageId?: string,
   ): Promise<readonly FoundMessage[]> {
-    requireId(roomId, "ID_INVALID");
+    if (roomId !== undefined) requireId(roomId, "ID_INVALID");
     const { api } = await this.#core.context(workspaceId);
     return api.searchGroupChatMessagesV1(query, roomId, beforeMessageId, filter);
   }

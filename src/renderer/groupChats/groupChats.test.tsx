@@ -284,6 +284,22 @@ test("a message that is found by its file says which", async () => {
   expect((await screen.findByText("Signed")).closest("button")?.textContent).toContain("Offer.pdf");
 });
 
+test("a search over all chats goes on below the newest fifty messages", async () => {
+  const found = (text: string) => ({ roomId: "b", roomTitle: "b", message: message("b", text) });
+  const newest = Array.from({ length: 50 }, (_, index) => {
+    const each = found(`Delivery ${index}`);
+    return { ...each, message: { ...each.message, id: `m${index}` } };
+  });
+  const load = async (...[, , roomId]: unknown[]) => ({ ...view(roomId as string), foundMessages: newest });
+  const findMessages = vi.fn(async () => [found("The price of a delivery")]);
+  const { bridge } = fakeBridge({ groupChats: { load, findMessages, markRead: async () => {} } });
+  await show(fakeShell().at("/group-chat?search=delivery", <GroupChatPage />), { bridge, account });
+  fireEvent.click(await screen.findByRole("button", { name: "Load more" }));
+  await screen.findByText(/The price of a/);
+  expect(findMessages).toHaveBeenCalledExactlyOnceWith("design", undefined, "delivery", "ALL", "m49");
+  expect(screen.queryByRole("button", { name: "Load more" })).toBeNull();
+});
+
 test("an order to another agent than the one that asks goes to the room", async () => {
   const writer = { ...account, actorId: crypto.randomUUID() };
   const tom = { id: "p1", targetId: crypto.randomUUID(), type: "DIGITAL_EMPLOYEE", label: "Tom" } as const;

@@ -63,10 +63,10 @@ export const groupChatsRequests = requestGroup("groupChats", {
     byDefault(false, optional(flag("conversationOnly"))),
     byDefault(false, optional(flag("directoryOnly"))),
   ).returns<GroupChatWorkspaceView>(),
-  /** Newest first. Any text, if only one kind of messages is looked for. */
+  /** Newest first, of one room or of all. Any text, if only one kind of messages is looked for. */
   findMessages: request(
     workspaceId,
-    roomId,
+    orNull(roomId),
     text("query"),
     oneOf("filter", MESSAGE_FILTERS),
     optional(text("beforeMessageId")),

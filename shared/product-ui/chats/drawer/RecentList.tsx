@@ -12,7 +12,7 @@ import { ChatRow } from "../ChatRow.tsx";
 import { chatErrors } from "../errors.ts";
 import { previewText } from "../messages/content.ts";
 import { DirectoryAvatar, RoomAvatar } from "../rooms/avatars.tsx";
-import { FoundMessages } from "../rooms/MessageSearch.tsx";
+import { FoundInRooms } from "../rooms/MessageSearch.tsx";
 import { chatPlaceholder, lastLineOf } from "../rooms/RoomList.tsx";
 import { CHAT_LISTS, draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
 import { LostChats } from "../rooms/UnsentWords.tsx";
@@ -181,8 +181,7 @@ export function RecentList({ api, recent, query, autoFocus, onSearch, onOpen }: 
                       <h3 className="px-2.5 pt-3 pb-1 text-xs text-muted">
                         {t("groupChat.search.messages")}
                       </h3>
-                      <FoundMessages
-                        withRoom
+                      <FoundInRooms
                         messages={messages}
                         query={words}
                         onOpen={({ roomId, message }) =>

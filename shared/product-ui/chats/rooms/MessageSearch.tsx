@@ -40,13 +40,7 @@ function subjectOf(
   return isFoundByText ? "" : attachmentNames.join("\n");
 }
 
-export function FoundMessages({
-  messages,
-  query,
-  filter = "ALL",
-  withRoom = false,
-  onOpen,
-}: FoundMessagesProps) {
+function FoundMessages({ messages, query, filter = "ALL", withRoom = false, onOpen }: FoundMessagesProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   return (
     <ul>
@@ -83,6 +77,38 @@ export function FoundMessages({
   );
 }
 
+/** The server gives no more at once. */
+const cursorAfter = (messages: readonly FoundMessage[]) =>
+  messages.length < MAX_FOUND_MESSAGES ? undefined : messages.at(-1)?.message.id;
+
+type FoundInRoomsProps = Pick<FoundMessagesProps, "messages" | "query" | "onOpen">;
+
+/** What a search over all rooms has found: the newest messages came with the rooms, and earlier ones follow. */
+export function FoundInRooms({ messages, query, onOpen }: FoundInRoomsProps) {
+  const { api } = useRoomsScreen();
+  const oldest = cursorAfter(messages);
+  const earlier = useCursorQuery<FoundMessage>({
+    key: [CHATS, "found-earlier", query, oldest],
+    enabled: oldest !== undefined,
+    async load(before) {
+      if (before === undefined) return { items: [], nextCursor: oldest };
+      const items = await api.findMessages(undefined, query, "ALL", before);
+      return { items, nextCursor: cursorAfter(items) };
+    },
+  });
+  return (
+    <>
+      <FoundMessages
+        withRoom
+        messages={[...messages, ...(earlier.data ?? [])]}
+        query={query}
+        onOpen={onOpen}
+      />
+      <LoadMore query={earlier} />
+    </>
+  );
+}
+
 interface MessageSearchProps {
   readonly roomId: string;
   readonly onOpen: (sequence: number) => void;
@@ -103,8 +129,7 @@ export function MessageSearch({ roomId, onOpen, onClose }: MessageSearchProps) {
     keepPrevious: true,
     async load(before) {
       const items = await api.findMessages(roomId, query, filter, before);
-      const oldest = items.length < MAX_FOUND_MESSAGES ? undefined : items.at(-1);
-      return { items, nextCursor: oldest?.message.id };
+      return { items, nextCursor: cursorAfter(items) };
     },
   });
   return (

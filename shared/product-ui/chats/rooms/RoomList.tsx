@@ -17,7 +17,7 @@ import { chatErrors } from "../errors.ts";
 import { noticeText, previewText } from "../messages/content.ts";
 import { useCalmOrder } from "../useCalmOrder.ts";
 import { RoomAvatar } from "./avatars.tsx";
-import { FoundMessages } from "./MessageSearch.tsx";
+import { FoundInRooms } from "./MessageSearch.tsx";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
 import { LostChats } from "./UnsentWords.tsx";
 
@@ -135,8 +135,7 @@ export function RoomList(props: RoomListProps) {
                 found.length > 0 && (
                   <>
                     <h2 className="px-2.5 pt-3 pb-1 text-xs text-muted">{t("groupChat.search.messages")}</h2>
-                    <FoundMessages
-                      withRoom
+                    <FoundInRooms
                       messages={found}
                       query={searchQuery}
                       onOpen={({ roomId, message }) => props.onOpenMessage(roomId, message.sequence)}
