@@ -369,6 +369,30 @@ test("an uploaded file is read by the run that names it, called ones and those w
   expect(plane.sql.all`SELECT id FROM files`).toEqual([]);
 });
 
+test("a model that finds fields in several files knows that there are several", async () => {
+  const { plane, client, scope, start } = await setUp(() => undefined);
+  const model = await startModel(['{"amount":5}', '{"amount":[5,7]}']);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { baseUrl, models: ["m"] });
+  const fields = { extraction_mode: "fields", model: "m", targetFields: [{ name: "amount" }] };
+  const steps = {
+    form: ["user-input", { acceptFiles: true }],
+    read: ["document-extractor", fields],
+  } as const;
+  const flow = await createFlows(client, scope).draw(graphOf(steps, [["form", "read"]]));
+  const bills = await Promise.all(
+    ["5 EUR", "7 EUR"].map(async (text) => {
+      const content = { fileName: `${text}.txt`, mediaType: "text/plain", content: Buffer.from(text) };
+      return (await storeFile(plane, scope, { type: "ACTOR", id: scope.actorId }, content)).id;
+    }),
+  );
+  for (const files of [bills.slice(1), bills]) await settled(plane, (await start(flow, { files })).id);
+  expect(model.requests.map((request) => /It holds 2 files/.test(JSON.stringify(request)))).toEqual([
+    false,
+    true,
+  ]);
+});
+
 test("in a loop through files, each turn's steps read its own, also after one that gives none", async () => {
   const { plane, client, scope, start, view } = await setUp(() => undefined);
   const form = ["user-input", { fields: [{ name: "letters", type: "attachment" }] }] as const;
