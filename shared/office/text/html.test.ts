@@ -33,6 +33,24 @@ test("a page within the page isn't passed over, unless nobody sees it", () => {
   expect(htmlToText(page)).toBe("# Jobs");
 });
 
+test("a page's table shows what its pictures say, where a cell has nothing else", () => {
+  const cells = [
+    "SSO",
+    '<img src="n.png" alt="No">',
+    '<b><svg aria-label="Included"><path/></svg></b>',
+    "<svg><style>a{}</style><title>Soon</title><path/></svg>",
+    "<svg><style>a{}</style><path/></svg>",
+    '<i class="fa fa-check"></i>',
+    '<img src="space.gif" alt="">',
+    '<img alt="Star"> 5',
+  ];
+  const table = `<table><tr><td>${cells.join("<td>")}</table>`;
+  expect(htmlToText(table, { baseUrl: "https://a.test/" })).toBe(
+    "SSO | [No] | [Included] | [Soon] | [picture] | [fa fa-check] |  | 5",
+  );
+  expect(htmlToText(table)).toBe("SSO |  |  |  |  |  |  | 5");
+});
+
 test("elements that are never closed cost neither time nor text, and hide what they hid", () => {
   const words = Array.from({ length: 20_000 }, (_, index) => `w${index}`);
   expect(htmlToText(words.map((word) => `<p>${word}<font>`).join(""))).toBe(words.join("\n\n"));

@@ -90,6 +90,8 @@ const frameFormat =
     builder.closeBlock({ trailingLineBreaks: 2 });
   };
 
+const MAX_PICTURE_WORDS = 100;
+
 /** More would be no table for people. */
 const MAX_SPANNED_COLUMNS = 200;
 
@@ -140,8 +142,20 @@ function columnFinder(): (row: Node) => (cell: Node) => number | undefined {
   };
 }
 
+/** What a picture says, such as the tick of an offer that includes something. */
+function pictureWords({ name, attribs, children }: Node): string {
+  const parts = children ?? [];
+  if (name === "img") return attribs.alt ?? "";
+  if (name === "svg") {
+    const title = parts.find((part) => part.name === "title");
+    return attribs["aria-label"] || (title && wordsOf(title)) || "picture";
+  }
+  // Fonts of pictures are used that way.
+  return (name === "i" && attribs.class) || parts.map(pictureWords).find(Boolean) || "";
+}
+
 /** The cells of data stand in a line, those of a page's layout below each other. */
-const rowFormat = (): FormatCallback => {
+const rowFormat = (hasPictures: boolean): FormatCallback => {
   const findColumns = columnFinder();
   return (element, walk, builder) => {
     const cells: string[] = [];
@@ -154,8 +168,10 @@ const rowFormat = (): FormatCallback => {
       walk([child], builder);
       builder.closeBlock({
         blockTransform(text) {
+          const picture =
+            hasPictures && !text.trim() && pictureWords(child).trim().slice(0, MAX_PICTURE_WORDS);
           if (text.trim() || /^t[dh]$/.test(child.name ?? ""))
-            cells[columnOf(child) ?? cells.length] = text.trim();
+            cells[columnOf(child) ?? cells.length] = picture ? `[${picture}]` : text.trim();
           return "";
         },
       });
@@ -240,7 +256,7 @@ export function htmlToText(
       button,
       menu,
       frame: frameFormat(resolve),
-      row: rowFormat(),
+      row: rowFormat(baseUrl !== undefined),
       ...listFormats(),
     },
     selectors: [
