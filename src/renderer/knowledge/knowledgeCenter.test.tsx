@@ -226,9 +226,9 @@ test.each([
   await waitFor(() => expect(screen.queryByText("mine")).toBeNull());
 });
 
-test("a source opens in the version in which it was found", async () => {
+test("a source opens in the version in which it was found, which is also the one to download", async () => {
   const draft = { ...document("d1", "Terms"), revision: 2, parsedRevision: 2, reviewStatus: "draft" };
-  const { bridge } = knowledge({
+  const { bridge, request } = knowledge({
     "documents/d1": () => draft,
     "documents/d1/passages": (_, query) =>
       passages(query.get("revision") === "1" ? "Pay within 45 days" : "Contents")(),
@@ -237,6 +237,11 @@ test("a source opens in the version in which it was found", async () => {
   const route = "/knowledge/documents/d1?passage=0&revision=1";
   await show(fakeShell().at(route, <DesktopKnowledgeCenterPage />), { bridge });
   await screen.findByText("Pay within 45 days");
+  await user.click(screen.getByRole("button", { name: "More actions" }));
+  await user.click(await screen.findByRole("menuitem", { name: "Download" }));
+  await waitFor(() =>
+    expect(request).toHaveBeenCalledWith("design", "documents/d1/attachment?revision=1", undefined),
+  );
   await user.click(screen.getByRole("button", { name: "Back to the newest" }));
   await screen.findByText("Contents");
 });

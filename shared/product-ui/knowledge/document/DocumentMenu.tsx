@@ -48,6 +48,8 @@ export function useDownload({ id, byteSize }: KnowledgeDocument) {
 
 interface DocumentMenuProps {
   readonly document: KnowledgeDocument;
+  /** The version in view, which is the one that is downloaded; nothing for the newest. */
+  readonly revision: number | undefined;
   /** Where the document already has its tab, opening it once more would only show that. */
   readonly onEdit?: () => void;
   readonly onViewVersion: (revision: number) => void;
@@ -55,7 +57,7 @@ interface DocumentMenuProps {
 }
 
 /** What can be done with a document beyond its next step. */
-export function DocumentMenu({ document, onEdit, onViewVersion, onDeleted }: DocumentMenuProps) {
+export function DocumentMenu({ document, revision, onEdit, onViewVersion, onDeleted }: DocumentMenuProps) {
   const t = useTranslate();
   const confirm = useConfirm();
   const { client, openDocument } = useKnowledge();
@@ -115,7 +117,7 @@ export function DocumentMenu({ document, onEdit, onViewVersion, onDeleted }: Doc
             {t("knowledgeCenter.lifecycleHistory")}
           </DropdownMenuItem>
         )}
-        <DropdownMenuItem icon={Download} onSelect={() => download.mutate(undefined)}>
+        <DropdownMenuItem icon={Download} onSelect={() => download.mutate(revision)}>
           {t("common.download")}
         </DropdownMenuItem>
         {document.fileMeta.parseStatus === "ready" && (

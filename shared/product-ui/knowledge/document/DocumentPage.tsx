@@ -75,6 +75,7 @@ function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentP
             <ShareButton document={document} />
             <DocumentMenu
               document={document}
+              revision={isEdited ? undefined : revision}
               onEdit={() => navigate(knowledgeDocumentRoute(id, { edit: true }))}
               onViewVersion={setRevision}
               onDeleted={() => navigate(knowledgeTabRoute("search"))}

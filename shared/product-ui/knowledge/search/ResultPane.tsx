@@ -77,6 +77,7 @@ export function ResultPane(props: ResultPaneProps) {
         />
         <DocumentMenu
           document={document}
+          revision={found}
           onDeleted={onClose}
           onViewVersion={() => openDocument(knowledgeDocumentRoute(id), title)}
         />
