@@ -226,13 +226,15 @@ test.each([
   await waitFor(() => expect(screen.queryByText("mine")).toBeNull());
 });
 
-test("a source opens in the version in which it was found, which is also the one to download", async () => {
-  const draft = { ...document("d1", "Terms"), revision: 2, parsedRevision: 2, reviewStatus: "draft" };
+test("a source opens in the version in which it was found, which is downloaded, while another can't be published", async () => {
+  const newer = { revision: 2, parsedRevision: 2, reviewStatus: "draft", actions: ["submit"] };
+  const draft = { ...document("d1", "Terms"), ...newer };
   const { bridge, request } = knowledge({
     "documents/d1": () => draft,
     "documents/d1/passages": (_, query) =>
       passages(query.get("revision") === "1" ? "Pay within 45 days" : "Contents")(),
     "office/documents/d1/config": () => ({ provider: "none" }),
+    "libraries/rules": () => ({ reviewerIds: [], canManage: true }),
   });
   const route = "/knowledge/documents/d1?passage=0&revision=1";
   await show(fakeShell().at(route, <DesktopKnowledgeCenterPage />), { bridge });
@@ -242,8 +244,10 @@ test("a source opens in the version in which it was found, which is also the one
   await waitFor(() =>
     expect(request).toHaveBeenCalledWith("design", "documents/d1/attachment?revision=1", undefined),
   );
+  expect(screen.queryByRole("button", { name: "Publish" })).toBeNull();
   await user.click(screen.getByRole("button", { name: "Back to the newest" }));
   await screen.findByText("Contents");
+  await screen.findByRole("button", { name: "Publish" });
 });
 
 test("a member who manages no libraries is told so, and isn't offered to", async () => {

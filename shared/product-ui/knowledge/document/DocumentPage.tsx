@@ -80,7 +80,8 @@ function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentP
               onViewVersion={setRevision}
               onDeleted={() => navigate(knowledgeTabRoute("search"))}
             />
-            {!isEdited && <NextStep document={document} />}
+            {/* Nobody publishes a version that isn't in view. */}
+            {!isEdited && revision === undefined && <NextStep document={document} />}
           </>
         }
       />
