@@ -303,6 +303,12 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.run.fileChange.generated": ["已生成", "Generated", "生成", "만들어짐"],
   "orchestration.run.moreFields": ["其他字段", "Other fields", "その他の項目", "기타 필드"],
   "orchestration.run.turn": ["第 {number} 次", "Turn {number}", "{number} 回目", "{number}번째"],
+  "orchestration.run.onlyTurn": [
+    "此处仅为第 {number} 次的内容。全部次数：{outcomes}",
+    "Only turn {number} is shown here. All turns: {outcomes}",
+    "ここに表示されているのは {number} 回目だけです。全体：{outcomes}",
+    "여기에는 {number}번째만 표시됩니다. 전체: {outcomes}",
+  ],
   "orchestration.run.openCalled": [
     "打开被调用的运行",
     "Open the called run",

@@ -38,7 +38,7 @@ import { useOrchestrationsScreen } from "../../context.ts";
 import { useEditor } from "../../editor/context.ts";
 import { RunsContext, type RunTools } from "../context.ts";
 import { hasOutdatedResult } from "../monitor.ts";
-import { nodeRunTone, presentOutputs } from "../nodeRuns.ts";
+import { nodeRunTone, presentOutputs, roundsText } from "../nodeRuns.ts";
 import { OrchestrationTiming } from "../OrchestrationTiming.tsx";
 import { nodeTimelineStatusText, playgroundLogLines } from "../texts.ts";
 import { ChangedFiles } from "./ChangedFiles.tsx";
@@ -188,6 +188,20 @@ function CalledRun({ runId }: { readonly runId: string }) {
   );
 }
 
+/** What a repeated step took and gave is that of a single turn, which would pass for all. */
+function OnlyTurn({ node }: { readonly node: OrchestrationNodeRun }) {
+  const t = useTranslate();
+  const outcomes = roundsText(node, t);
+  return (
+    node.loop &&
+    outcomes && (
+      <p className="text-sm text-warning-ink">
+        {t("orchestration.run.onlyTurn", { number: node.loop.iteration + 1, outcomes })}
+      </p>
+    )
+  );
+}
+
 /** Each turn of a loop, of which the canvas shows only the last. */
 function LoopTurns({ runId, nodeId }: { readonly runId: string; readonly nodeId: string }) {
   const [t, locale] = [useTranslate(), useLocale()];
@@ -246,6 +260,7 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
   );
   return (
     <div className="grid gap-3">
+      <OnlyTurn node={node} />
       {hasFailed && <Alert>{runFailureText(node.errorMessage, t, node.outputs)}</Alert>}
       {node.outputs["is_partial"] === true && (
         <Alert tone="warning" className="whitespace-pre-line">
@@ -405,7 +420,16 @@ function Result({
           <p className="mb-2 text-sm text-warning-ink">{t("orchestration.run.outdated")}</p>
         )}
         {node && runId && shown === "output" && <NodeOutput runId={runId} node={node} />}
-        {node && shown === "input" && (node.isHidden ? <HiddenNote /> : <ValueView value={node.inputs} />)}
+        {node &&
+          shown === "input" &&
+          (node.isHidden ? (
+            <HiddenNote />
+          ) : (
+            <div className="grid gap-3">
+              <OnlyTurn node={node} />
+              <ValueView value={node.inputs} />
+            </div>
+          ))}
         {node && shown === "log" && (
           <pre className="font-mono text-sm whitespace-pre-wrap">
             {playgroundLogLines(end ? { ...node, endedAt: end } : undefined, t)}
