@@ -41,14 +41,16 @@ test("a page's table shows what its pictures say, where a cell has nothing else"
     "<svg><style>a{}</style><title>Soon</title><path/></svg>",
     "<svg><style>a{}</style><path/></svg>",
     '<i class="fa fa-check"></i>',
+    '<span><span class="dashicons dashicons-yes"></span></span>',
+    '<span class="tick" title="On request"></span>',
     '<img src="space.gif" alt="">',
     '<img alt="Star"> 5',
   ];
   const table = `<table><tr><td>${cells.join("<td>")}</table>`;
   expect(htmlToText(table, { baseUrl: "https://a.test/" })).toBe(
-    "SSO | [No] | [Included] | [Soon] | [picture] | [fa fa-check] |  | 5",
+    "SSO | [No] | [Included] | [Soon] | [picture] | [fa fa-check] | [dashicons dashicons-yes] | [On request] |  | 5",
   );
-  expect(htmlToText(table)).toBe("SSO |  |  |  |  |  |  | 5");
+  expect(htmlToText(table)).toBe("SSO |  |  |  |  |  |  |  |  | 5");
 });
 
 test("elements that are never closed cost neither time nor text, and hide what they hid", () => {

@@ -151,7 +151,12 @@ function pictureWords({ name, attribs, children }: Node): string {
     return attribs["aria-label"] || (title && wordsOf(title)) || "picture";
   }
   // Fonts of pictures are used that way.
-  return (name === "i" && attribs.class) || parts.map(pictureWords).find(Boolean) || "";
+  const isSign = name === "i" || (name === "span" && !parts.some((part) => part.type === "tag"));
+  return (
+    (isSign && (attribs["aria-label"] || attribs.title || attribs.class)) ||
+    parts.map(pictureWords).find(Boolean) ||
+    ""
+  );
 }
 
 /** The cells of data stand in a line, those of a page's layout below each other. */
