@@ -16,6 +16,7 @@ export const OMISSION_REASONS = [
   "FIELD_EMPTY",
   "FILE_UNREAD",
   "FILES_NOT_TAKEN",
+  "FIRST_PAGE",
   "NO_REPLY",
   "PAGE_CUT",
   "PAGES_FAILED",

@@ -52,6 +52,12 @@ export const omissionMessages = defineMessages({
     "フローのフォームはファイルを受け付けないため、添付ファイルは渡されませんでした。",
     "플로의 양식이 파일을 받지 않아 첨부 파일이 전달되지 않았습니다.",
   ],
+  "omission.FIRST_PAGE": [
+    "服务器只返回了列表的第一页，后面还有更多。",
+    "The server sent only the first page of its list; there are more.",
+    "サーバーから届いたのは一覧の最初のページだけで、続きがあります。",
+    "서버가 목록의 첫 페이지만 보냈으며, 뒤에 더 있습니다.",
+  ],
   "omission.NO_REPLY": [
     "{count, plural, =0 {被询问的人没有答复。} other {被询问的人中有 # 位没有答复。}}",
     "{count, plural, =0 {Whoever was asked didn't answer.} other {# of those who were asked didn't answer.}}",

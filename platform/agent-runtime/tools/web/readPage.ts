@@ -7,6 +7,7 @@ import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { WebFailure } from "@corvane/web/failure.ts";
 import type { WebResponse } from "@corvane/web/http.ts";
 import type { AddressRules } from "@corvane/web/publicAddress.ts";
+import { nextPageOf } from "@corvane/web/nextPage.ts";
 import { requestPublic } from "@corvane/web/publicRequest.ts";
 import { decodeHTML } from "entities";
 import { documentTextOf } from "../documents/documentJobs.ts";
@@ -29,6 +30,8 @@ export interface WebPage {
   readonly text: string;
   /** The page was too long, and its end is missing. */
   readonly isPartial?: boolean;
+  /** Where its server says that the list goes on. */
+  readonly nextPage?: string | undefined;
 }
 
 /** Some servers name no type for what they only store, or a wrong one. */
@@ -117,5 +120,5 @@ export async function readPage(
     const Failure = isTransientReadFailure({ status: response.status }) ? BusyServer : ToolFailure;
     throw new Failure("TOOL_WEB_UNREACHABLE", `The page responded with HTTP ${response.status}.`);
   }
-  return toPage(url, response, signal);
+  return { ...(await toPage(url, response, signal)), nextPage: nextPageOf(url, response.headers) };
 }

@@ -108,6 +108,23 @@ test("a page whose server was busy for a moment is read, however often the agent
   ]);
 });
 
+test("one page of a list that a server sends isn't taken for all of it", async () => {
+  const url = "http://shop.test/orders";
+  const proxy = await serve((_request, response) =>
+    response
+      .writeHead(200, {
+        "content-type": "application/json",
+        link: '<style.css>; rel=preload, </orders?page=2>; rel="next", </orders?page=3>; rel="last"',
+      })
+      .end('[{"id":1}]'),
+  );
+  const { prompt, toolResults } = await startConversation([open(url), "Done."], {
+    environment: { HTTP_PROXY: proxy },
+  });
+  await prompt(`How many orders does ${url} have?`);
+  expect(toolResults()).toEqual([expect.stringContaining(`longer list, which goes on at ${url}?page=2)`)]);
+});
+
 const open = (url: string, links?: readonly string[]) => ({ tool: "web_fetch", input: { url, links } });
 const unknown = expect.stringContaining("Search with web_search");
 const refused = expect.stringContaining("didn't allow this");

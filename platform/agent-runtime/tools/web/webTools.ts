@@ -233,10 +233,13 @@ export const webFetch = defineTool({
     const page = await visit(url, context);
     const parts = textParts(page.text, PAGE_PART_LENGTH);
     const missing = page.isPartial ? " (the page is too long: what follows after them is missing)" : "";
+    const more = page.nextPage
+      ? ` (this is one page of a longer list, which goes on at ${page.nextPage})`
+      : "";
     // Where the server has sent us: the next part may be asked for there.
     permitAddresses(context.turn, [keyOf(page.url)]);
     return {
-      text: `${UNTRUSTED}\n\n${page.title}\n${page.url}\nPart ${part} of ${parts.length || 1}${missing}\n\n${parts[part - 1] ?? ""}`,
+      text: `${UNTRUSTED}\n\n${page.title}\n${page.url}\nPart ${part} of ${parts.length || 1}${missing}${more}\n\n${parts[part - 1] ?? ""}`,
       shown: page.title,
       resources: sourcesOf([page], "opened"),
     };

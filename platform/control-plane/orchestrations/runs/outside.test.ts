@@ -80,6 +80,36 @@ test.each([
   expect(view.run.status).toBe(status);
 });
 
+test("a model that adds up a list hears that the server has sent its first page, unless a page was asked for", async () => {
+  const { plane, client, scope, site, start, view } = await setUp((_request, response) => {
+    const link = '</orders?page=2>; rel="next", </orders?page=3>; rel="last"';
+    response.writeHead(200, { "Content-Type": "application/json", Link: link }).end('[{"total":5}]');
+  });
+  const model = await startModel(["5 EUR", "5 EUR", "5 EUR"]);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { baseUrl, models: ["m"] });
+  const { draw } = createFlows(client, scope);
+  const lacks = async (path: string, loop?: string) => {
+    const steps = {
+      begin: ["start"],
+      ...(loop && { [loop]: ["loop", { collection: ["May"] }] }),
+      read: ["http-request", { url: site + path }, loop],
+      add: ["llm", { modelId: "m", system_prompt: "Add up the orders" }, loop],
+    } as const;
+    const links = [
+      ["begin", loop ?? "read"],
+      ["read", "add"],
+    ] as const;
+    const { id } = await start(await draw(graphOf(steps, links)));
+    expect(await settled(plane, id)).toBe("COMPLETED");
+    const asked = JSON.stringify(model.requests.at(-1)?.messages);
+    return [(await view(id)).run.omissions?.map(({ reason }) => reason), asked.includes("first page")];
+  };
+  expect(await lacks("/orders?after=2026-05-04")).toEqual([["FIRST_PAGE"], true]);
+  expect(await lacks("/orders?per_page=5")).toEqual([undefined, false]);
+  expect(await lacks("/orders", "each")).toEqual([undefined, false]);
+});
+
 test("a JSON body has lists and numbers where its rows say so, and texts stay whole", async () => {
   const { plane, site, draw, start, view } = await setUp(async (request, response) => {
     response.setHeader("Content-Type", "application/json");

@@ -1,4 +1,5 @@
 import { setTimeout } from "node:timers/promises";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { readHttpParameterRows, typedBody } from "@corvane/client-sdk/orchestrations/http/rows.ts";
 import { httpAuthSettings } from "@corvane/client-sdk/orchestrations/http/settings.ts";
 import { memberNames, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
@@ -20,6 +21,7 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { WebFailure } from "@corvane/web/failure.ts";
 import { webRequest, type WebRequest } from "@corvane/web/http.ts";
+import { nextPageOf } from "@corvane/web/nextPage.ts";
 import { requestPublic, type PublicResponse } from "@corvane/web/publicRequest.ts";
 import { extractWebPage } from "../../../documents/text/extraction.ts";
 import { listSearchServices } from "../../../models/configurations.ts";
@@ -27,6 +29,7 @@ import { workspacePolicy } from "../../governance/policy.ts";
 import { openSecret } from "../../../storage/sealedSecrets.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
 import { readSaidPath } from "@corvane/client-sdk/orchestrations/saidData.ts";
+import { runGraph } from "../store.ts";
 import { splitTemplate } from "../values.ts";
 
 /**
@@ -155,6 +158,12 @@ async function bodyOf({
   };
 }
 
+/** Whoever asks for a page, or goes through them in a loop, knows that there are more. */
+const PAGE_PARAMETER = /page|limit|offset|cursor|size|results|\b(?:top|skip|take|first|count|rows)\b/i;
+const asksForPage = ({ plane, run, node }: NodeContext, url: URL): boolean =>
+  [...url.searchParams.keys()].some((name) => PAGE_PARAMETER.test(name)) ||
+  graphStructure(runGraph(plane, run)).loopsOf(node).length > 0;
+
 const isRead = ({ config }: Pick<NodeContext, "config">) =>
   ["GET", "HEAD", "OPTIONS"].includes(valueText(config["method"]));
 
@@ -199,7 +208,8 @@ export const httpRequest: CallComponent = {
         valueText(readSaidPath(value, path.split("."))) === valueText(config["successBodyValue"]));
     if (!hasSucceeded) throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
     const outputs = { out: value, body: value, status: response.status, headers: { ...response.headers } };
-    return { outputs, omissions: [] };
+    const hasMore = nextPageOf(response.url, response.headers) !== undefined && !asksForPage(context, url);
+    return { outputs, omissions: hasMore ? [{ reason: "FIRST_PAGE" }] : [] };
   },
 };
 
