@@ -32,7 +32,11 @@ export function readWebArchive(bytes: Uint8Array): string {
     .join("\n\n");
 }
 
-const SIDE_CONTENT = new Set(["nav", "header", "footer", "aside", "form"]);
+/** Forms are none: many pages stand in one as a whole, or list in it what there is to choose from. */
+const SIDE_CONTENT = new Set(["nav", "header", "footer", "aside"]);
+/** Their headers hold titles and dates. */
+const MAIN_CONTENT = new Set(["main", "article", "section"]);
+const isPlaced = (name: string) => SIDE_CONTENT.has(name) || MAIN_CONTENT.has(name);
 
 /** Without what stands beside the main content, unless all is asked for or those elements don't match up. */
 export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boolean): WebPage {
@@ -44,14 +48,19 @@ export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boo
   let isInTitle = false;
   const parts = splitDeepMarkup(source, { xmlMode: !isHtml });
   let [main, end, depth, hasOpenEnd] = ["", 0, 0, parts.length > 1];
+  /** Of each open element of either kind, whether it stands beside the main content. */
+  const open: boolean[] = [];
   for (const part of parts) {
     const parser = new Parser(
       {
         onopentag(name, { href }) {
           if (name === "a" && href) (depth > 0 && !isWhole ? sideLinks : links).push(href);
           isInTitle = name === "title" && title === undefined;
-          if (!SIDE_CONTENT.has(name)) return;
-          if (depth === 0) main += source.slice(end, parser.startIndex);
+          if (!isPlaced(name)) return;
+          const isSide = SIDE_CONTENT.has(name) && !(name === "header" && open.includes(false));
+          open.push(isSide);
+          if (!isSide) return;
+          if (depth === 0 && name !== "nav") main += source.slice(end, parser.startIndex);
           depth += 1;
         },
         ontext(text) {
@@ -59,9 +68,9 @@ export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boo
         },
         onclosetag(name, isImplied) {
           isInTitle = false;
-          if (!SIDE_CONTENT.has(name)) return;
+          if (!isPlaced(name) || !open.pop()) return;
           depth -= 1;
-          end = parser.endIndex + 1;
+          if (depth === 0 && name !== "nav") end = parser.endIndex + 1;
           hasOpenEnd ||= isImplied;
         },
       },
@@ -69,6 +78,8 @@ export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boo
     );
     parser.end(part);
   }
-  const shown = isWhole || hasOpenEnd ? source : main + source.slice(end);
-  return { title: title?.trim() ?? "", links, sideLinks, text: isHtml ? htmlToText(shown) : source };
+  const isUncut = isWhole || hasOpenEnd;
+  // A menu that leads to a list's other pages stays: without it, the first one would pass for all of them.
+  const textOf = () => htmlToText(isUncut ? source : main + source.slice(end), { withoutMenus: !isUncut });
+  return { title: title?.trim() ?? "", links, sideLinks, text: isHtml ? textOf() : source };
 }

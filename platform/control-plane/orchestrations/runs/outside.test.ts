@@ -163,6 +163,24 @@ test("a crawler follows links as far as robots.txt lets it", async () => {
   ]);
 });
 
+test("a crawler reads what a page lists with its titles, and that there are further pages, also within a form", async () => {
+  const { site, ask } = await setUp(({ url }, response) => {
+    response.setHeader("Content-Type", "text/html");
+    const menu = "<header>Port</header><nav><a href='/about'>About</a></nav>";
+    const pages = "<nav><a href='/?page=2'>Next</a></nav>";
+    const offer =
+      "<article><header><h2><a href='/crane'>Crane</a></h2>Until 5 June</header><p>Used</p></article>";
+    return response.end(
+      url === "/crane" ? "<p>9,100 EUR</p>" : `<form>${menu}${offer}${pages}</form><p>© Port</p>`,
+    );
+  });
+  const view = await ask("web-crawler", { url: site, maxPages: 2, requestsPerSecond: 10 });
+  expect(recordsIn(outputsOf(view, "ask")?.["pages"]).map(({ content }) => content)).toEqual([
+    "## Crane\n\nUntil 5 June\n\nUsed\n\nNext\n\n© Port",
+    "9,100 EUR",
+  ]);
+});
+
 test.each([
   [404, []],
   [503, [{ reason: "PAGES_FAILED" }]],
