@@ -16,11 +16,17 @@ export const knowledgeTabRoute = (view: KnowledgeTab | "recycle-bin"): string =>
 interface DocumentRouteOptions {
   /** Opens it at this passage, whose number counts in that version only. */
   readonly passage?: { readonly ordinal: number; readonly revision: number } | undefined;
+  /** Opens an earlier version, without a passage. */
+  readonly revision?: number | undefined;
   readonly edit?: boolean | undefined;
 }
 
-export function knowledgeDocumentRoute(id: string, { passage, edit }: DocumentRouteOptions = {}): string {
-  const query = passage ? `?passage=${passage.ordinal}&revision=${passage.revision}` : "";
+export function knowledgeDocumentRoute(
+  id: string,
+  { passage, revision, edit }: DocumentRouteOptions = {},
+): string {
+  const version = revision === undefined ? "" : `?revision=${revision}`;
+  const query = passage ? `?passage=${passage.ordinal}&revision=${passage.revision}` : version;
   return `/knowledge/documents/${encodeURIComponent(id)}${edit ? "/edit" : ""}${query}`;
 }
 

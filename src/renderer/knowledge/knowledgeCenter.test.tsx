@@ -65,18 +65,19 @@ const passages = (content: string) => () => ({
   pageSize: 50,
 });
 
+const hit = (found: KnowledgeDocument): KnowledgeSearchHit => ({
+  document: found,
+  title: [{ text: found.title, matched: false }],
+  excerpt: [
+    { text: "net 45 ", matched: false },
+    { text: "payment", matched: true },
+  ],
+  passage: { ordinal: 0, headingPath: [] },
+  score: 1,
+});
+
 test("results are read one after the other, and one that is no longer shared disappears", async () => {
   const [terms, manual] = [document("d1", "Terms"), document("d2", "Manual")];
-  const hit = (found: KnowledgeDocument): KnowledgeSearchHit => ({
-    document: found,
-    title: [{ text: found.title, matched: false }],
-    excerpt: [
-      { text: "net 45 ", matched: false },
-      { text: "payment", matched: true },
-    ],
-    passage: { ordinal: 0, headingPath: [] },
-    score: 1,
-  });
   const { bridge } = knowledge({
     search: () => ({ items: [hit(terms), hit(manual)], total: 2, page: 1, pageSize: 30, searchSession: "s" }),
     "documents/d1": () => terms,
@@ -95,6 +96,27 @@ test("results are read one after the other, and one that is no longer shared dis
   expect(screen.getByRole("button", { name: "Manual" })).toBe(globalThis.document.activeElement);
   await screen.findByText("This no longer exists, or is no longer open to you.");
   expect(screen.queryByText("A secret")).toBeNull();
+});
+
+test("who picks an earlier version of a result is shown that one", async () => {
+  const terms = { ...document("d1", "Terms"), revision: 2, publishedRevision: 2 };
+  const { owner: author, createdAt } = terms;
+  const { bridge } = knowledge({
+    search: () => ({ items: [hit(terms)], total: 1, page: 1, pageSize: 30, searchSession: "s" }),
+    "documents/d1": () => terms,
+    "documents/d1/passages": passages("Payment within 45 days"),
+    "lifecycle/d1": () => ({
+      revisions: [{ revision: 1, author, createdAt, byteSize: 1 }],
+      history: [],
+    }),
+  });
+  const { at, navigation } = fakeShell();
+  await show(at("/knowledge/search?query=payment", <DesktopKnowledgeCenterPage />), { bridge });
+  await screen.findByText("Payment within 45 days");
+  await user.click(screen.getAllByRole("button", { name: "More actions" }).at(-1)!);
+  await user.click(await screen.findByRole("menuitem", { name: "History" }));
+  await user.click(await screen.findByRole("button", { name: "View" }));
+  expect(navigation.openNewTab).toHaveBeenCalledWith("/knowledge/documents/d1?revision=1", "Terms");
 });
 
 test("a link to the knowledge centre of a workspace without one says so", async () => {

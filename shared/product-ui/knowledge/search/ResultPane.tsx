@@ -79,7 +79,7 @@ export function ResultPane(props: ResultPaneProps) {
           document={document}
           revision={found}
           onDeleted={onClose}
-          onViewVersion={() => openDocument(knowledgeDocumentRoute(id), title)}
+          onViewVersion={(chosen) => openDocument(knowledgeDocumentRoute(id, { revision: chosen }), title)}
         />
         <IconButton icon={X} label={t("common.close")} onClick={onClose} />
       </div>
