@@ -97,6 +97,15 @@ function displayValue(value: unknown, locale: Locale): string {
   return isString(value) ? value : value === null || value === undefined ? "" : JSON.stringify(value);
 }
 
+const fieldsOf = (
+  entries: readonly (readonly [string, unknown])[],
+  shown: readonly (string | undefined)[],
+  locale: Locale,
+): ResultRecord["fields"] =>
+  entries
+    .map(([label, value]) => ({ label, value: displayValue(value, locale).trim() }))
+    .filter(({ value }) => value && !shown.includes(value));
+
 function buildRecord(
   item: unknown,
   { titlePath, bodyPath, linkPath }: PresentationSettings,
@@ -112,9 +121,7 @@ function buildRecord(
     read(linkPath, LINK_KEYS),
   ];
   const safeLink = link && /^https?:$/.test(URL.parse(link)?.protocol ?? "") ? link : undefined;
-  const fields = Object.entries(item)
-    .map(([label, value]) => ({ label, value: displayValue(value, locale).trim() }))
-    .filter(({ value }) => value && ![title, body.trim(), safeLink].includes(value));
+  const fields = fieldsOf(Object.entries(item), [title, body.trim(), safeLink], locale);
   return { title, body, link: safeLink, fields };
 }
 
@@ -156,4 +163,25 @@ export function buildResultPresentation(
     missingMapping: dataPath !== undefined && mapped === undefined,
     previewLimited: items.length > records.length,
   };
+}
+
+/** A table's head, and what pages say in words or as cards. */
+const isToldElsewhere = ([key, value]: readonly [string, unknown]): boolean =>
+  key === "columns" ||
+  key === "is_partial" ||
+  (key === "files" && Array.isArray(value) && value.every(isRecord));
+
+/** What stands beside the list that is shown, such as that there are 300 more. Hints that name the list want only that. */
+export function fieldsBesideList(
+  value: unknown,
+  hints: unknown,
+  { records, summary }: Pick<ResultPresentation, "records" | "summary">,
+  locale: Locale,
+): ResultRecord["fields"] {
+  const data = unwrapResultValue(unwrapResultValue(value));
+  if (!isRecord(data) || readResultPresentation(hints).dataPath) return [];
+  const list = LIST_KEYS.find((key) => Array.isArray(ownValue(data, key)));
+  if (list === undefined) return [];
+  const others = Object.entries(data).filter((entry) => entry[0] !== list && !isToldElsewhere(entry));
+  return fieldsOf(others, [summary.trim(), ...records.map(({ body }) => body.trim())], locale);
 }

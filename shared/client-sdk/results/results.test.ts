@@ -2,7 +2,12 @@ import { expect, test } from "vitest";
 import { parse } from "../validation/parse.ts";
 import { isDuplicateOfOutputs } from "./duplicates.ts";
 import { omissionSchema } from "./omissions.ts";
-import { buildResultPresentation, MAX_RESULT_RECORDS, resolveResultPath } from "./presentation.ts";
+import {
+  buildResultPresentation,
+  fieldsBesideList,
+  MAX_RESULT_RECORDS,
+  resolveResultPath,
+} from "./presentation.ts";
 import { parseEmbeddedReviewVerdict } from "./reviewVerdict.ts";
 
 test.each([
@@ -47,6 +52,19 @@ test("finds exactly one consistent verdict in prose", () => {
   });
   for (const text of [verdict(["x"]), verdict([]).repeat(2), `[link](x) ${verdict([])}`])
     expect(parseEmbeddedReviewVerdict(text)).toBeUndefined();
+});
+
+test("what an answer says beside its list is told, too", () => {
+  const said = { message: "One shown", total: 312, unreadable: ["7.pdf"] };
+  const answer = { items: [{ invoice: "A-1" }], columns: ["invoice"], files: [], ...said };
+  const value = JSON.stringify({ data: answer });
+  const beside = (hints?: object) =>
+    fieldsBesideList(value, hints, buildResultPresentation(value, hints, "en-US"), "en-US");
+  expect(beside()).toEqual([
+    { label: "total", value: "312" },
+    { label: "unreadable", value: '["7.pdf"]' },
+  ]);
+  expect(beside({ dataPath: "data.items" })).toEqual([]);
 });
 
 test("an order's number stays as it is", () => {

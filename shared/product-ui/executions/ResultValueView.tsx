@@ -1,5 +1,6 @@
 import {
   buildResultPresentation,
+  fieldsBesideList,
   readResultPresentation,
   type ResultRecord,
 } from "@corvane/client-sdk/results/presentation.ts";
@@ -93,11 +94,9 @@ interface ResultValueViewProps {
 function StructuredResult({ value, presentation, truncated }: ResultValueViewProps) {
   const t = useTranslate();
   const [showsAll, setShowsAll] = useState(false);
-  const { layout, records, summary, previewLimited } = buildResultPresentation(
-    value,
-    presentation,
-    useLocale(),
-  );
+  const locale = useLocale();
+  const built = buildResultPresentation(value, presentation, locale);
+  const { layout, records, summary, previewLimited } = built;
   const shown = showsAll ? records : records.slice(0, readResultPresentation(presentation).initialCount);
   return (
     <div className="flex flex-col items-start gap-2 *:max-w-full">
@@ -125,6 +124,7 @@ function StructuredResult({ value, presentation, truncated }: ResultValueViewPro
           <p className="text-sm text-muted">{t("work.execution.result.partial")}</p>
         )
       )}
+      <Fields fields={fieldsBesideList(value, presentation, built, locale)} />
     </div>
   );
 }
