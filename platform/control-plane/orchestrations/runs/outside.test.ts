@@ -110,6 +110,21 @@ test("a model that adds up a list hears that the server has sent its first page,
   expect(await lacks("/orders", "each")).toEqual([undefined, false]);
 });
 
+test.each([
+  [{ value: [1], "@odata.nextLink": "https://a.test/?$skiptoken=x" }, ["FIRST_PAGE"]],
+  [{ results: [1], next: "https://a.test/?page=2" }, ["FIRST_PAGE"]],
+  [{ results: [1], paging: { next: { after: "1" } } }, ["FIRST_PAGE"]],
+  [{ code: 0, data: { items: [1], has_more: true } }, ["FIRST_PAGE"]],
+  [{ results: [1], next: null, has_more: false, nextPageToken: "" }, undefined],
+  [{ title: "Tides", next: "/moons" }, undefined],
+])("a flow hears whether a list goes on from its data, too: %j", async (body, lacks) => {
+  const { site, ask } = await setUp((_request, response) =>
+    response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify(body)),
+  );
+  const { run } = await ask("http-request", { url: site });
+  expect(run.omissions?.map(({ reason }) => reason)).toEqual(lacks);
+});
+
 test("a JSON body has lists and numbers where its rows say so, and texts stay whole", async () => {
   const { plane, site, draw, start, view } = await setUp(async (request, response) => {
     response.setHeader("Content-Type", "application/json");

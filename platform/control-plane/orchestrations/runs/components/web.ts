@@ -21,7 +21,7 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import { WebFailure } from "@corvane/web/failure.ts";
 import { webRequest, type WebRequest } from "@corvane/web/http.ts";
-import { nextPageOf } from "@corvane/web/nextPage.ts";
+import { goesOn, nextPageOf } from "@corvane/web/nextPage.ts";
 import { requestPublic, type PublicResponse } from "@corvane/web/publicRequest.ts";
 import { extractWebPage } from "../../../documents/text/extraction.ts";
 import { listSearchServices } from "../../../models/configurations.ts";
@@ -208,8 +208,9 @@ export const httpRequest: CallComponent = {
         valueText(readSaidPath(value, path.split("."))) === valueText(config["successBodyValue"]));
     if (!hasSucceeded) throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
     const outputs = { out: value, body: value, status: response.status, headers: { ...response.headers } };
-    const hasMore = nextPageOf(response.url, response.headers) !== undefined && !asksForPage(context, url);
-    return { outputs, omissions: hasMore ? [{ reason: "FIRST_PAGE" }] : [] };
+    const hasMore =
+      nextPageOf(response.url, response.headers) !== undefined || (isRead(context) && goesOn(value));
+    return { outputs, omissions: hasMore && !asksForPage(context, url) ? [{ reason: "FIRST_PAGE" }] : [] };
   },
 };
 
