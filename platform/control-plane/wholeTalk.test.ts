@@ -13,11 +13,13 @@ import { answerNext } from "./conversations/answers.ts";
 import { appendMessage, selectConversations } from "./conversations/store.ts";
 import { actAs } from "./executions/queue.ts";
 import { startTestRunner } from "./executions/testing/runner.ts";
+import { storeFile } from "./files/fileStore.ts";
 import { storeMessage } from "./groupChats/messages.ts";
 import { suggestTasks } from "./groupChats/work/talk.ts";
 import { connectTestModel } from "./models/testing/connectTestModel.ts";
 import { fragment } from "./storage/fragments.ts";
 import { addComment, type StoredComment } from "./workItems/collaboration/commentStore.ts";
+import { enqueueWork } from "./workItems/runs/start.ts";
 import { workPrompt } from "./workItems/runs/prompt.ts";
 import { workItemRecords } from "./workItems/services.ts";
 
@@ -55,7 +57,12 @@ async function openRoom(
 }
 
 /** What an agent of the room is told, and what it can open, when it is asked there. */
-async function askInRoom({ api, scope }: Started, roomId: string, agentId: string) {
+async function askInRoom(
+  { api, scope }: Started,
+  roomId: string,
+  agentId: string,
+  attachments: object[] = [],
+) {
   const content = `${mentionToken({ id: agentId, name: "Scout", type: "AGENT" })} Sum up`;
   const body = { clientMessageId: "last", content, fileIds: [], orchestrationInputs: {} };
   const { receipt, execution } = await api.registerMessageExecutionV1(roomId, body);
@@ -63,8 +70,8 @@ async function askInRoom({ api, scope }: Started, roomId: string, agentId: strin
   const transport = createMessageTransport({ context: async () => ({ ...scope, api }) } as never);
   const { sequence } = receipt.message;
   const message = { content, sequence, triggers: receipt.agentTriggers };
-  const job = { owner: scope, roomId, execution, message, attachments: [] };
-  return { transport, ...(await transport.instruct(job)) };
+  const job = { owner: scope, roomId, execution, message, attachments };
+  return { transport, ...(await transport.instruct(job as never)) };
 }
 
 /** What a model is asked that suggests the room's tasks. */
@@ -150,6 +157,38 @@ test("on a phone, the assistant knows which file came with which message", async
   appendToConversation(plane, scope, "en-US", said, "completed");
   const told = earlierMessageLines(earlierMessages(plane, scope));
   expect(told.map((line) => line.includes('"files":["miller.png"]'))).toEqual([true, true]);
+});
+
+test("of pictures with one name, an agent in a task or room knows which came with the question", async () => {
+  const started = await start();
+  const { plane, caller, scope, api, run } = started;
+  const { id } = await api.createAgentV1(testAgent("Scout"));
+  const paste = async (content: string) => {
+    const picture = { fileName: "image.png", mediaType: "image/png", content: Buffer.from(content) };
+    return (await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, picture)).id;
+  };
+  const item = plane.service(workItemRecords).create(caller, { title: "Errors" });
+  const author = { type: "MEMBER", id: caller.actorId, name: "Ann" } as const;
+  const say = async (text: string) =>
+    addComment(plane, item, { author, blocks: [{ kind: "PARAGRAPH", text }], mentions: [] }, [
+      await paste(text),
+    ]);
+  await say("Solved");
+  const { id: commentId } = await say("What is this?");
+  const source = { type: "WORK_ITEM_COMMENT", id: commentId } as const;
+  enqueueWork(plane, caller, item, { id }, source, { instruction: "What is this?" });
+  expect((await run()).prompt).toContain('request: ["image.png (number 2 of 2 with that name)"]');
+
+  const room = await openRoom(started, [{ id, type: "AGENT" }], []);
+  const body = {
+    clientMessageId: "1",
+    content: "Solved",
+    fileIds: [await paste("1")],
+    orchestrationInputs: {},
+  };
+  await api.sendGroupChatMessageV1(room.id, body);
+  const { prompt } = await askInRoom(started, room.id, id, [{}]);
+  expect(prompt).toContain("only the first 1 came with this message");
 });
 
 const OFFERS = ["Alpha wants 12.", "Beta wants 9."];

@@ -114,6 +114,8 @@ interface PromptParts {
   readonly older?: RoomAttachment | undefined;
   /** The files that go along with the message, by their ids. Of all others the agent learns how to open them. */
   readonly attached: ReadonlySet<string>;
+  /** How many of its own the message has, which stand before those. */
+  readonly ownFiles?: number;
   readonly quoted?: SentMessage | undefined;
   readonly quietAnswer?: string | undefined;
   /** The names of all people in the room. */
@@ -127,7 +129,7 @@ interface PromptParts {
 export function workMessageWorkbenchPrompt(
   prompt: string,
   earlier: readonly SentMessage[],
-  { id, count, older, attached, quoted, quietAnswer, people = [] }: PromptParts,
+  { id, count, older, attached, ownFiles = 0, quoted, quietAnswer, people = [] }: PromptParts,
 ): string {
   const timeOf = timesForModels();
   const shown = earlier.slice(firstWithRoom(earlier.map(({ content }) => content)));
@@ -146,6 +148,10 @@ export function workMessageWorkbenchPrompt(
           `Nobody was asked by name. Answer only if an answer of yours helps; otherwise reply with exactly ${quietAnswer}.`,
         ]),
     prompt,
+    // Pasted pictures all have one name, and "this" would be any of them.
+    ...(ownFiles > 0 && attached.size > 0
+      ? [`(Of the attached files, only the first ${ownFiles} came with this message.)`]
+      : []),
   ].join("\n\n");
   return withEarlierMessages(text, {
     id,

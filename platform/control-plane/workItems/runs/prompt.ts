@@ -173,8 +173,14 @@ export function workPrompt(
     instruction,
     briefing,
     filesNote = [],
+    sentNote = [],
     commentId,
-  }: TaskRequest & { readonly filesNote?: readonly string[]; readonly commentId?: string | undefined },
+  }: TaskRequest & {
+    readonly filesNote?: readonly string[];
+    /** Which of the files came with the request. */
+    readonly sentNote?: readonly string[];
+    readonly commentId?: string | undefined;
+  },
 ) {
   const { identifier, title, dueDate, assignees } = item;
   const description = toldDescription(item);
@@ -204,7 +210,10 @@ export function workPrompt(
     comments,
     commentId,
   );
-  const prompt = withBackground(background, request || description || title).toWellFormed();
+  const prompt = withBackground(
+    [background, ...sentNote].join("\n\n"),
+    request || description || title,
+  ).toWellFormed();
   const own = comments
     .filter(({ author }) => author.id === caller.actorId)
     .map(({ blocks, userText }) => ({

@@ -13,6 +13,7 @@ import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItem
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory, squadAccess } from "../../agents/services.ts";
+import { sentNowNote } from "../../executions/latestFiles.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import {
   executionQueue,
@@ -23,7 +24,7 @@ import {
 import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, repliedToText, startMentioned } from "../../orchestrations/services.ts";
-import { loadComment, type StoredComment } from "../collaboration/commentStore.ts";
+import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { listCurrentFiles, listInputFiles, listWorkerFiles, missingFilesNote } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
@@ -74,6 +75,8 @@ function describeTask(
   const directory = plane.service(agentDirectory);
   // Earlier results are among them, so that the agent can go on from there.
   const { files, missing } = listWorkerFiles(plane, caller, item);
+  const inputFileIds = [...files.map((file) => file.id), ...(request.inputFileIds ?? [])];
+  const sentIds = commentFiles(plane, source.id ?? "").map(({ fileId }) => fileId);
   const worker = request.viaSquad
     ? directory.delegatedProfile(caller, workerId)
     : directory.profile(caller, workerId);
@@ -82,9 +85,10 @@ function describeTask(
     ...workPrompt(plane, caller, item, worker.name, {
       ...request,
       filesNote: missingFilesNote(plane, caller, item, files.length, files.length + missing),
+      sentNote: sentNowNote(plane, inputFileIds, sentIds),
       commentId: source.id,
     }),
-    inputFileIds: [...files.map((file) => file.id), ...(request.inputFileIds ?? [])],
+    inputFileIds,
   };
 }
 

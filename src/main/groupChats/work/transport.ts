@@ -172,6 +172,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         count: earlier.length + missing,
         older,
         attached,
+        ownFiles: attachments.length,
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
         people: participants.flatMap(({ target, name }) => (target.type === "MEMBER" ? name : [])),
