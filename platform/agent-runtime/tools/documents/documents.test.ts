@@ -152,6 +152,7 @@ test("a search finds what begins in one line of a PDF and ends in the next", asy
       search("warranty"),
       search("art"),
       search("force majeure"),
+      search("Acme Machine Tools"),
     ],
     "Done.",
   ]);
@@ -160,6 +161,9 @@ test("a search finds what begins in one line of a PDF and ends in the next", asy
     "b.pdf": samplePdf("应当支付违\n约金。"),
     "c.pdf": samplePdf("See INV-2026-\n0042 on the war-\nranty of a\nrt."),
     "d.pdf": samplePdf("Force   majeure"),
+    "e.pdf": samplePdf(
+      "1 May   Acme            100\n        Machine Tools   EUR\n2 May   Bolt            200",
+    ),
     "own-lines.txt": "late\npenalty",
   };
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
@@ -171,6 +175,7 @@ test("a search finds what begins in one line of a PDF and ends in the next", asy
     "c.pdf:3:0042 on the war-\nc.pdf:4:ranty of a",
     "(Nothing is found.)",
     "d.pdf:2:Force  majeure",
+    expect.stringMatching(/^e\.pdf:2:1 May +Acme +100\ne\.pdf:3: +Machine Tools +EUR$/),
   ]);
 });
 

@@ -198,18 +198,70 @@ function excerpt(line: string, match: number, place: string): string {
 }
 
 /** Where no blank belongs between a line and the next. */
-const WITHOUT_BLANK = new RegExp(String.raw`(?:${WIDE}|[\-\u2010\u00AD])\n|\n${WIDE}`, "u");
+const WITHOUT_BLANK = new RegExp(String.raw`(?<=${WIDE}|[\-\u2010\u00AD])\n|\n(?=${WIDE})`, "gu");
 
-/** Whether what is looked for begins in a line and ends in the next. */
-function runsOver(line = "", next = ""): boolean {
-  if (!line || !next || find(line) >= 0 || find(next) >= 0) return false;
-  const both = `${line.trimEnd()}\n${next.trimStart()}`;
-  if (find(both.replace("\n", " ")) >= 0) return true;
+/** Whether it is in these lines, read as one. */
+function isIn(lines: readonly string[]): boolean {
+  const text = lines.map((line) => line.trim()).join("\n");
+  if (find(text.replaceAll("\n", " ")) >= 0) return true;
+  const joined = text.replace(WITHOUT_BLANK, "");
   // The hyphen may be the word's own, as in "long-term".
   return (
-    WITHOUT_BLANK.test(both) &&
-    (find(both.replace("\n", "")) >= 0 || find(both.replace(/[-\u2010\u00AD]\n/, "")) >= 0)
+    joined !== text &&
+    [joined, text.replace(/[-\u2010\u00AD]\n/g, "").replace(WITHOUT_BLANK, "")].some(
+      (each) => find(each.replaceAll("\n", " ")) >= 0,
+    )
   );
+}
+
+/** Whether what is looked for begins in the first of these lines and ends in the last. */
+const runsOver = (...lines: readonly string[]): boolean =>
+  lines.every(Boolean) && isIn(lines) && !isIn(lines.slice(1)) && !isIn(lines.slice(0, -1));
+
+interface Cell {
+  readonly text: string;
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Long names take several lines of a table's cell. */
+const MAX_CELL_LINES = 4;
+const ANY_WIDE = new RegExp(WIDE, "gu");
+/** Wide letters take the room of two. */
+const widthOf = (text: string): number => text.length + (text.match(ANY_WIDE)?.length ?? 0);
+
+function cellsOf(line: string): Cell[] {
+  let [end, from] = [0, 0];
+  return Array.from(line.matchAll(/\S+(?: \S+)*/g), ({ 0: text, index }) => {
+    const start = end + widthOf(line.slice(from, index));
+    [end, from] = [start + widthOf(text), index + text.length];
+    return { text, start, end };
+  });
+}
+
+/** The lines of cells in which it runs over from one line to the next, with what stands beside them. */
+function linesOfCells(lines: readonly string[]): Set<number> {
+  const found = new Set<number>();
+  const rows = lines.map(cellsOf);
+  const below = (at: number, { start, end }: Cell) =>
+    rows[at]?.find((cell) => cell.start < end && cell.end > start);
+  for (const [index, cells] of rows.entries()) {
+    for (const cell of cells) {
+      let [at, last] = [index, cell];
+      const texts = [cell.text];
+      while (texts.length < MAX_CELL_LINES) {
+        // What is centred beside it may stand between its lines.
+        const next = [at + 1, at + 2].find((each) => below(each, last));
+        if (next === undefined || rows[at + 1]?.length === 0) break;
+        [at, last] = [next, below(next, last) ?? last];
+        texts.push(last.text);
+        if (!runsOver(...texts)) continue;
+        for (let place = index; place <= at; place += 1) found.add(place);
+        break;
+      }
+    }
+  }
+  return found;
 }
 
 /** On `isLaidOut` pages, lines end where the paper did, also within a name or a word, and blanks fill them. */
@@ -220,12 +272,19 @@ function searchIn(texts: Iterable<string>, name: string, isLaidOut = false): voi
     const lines = text.split("\n");
     // Most chunks have no match, and need not be split into lines.
     const isPromising = isLaidOut || pattern || find(text) >= 0;
+    const inCells = isLaidOut ? linesOfCells(lines) : undefined;
     const unfilled = isLaidOut ? lines.map((line) => line.replace(/ {2,}/g, " ")) : [];
     for (const [index, line] of isPromising ? lines.entries() : []) {
       const match = find(line);
-      const [above, words = "", below] = [unfilled[index - 1], unfilled[index], unfilled[index + 1]];
+      const [above = "", words = "", below = ""] = [
+        unfilled[index - 1],
+        unfilled[index],
+        unfilled[index + 1],
+      ];
       const isFound =
-        match >= 0 || (isLaidOut && (find(words) >= 0 || runsOver(above, words) || runsOver(words, below)));
+        match >= 0 ||
+        inCells?.has(index) ||
+        (isLaidOut && (find(words) >= 0 || runsOver(above, words) || runsOver(words, below)));
       if (!isFound) continue;
       const number = order.hasNumbers ? `${before + index + 1}:` : "";
       add(prefix + number + excerpt(line, Math.max(match, 0), name));
