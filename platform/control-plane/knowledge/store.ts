@@ -295,4 +295,5 @@ export const knowledgeCenterMigrations = {
   "read-tables-again": rereading.readAllAgain,
   "note-words": noteWordsOf("knowledge_passage_index"),
   "read-spaced-again": rereading.readSpacedAgain("knowledge_passages", "document_id"),
+  "read-rows-again": rereading.readPdfsAgain,
 };

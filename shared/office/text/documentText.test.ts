@@ -343,6 +343,27 @@ test("a page's table keeps its columns, and text in columns its order", () => {
   expect(lines).toEqual([...column(0), ...column(0)].map(({ text }) => text));
 });
 
+test("each line of a page's table is in its own row, wherever the file has it", () => {
+  const piece = (text: string, x: number, y: number) => ({ text, x, y, size: 10, width: text.length * 5 });
+  const head = [piece("Date", 0, 10), piece("Payee", 60, 10), piece("Amount", 150, 10)];
+  const rowAt = (day: string, amount: string, y: number) => [piece(day, 0, y), piece(amount, 150, y)];
+  const ann = piece("Ann Lee", 60, 70);
+  const [acme, bolt] = [
+    [piece("Acme Machine", 60, 34), piece("Tools", 60, 46)],
+    [piece("Bolt and", 60, 88), piece("Sons", 60, 100), piece("Ltd", 60, 112)],
+  ];
+  const [first, second, third] = [
+    rowAt("1 May", "100", 40),
+    rowAt("2 May", "200", 70),
+    rowAt("3 May", "300", 100),
+  ];
+  const read =
+    "Date | Payee | Amount\n1 May | Acme Machine Tools | 100\n2 May | Ann Lee | 200\n3 May | Bolt and Sons Ltd | 300";
+  // Some programs write row by row, others what needs several lines behind all else.
+  expect(pageText([head, first, acme, second, ann, third, bolt].flat())).toBe(read);
+  expect(pageText([head, first, second, ann, third, acme, bolt].flat())).toBe(read);
+});
+
 test("what was entered into a PDF's form stands behind its labels", async () => {
   const field = (rect: string, entries: string) =>
     `<</Type/Annot/Subtype/Widget/Rect[${rect}]/DA(/Helv 12 Tf)${entries}>>`;

@@ -84,6 +84,7 @@ export const knowledgeMigrations = {
   "read-tables-again": rereading.readAllAgain,
   "note-words": noteWordsOf("knowledge_index"),
   "read-spaced-again": rereading.readSpacedAgain("knowledge_chunks", "source_id"),
+  "read-rows-again": rereading.readPdfsAgain,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({
