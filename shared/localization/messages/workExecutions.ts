@@ -211,6 +211,12 @@ export const workExecutionMessages = defineMessages({
     "{count} 件すべて表示",
     "{count}개 모두 보기",
   ],
+  "work.execution.result.shown": [
+    "已显示 {shown} 条，共 {count} 条",
+    "Showing {shown} of {count}",
+    "{count} 件中 {shown} 件を表示",
+    "{count}개 중 {shown}개 표시",
+  ],
   "work.execution.result.partial": [
     "这里只显示了结果的一部分。",
     "Only part of the result is shown.",

@@ -96,7 +96,7 @@ function StructuredResult({ value, presentation, truncated }: ResultValueViewPro
   const [showsAll, setShowsAll] = useState(false);
   const locale = useLocale();
   const built = buildResultPresentation(value, presentation, locale);
-  const { layout, records, summary, previewLimited } = built;
+  const { layout, records, summary, count, previewLimited } = built;
   const shown = showsAll ? records : records.slice(0, readResultPresentation(presentation).initialCount);
   return (
     <div className="flex flex-col items-start gap-2 *:max-w-full">
@@ -115,14 +115,19 @@ function StructuredResult({ value, presentation, truncated }: ResultValueViewPro
           </div>
         ))
       )}
+      {previewLimited && (
+        <p className="text-sm text-muted">
+          {t("work.execution.result.shown", { shown: shown.length, count })}
+        </p>
+      )}
       {shown.length < records.length ? (
         <TextButton className="text-sm" onClick={() => setShowsAll(true)}>
-          {t("work.execution.result.showAll", { count: records.length })}
+          {previewLimited
+            ? t("common.loadMore")
+            : t("work.execution.result.showAll", { count: records.length })}
         </TextButton>
       ) : (
-        (previewLimited || truncated) && (
-          <p className="text-sm text-muted">{t("work.execution.result.partial")}</p>
-        )
+        truncated && <p className="text-sm text-muted">{t("work.execution.result.partial")}</p>
       )}
       <Fields fields={fieldsBesideList(value, presentation, built, locale)} />
     </div>
