@@ -409,6 +409,28 @@ test("an agent works through the queue; a called flow and a local tool give thei
   expect(states.map(({ state }) => state)).toEqual(["CANCELLED", "CANCELLED", "SUCCEEDED"]);
 });
 
+test("a flow hears that a tool has given one page of a list, unless that was asked for", async () => {
+  const { plane, client, own, scope, draw, start, view } = await setUp();
+  const found = { results: [{ name: "Ann" }], has_more: true };
+  const output = {
+    out: [{ type: "text", text: JSON.stringify(found) }],
+    result: {},
+    is_error: false,
+    error: "",
+  };
+  const lacks = [];
+  for (const given of [{ q: "open" }, { q: "open", page_size: 5 }]) {
+    const tool = ["mcp-call", { server: crypto.randomUUID(), tool: "search", arguments: given }] as const;
+    const { id } = await start(await draw(graphOf({ begin: ["start"], tool }, [["begin", "tool"]])));
+    await reached(plane, id, "tool", "WAITING");
+    const delivery = { nodeId: nodeId("tool"), attempt: 1, output };
+    await client.deliverLocalMcpResultV1(...own, id, delivery, scope.accessToken);
+    expect(await settled(plane, id)).toBe("COMPLETED");
+    lacks.push((await view(id)).run.omissions?.map(({ reason }) => reason));
+  }
+  expect(lacks).toEqual([["FIRST_PAGE"], undefined]);
+});
+
 test("of the text that starts a flow, its agents take only what was typed for its starter's word", async () => {
   const { plane, client, own, scope, draw } = await setUp();
   await registerTestDesktop(plane, scope);

@@ -1,7 +1,9 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { saidData } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { dataText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
-import { CODE_PATTERN, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { CODE_PATTERN, isRecord, isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { goesOn } from "@corvane/web/nextPage.ts";
 import { OVERNIGHT_MS } from "../../../executions/services.ts";
 import { NodeFailure, relayedFailure, WAITS_FOR_MODEL, type WaitingComponent } from "../component.ts";
 import { runOutputs } from "../outputs.ts";
@@ -13,6 +15,7 @@ import { requireOwnServer } from "./connectors.ts";
 import { presentFile, readableFiles, workFileIds } from "./files.ts";
 import { givenText } from "./instructions.ts";
 import { typedTextOf } from "./typedTexts.ts";
+import { asksForPage } from "./web.ts";
 
 /** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
 export const mcpCall: WaitingComponent = {
@@ -34,7 +37,7 @@ export const mcpCall: WaitingComponent = {
     announceCall(plane, run);
     return { outputs: {}, wait: { call }, dueAt };
   },
-  check(_context, { result }) {
+  check(context, { call, result }) {
     if (!isRecord(result)) return undefined;
     const { out = null, is_error: isError, error } = result;
     if (isError === true) {
@@ -42,7 +45,12 @@ export const mcpCall: WaitingComponent = {
       if (CODE_PATTERN.test(reason)) throw relayedFailure(reason);
       throw new NodeFailure("ORCHESTRATION_TOOL_FAILED", reason);
     }
-    return { outputs: { out, result: result["result"] ?? null, is_error: false }, omissions: [] };
+    const given = Object.keys(valueAt(call, "arguments") ?? {});
+    const hasMore = goesOn(saidData(out) ?? out) && !asksForPage(context, given);
+    return {
+      outputs: { out, result: result["result"] ?? null, is_error: false },
+      omissions: hasMore ? [{ reason: "FIRST_PAGE" }] : [],
+    };
   },
   /** To agree to it, or to switch their computer on. */
   needsPeople: ({ wait }) => wait?.["takenBy"] === undefined,

@@ -160,8 +160,8 @@ async function bodyOf({
 
 /** Whoever asks for a page, or goes through them in a loop, knows that there are more. */
 const PAGE_PARAMETER = /page|limit|offset|cursor|size|results|\b(?:top|skip|take|first|count|rows)\b/i;
-const asksForPage = ({ plane, run, node }: NodeContext, url: URL): boolean =>
-  [...url.searchParams.keys()].some((name) => PAGE_PARAMETER.test(name)) ||
+export const asksForPage = ({ plane, run, node }: NodeContext, parameters: Iterable<string>): boolean =>
+  [...parameters].some((name) => PAGE_PARAMETER.test(name)) ||
   graphStructure(runGraph(plane, run)).loopsOf(node).length > 0;
 
 const isRead = ({ config }: Pick<NodeContext, "config">) =>
@@ -210,7 +210,10 @@ export const httpRequest: CallComponent = {
     const outputs = { out: value, body: value, status: response.status, headers: { ...response.headers } };
     const hasMore =
       nextPageOf(response.url, response.headers) !== undefined || (isRead(context) && goesOn(value));
-    return { outputs, omissions: hasMore && !asksForPage(context, url) ? [{ reason: "FIRST_PAGE" }] : [] };
+    return {
+      outputs,
+      omissions: hasMore && !asksForPage(context, url.searchParams.keys()) ? [{ reason: "FIRST_PAGE" }] : [],
+    };
   },
 };
 
