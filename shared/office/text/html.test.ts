@@ -43,14 +43,33 @@ test("a page's table shows what its pictures say, where a cell has nothing else"
     '<i class="fa fa-check"></i>',
     '<span><span class="dashicons dashicons-yes"></span></span>',
     '<span class="tick" title="On request"></span>',
+    '<i class="star"></i><i class="star"></i><i class="star-o"></i>',
+    '<svg class="lucide-x"><path/></svg>',
     '<img src="space.gif" alt="">',
     '<img alt="Star"> 5',
   ];
   const table = `<table><tr><td>${cells.join("<td>")}</table>`;
   expect(htmlToText(table, { baseUrl: "https://a.test/" })).toBe(
-    "SSO | [No] | [Included] | [Soon] | [picture] | [fa fa-check] | [dashicons dashicons-yes] | [On request] |  | 5",
+    "SSO | [No] | [Included] | [Soon] | [picture] | [fa fa-check] | [dashicons dashicons-yes] | [On request] | [star, star, star-o] | [lucide-x] |  | 5",
   );
-  expect(htmlToText(table)).toBe("SSO |  |  |  |  |  |  |  |  | 5");
+  expect(htmlToText(table)).toBe("SSO |  |  |  |  |  |  |  |  |  |  | 5");
+});
+
+test("what an offer's list crosses out doesn't pass for included, and other pictures stay out of lists", () => {
+  const signs = [
+    '<i class="fa fa-check"></i>',
+    '<a><i class="fa fa-times-circle"></i></a>',
+    "<svg><use href='#x'/></svg>",
+  ];
+  const list = `<ul>${signs.map((sign, index) => `<li><div>${sign} <b>${index}</b></div>`).join("")}</ul>`;
+  expect(htmlToText(list, { baseUrl: "https://a.test/" })).toBe("- 0\n- [fa fa-times-circle] 1\n- [#x] 2");
+  expect(htmlToText(list)).toBe("- 0\n- 1\n- 2");
+});
+
+test("a date or price that is struck out doesn't pass for one that holds", () => {
+  const page =
+    '<ul><li><s>12 May <del>Rome</del></s><li><del>€199</del><ins>€149</ins><s> </s></ul><p>Due <span style="text-decoration: line-through">5 May</span> 6 May';
+  expect(htmlToText(page)).toBe("- ~~12 May Rome~~\n- ~~€199~~€149\n\nDue ~~5 May~~ 6 May");
 });
 
 test("elements that are never closed cost neither time nor text, and hide what they hid", () => {

@@ -18,6 +18,14 @@ const LINES = "dt dd figcaption caption legend summary option address hr".split(
 
 type Node = Parameters<FormatCallback>[0];
 
+const STRUCK = ["s", "del", "strike", 'span[style*="line-through"]'];
+
+const isStruck = ({ name = "", attribs }: Node): boolean =>
+  /^(?:s|del|strike)$/.test(name) || /line-through/.test(attribs?.style ?? "");
+
+const isWithinStruck = ({ parent }: Node): boolean =>
+  parent ? isStruck(parent) || isWithinStruck(parent) : false;
+
 const collapse = (text: string) => text.replace(/\s+/g, " ").trim();
 
 /** Headings and code are recognised only at the start of a line. */
@@ -45,6 +53,14 @@ const raised: FormatCallback = ({ children }, walk, builder) => {
   builder.pushWordTransform(raisedDigits);
   walk(children, builder);
   builder.popWordTransform();
+};
+
+/** As in documents: a price or date that no longer holds would pass for one that does. */
+const struck: FormatCallback = (element, walk, builder) => {
+  const isShown = wordsOf(element).trim() !== "" && !isWithinStruck(element);
+  if (isShown) builder.addInline("~~");
+  walk(element.children, builder);
+  if (isShown) builder.addInline("~~");
 };
 
 /** Its edges part it from a price or word beside it. */
@@ -90,7 +106,7 @@ const frameFormat =
     builder.closeBlock({ trailingLineBreaks: 2 });
   };
 
-const MAX_PICTURE_WORDS = 100;
+const MAX_PICTURE_WORDS = 300;
 
 /** More would be no table for people. */
 const MAX_SPANNED_COLUMNS = 200;
@@ -142,21 +158,35 @@ function columnFinder(): (row: Node) => (cell: Node) => number | undefined {
   };
 }
 
-/** What a picture says, such as the tick of an offer that includes something. */
+/** What pictures say, such as the tick of an offer that includes something, or each star of a rating. */
 function pictureWords({ name, attribs, children }: Node): string {
   const parts = children ?? [];
   if (name === "img") return attribs.alt ?? "";
   if (name === "svg") {
-    const title = parts.find((part) => part.name === "title");
-    return attribs["aria-label"] || (title && wordsOf(title)) || "picture";
+    const [title, drawn] = ["title", "use"].map((wanted) => parts.find((part) => part.name === wanted));
+    const { href, "xlink:href": oldHref } = drawn?.attribs ?? {};
+    return (
+      attribs["aria-label"] || (title && wordsOf(title)) || href || oldHref || attribs.class || "picture"
+    );
   }
   // Fonts of pictures are used that way.
   const isSign = name === "i" || (name === "span" && !parts.some((part) => part.type === "tag"));
   return (
     (isSign && (attribs["aria-label"] || attribs.title || attribs.class)) ||
-    parts.map(pictureWords).find(Boolean) ||
-    ""
+    parts.map(pictureWords).filter(Boolean).join(", ")
   );
+}
+
+const CROSS =
+  /(?:^|[\s#_-])(?:x|x-?mark|times|cross|close|remove|ban|no|not included)(?:-(?:circle|square|o|lg|fill))*(?:\s|$)/i;
+
+/** The cross before what an offer's list rules out, which would else pass for included. */
+function leadingCross({ children }: Node): string {
+  const first = (children ?? []).find(({ type, data }) => type === "tag" || data?.trim());
+  if (first?.type !== "tag") return "";
+  if (first.name !== "svg" && wordsOf(first).trim()) return leadingCross(first);
+  const words = pictureWords(first).trim();
+  return CROSS.test(words) ? `[${words.slice(0, MAX_PICTURE_WORDS)}] ` : "";
 }
 
 /** The cells of data stand in a line, those of a page's layout below each other. */
@@ -202,7 +232,7 @@ const NUMBER_FORMATS = new Map([
   ["I", "upperRoman"],
 ]);
 
-function listFormats(): Readonly<Record<"list" | "item", FormatCallback>> {
+function listFormats(hasPictures: boolean): Readonly<Record<"list" | "item", FormatCallback>> {
   const lists: { nextNumber?: number; readonly format?: string | undefined }[] = [];
   return {
     list({ name, attribs, children }, walk, builder) {
@@ -220,7 +250,9 @@ function listFormats(): Readonly<Record<"list" | "item", FormatCallback>> {
       builder.closeBlock({ trailingLineBreaks: lineBreaks });
       lists.pop();
     },
-    item({ attribs, children }, walk, builder) {
+    item(element, walk, builder) {
+      const { attribs, children } = element;
+      const cross = hasPictures ? leadingCross(element) : "";
       const list = lists.at(-1);
       const ownNumber = Number.parseInt(attribs?.value, 10);
       if (list?.nextNumber !== undefined && Number.isFinite(ownNumber)) list.nextNumber = ownNumber;
@@ -233,7 +265,7 @@ function listFormats(): Readonly<Record<"list" | "item", FormatCallback>> {
       walk(children, builder);
       builder.closeBlock({
         trailingLineBreaks: 1,
-        blockTransform: (text) => (!text || startsLine(text) ? text : `${indent}${marker} ${text}`),
+        blockTransform: (text) => (!text || startsLine(text) ? text : `${indent}${marker} ${cross}${text}`),
       });
     },
   };
@@ -258,11 +290,12 @@ export function htmlToText(
       heading,
       code,
       raised,
+      struck,
       button,
       menu,
       frame: frameFormat(resolve),
       row: rowFormat(baseUrl !== undefined),
-      ...listFormats(),
+      ...listFormats(baseUrl !== undefined),
     },
     selectors: [
       ...each(PARAGRAPHS, "block", { leadingLineBreaks: 2, trailingLineBreaks: 2 }),
@@ -272,6 +305,7 @@ export function htmlToText(
       ...each(["li"], "item"),
       ...each(["pre"], "code"),
       ...each(["sup"], "raised"),
+      ...each(STRUCK, "struck"),
       ...each(["button"], "button"),
       ...each(["tr"], "row"),
       ...each(
