@@ -5,6 +5,7 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/meetings.ts";
 import type { MeetingMinutes, MeetingTranscript } from "@corvane/client-sdk/meetings/records.ts";
 import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
+import { wordsOfQuery } from "@corvane/localization/nameSearch.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { WebSocket } from "ws";
 import { documentSources } from "../documents/services.ts";
@@ -13,7 +14,7 @@ import { newId } from "../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { deletedContent, removeDeletedContents } from "../storage/deletedContent.ts";
-import { fragment } from "../storage/fragments.ts";
+import { fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
 import { pageByNumber, parseCount } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
 import { hasRole } from "../workspaces/membership.ts";
@@ -59,6 +60,8 @@ import {
 /** Ten seconds. */
 const DELAYED_BYTES = 320_000;
 const MAX_UTTERANCES = 500;
+/** A longer text was pasted, and is looked for as it is. */
+const MAX_SEARCHED_WORDS = 20;
 
 const NO_MINUTES: MeetingMinutes = {
   resultVersion: 0,
@@ -71,22 +74,35 @@ const NO_MINUTES: MeetingMinutes = {
 const viewFor = (plane: ControlPlane, caller: WorkspaceCaller, meeting: StoredMeeting) =>
   toMeeting(plane, meeting, missingRequirements(plane, caller));
 
+const inPassages = (text: Fragment, wanted: string) =>
+  fragment`EXISTS (SELECT 1 FROM meeting_utterances WHERE meeting_id = meetings.id AND instr(${text}, ${wanted}) > 0)`;
+
 /** The index knows groups of three characters; two are the beginning of some, and one is nearly everywhere. */
 function wasSaid(wanted: string) {
   const length = Array.from(wanted).length;
-  if (length < 2)
-    return fragment`EXISTS (SELECT 1 FROM meeting_utterances WHERE meeting_id = meetings.id AND instr(text, ${wanted}) > 0)`;
+  if (length < 2) return inPassages(fragment`text`, wanted);
   return length === 2
     ? fragment`position IN (SELECT doc >> 20 FROM meeting_text_terms WHERE term >= ${wanted} AND term < ${`${wanted}\u{10ffff}`})`
     : fragment`position IN (SELECT rowid >> 20 FROM meeting_text WHERE meeting_text MATCH ${`"${wanted.replaceAll('"', '""')}"`})`;
 }
 
-/** What was said is stored in lower case for this. */
+const mentions = (wanted: string, said = wasSaid(wanted)) =>
+  fragment`(holds_words(${field("title")}, ${wanted})
+    OR EXISTS (SELECT 1 FROM meeting_notes WHERE meeting_id = meetings.id AND holds_words(text, ${wanted}))
+    OR ${said})`;
+
+/** What was said is stored in lower case for this. Several words may stand anywhere in the meeting. */
 function contains(q: string) {
   const wanted = q.replaceAll("\0", "").toLowerCase();
-  return fragment`holds_words(${field("title")}, ${wanted})
-    OR EXISTS (SELECT 1 FROM meeting_notes WHERE meeting_id = meetings.id AND holds_words(text, ${wanted}))
-    OR ${wasSaid(wanted)}`;
+  const words = wordsOfQuery(wanted);
+  if (words.length === 0 || words.length > MAX_SEARCHED_WORDS) return mentions(wanted);
+  // "Plan b" means a word: nearly each passage has a "b" somewhere.
+  const each = words.map((word) =>
+    /^[a-z\d]{1,2}$/.test(word)
+      ? mentions(word, inPassages(fragment`' ' || text`, ` ${word}`))
+      : mentions(word),
+  );
+  return joinFragments(each, " AND ");
 }
 
 function readTranscript(
