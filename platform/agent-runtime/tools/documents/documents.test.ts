@@ -193,6 +193,9 @@ test("a search finds what is typed with usual signs, where office programs have 
       search("山田太郎"),
       search("山田 太郎"),
       search("第3条|第 ?9条", true),
+      search("宏远(北京)"),
+      search("宏远（北京）有限"),
+      search(String.raw`宏远\((?:北京|上海)\)`, true),
     ],
     "Done.",
   ]);
@@ -204,6 +207,7 @@ test("a search finds what is typed with usual signs, where office programs have 
     "d.js": "o`brien",
     "e.csv": "山田　太郎,第 3 条",
     "f.txt": "山田太郎、第3条",
+    "g.txt": "宏远（北京）有限公司\n宏远(北京)有限公司",
   };
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
@@ -213,6 +217,7 @@ test("a search finds what is typed with usual signs, where office programs have 
     `b.txt:1:${text}\nc.txt:1:O'Brien\na.docx:1:${text}`,
     `./c.txt:1:O'Brien\n./a.docx:1:${text}`,
     ...Array<string>(3).fill("e.csv:1:山田　太郎,第 3 条\nf.txt:1:山田太郎、第3条"),
+    ...Array<string>(3).fill("g.txt:1:宏远（北京）有限公司\ng.txt:2:宏远(北京)有限公司"),
   ]);
 });
 

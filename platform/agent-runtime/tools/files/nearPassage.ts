@@ -38,9 +38,19 @@ const WIDE_BESIDE = new RegExp(String.raw`^(?:${WIDE}[\p{L}\p{N}]|[\p{L}\p{N}]${
 /** Lists space out the names in them, and many people the figures, as in "第 3 条". */
 const mayBeSpaced = (one = "", other = "") => WIDE_BESIDE.test(one + other);
 
+/** Lists and invoices write the same company as "宏远(北京)" and "宏远（北京）". */
+const BRACKETS = new Map([
+  [String.raw`\(`, "[(（]"],
+  ["（", "[(（]"],
+  [String.raw`\)`, "[)）]"],
+  ["）", "[)）]"],
+]);
+
 /** A regular expression that also finds what office programs make of typed blanks, quotation marks and dashes. */
 export const withAnySigns = (pattern: string): string =>
   pattern.replace(PATTERN_PART, (part, at: number) => {
+    const bracket = BRACKETS.get(part);
+    if (bracket) return bracket;
     const next = pattern[at + 1];
     if (part.length === 1 && mayBeSpaced(part, next)) return `${part}[${BLANKS}]*`;
     if (part === " " && mayBeSpaced(pattern[at - 1], next)) return `[${BLANKS}]*`;
