@@ -139,9 +139,9 @@ export function DocumentPage({ id, isEditing }: DocumentPageProps) {
       {!canSave && <UnsavedText documentId={id} />}
       <AsyncView query={document} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
         {(opened) => (
-          // Another passage, or the same once more, may be asked for while the document is open.
+          // Another passage or version, or the same once more, may be asked for while the document is open.
           <OpenedDocument
-            key={`${passage} ${cited} ${passage === undefined || isEditing ? "" : visit}`}
+            key={`${passage} ${cited} ${(passage ?? cited) === undefined || isEditing ? "" : visit}`}
             document={opened}
             isEditing={isEditing}
             passage={passage}
