@@ -74,6 +74,13 @@ export const attachmentPreviewMessages = defineMessages({
     "이 환경에는 오피스 편집기가 없습니다. 다운로드해 편집한 뒤 새 버전을 업로드하세요.",
   ],
   "attachment.finishEditing": ["完成编辑", "Finish editing", "編集を終了", "편집 완료"],
+  "attachment.newerVersion": [
+    "这个文件已有更新的版本",
+    "There is a newer version of this file",
+    "このファイルには新しいバージョンがあります",
+    "이 파일의 새 버전이 있습니다",
+  ],
+  "attachment.openNewest": ["打开最新版", "Open the newest", "最新版を開く", "최신 버전 열기"],
   "attachment.compare.title": ["对比版本", "Compare versions", "バージョンを比較", "버전 비교"],
   "attachment.compare.before": ["原版本", "Before", "変更前", "변경 전"],
   "attachment.compare.after": ["新版本", "After", "変更後", "변경 후"],

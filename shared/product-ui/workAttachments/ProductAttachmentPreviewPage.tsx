@@ -8,6 +8,7 @@ import Pencil from "lucide-react/icons/pencil";
 import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
 import { AsyncView, ErrorState } from "../components/feedback/AsyncView.tsx";
 import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
 import { Page, PageHeader } from "../components/layout/Page.tsx";
@@ -39,6 +40,8 @@ interface ProductAttachmentPreviewPageProps {
   readonly onEdit?: (() => Promise<string>) | undefined;
   /** The editor was closed, and may have saved a new version. */
   readonly onEdited: () => void;
+  /** Given once there is a newer version than the one in view. */
+  readonly onOpenNewest?: (() => Promise<void>) | undefined;
   readonly evidenceTarget?: AttachmentEvidenceTarget | undefined;
   /** What agents read of the file. It comes first for whoever decides on it: the file's own look can hide words. */
   readonly decidedText?: AsyncState<{ readonly text: string | null }> | undefined;
@@ -60,6 +63,7 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
   const view = hasText ? chosenView : "original";
   const download = useMutation(props.onDownload);
   const openHtml = useMutation(props.onOpenHtml, { errors: { fallback: "attachment.downloadFailed" } });
+  const openNewest = useMutation(async () => props.onOpenNewest?.());
   const edit = useMutation(async () => setEditorUrl(await onEdit?.()), { errors: ATTACHMENT_ERRORS });
   const downloadLabel = t("attachment.downloadOriginal");
 
@@ -138,6 +142,19 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
         onBack={props.onBack}
         actions={actions}
       />
+      {props.onOpenNewest && !editorUrl && (
+        <Alert
+          tone="warning"
+          className="mx-6 mb-3"
+          action={
+            <Button size="compact" busy={openNewest.isPending} onClick={() => openNewest.mutate()}>
+              {t("attachment.openNewest")}
+            </Button>
+          }
+        >
+          {t("attachment.newerVersion")}
+        </Alert>
+      )}
       <div className="flex min-h-0 grow flex-col border-t border-line">
         {editorUrl ? (
           <OfficeFrame

@@ -7,8 +7,9 @@ import {
   isAttachmentPreviewRoute,
   sanitizeAttachmentReturnPath,
 } from "@corvane/client-sdk/navigation/returnRoutes.ts";
-import { workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
+import { withRouteParameters, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
+import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { DecidedTextContext } from "@corvane/product-ui/components/text/decidedText.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
@@ -23,13 +24,16 @@ import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
 import { attachmentDownloadFailureMessage } from "./downloads.ts";
 import { useWorkAttachmentPort } from "./workAttachmentPort.ts";
 
+/** Its tab may stay open for days while colleagues and agents go on with the file. */
+const NEWER_VERSION_POLL_MS = 15_000;
+
 function AttachmentPage() {
   const t = useTranslate();
   const { workItems, personalWiki } = useBridge();
   const { id: workspaceId, tenantId, slug } = useWorkspace();
   const { actorId } = useAccount();
   const { route, segments, query, tabId } = useRoute();
-  const { returnFromAttachment, openNewTab } = useNavigation();
+  const { returnFromAttachment, openNewTab, navigate } = useNavigation();
   const invalidate = useInvalidate();
   const port = useWorkAttachmentPort();
   const identifier = (value: string | null | undefined) => (isUuid(value) ? value : undefined);
@@ -64,11 +68,23 @@ function AttachmentPage() {
     load: async () => ({ text: await workItems.loadAttachmentText(workspaceId, id) }),
   });
   const mayEdit = workItemId !== undefined && listed?.canManage === true;
-  const hasOfficeEditor = useQuery({
+  const { data: versions } = useQuery({
     key: ["attachments", "versions", id],
-    enabled: mayEdit && isOfficeFileName(fileName),
+    enabled: workItemId !== undefined,
     load: () => port.compareVersions(workItemId ?? "", file),
-  }).data?.hasOfficeEditor;
+    pollMs: NEWER_VERSION_POLL_MS,
+  });
+  const newest = versions?.items.some(({ fileId }) => fileId === id) ? versions.items.at(-1) : undefined;
+  async function openNewest({ fileId, fileName: name }: AttachmentVersion): Promise<void> {
+    const files = await port.refresh(workItemId ?? "").catch(() => []);
+    const opened = files.find((each) => each.id === fileId) ?? { id: fileId, fileName: name };
+    const origin = ["returnTo", "returnTabId"].flatMap((key) => {
+      const value = query.get(key);
+      return value === null ? [] : [[key, value]];
+    });
+    const href = port.previewHref(opened, workItemId);
+    await navigate(withRouteParameters(href, Object.fromEntries(origin)));
+  }
   const backHref = sanitizeAttachmentReturnPath(query.get("returnTo"), slug, workspaceHref(slug, "/issues"));
 
   const save = () =>
@@ -92,8 +108,13 @@ function AttachmentPage() {
             ? { scope: JSON.stringify([tenantId, workspaceId, actorId]), workItemId, file: listed, port }
             : undefined
         }
-        onEdit={mayEdit && hasOfficeEditor ? () => port.openEditor(workItemId, file) : undefined}
+        onEdit={
+          mayEdit && isOfficeFileName(fileName) && versions?.hasOfficeEditor
+            ? () => port.openEditor(workItemId, file)
+            : undefined
+        }
         onEdited={() => void invalidate(["attachments"])}
+        onOpenNewest={newest && newest.fileId !== id ? () => openNewest(newest) : undefined}
         evidenceTarget={evidenceTarget}
         decidedText={isAsked && isLaidOut ? decidedText : undefined}
         wikiSave={

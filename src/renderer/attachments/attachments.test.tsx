@@ -119,6 +119,30 @@ test("an office file opens in the editor, and the page then shows what was saved
   await screen.findByText("6 B");
 });
 
+test("a file that has been replaced says so, and leads to the newest", async () => {
+  const newest = { id: id.replace("0b", "0c"), fileName: "offer 2.md", ownerType: "WORK_ITEM", ownerId: id };
+  const versions = [{ fileId: id }, { fileId: newest.id }];
+  const { bridge } = fakeBridge({
+    workItems: {
+      loadAttachmentPreview: async () => text("900 EUR", 0, 7),
+      loadResources: async () => ({ files: [newest] }) as never,
+      loadAttachmentVersions: async () => ({ items: versions, hasOfficeEditor: false }) as never,
+    },
+  });
+  const { at, navigation } = fakeShell();
+  const route = `/attachments/${id}/preview?name=offer.md&workItemId=${id}&returnTo=%2Facme%2Fissues`;
+  await show(at(route, <DesktopAttachmentPreviewPage />), { bridge });
+  await user.click(await screen.findByRole("button", { name: "Open the newest" }));
+  await waitFor(() => expect(navigation.navigate).toHaveBeenCalled());
+  const opened = new URL(navigation.navigate.mock.lastCall?.[0] ?? "", "http://localhost");
+  expect(opened.pathname).toBe(`/attachments/${newest.id}/preview`);
+  expect(Object.fromEntries(opened.searchParams)).toEqual({
+    name: "offer 2.md",
+    workItemId: id,
+    returnTo: "/acme/issues",
+  });
+});
+
 test("whoever has to decide first reads a file as agents do", async () => {
   const { bridge } = fakeBridge({
     workItems: {

@@ -15,6 +15,7 @@ import { findItem, requireItem, requireWritable } from "../store.ts";
 import { announceChange } from "../activity.ts";
 import { readTextChunk } from "./textPreview.ts";
 import {
+  currentFileId,
   deleteEarlierVersions,
   listVersions,
   replaceFile,
@@ -118,8 +119,9 @@ export const workItemFiles = controlPlaneModule({
         ),
       listTaskAttachmentVersionsV1: (caller, _tenantId, _workspaceId, id, fileId) => {
         const item = requireItem(plane, caller, id);
+        const file = requireListedFile(plane, caller, item, currentFileId(plane, fileId));
         return {
-          items: listVersions(plane, caller, item, requireListedFile(plane, caller, item, fileId)),
+          items: listVersions(plane, caller, item, file),
           hasOfficeEditor: false,
         };
       },

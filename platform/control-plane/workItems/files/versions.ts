@@ -32,6 +32,12 @@ const earlierVersions = (plane: ControlPlane, { id }: FileRecord): FileRecord[] 
     (row) => findFile(plane, row["file_id"] as string) ?? [],
   );
 
+/** The file that has taken this one's place, or else itself. */
+export const currentFileId = (plane: ControlPlane, fileId: string): string =>
+  (plane.sql.get`SELECT current_id FROM work_file_versions WHERE file_id = ${fileId}`?.["current_id"] as
+    | string
+    | undefined) ?? fileId;
+
 export const versionReferences = (plane: ControlPlane): FileReferences => ({
   isInUse: ({ id }) => plane.sql.get`SELECT 1 FROM work_file_versions WHERE file_id = ${id}` !== undefined,
   canRead: (caller, { id }) =>

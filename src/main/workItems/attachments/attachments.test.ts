@@ -70,8 +70,10 @@ test("a replaced file stays readable as a version until the attachment is delete
   await files.mutateAttachmentReference(workspaceId, id, first.id, 1, undefined, undefined, draft.id);
 
   expect(await listed()).toMatchObject([{ id: draft.id, version: 2 }]);
-  const { items } = await colleague.loadAttachmentVersions(workspaceId, id, draft.id);
-  expect(items.map(({ fileId }) => fileId)).toEqual([first.id, draft.id]);
+  for (const version of [first, draft]) {
+    const { items } = await colleague.loadAttachmentVersions(workspaceId, id, version.id);
+    expect(items.map(({ fileId }) => fileId)).toEqual([first.id, draft.id]);
+  }
   expect(await colleague.loadAttachmentPreview(workspaceId, first.id)).toMatchObject({ content: "one" });
   await expect(files.openAttachmentEditor(workspaceId, id, draft.id, "en-US", "dark")).rejects.toThrow(
     "OFFICE_EDITOR_UNAVAILABLE",
