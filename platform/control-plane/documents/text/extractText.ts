@@ -6,15 +6,15 @@ import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { readHtml, readWebArchive } from "./html.ts";
 import { readBook, readMindMap, readPresentation, readWorkbookText } from "./packages.ts";
 
-async function readPdf(bytes: Uint8Array, isReviewed: boolean): Promise<string> {
+async function readPdf(bytes: Uint8Array, isReviewed: boolean, isWhole: boolean): Promise<string> {
   const { pdfPages, reviewedPage } = await import("@corvane/office/pdf.ts");
   const pages: PdfPage[] = [];
   for await (const page of pdfPages(bytes, isReviewed)) pages.push(page);
   const hasText = pages.some(({ text }) => text !== "");
-  return pages.map((page) => (isReviewed && hasText ? reviewedPage(page) : page.text)).join("\n\n");
+  return pages.map((page) => (isWhole && hasText ? reviewedPage(page) : page.text)).join("\n\n");
 }
 
-type Reader = (bytes: Uint8Array, isReviewed: boolean) => string | Promise<string>;
+type Reader = (bytes: Uint8Array, isReviewed: boolean, isWhole: boolean) => string | Promise<string>;
 
 const READERS = new Map<string | undefined, Reader>([
   [TYPES.get("html"), readHtml],
@@ -36,10 +36,14 @@ function readPlain(bytes: Uint8Array): string {
   return text;
 }
 
-/** What is reviewed comes with all that others have written on it and changed. */
+/**
+ * What is reviewed comes with all that others have written on it and changed. Whoever takes the text for the whole
+ * document also learns which pages are scans.
+ */
 export const extractText = async (
   bytes: Uint8Array,
   mediaType: string,
   isReviewed = false,
+  isWhole = isReviewed,
 ): Promise<string> =>
-  toPlainText(await (READERS.get(mediaType) ?? readPlain)(bytes, isReviewed)).toWellFormed();
+  toPlainText(await (READERS.get(mediaType) ?? readPlain)(bytes, isReviewed, isWhole)).toWellFormed();

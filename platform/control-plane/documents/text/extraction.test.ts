@@ -10,7 +10,7 @@ import { Document, HeadingLevel, LevelFormat, Packer, Paragraph } from "docx";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { splitIntoChunks } from "./chunking.ts";
-import { extractChunks } from "./extraction.ts";
+import { extractChunks, extractDocument } from "./extraction.ts";
 import { extractText } from "./extractText.ts";
 import { indexTerms, markTerms, queryTerms } from "./terms.ts";
 
@@ -142,6 +142,13 @@ test.each(["Quarterly plan", "季度计划"])("reads %s from a PDF in a thread",
   expect(await extractChunks(job, new AbortController().signal)).toEqual({
     chunks: [{ headingPath: [], content }],
   });
+});
+
+test("a PDF's text says which pages are scans, which its passages leave out", async () => {
+  const content = Buffer.from(samplePdf("Plan", 2).replace(/(?<=\b6 0 obj .*)\/Contents 4 0 R/, ""));
+  const [job, { signal }] = [{ content, mediaType: "application/pdf" }, new AbortController()];
+  expect(await extractDocument(job, signal)).toEqual({ text: "Plan\n\n(No text on this page.)" });
+  expect(await extractChunks(job, signal)).toEqual({ chunks: [{ headingPath: [], content: "Plan" }] });
 });
 
 test.each([

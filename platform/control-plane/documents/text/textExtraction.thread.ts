@@ -11,7 +11,7 @@ async function run(job: ThreadJob): Promise<ExtractionResult | WebPage | { reado
   if (job.gives === "page") return readWebPage(job.content, job.contentType, job.isWhole);
   const { content, mediaType, isReviewed, gives } = job;
   const bytes = typeof content === "string" ? await readFile(content) : content;
-  const text = await extractText(bytes, mediaType, isReviewed);
+  const text = await extractText(bytes, mediaType, isReviewed, gives === "text");
   if (text.length > MAX_TEXT_LENGTH) return { failure: "TEXT_TOO_LARGE" };
   if (gives === "text" && text.trim() !== "") return { text };
   if (gives === "note" && text.trim() !== "") {
