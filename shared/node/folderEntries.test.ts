@@ -1,8 +1,9 @@
-import { Dirent } from "node:fs";
+import fs, { Dirent } from "node:fs";
 import { mkdir, mkdtemp, symlink, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { readFolder, readFolderSync } from "./folderEntries.ts";
 
 test("files and folders are such also where the system lists them as links, as Windows does in OneDrive", async () => {
@@ -10,6 +11,7 @@ test("files and folders are such also where the system lists them as links, as W
   await mkdir(path.join(folder, "Contracts"));
   await writeFile(path.join(folder, "offer.txt"), "");
   await symlink(path.join(folder, "Contracts"), path.join(folder, "shortcut"), "junction");
+  onTestFinished(() => void vi.restoreAllMocks());
   vi.spyOn(Dirent.prototype, "isSymbolicLink").mockReturnValue(true);
   vi.spyOn(Dirent.prototype, "isDirectory").mockReturnValue(false);
   vi.spyOn(Dirent.prototype, "isFile").mockReturnValue(false);
@@ -20,4 +22,21 @@ test("files and folders are such also where the system lists them as links, as W
     ]);
     expect(Object.fromEntries(kinds)).toEqual({ Contracts: "folder", "offer.txt": "file", shortcut: "link" });
   }
+});
+
+test("an entry that the system can't tell about hides none of the others", async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), "corvane-entries-"));
+  await writeFile(path.join(folder, "offer.txt"), "");
+  await symlink(folder, path.join(folder, "shortcut"), "junction");
+  const { lstatSync } = fs;
+  onTestFinished(() => {
+    fs.lstatSync = lstatSync;
+    syncBuiltinESMExports();
+  });
+  fs.lstatSync = (() => {
+    throw new Error("The cloud file provider is not running.");
+  }) as unknown as typeof lstatSync;
+  syncBuiltinESMExports();
+  const entries = readFolderSync(folder).map((entry) => [entry.name, entry.isSymbolicLink()]);
+  expect(Object.fromEntries(entries)).toEqual({ "offer.txt": false, shortcut: true });
 });

@@ -28,8 +28,11 @@ export const readFolder = async (folder: string): Promise<FolderEntry[]> =>
   Promise.all((await readdir(folder, { withFileTypes: true })).map((entry) => knownEntry(folder, entry)));
 
 export const readFolderSync = (folder: string): FolderEntry[] =>
-  readdirSync(folder, { withFileTypes: true }).map((entry) =>
-    entry.isSymbolicLink()
-      ? withKind(entry, lstatSync(path.join(folder, entry.name), { throwIfNoEntry: false }))
-      : entry,
-  );
+  readdirSync(folder, { withFileTypes: true }).map((entry) => {
+    if (!entry.isSymbolicLink()) return entry;
+    try {
+      return withKind(entry, lstatSync(path.join(folder, entry.name)));
+    } catch {
+      return entry;
+    }
+  });
