@@ -10,6 +10,8 @@ export interface HtmlTextOptions {
   readonly skipped?: readonly string[];
   /** Leaves out menus, but not the links that lead to a list's other pages. */
   readonly withoutMenus?: boolean;
+  /** Tells what pictures say where they stand for words, as on every page of which it is known where it is from. */
+  readonly hasPictures?: boolean;
 }
 
 const UNSEEN = "head title script style noscript template svg img canvas audio video datalist".split(" ");
@@ -274,7 +276,7 @@ function listFormats(hasPictures: boolean): Readonly<Record<"list" | "item", For
 /** What a reader of the page sees. Headings, lists, code and rows are Markdown. */
 export function htmlToText(
   html: string,
-  { baseUrl, skipped = [], withoutMenus = false }: HtmlTextOptions = {},
+  { baseUrl, skipped = [], withoutMenus = false, hasPictures = baseUrl !== undefined }: HtmlTextOptions = {},
 ): string {
   const each = (selectors: readonly string[], format: string, options = {}) =>
     selectors.map((selector) => ({ selector, format, options }));
@@ -294,8 +296,8 @@ export function htmlToText(
       button,
       menu,
       frame: frameFormat(resolve),
-      row: rowFormat(baseUrl !== undefined),
-      ...listFormats(baseUrl !== undefined),
+      row: rowFormat(hasPictures),
+      ...listFormats(hasPictures),
     },
     selectors: [
       ...each(PARAGRAPHS, "block", { leadingLineBreaks: 2, trailingLineBreaks: 2 }),

@@ -80,6 +80,7 @@ export function readWebPage(bytes: Uint8Array, contentType: string, isWhole: boo
   }
   const isUncut = isWhole || hasOpenEnd;
   // A menu that leads to a list's other pages stays: without it, the first one would pass for all of them.
-  const textOf = () => htmlToText(isUncut ? source : main + source.slice(end), { withoutMenus: !isUncut });
+  const textOf = () =>
+    htmlToText(isUncut ? source : main + source.slice(end), { withoutMenus: !isUncut, hasPictures: true });
   return { title: title?.trim() ?? "", links, sideLinks, text: isHtml ? textOf() : source };
 }

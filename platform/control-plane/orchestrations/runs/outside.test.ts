@@ -167,13 +167,13 @@ test("a crawler follows links as far as robots.txt lets it", async () => {
     response.setHeader("Content-Type", "text/html");
     if (url === "/robots.txt") return response.end("User-agent: *\nDisallow: /private");
     return response.end(
-      `<title>Caf&eacute;</title><nav title="a > b">Menu</nav><p>At ${url}</p>` +
+      `<title>Caf&eacute;</title><nav title="a > b">Menu</nav><p>At ${url}</p><table><tr><td>SSO<td><i class="no"></i></table>` +
         '<a title="->" href="/b?x=1&amp;y">b</a><a href="/private/x">x</a><!-- <a href="/unseen">y</a> -->',
     );
   });
   const view = await ask("web-crawler", { url: `${site}/a`, requestsPerSecond: 10 });
   expect(outputsOf(view, "ask")?.["pages"]).toMatchObject([
-    { url: `${site}/a`, title: "Café", content: "At /a\n\nbx" },
+    { url: `${site}/a`, title: "Café", content: "At /a\n\nSSO | [no]\n\nbx" },
     { url: `${site}/b?x=1&y` },
   ]);
 });
