@@ -101,7 +101,7 @@ test("without a model, the companion learns and forgets what it is asked to, als
   const page = await member.ask({
     operation: "library-page",
     locale: "zh-CN",
-    query: { page: 1, pageSize: 10, category: "all", search: "周报", sort: "updated_desc" },
+    query: { page: 1, pageSize: 10, category: "all", search: "表格 周报", sort: "updated_desc" },
   });
   expect(parseMemoryLibraryPage(page)).toMatchObject({ total: 1, memoryVersion: 1 });
 

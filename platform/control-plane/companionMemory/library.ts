@@ -7,6 +7,7 @@ import {
   memoryBrowseCategories,
   type MemoryLibraryItem,
 } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
+import { holdsWords } from "@corvane/localization/nameSearch.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
@@ -107,9 +108,8 @@ export function readLibraryPage(
   { query }: CompanionMemoryOperation<"library-page">,
 ) {
   const { pageSize, category, search, sort } = query;
-  const wanted = search.trim().toLowerCase();
   const found = topicsOf(plane, member).filter(({ title, body }) =>
-    `${title}\n${body}`.toLowerCase().includes(wanted),
+    holdsWords(`${title}\n${body}`, search.trim()),
   );
   const shown = found
     .filter((item) => category === "all" || placeOf(item) === category)
