@@ -105,6 +105,10 @@ export function peopleLine(names: readonly string[]): string {
   );
 }
 
+/** As such a line. An agent that has read a card would take the task's state of that day for today's. */
+const tasksLine = (tasks: readonly string[]): string =>
+  earlierLine("The tasks of the latest cards in this chat, as they are now", [...new Set(tasks)].join("\n"));
+
 interface PromptParts {
   /** The message's own id. */
   readonly id: string;
@@ -120,6 +124,8 @@ interface PromptParts {
   readonly quietAnswer?: string | undefined;
   /** The names of all people in the room. */
   readonly people?: readonly string[] | undefined;
+  /** What the earlier messages' task cards say now. */
+  readonly tasks?: readonly string[];
 }
 
 /**
@@ -129,7 +135,7 @@ interface PromptParts {
 export function workMessageWorkbenchPrompt(
   prompt: string,
   earlier: readonly SentMessage[],
-  { id, count, older, attached, ownFiles = 0, quoted, quietAnswer, people = [] }: PromptParts,
+  { id, count, older, attached, ownFiles = 0, quoted, quietAnswer, people = [], tasks = [] }: PromptParts,
 ): string {
   const timeOf = timesForModels();
   const shown = earlier.slice(firstWithRoom(earlier.map(({ content }) => content)));
@@ -163,7 +169,10 @@ export function workMessageWorkbenchPrompt(
       line: asData(message, attached, timeOf),
     })),
     count,
-    more: people.length > 1 ? [peopleLine(people)] : [],
+    more: [
+      ...(people.length > 1 ? [peopleLine(people)] : []),
+      ...(tasks.length > 0 ? [tasksLine(tasks)] : []),
+    ],
     place: older && `${older.fileName}, which open_chat_file opens with the id ${older.id}`,
   });
 }

@@ -12,6 +12,8 @@ import {
   readEvents,
   subscribeToEvents,
 } from "../../../../platform/control-plane/events/eventLog.ts";
+import { workItemRecords } from "../../../../platform/control-plane/workItems/services.ts";
+import { Told } from "../../../../platform/agent-runtime/sessions/told.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import { createGroupChatContext } from "../../../main/groupChats/context.ts";
 import { DesktopGroupChatService } from "../../../main/groupChats/service.ts";
@@ -423,6 +425,24 @@ test("an agent reads of a task's card what everybody in the room sees there, and
   expect(text).toContain("not everybody here can see");
   expect(text).toContain('"text":"We close at noon"');
   expect(text).not.toMatch(/cvn-|Dismiss|900/);
+});
+
+test("an agent that has read a task's card hears how the task stands when it is asked again", async () => {
+  const { ada, owner, plane, roomId, workspaceId, say } = await start();
+  const task = owner.create("Offer for Smith");
+  const content = SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "acme", taskId: task.id });
+  await ada.chat.sendMessage({ workspaceId, roomId, content });
+  const told = new Told();
+  const ask = async () => {
+    await say("Is it done?");
+    const { text, ...turn } = await ada.prompts.next();
+    turn.agent.emit({ kind: "agent-message", messageId: crypto.randomUUID(), text: "Let me see" });
+    turn.end();
+    return told.receive(text);
+  };
+  expect(await ask()).toContain("(TODO): Offer for Smith");
+  plane.service(workItemRecords).update(owner.caller(), task, { status: "DONE" });
+  expect(await ask()).toContain("(DONE): Offer for Smith");
 });
 
 test("an answer waits for no film, and whoever needs one opens it, which fetches it once", async () => {

@@ -13,6 +13,7 @@ import {
   workMessageWorkbenchPrompt,
   workMessageWorkbenchRequest,
 } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
+import { readContent } from "@corvane/client-sdk/messages/content.ts";
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import {
   ownerScope,
@@ -142,6 +143,9 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         .filter(({ sequence, senderType }) => sequence < message.sequence && senderType !== "SYSTEM")
         .map(read),
     );
+    const cardIds = new Set(
+      messages.flatMap(({ id, content }) => (readContent(content).kind === "task" ? id : [])),
+    );
     const sent = messages.find(({ id }) => id === execution.sourceMessageId);
     const found = sent && (await findQuoted(api, roomId, sent, messages));
     const quoted = found && (await read(found));
@@ -176,6 +180,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
         people: participants.flatMap(({ target, name }) => (target.type === "MEMBER" ? name : [])),
+        tasks: earlier.flatMap(({ id, content }) => (cardIds.has(id) ? content : [])),
       }),
       isOwnChat: isOwnChat(
         group,
