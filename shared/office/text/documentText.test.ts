@@ -364,6 +364,41 @@ test("each line of a page's table is in its own row, wherever the file has it", 
   expect(pageText([head, first, second, ann, third, acme, bolt].flat())).toBe(read);
 });
 
+test("what stands above, below or beside a page's columns is neither lost nor taken apart", () => {
+  const piece = (text: string, x: number, y: number) => ({ text, x, y, size: 10, width: text.length * 5 });
+  const row = (name: string, y: number) => [piece(name, 0, y), piece("Acme", 60, y), piece("100", 150, y)];
+  // Browsers write it behind the page's text.
+  const head = [piece("Ann Lee", 0, 10), piece("12 May", 100, 10), piece("Page 1", 200, 10)];
+  const read = (...texts: Parameters<typeof pageText>[0][]) =>
+    pageText(texts.flat())
+      .replace(/[ |]+/g, " ")
+      .split("\n")
+      .map((line) => line.trim());
+  const said = "Planned and built the machines of a plant";
+  expect(
+    read(
+      row("2010", 60),
+      [piece(said, 0, 74), piece(said, 0, 86)],
+      row("2020", 130),
+      [piece(said, 0, 144)],
+      head,
+    ),
+  ).toEqual(["2010 Acme 100", said, said, "2020 Acme 100", said, "Ann Lee 12 May Page 1"]);
+  const inParts = [piece("Planned with", 0, 100), piece("all the", 62, 100), piece("machines", 0, 112)];
+  expect(read(row("2010", 60), inParts, row("2020", 160), head)).toContain("Planned with all the machines");
+  const due = (day: string, y: number) => [piece(day, 200, y)];
+  expect(
+    read(
+      row("1", 40),
+      row("2", 70),
+      due("4 May", 76),
+      row("3", 100),
+      [piece("Machine", 60, 94)],
+      due("5 May", 106),
+    ),
+  ).toEqual(["1 Acme 100", "2 Acme 100", "4 May", "3 Acme 100", "Machine", "5 May"]);
+});
+
 test("what was entered into a PDF's form stands behind its labels", async () => {
   const field = (rect: string, entries: string) =>
     `<</Type/Annot/Subtype/Widget/Rect[${rect}]/DA(/Helv 12 Tf)${entries}>>`;

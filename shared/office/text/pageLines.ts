@@ -211,9 +211,14 @@ function tableText(rows: readonly (readonly Line[])[], blocks: readonly Area[]):
   };
   if (columns.length < Math.max(...counts) || rows.some(areSeveral)) return undefined;
   const starts = [-Infinity, ...columns.slice(1).map(({ left }) => left), Infinity];
-  const cells = rows.map((row) =>
-    columns.map((_, at) => cellText(row, starts[at] ?? 0, starts[at + 1] ?? 0)),
-  );
+  const cells = rows.map((row, index) => {
+    const area = areaOf(piecesOf(row));
+    // What runs on below several columns is no cell of theirs.
+    const first = columns.findIndex((column) => isAbove(column, area));
+    const isText = counts[index] === 1 && columns.filter((column) => isAbove(column, area)).length > 1;
+    if (isText) return columns.map((_, at) => (at === first ? cellText(row, -Infinity, Infinity) : ""));
+    return columns.map((_, at) => cellText(row, starts[at] ?? 0, starts[at + 1] ?? 0));
+  });
   return withHeads(cells).map((row) => row.join(" | "));
 }
 
@@ -239,9 +244,14 @@ function withWholeRows(lines: readonly Line[], pieces: readonly InkedText[]): re
     if (found.every((each, at) => each.y > (found[at - 1]?.y ?? -Infinity) - 2)) return [line];
     const blocks = blocksOf(pieces);
     const rows = rowsOf(found, blocks);
+    const inRows = new Set(rows.flat());
+    const { top, bottom } = areaOf(piecesOf([...inRows]));
+    // What stands beside the rows may be a column of theirs, such as dates, and would come behind them all.
+    const isBesideRows = (each: Line) => !inRows.has(each) && each.y > top - 1 && each.y < bottom + 1;
+    if (!inRows.has(line) || lines.some(isBesideRows)) return [line];
     const text = tableText(rows, blocks);
     if (!text) return [line];
-    for (const each of rows.flat()) rest.delete(each);
+    for (const each of inRows) rest.delete(each);
     return text;
   });
 }
