@@ -124,7 +124,7 @@ interface PromptParts {
   readonly quietAnswer?: string | undefined;
   /** The names of all people in the room. */
   readonly people?: readonly string[] | undefined;
-  /** What the earlier messages' task cards say now. */
+  /** What the latest task cards say now. */
   readonly tasks?: readonly string[];
 }
 

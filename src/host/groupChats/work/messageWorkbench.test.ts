@@ -12,6 +12,7 @@ import {
   readEvents,
   subscribeToEvents,
 } from "../../../../platform/control-plane/events/eventLog.ts";
+import { storeMessage } from "../../../../platform/control-plane/groupChats/messages.ts";
 import { workItemRecords } from "../../../../platform/control-plane/workItems/services.ts";
 import { Told } from "../../../../platform/agent-runtime/sessions/told.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
@@ -441,6 +442,15 @@ test("an agent that has read a task's card hears how the task stands when it is 
     return told.receive(text);
   };
   expect(await ask()).toContain("(TODO): Offer for Smith");
+  for (let stand = 1; stand <= 30; stand += 1) {
+    const body = {
+      clientMessageId: `${stand}`,
+      content: `Stand ${stand}`,
+      fileIds: [],
+      orchestrationInputs: {},
+    };
+    storeMessage(plane, owner.caller(), roomId, body);
+  }
   plane.service(workItemRecords).update(owner.caller(), task, { status: "DONE" });
   expect(await ask()).toContain("(DONE): Offer for Smith");
 });

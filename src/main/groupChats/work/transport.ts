@@ -30,6 +30,7 @@ import { downloadAttachment, uploadAttachment } from "../files.ts";
 import { cardReader } from "./cards.ts";
 
 const EARLIER_MESSAGES = 30;
+const MAX_TASKS = 30;
 /** Of a message that is quoted. */
 const MAX_QUOTED_BYTES = 200 * 1024 * 1024;
 /** Of the messages before: most questions aren't about their files, and none should wait for them. */
@@ -105,6 +106,15 @@ function chooseFiles(
   return { files, attached, laterFiles: [...all.values()].filter(({ id }) => !attached.has(id)) };
 }
 
+/** What the latest task cards before a message say now. The agent may have read them long ago. */
+async function readTasks(api: WorkspaceApiScope["api"], roomId: string, before: string): Promise<string[]> {
+  const found = await api.searchGroupChatMessagesV1("", roomId, before, "LINK");
+  const cards = found.filter(({ message }) => readContent(message.content).kind === "task");
+  const read = cardReader(api, roomId);
+  const tasks = await Promise.all(cards.slice(0, MAX_TASKS).map(({ message }) => read(message)));
+  return tasks.map(({ content }) => content).toReversed();
+}
+
 /** All that was said before a message, the oldest first. */
 async function readMessages(
   api: WorkspaceApiScope["api"],
@@ -129,10 +139,11 @@ async function readMessages(
 export const createMessageTransport = (core: GroupChatContext): MessageTransport => ({
   async instruct({ owner, roomId, execution, message, attachments }) {
     const { api } = await ownedContext(core, owner);
-    const [{ group, messages }, participants, { state }] = await Promise.all([
+    const [{ group, messages }, participants, { state }, tasks] = await Promise.all([
       api.getGroupChatV1(roomId, message.sequence + 1, EARLIER_MESSAGES + 1, 0, ""),
       api.listGroupChatParticipantsV1(roomId),
       api.getMessageExecutionV1(roomId, execution.sourceMessageId),
+      readTasks(api, roomId, execution.sourceMessageId),
     ]);
     // Since the message was sent, this computer may have been off.
     if (state === "cancelled") throw new Error("MESSAGE_WORKBENCH_WITHDRAWN");
@@ -142,9 +153,6 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       messages
         .filter(({ sequence, senderType }) => sequence < message.sequence && senderType !== "SYSTEM")
         .map(read),
-    );
-    const cardIds = new Set(
-      messages.flatMap(({ id, content }) => (readContent(content).kind === "task" ? id : [])),
     );
     const sent = messages.find(({ id }) => id === execution.sourceMessageId);
     const found = sent && (await findQuoted(api, roomId, sent, messages));
@@ -180,7 +188,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
         people: participants.flatMap(({ target, name }) => (target.type === "MEMBER" ? name : [])),
-        tasks: earlier.flatMap(({ id, content }) => (cardIds.has(id) ? content : [])),
+        tasks,
       }),
       isOwnChat: isOwnChat(
         group,
