@@ -54,28 +54,34 @@ function countKept(messages: readonly Message[], window: number): number {
 const READING = ["read_file", "web_fetch", "wiki_read", "knowledge_read"];
 const NO_ROOM = "(Not read yet: there was no room for it.)";
 const READ_AGAIN =
-  "There was no room for what these calls gave, so nobody has read it, and nothing above rests on it. Make them again before you answer, a few at a time:";
+  "There was no room for what these calls gave, so nothing above tells what it says. Make them again before you answer, a few at a time:";
 const READ_IN_PART =
-  "Of what these calls gave, only the beginning and the end had room, and nobody has read the rest. Where it matters, get it in smaller parts, but repeat nothing that changes something:";
+  "Of what these calls gave, only the beginning and the end had room, and nothing above tells the rest. Where it matters, get it in smaller parts, but repeat nothing that changes something:";
 /** In tokens, of a call that is named. */
 const MAX_NAMED_CALL = 500;
 
-/** The calls whose results no model has read. */
+const isAnswer = (message: Message): boolean => message.role === "assistant" && message.tools.length === 0;
+
+/** The calls on whose results no answer rests yet: a model that reads one document after the other notes nothing down. */
 function unansweredCalls(messages: readonly Message[]): ReadonlyMap<Message, ToolRequest> {
-  const last = messages.findLastIndex(({ role }) => role === "assistant");
-  const answer = messages[last];
-  const calls = answer?.role === "assistant" ? answer.tools : [];
-  return new Map(
-    messages.slice(last + 1).flatMap((message) => {
-      const call = message.role === "tool" && calls.find(({ id }) => id === message.id);
-      return call ? [[message, call] as const] : [];
-    }),
-  );
+  const unanswered = new Map<Message, ToolRequest>();
+  let calls: readonly ToolRequest[] = [];
+  for (const message of messages.slice(messages.findLastIndex(isAnswer) + 1)) {
+    if (message.role === "assistant") calls = message.tools;
+    const call = message.role === "tool" && calls.find(({ id }) => id === message.id);
+    if (call) unanswered.set(message, call);
+  }
+  return unanswered;
 }
 
 const callsNote = (heading: string, calls: readonly ToolRequest[]): string[] =>
   calls.length > 0
-    ? [[heading, ...calls.map(({ name, input }) => shorten(`${name} ${input}`, MAX_NAMED_CALL))].join("\n")]
+    ? [
+        [
+          heading,
+          ...new Set(calls.map(({ name, input }) => shorten(`${name} ${input}`, MAX_NAMED_CALL))),
+        ].join("\n"),
+      ]
     : [];
 
 /**
@@ -130,11 +136,11 @@ const withCalls = (message: Message): Message =>
 
 interface Source {
   readonly messages: readonly Message[];
-  /** On the calls whose results nobody has read whole. */
+  /** On the calls whose results aren't there whole. */
   readonly notes: readonly string[];
 }
 
-/** What a summary is made from. What a later answer rests on was read. */
+/** What a summary is made from. What a later answer rests on needn't be whole. */
 function sourceWithin(told: readonly Message[], tokens: number, isAnswered: boolean): Source {
   const calls = isAnswered ? new Map<Message, ToolRequest>() : unansweredCalls(told);
   const messages = fitted(withoutUnread(told, calls, tokens).map(withCalls), tokens);
@@ -237,7 +243,7 @@ export async function compact(
   let summary = "";
   let attempts = 0;
   let notes: readonly string[] = [];
-  const isAnswered = kept.some(({ role }) => role === "assistant");
+  const isAnswered = kept.some(isAnswer);
   try {
     while (!summary && attempts < ATTEMPTS) {
       // The window may be smaller than the settings say.

@@ -558,6 +558,25 @@ test("of documents that are opened at once and don't fit, each is read whole", a
   );
 });
 
+test("of documents that are read one after the other, none is summarised without its middle", async () => {
+  const names = ["a", "b", "c", "d", "e"];
+  const { cwd, prompt, model } = await startConversation([
+    ...names.map((name) => ({ tool: "read_file", input: { path: name } })),
+    refusal(400, "This model's maximum context length is 14000 tokens."),
+    "The first ones are read.",
+    "All are read.",
+  ]);
+  const half = "word ".repeat(1_000);
+  for (const name of names) await writeFile(path.join(cwd, name), `${half}Middle of ${name}.${half}`);
+  await prompt("Compare these documents");
+  expect(JSON.stringify(model.requests[6]?.messages).match(/Middle of ./g)).toEqual(
+    ["a", "b", "c"].map((name) => `Middle of ${name}`),
+  );
+  expect(userMessages(model.requests[7])?.[0]).toMatch(
+    /again.*:\nread_file {"path":"d"}\nread_file {"path":"e"}\n\nUser: Compare/,
+  );
+});
+
 test("where no summary comes about, a document isn't taken for read by its beginning and end", async () => {
   const names = ["a", "b", "c", "d", "e"];
   const tooLong = refusal(400, "prompt is too long");
