@@ -10,6 +10,7 @@ import {
   parseJson,
   toPlainText,
   valueAt,
+  type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { McpFailure, problemOf, type McpProblem } from "@corvane/mcp/channel.ts";
 import type { ToolCallResult } from "@corvane/mcp/tools.ts";
@@ -98,13 +99,38 @@ const leavesOf = (value: unknown): unknown[] =>
   typeof value === "object" && value !== null ? Object.values(value).flatMap(leavesOf) : [value];
 
 /** Servers should repeat their data as a text, but some only sum it up there. */
-function isTold(data: unknown, texts: readonly string[]): boolean {
-  if (!isRecord(data) || texts.some((text) => readJson(text) !== undefined)) return true;
+function isTold(data: ValueRecord, texts: readonly string[]): boolean {
+  if (texts.some((text) => readJson(text) !== undefined)) return true;
   if (texts.every((text) => text === "")) return false;
   const values = leavesOf(data).filter((value) => typeof value === "number" || isString(value));
   // Many texts tell only the first of a long list.
   const compared = [...values.slice(0, MAX_COMPARED), ...values.slice(-MAX_COMPARED)];
   return compared.every((value) => texts.some((text) => text.includes(String(value))));
+}
+
+const hasList = (value: unknown): boolean =>
+  Array.isArray(value) || (isRecord(value) && Object.values(value).some(hasList));
+
+/** What no text names of all that isn't in a list. Nearly every text has a "2", and few have the next page's. */
+function besideLists(data: ValueRecord, texts: readonly string[]): ValueRecord {
+  const isIn = (part: string) => texts.some((text) => text.includes(part));
+  const fields = Object.entries(data).flatMap(([name, value]): [string, unknown][] => {
+    if (isRecord(value)) {
+      const inner = besideLists(value, texts);
+      return Object.keys(inner).length > 0 ? [[name, inner]] : [];
+    }
+    const isNamed = isIn(JSON.stringify(name)) || (isString(value) && isIn(value));
+    return Array.isArray(value) || value === null || isNamed ? [] : [[name, value]];
+  });
+  return Object.fromEntries(fields);
+}
+
+/** What the texts leave out, above all that a list goes on. */
+function untold(data: unknown, texts: readonly string[]): string {
+  if (!isRecord(data)) return "";
+  if (!isTold(data, texts)) return JSON.stringify(data);
+  const fields = hasList(data) ? besideLists(data, texts) : {};
+  return Object.keys(fields).length > 0 ? JSON.stringify(fields) : "";
 }
 
 /** Of a long result also the end: there, many servers tell that their list goes on, and how. */
@@ -118,8 +144,8 @@ async function toResult(
   context: ToolContext,
 ): Promise<ToolResult> {
   const texts = content.map(textOf);
-  const data = isTold(structuredContent, texts) ? "" : JSON.stringify(structuredContent);
-  const whole = [texts.join("\n"), data].filter(Boolean).join("\n") || "(no output)";
+  const whole =
+    [texts.join("\n"), untold(structuredContent, texts)].filter(Boolean).join("\n") || "(no output)";
   const text = await shortened(whole, context);
   if (isError === true) throw new ToolFailure("TOOL_CONNECTOR_FAILED", text);
   const pictures = content.flatMap(pictureOf);

@@ -356,7 +356,7 @@ test("a remote server that restarts gets a new session, and the call again", asy
       return void reply({ tools: [{ name: "count", inputSchema: { type: "object" } }] });
     calls += 1;
     if (request.headers["mcp-session-id"] === "s1") return void response.writeHead(404).end();
-    const structuredContent = calls === 2 ? { left } : { calls };
+    const structuredContent = calls === 2 ? { left } : { orders: [calls], nextPage: calls };
     reply({ content: [{ type: "text", text: `Call ${calls}` }], structuredContent });
   };
   const http = createServer((request, response) => void serve(request, response)).listen(0, "127.0.0.1");
@@ -367,8 +367,8 @@ test("a remote server that restarts gets a new session, and the call again", asy
   const count = { tool: "mcp__remote__count", input: {} };
   const chat = await startConversation([count, count, "Done.", count, "Done."], { answer, mcpServers });
   await chat.prompt("Count");
-  // The data goes along where the text doesn't tell all of it.
-  expect(chat.toolResults()).toEqual([`Call 2\n${JSON.stringify({ left })}`, "Call 3"]);
+  // The data goes along where the text doesn't tell all of it; of a list that it tells, that there is more.
+  expect(chat.toolResults()).toEqual([`Call 2\n${JSON.stringify({ left })}`, 'Call 3\n{"nextPage":3}']);
   expect(sessions).toEqual(["s1", "s2"]);
   http.close().closeAllConnections();
   await chat.prompt("Again");
