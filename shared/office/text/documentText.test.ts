@@ -386,6 +386,17 @@ test("what stands above, below or beside a page's columns is neither lost nor ta
   ).toEqual(["2010 Acme 100", said, said, "2020 Acme 100", said, "Ann Lee 12 May Page 1"]);
   const inParts = [piece("Planned with", 0, 100), piece("all the", 62, 100), piece("machines", 0, 112)];
   expect(read(row("2010", 60), inParts, row("2020", 160), head)).toContain("Planned with all the machines");
+  const [terms, net] = [
+    [piece("Terms of", 60, 90), piece("payment", 60, 102)],
+    [piece("Net 30", 110, 90), piece("days", 110, 102)],
+  ];
+  const wide = [piece("1", 0, 40), piece("Delivery and use", 60, 40), piece("Berlin", 150, 40)];
+  expect(read(wide, [piece("2", 0, 90)], terms, net, head)).toEqual([
+    "1 Delivery and use Berlin",
+    "2 Terms of Net 30",
+    "payment days",
+    "Ann Lee 12 May Page 1",
+  ]);
   const due = (day: string, y: number) => [piece(day, 200, y)];
   expect(
     read(

@@ -199,9 +199,9 @@ function withHeads(rows: readonly (readonly string[])[]): string[][] {
 
 /** Nothing where it can't be told which row or column a text is in. */
 function tableText(rows: readonly (readonly Line[])[], blocks: readonly Area[]): string[] | undefined {
-  const counts = rows.map((row) => columnsOf(piecesOf(row), COLUMN_GAP).length);
+  const groups = rows.map((row) => columnsOf(piecesOf(row), COLUMN_GAP));
   const columns = columnsOf(
-    rows.flatMap((row, at) => ((counts[at] ?? 0) > 1 ? piecesOf(row) : [])),
+    rows.flatMap((row, at) => ((groups[at]?.length ?? 0) > 1 ? piecesOf(row) : [])),
     0.05,
   );
   const areSeveral = (row: readonly Line[]) => {
@@ -209,13 +209,17 @@ function tableText(rows: readonly (readonly Line[])[], blocks: readonly Area[]):
     const inRow = blocks.filter((block) => block.top > top - 1 && block.bottom < bottom + 1);
     return columns.filter((column) => inRow.filter((block) => isAbove(block, column)).length > 1).length > 1;
   };
-  if (columns.length < Math.max(...counts) || rows.some(areSeveral)) return undefined;
+  // Lines of two cells would come mixed, where other rows reach over the gap between them.
+  const areInOne = (row: readonly Area[]) =>
+    columns.some((column) => row.filter((group) => isAbove(group, column)).length > 1);
+  if (groups.some(areInOne) || rows.some(areSeveral)) return undefined;
   const starts = [-Infinity, ...columns.slice(1).map(({ left }) => left), Infinity];
   const cells = rows.map((row, index) => {
     const area = areaOf(piecesOf(row));
     // What runs on below several columns is no cell of theirs.
     const first = columns.findIndex((column) => isAbove(column, area));
-    const isText = counts[index] === 1 && columns.filter((column) => isAbove(column, area)).length > 1;
+    const isText =
+      groups[index]?.length === 1 && columns.filter((column) => isAbove(column, area)).length > 1;
     if (isText) return columns.map((_, at) => (at === first ? cellText(row, -Infinity, Infinity) : ""));
     return columns.map((_, at) => cellText(row, starts[at] ?? 0, starts[at + 1] ?? 0));
   });
