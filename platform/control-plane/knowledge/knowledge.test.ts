@@ -5,7 +5,6 @@ import { samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import iconv from "iconv-lite";
 import { expect, test, vi } from "vitest";
 import { DesktopDocumentOfficeFrames } from "../../../src/main/documents/officeFrames.ts";
-import { rereadingMigrations } from "../documents/text/rereading.ts";
 import { noteWordsOf } from "../documents/text/words.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
@@ -301,7 +300,7 @@ test("stored documents are read again in the background, and nothing else about 
   plane.sql.run`DELETE FROM knowledge_passages WHERE revision > 0`;
   plane.sql.run`UPDATE knowledge_documents
     SET data = json_set(data, '$.processing', 'failed', '$.parseFailure', 'UNREADABLE') WHERE id = ${unread.id}`;
-  plane.database.exec(rereadingMigrations("knowledge_documents").readAllAgain);
+  plane.database.exec(knowledgeCenterMigrations["read-office-again"]);
   plane.service(documentProcessor).resume();
   const left = () =>
     plane.sql.get`SELECT count(*) AS count FROM knowledge_documents_to_read_again`?.["count"];

@@ -294,6 +294,7 @@ export const knowledgeCenterMigrations = {
   "read-radicals-again": rereading.readPdfsAgain,
   "read-tables-again": rereading.readAllAgain,
   "note-words": noteWordsOf("knowledge_passage_index"),
-  "read-spaced-again": rereading.readSpacedAgain("knowledge_passages", "document_id"),
+  "read-spaced-again": rereading.readAllAgain,
   "read-rows-again": rereading.readPdfsAgain,
+  "read-office-again": rereading.readAllAgain,
 };

@@ -83,8 +83,9 @@ export const knowledgeMigrations = {
   "read-radicals-again": rereading.readPdfsAgain,
   "read-tables-again": rereading.readAllAgain,
   "note-words": noteWordsOf("knowledge_index"),
-  "read-spaced-again": rereading.readSpacedAgain("knowledge_chunks", "source_id"),
+  "read-spaced-again": rereading.readAllAgain,
   "read-rows-again": rereading.readPdfsAgain,
+  "read-office-again": rereading.readAllAgain,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

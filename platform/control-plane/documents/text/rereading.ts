@@ -4,9 +4,6 @@ import type { ControlPlane } from "../../module.ts";
 import { allRows, fragment, runStatement, sqlName } from "../../storage/fragments.ts";
 import type { RecordMetadata } from "../../storage/records.ts";
 
-/** Written with blanks between letters of languages that need none. */
-const SPACED = "*[ぁ-힣][ \u3000][ぁ-힣]*";
-
 const queueOf = (records: string) => `${records}_to_read_again`;
 
 /** Migrations for stored documents whose files are now read in another way than when they came. */
@@ -20,10 +17,6 @@ export const rereadingMigrations = (records: string) => ({
     ) STRICT, WITHOUT ROWID`,
   /** One more of these, under a name of its own, has every document read once more. */
   readAllAgain: `INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"`,
-  /** Of those whose passages, in this table, belong to them by this column. */
-  readSpacedAgain: (passages: string, owner: string) => `
-    INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
-    WHERE id IN (SELECT "${owner}" FROM "${passages}" WHERE content GLOB '${SPACED}')`,
   readWorkbooksAgain: `
     INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
     WHERE data ->> '$.mediaType' = '${XLSX_MEDIA_TYPE}'`,
