@@ -626,7 +626,9 @@ test("a conversation that grows too long is condensed, but never what the user w
   );
   expect(again).toContain(file);
   expect(again).toMatch(/\)\nSecond: word[^]*\n\nUser: What is in the file\?$/);
-  expect(userMessages(model.requests[4])).toEqual([expect.stringContaining('read_file {"path":"long"}')]);
+  expect(userMessages(model.requests[4])).toEqual([
+    expect.stringMatching(/read_file {"path":"long"}[^]*word[^]*left out[^]*word/),
+  ]);
   expect(toolResults()).toEqual([expect.stringMatching(/^First: word word/)]);
   const compactions = runtime.updates.flatMap(({ _meta: meta }) => {
     const { contextCompaction } = (meta as { corvane: ValueRecord } | undefined)?.corvane ?? {};

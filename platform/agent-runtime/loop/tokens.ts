@@ -10,12 +10,12 @@ const TOKENS_PER_MESSAGE = 4;
 
 export const tokensOfText = (text: string): number => Math.ceil(Buffer.byteLength(text) / BYTES_PER_TOKEN);
 
-/** Truncates a string in the middle. */
+/** Truncates a string in the middle, and says so: a mere "…" is read over, and the rest taken for all. */
 export function shorten(text: string, tokens: number): string {
   const share = tokens / tokensOfText(text);
   if (share >= 1) return text;
   const half = Math.max(Math.floor((text.length * share) / 2), 1);
-  return `${text.slice(0, half)}\n…\n${text.slice(-half)}`;
+  return `${text.slice(0, half)}\n[… left out for lack of room …]\n${text.slice(-half)}`;
 }
 
 const counted = new WeakMap<Message, number>();
