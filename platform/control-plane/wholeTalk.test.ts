@@ -20,6 +20,7 @@ import { connectTestModel } from "./models/testing/connectTestModel.ts";
 import { fragment } from "./storage/fragments.ts";
 import { addComment, type StoredComment } from "./workItems/collaboration/commentStore.ts";
 import { enqueueWork } from "./workItems/runs/start.ts";
+import { triggerWorker } from "./workItems/runs/triggers.ts";
 import { workPrompt } from "./workItems/runs/prompt.ts";
 import { workItemRecords } from "./workItems/services.ts";
 
@@ -189,6 +190,39 @@ test("of pictures with one name, an agent in a task or room knows which came wit
   await api.sendGroupChatMessageV1(room.id, body);
   const { prompt } = await askInRoom(started, room.id, id, [{}]);
   expect(prompt).toContain("only the first 1 came with this message");
+});
+
+test("an agent that had to wait for its turn knows what was corrected in its task meanwhile", async () => {
+  const { plane, caller, scope, api, run, report, wait } = await start();
+  const records = plane.service(workItemRecords);
+  const item = records.create(caller, { title: "Tents", description: "Order 3 tents" });
+  const ask = async (name: string) => {
+    const { id } = await api.createAgentV1(testAgent(name));
+    return enqueueWork(plane, caller, item, { id }, { type: "WORK_ITEM", id: item.id }, {});
+  };
+  await ask("Scout");
+  const first = await run();
+  expect(first.prompt).not.toContain("changed or said here since");
+  await report(first, 1, { outcome: { type: "SUCCEEDED", response: "Noted" } });
+  const { workerId } = await ask("Analyst");
+  wait(1);
+  records.update(caller, item, { description: "Order 5 tents" });
+  const list = { fileName: "prices.txt", mediaType: "text/plain", content: Buffer.from("1") };
+  const file = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, list);
+  const author = { type: "MEMBER", id: caller.actorId, name: "Ann" } as const;
+  const say = (text: string, fileIds: string[] = []) =>
+    addComment(plane, item, { author, blocks: [{ kind: "PARAGRAPH", text }], mentions: [] }, fileIds);
+  say("These are the new prices", [file.id]);
+  // It gets a run of its own.
+  const { id: commentId } = say("Order chairs, too");
+  const requester = { actorId: caller.actorId, locale: caller.locale };
+  triggerWorker(plane, item, { commentId, worker: { id: workerId }, requester, runtimeId: undefined });
+  const { prompt, inputs } = await run();
+  expect(prompt).toMatch(
+    /since you were asked[^]*"Order 5 tents"}\n.*"files":\["prices.txt"\],"text":"These are the new/,
+  );
+  expect(prompt).not.toContain("chairs");
+  expect(inputs.map(({ fileId }) => fileId)).toEqual([file.id]);
 });
 
 const OFFERS = ["Alpha wants 12.", "Beta wants 9."];

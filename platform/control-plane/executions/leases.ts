@@ -34,7 +34,7 @@ import { latestVersion } from "./latestFiles.ts";
 import { appendMessages, finalResponseOf, placesOfOutputs } from "./messages.ts";
 import { ownLoginsFor, usableServers } from "./ownLogins.ts";
 import { SANDBOX_RUNTIME_ID, type ExecutionHolder } from "./sandboxRuntime.ts";
-import { executionResources, modelWaitObservers, OUTPUT_OWNER } from "./services.ts";
+import { executionResources, modelWaitObservers, OUTPUT_OWNER, taskNews } from "./services.ts";
 import {
   direct,
   enterState,
@@ -174,12 +174,16 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
   const ownLogins = ownLoginsFor(plane, record.id);
   const before = executionsBefore(plane, after);
   const earlierResults = takeOver(plane, record.id, before);
+  const news = task.request ? plane.services(taskNews).map((tell) => tell(record, prompt)) : [];
+  for (const fileId of news.flatMap(({ fileIds }) => fileIds))
+    plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${record.id}, ${fileId})`;
+  const background = [earlierResults, ...news.map(({ text }) => text)].filter(Boolean).join("\n\n");
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {
     locale: control.locale,
     timeZone,
     requesterName: displayNameOf(plane, record.workspaceId, record.requesterId),
-    prompt: withBackground(earlierResults, prompt),
+    prompt: withBackground(background, prompt),
     userText,
     instructions: [worker, { instructions: lateRun(dueAt, plane.now(), timeZone) }, ...resources]
       .flatMap(({ instructions }) => instructions || [])

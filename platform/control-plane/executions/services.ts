@@ -93,7 +93,7 @@ export interface ExecutionTask {
   readonly runtimeId?: string | undefined;
   /** Files that the requester can read. They are put into the execution's folder. */
   readonly inputFileIds?: readonly string[];
-  /** For `taskRenewals`. */
+  /** For `taskRenewals` and `taskNews`. */
   readonly request?: TaskRequest;
   /**
    * An unfinished execution. This one starts once that has succeeded, with its result and
@@ -286,6 +286,16 @@ export const executionWorkers = serviceKey<ExecutionWorkers>("executionWorkers")
 /** Called at each claim; the results are merged. Throwing fails the execution. */
 export const executionResources =
   serviceKey<(execution: ExecutionRecord, worker: WorkerProfile) => ExecutionResources>("executionResources");
+
+export interface TaskNews {
+  /** Background for the prompt; empty if there is none. */
+  readonly text: string;
+  /** Files that the requester can read. */
+  readonly fileIds: readonly string[];
+}
+
+/** Called at each claim of a task with a `request`: what people have changed or said there while it waited for its turn. */
+export const taskNews = serviceKey<(execution: ExecutionRecord, prompt: string) => TaskNews>("taskNews");
 
 /** Whether the requester has agreed beforehand that others read what their own logins open. */
 export const ownLoginAgreements = serviceKey<(attemptId: string) => OwnLoginsUse>("own login agreements");

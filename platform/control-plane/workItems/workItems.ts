@@ -10,7 +10,7 @@ import {
 } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import type { TaskCompletionNotice } from "@corvane/client-sdk/workItems/records.ts";
 import { answerPlaces, taskReaders } from "../audiences/services.ts";
-import { executionObservers, executionRestrictions, taskRenewals } from "../executions/services.ts";
+import { executionObservers, executionRestrictions, taskNews, taskRenewals } from "../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { strandedWork } from "../memberships/services.ts";
 import { orchestrationRunObservers } from "../orchestrations/services.ts";
@@ -35,7 +35,7 @@ import { dependenciesOf, labelsOf, setDependency, setLabel } from "./relations.t
 import { clearCompletions } from "./runs/completions.ts";
 import { followRun } from "./runs/flows.ts";
 import { observeExecutions } from "./runs/observer.ts";
-import { renewTask } from "./runs/start.ts";
+import { newsOfTask, renewTask } from "./runs/start.ts";
 import { workItemRecords, type WorkItem } from "./services.ts";
 import {
   among,
@@ -82,6 +82,12 @@ export const workItems = controlPlaneModule({
       (plane) =>
         (...retried) =>
           renewTask(plane, ...retried),
+    ),
+    provide(
+      taskNews,
+      (plane) =>
+        (...claimed) =>
+          newsOfTask(plane, ...claimed),
     ),
     provide(orchestrationRunObservers, (plane) => (run) => followRun(plane, run)),
     provide(

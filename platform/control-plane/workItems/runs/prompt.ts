@@ -75,6 +75,28 @@ const commentsOf = (plane: ControlPlane, { id }: WorkItem) =>
     parseRecord<StoredComment>(row),
   );
 
+/** What people have changed or said there since an agent was asked, and before it could begin. */
+export function describeChanges(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  prompt: string,
+  isNew: (comment: StoredComment) => boolean,
+): string {
+  const comments = commentsOf(plane, item);
+  const tell = commentTeller(plane, caller, comments);
+  const description = toldDescription(item);
+  const isKnown = [description, JSON.stringify(description).slice(1, -1)].some((text) =>
+    prompt.includes(text),
+  );
+  return section("What people have changed or said here since you were asked; the request is older", [
+    ...(isKnown ? [] : [earlierLine(item.identifier, earlierText(description))]),
+    ...comments
+      .filter((comment) => comment.author.type === "MEMBER" && isNew(comment))
+      .map((comment) => tell(comment)),
+  ]).join("");
+}
+
 const rowOf = (item: WorkItem) => `- ${item.identifier} (${toldStatus(item)}): ${item.title}`;
 
 /** What agents are told about an item. `lead` is what they are told first of all, which depends on what they are asked. */

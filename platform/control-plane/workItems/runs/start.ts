@@ -14,11 +14,14 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory, squadAccess } from "../../agents/services.ts";
 import { sentNowNote } from "../../executions/latestFiles.ts";
+import { actAs } from "../../executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import {
   executionQueue,
+  OUTPUT_OWNER,
   unattended,
   type ExecutionTask,
+  type TaskNews,
   type TaskRequest,
 } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
@@ -32,7 +35,7 @@ import { findItem, requireItem, urgencyOf } from "../store.ts";
 import { textsOf } from "../userTexts.ts";
 import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
-import { workPrompt } from "./prompt.ts";
+import { describeChanges, workPrompt } from "./prompt.ts";
 
 export interface WorkerReference {
   readonly id: string;
@@ -141,6 +144,33 @@ export function renewTask(
   return {
     ...(isUnwatched ? { prompt, inputFileIds, worker: unattended(worker) } : task),
     after: undefined,
+  };
+}
+
+/** Whoever works in turn, or waits for a free computer, may begin long after the item was corrected. */
+export function newsOfTask(
+  plane: ControlPlane,
+  { workItemId, workspaceId, requesterId: actorId, workerId, createdAt }: ExecutionRecord,
+  prompt: string,
+): TaskNews {
+  const caller = actAs(plane, { workspaceId, actorId, locale: "en-US" });
+  const item = workItemId === null ? undefined : findItem(plane, caller, workItemId);
+  if (!item) return { text: "", fileIds: [] };
+  // What is asked of it there gets a run of its own after this one, and would be done twice.
+  const asked = new Set(
+    plane.sql.all`SELECT comment_id FROM work_triggers
+      WHERE work_item_id = ${item.id} AND record ->> '$.worker.id' = ${workerId}`.map((row) =>
+      String(row["comment_id"]),
+    ),
+  );
+  const later = new Set([...asked].flatMap((id) => commentFiles(plane, id).map(({ fileId }) => fileId)));
+  const added = listCurrentFiles(plane, caller, item).filter(
+    (file) => file.createdAt > createdAt && file.ownerType !== OUTPUT_OWNER && !later.has(file.id),
+  );
+  const isNew = (comment: StoredComment) => comment.createdAt > createdAt && !asked.has(comment.id);
+  return {
+    text: describeChanges(plane, caller, item, prompt, isNew),
+    fileIds: added.map(({ id }) => id),
   };
 }
 
