@@ -5,7 +5,7 @@ import { startProviderServer, TEST_PROVIDER_KEY } from "../../models/testing/pro
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { createMeeting, getMeeting } from "../store.ts";
 import { minutesWriter } from "./minutes.ts";
-import { ask, questionsOf } from "./questions.ts";
+import { ask, findMinutes, questionsOf } from "./questions.ts";
 
 async function startMeeting(texts: readonly string[]) {
   const { plane, scope } = await startTestWorkspace();
@@ -42,7 +42,7 @@ async function startMeeting(texts: readonly string[]) {
       .poll(() => questionsOf(plane, meeting.id).find((asked) => asked.id === id)?.state)
       .toBe("ANSWERED");
   };
-  return { provider, untilWritten, answer };
+  return { provider, untilWritten, answer, minutes: () => findMinutes(plane, meeting.id) };
 }
 
 const part = { title: "Budget", summary: "It rises.", topics: [], decisions: [], tasks: [] };
@@ -68,6 +68,33 @@ test("the minutes of a long meeting come though its model allows only a few ques
   };
   await untilWritten();
   expect(asked).toEqual([[1], [2, "Speaker 1"], [3, "Speaker 1", "Speaker 2"], [0]]);
+});
+
+test("what is taken back later in a long meeting is missing from its minutes, and what replaces it isn't", async () => {
+  const { provider, untilWritten, minutes } = await startMeeting(
+    ["We take Okoro. Ben orders chairs, Ann a lamp.", "No chairs. It is Miller now.", "Bye."].map(
+      (text) => `${text} ${"So we said. ".repeat(1800)}`,
+    ),
+  );
+  const known: string[][] = [];
+  provider.answer = (messages) => {
+    const question = messages.map(({ content }) => content).join("\n");
+    const earlier = question.split('"withdrawn"')[1] ?? "";
+    const numberOf = (what: string) => Number(new RegExp(`\\[(\\d+),\\{"text":"${what}"`).exec(earlier)?.[1]);
+    if (question.includes("You write the minutes")) known.push(earlier.match(/(?<="text":")\w+/g) ?? []);
+    if (question.includes("We take Okoro."))
+      return JSON.stringify({
+        ...part,
+        decisions: [{ text: "Okoro" }],
+        tasks: [{ text: "Chairs", owner: "Ben" }, { text: "Lamp" }],
+      });
+    if (!question.includes("It is Miller now.")) return JSON.stringify(part);
+    const withdrawn = [numberOf("Okoro"), numberOf("Chairs")];
+    return JSON.stringify({ ...part, decisions: [{ text: "Miller" }], withdrawn });
+  };
+  await untilWritten();
+  expect(known).toEqual([[], ["Okoro", "Chairs", "Lamp"], ["Lamp", "Miller"]]);
+  expect(minutes()).toMatchObject({ decisions: [{ text: "Miller" }], tasks: [{ text: "Lamp" }] });
 });
 
 test("a model that can't say all about a long passage at once is asked about shorter ones", async () => {
