@@ -18,11 +18,13 @@ import { storeMessage } from "./groupChats/messages.ts";
 import { suggestTasks } from "./groupChats/work/talk.ts";
 import { connectTestModel } from "./models/testing/connectTestModel.ts";
 import { fragment } from "./storage/fragments.ts";
+import { changeComment } from "./workItems/collaboration/comments.ts";
 import { addComment, type StoredComment } from "./workItems/collaboration/commentStore.ts";
+import { replaceFile } from "./workItems/files/versions.ts";
 import { enqueueWork } from "./workItems/runs/start.ts";
 import { triggerWorker } from "./workItems/runs/triggers.ts";
 import { workPrompt } from "./workItems/runs/prompt.ts";
-import { workItemRecords } from "./workItems/services.ts";
+import { WORK_ITEM_FILE_OWNER, workItemRecords } from "./workItems/services.ts";
 
 const numbers = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
 const ROWS = numbers(300).map((row) => `| row ${row}. | ${"x".repeat(60)} |`);
@@ -204,25 +206,40 @@ test("an agent that had to wait for its turn knows what was corrected in its tas
   const first = await run();
   expect(first.prompt).not.toContain("changed or said here since");
   await report(first, 1, { outcome: { type: "SUCCEEDED", response: "Noted" } });
+  const store = (type: string, id: string, content: string) => {
+    const list = { fileName: "prices.txt", mediaType: "text/plain", content: Buffer.from(content) };
+    return storeFile(plane, caller, { type, id }, list);
+  };
+  const old = await store(WORK_ITEM_FILE_OWNER, item.id, "1");
+  const author = { type: "MEMBER", id: caller.actorId, name: "Ann" } as const;
+  const blocksOf = (text: string) => [{ kind: "PARAGRAPH", text }] as const;
+  const say = (text: string, fileIds: string[] = []) =>
+    addComment(plane, item, { author, blocks: blocksOf(text), mentions: [] }, fileIds);
+  const colour = say("Blue ones");
   const { workerId } = await ask("Analyst");
   wait(1);
-  records.update(caller, item, { description: "Order 5 tents" });
-  const list = { fileName: "prices.txt", mediaType: "text/plain", content: Buffer.from("1") };
-  const file = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, list);
-  const author = { type: "MEMBER", id: caller.actorId, name: "Ann" } as const;
-  const say = (text: string, fileIds: string[] = []) =>
-    addComment(plane, item, { author, blocks: [{ kind: "PARAGRAPH", text }], mentions: [] }, fileIds);
+  records.update(caller, item, { title: "Five tents" });
+  const edited = { blocks: [...blocksOf("Red ones")], mentions: [], attachmentIds: [] };
+  changeComment(plane, caller, colour.id, "0", edited);
+  const file = await store("ACTOR", scope.actorId, "2");
+  replaceFile(plane, item, old, file);
   say("These are the new prices", [file.id]);
   // It gets a run of its own.
   const { id: commentId } = say("Order chairs, too");
   const requester = { actorId: caller.actorId, locale: caller.locale };
   triggerWorker(plane, item, { commentId, worker: { id: workerId }, requester, runtimeId: undefined });
-  const { prompt, inputs } = await run();
-  expect(prompt).toMatch(
-    /since you were asked[^]*"Order 5 tents"}\n.*"files":\["prices.txt"\],"text":"These are the new/,
+  const second = await run();
+  expect(second.prompt).toMatch(
+    /since you were asked[^]*"Five tents.*\n.*"Red ones"}\n.*"files":\["prices.txt"\],"text":"These are the new/,
   );
-  expect(prompt).not.toContain("chairs");
-  expect(inputs.map(({ fileId }) => fileId)).toEqual([file.id]);
+  expect(second.prompt).not.toContain("chairs");
+  const given = ({ inputs }: typeof second) => inputs.map(({ fileId }) => fileId);
+  expect(given(second)).toEqual([file.id]);
+  // Its session goes on, and isn't told of what comes now.
+  await report(second, 1, { outcome: { type: "SUSPENDED", sessionId: "1" } });
+  wait(1);
+  say("For later", [(await store("ACTOR", scope.actorId, "3")).id]);
+  expect(given(await run())).toEqual([file.id]);
 });
 
 const OFFERS = ["Alpha wants 12.", "Beta wants 9."];

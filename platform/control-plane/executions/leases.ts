@@ -175,8 +175,13 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
   const before = executionsBefore(plane, after);
   const earlierResults = takeOver(plane, record.id, before);
   const news = task.request ? plane.services(taskNews).map((tell) => tell(record, prompt)) : [];
-  for (const fileId of news.flatMap(({ fileIds }) => fileIds))
-    plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${record.id}, ${fileId})`;
+  // A session that goes on reads no news, and would find files without a word, or its own under other names.
+  for (const { fileIds, replacedIds } of control.resume ? [] : news) {
+    for (const fileId of replacedIds)
+      plane.sql.run`DELETE FROM execution_inputs WHERE attempt_id = ${record.id} AND file_id = ${fileId}`;
+    for (const fileId of fileIds)
+      plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${record.id}, ${fileId})`;
+  }
   const background = [earlierResults, ...news.map(({ text }) => text)].filter(Boolean).join("\n\n");
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {

@@ -292,6 +292,8 @@ export interface TaskNews {
   readonly text: string;
   /** Files that the requester can read. */
   readonly fileIds: readonly string[];
+  /** Those whose place they have taken. */
+  readonly replacedIds: readonly string[];
 }
 
 /** Called at each claim of a task with a `request`: what people have changed or said there while it waited for its turn. */

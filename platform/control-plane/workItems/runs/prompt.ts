@@ -85,12 +85,14 @@ export function describeChanges(
 ): string {
   const comments = commentsOf(plane, item);
   const tell = commentTeller(plane, caller, comments);
-  const description = toldDescription(item);
-  const isKnown = [description, JSON.stringify(description).slice(1, -1)].some((text) =>
-    prompt.includes(text),
+  const texts = [item.title, toldDescription(item), ...item.acceptanceCriteria];
+  const isKnown = texts.every((text) =>
+    [text, JSON.stringify(text).slice(1, -1)].some((told) => prompt.includes(told)),
   );
-  return section("What people have changed or said here since you were asked; the request is older", [
-    ...(isKnown ? [] : [earlierLine(item.identifier, earlierText(description))]),
+  const heading =
+    "What people have changed or said here since you were asked; the request is older. A reply to another agent asks only that one";
+  return section(heading, [
+    ...(isKnown ? [] : [earlierLine(item.identifier, earlierText(texts.filter(Boolean).join("\n\n")))]),
     ...comments
       .filter((comment) => comment.author.type === "MEMBER" && isNew(comment))
       .map((comment) => tell(comment)),

@@ -28,7 +28,13 @@ import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, repliedToText, startMentioned } from "../../orchestrations/services.ts";
 import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
-import { listCurrentFiles, listInputFiles, listWorkerFiles, missingFilesNote } from "../files/versions.ts";
+import {
+  listCurrentFiles,
+  listInputFiles,
+  listVersions,
+  listWorkerFiles,
+  missingFilesNote,
+} from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
 import { findItem, requireItem, urgencyOf } from "../store.ts";
@@ -155,7 +161,7 @@ export function newsOfTask(
 ): TaskNews {
   const caller = actAs(plane, { workspaceId, actorId, locale: "en-US" });
   const item = workItemId === null ? undefined : findItem(plane, caller, workItemId);
-  if (!item) return { text: "", fileIds: [] };
+  if (!item) return { text: "", fileIds: [], replacedIds: [] };
   // What is asked of it there gets a run of its own after this one, and would be done twice.
   const asked = new Set(
     plane.sql.all`SELECT comment_id FROM work_triggers
@@ -167,10 +173,13 @@ export function newsOfTask(
   const added = listCurrentFiles(plane, caller, item).filter(
     (file) => file.createdAt > createdAt && file.ownerType !== OUTPUT_OWNER && !later.has(file.id),
   );
-  const isNew = (comment: StoredComment) => comment.createdAt > createdAt && !asked.has(comment.id);
+  const isNew = (comment: StoredComment) => comment.updatedAt > createdAt && !asked.has(comment.id);
+  const versions = added.flatMap((file) => listVersions(plane, caller, item, file));
+  const fileIds = added.map(({ id }) => id);
   return {
     text: describeChanges(plane, caller, item, prompt, isNew),
-    fileIds: added.map(({ id }) => id),
+    fileIds,
+    replacedIds: versions.flatMap(({ fileId }) => (fileIds.includes(fileId) ? [] : fileId)),
   };
 }
 
