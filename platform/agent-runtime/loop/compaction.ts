@@ -21,8 +21,8 @@ import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { unwrapCall } from "../tools/toolSearch.ts";
 import { waitOut } from "./waiting.ts";
-import { shorten, tokensOf, tokensOfAll, usageOf } from "./tokens.ts";
-import { REQUEST_SHARE, retainWords } from "./userWords.ts";
+import { shorten, tokensOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
+import { fittingLength, REQUEST_SHARE, retainWords } from "./userWords.ts";
 
 /** The latest messages stay word for word, as long as they take no more of the window than this. */
 const KEPT_SHARE = 0.2;
@@ -59,6 +59,8 @@ const READ_IN_PART =
   "Of what these calls gave, only the beginning and the end had room, and nothing above tells the rest. Where it matters, get it in smaller parts, but repeat nothing that changes something:";
 /** In tokens, of a call that is named. */
 const MAX_NAMED_CALL = 500;
+/** Of a summary's source, for all calls that are named. A long turn's commands would soon fill the window again. */
+const NAMED_SHARE = 0.1;
 
 const isAnswer = (message: Message): boolean => message.role === "assistant" && message.tools.length === 0;
 
@@ -74,15 +76,12 @@ function unansweredCalls(messages: readonly Message[]): ReadonlyMap<Message, Too
   return unanswered;
 }
 
-const callsNote = (heading: string, calls: readonly ToolRequest[]): string[] =>
-  calls.length > 0
-    ? [
-        [
-          heading,
-          ...new Set(calls.map(({ name, input }) => shorten(`${name} ${input}`, MAX_NAMED_CALL))),
-        ].join("\n"),
-      ]
-    : [];
+function callsNote(heading: string, calls: readonly ToolRequest[], tokens: number): string[] {
+  if (calls.length === 0) return [];
+  const named = [...new Set(calls.map(({ name, input }) => `${name} ${input}`))];
+  const length = Math.min(fittingLength(named.map(tokensOfText), tokens), MAX_NAMED_CALL);
+  return [[heading, ...named.map((call) => shorten(call, length))].join("\n")];
+}
 
 /**
  * When a model reads many documents at once, they may not fit. Those beyond the room are read again after the summary:
@@ -151,8 +150,9 @@ function sourceWithin(told: readonly Message[], tokens: number, isAnswered: bool
   const changedCalls = (areUnread: boolean) =>
     changed.flatMap(({ call, isUnread }) => (isUnread === areUnread ? [call] : []));
   const notes = [
-    ...callsNote(READ_AGAIN, changedCalls(true)),
-    ...callsNote(READ_IN_PART, changedCalls(false)),
+    // Only a whole call can be made again, and those that read are short.
+    ...callsNote(READ_AGAIN, changedCalls(true), Infinity),
+    ...callsNote(READ_IN_PART, changedCalls(false), tokens * NAMED_SHARE),
   ];
   return { messages, notes };
 }

@@ -6,8 +6,9 @@ import { valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values
 import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { expect, test } from "vitest";
-import { startConversation } from "../testing/conversation.ts";
+import { permit, startConversation } from "../testing/conversation.ts";
 import { END_OF_ANSWER, streamHeaders, words, type Reply } from "../testing/model.ts";
+import { shorten, tokensOfText } from "./tokens.ts";
 
 /** Sends one chunk and then stalls until the connection is closed. */
 const hanging =
@@ -575,6 +576,28 @@ test("of documents that are read one after the other, none is summarised without
   expect(userMessages(model.requests[7])?.[0]).toMatch(
     /again.*:\nread_file {"path":"d"}\nread_file {"path":"e"}\n\nUser: Compare/,
   );
+});
+
+test("a summary isn't followed by all that a long turn's commands said", async () => {
+  const commands = Array.from({ length: 12 }, (_, index) => `echo ${index} ${"word ".repeat(600)}`);
+  const { prompt, model } = await startConversation(
+    [
+      ...commands.map((command) => ({ tool: "run_command", input: { command } })),
+      refusal(400, "This model's maximum context length is 10000 tokens."),
+      "All is said.",
+      "Done.",
+    ],
+    { answer: permit("allow_once") },
+  );
+  await prompt("Say it all");
+  const [summary = ""] = userMessages(model.requests.at(-1)) ?? [];
+  expect(summary.match(/run_command {"command":"echo \d/g)?.length).toBeGreaterThan(8);
+  expect(tokensOfText(summary)).toBeLessThan(1_000);
+});
+
+test("of a text that is cut, the mark takes no room beyond what there is", () => {
+  for (const tokens of [10, 50, 500])
+    expect(tokensOfText(shorten("word ".repeat(1_000), tokens))).toBeLessThan(tokens + 3);
 });
 
 test("where no summary comes about, a document isn't taken for read by its beginning and end", async () => {

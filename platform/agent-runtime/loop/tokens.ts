@@ -10,12 +10,17 @@ const TOKENS_PER_MESSAGE = 4;
 
 export const tokensOfText = (text: string): number => Math.ceil(Buffer.byteLength(text) / BYTES_PER_TOKEN);
 
+const CUT = "\n[… left out for lack of room …]\n";
+/** In tokens. Where less has room, the mark would take the place of the text. */
+const MIN_MARKED = 50;
+
 /** Truncates a string in the middle, and says so: a mere "…" is read over, and the rest taken for all. */
 export function shorten(text: string, tokens: number): string {
-  const share = tokens / tokensOfText(text);
-  if (share >= 1) return text;
-  const half = Math.max(Math.floor((text.length * share) / 2), 1);
-  return `${text.slice(0, half)}\n[… left out for lack of room …]\n${text.slice(-half)}`;
+  const size = tokensOfText(text);
+  if (size <= tokens) return text;
+  const [cut, room] = tokens < MIN_MARKED ? ["\n…\n", tokens] : [CUT, tokens - tokensOfText(CUT)];
+  const half = Math.max(Math.floor((text.length * room) / size / 2), 1);
+  return text.slice(0, half) + cut + text.slice(-half);
 }
 
 const counted = new WeakMap<Message, number>();

@@ -14,7 +14,7 @@ const MIN_SAVED_TOKENS = 500;
 const SAVED = `${USER}(shortened here; the whole message is in `;
 
 /** The greatest length with which all of them fit, when only the longer ones are shortened to it. */
-function fittingLength(lengths: readonly number[], room: number): number {
+export function fittingLength(lengths: readonly number[], room: number): number {
   let left = room;
   for (const [index, length] of lengths.toSorted((one, other) => one - other).entries()) {
     const share = left / (lengths.length - index);
