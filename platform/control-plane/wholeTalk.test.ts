@@ -239,6 +239,7 @@ test("an agent that had to wait for its turn knows what was corrected in its tas
   await report(second, 1, { outcome: { type: "SUSPENDED", sessionId: "1" } });
   wait(1);
   say("For later", [(await store("ACTOR", scope.actorId, "3")).id]);
+  plane.sql.run`UPDATE memberships SET role = 'VIEWER' WHERE actor_id = ${caller.actorId}`;
   expect(given(await run())).toEqual([file.id]);
 });
 

@@ -50,8 +50,12 @@ const DEFAULT_LIST_LIMIT = 1000;
 const stateConflict = () => new ApiError(409, "EXECUTION_STATE_CONFLICT");
 
 /** The requester as the caller of a workspace operation, for work that is done in their name. */
-export function actAs(plane: ControlPlane, { actorId, workspaceId, locale }: Requester): WorkspaceCaller {
-  const { tenantId, role } = requireMembership(plane, { actorId }, workspaceId, "MEMBER");
+export function actAs(
+  plane: ControlPlane,
+  { actorId, workspaceId, locale }: Requester,
+  least: WorkspaceCaller["role"] = "MEMBER",
+): WorkspaceCaller {
+  const { tenantId, role } = requireMembership(plane, { actorId }, workspaceId, least);
   return {
     actorId,
     workspaceId,

@@ -159,7 +159,8 @@ export function newsOfTask(
   { workItemId, workspaceId, requesterId: actorId, workerId, createdAt }: ExecutionRecord,
   prompt: string,
 ): TaskNews {
-  const caller = actAs(plane, { workspaceId, actorId, locale: "en-US" });
+  // What was asked for goes on when its requester may only read by now.
+  const caller = actAs(plane, { workspaceId, actorId, locale: "en-US" }, "VIEWER");
   const item = workItemId === null ? undefined : findItem(plane, caller, workItemId);
   if (!item) return { text: "", fileIds: [], replacedIds: [] };
   // What is asked of it there gets a run of its own after this one, and would be done twice.
