@@ -99,10 +99,13 @@ function withoutUnread(
   // What stays beside the summary: a result that has no room there would never be read.
   const staying = tokensOfAll(messages.filter(({ role }) => role === "user"));
   let room = tokens - tokensOfAll(messages.filter((message) => !canRepeat(message)));
+  // What was put off before may have no room beside the same steps again: unless one is read each time, it never ends.
+  let mustRead = messages.some(({ role, text }) => role === "user" && text.includes(READ_AGAIN));
   return messages.map((message) => {
     if (!canRepeat(message)) return message;
     const size = tokensOf(message);
-    if (size > room && staying + size <= tokens) return { ...message, text: NO_ROOM };
+    if (size > room && staying + size <= tokens && !mustRead) return { ...message, text: NO_ROOM };
+    mustRead = false;
     room -= size;
     return message;
   });

@@ -600,6 +600,25 @@ test("of a text that is cut, the mark takes no room beyond what there is", () =>
     expect(tokensOfText(shorten("word ".repeat(1_000), tokens))).toBeLessThan(tokens + 3);
 });
 
+test("a document that never has room beside the steps before it isn't read again for ever", async () => {
+  const steps: Reply[] = [
+    { tool: "run_command", input: { command: `echo ${"word ".repeat(400)}` } },
+    { tool: "read_file", input: { path: "long" } },
+  ];
+  const tooLong = refusal(400, "This model's maximum context length is 14000 tokens.");
+  const { cwd, prompt, model } = await startConversation(
+    [...steps, tooLong, "Nothing is read.", ...steps, "It is read.", "Done."],
+    { answer: permit("allow_once") },
+  );
+  await writeFile(path.join(cwd, "long"), "word ".repeat(6_300));
+  await prompt("Sum it up");
+  const [first, second] = [4, 7].map((index) => userMessages(model.requests[index])?.[0]);
+  expect(first).toMatch(/Make them again.*\nread_file {"path":"long"}/);
+  expect(second).toMatch(
+    /It is read\.(?![^]*Make them again)[^]*smaller parts.*\n[^]*read_file {"path":"long"}/,
+  );
+});
+
 test("where no summary comes about, a document isn't taken for read by its beginning and end", async () => {
   const names = ["a", "b", "c", "d", "e"];
   const tooLong = refusal(400, "prompt is too long");
