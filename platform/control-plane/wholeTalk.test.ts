@@ -243,6 +243,25 @@ test("an agent that had to wait for its turn knows what was corrected in its tas
   expect(given(await run())).toEqual([file.id]);
 });
 
+test("what was said while an agent waited leaves room for its work", async () => {
+  const { plane, caller, api, run, wait } = await start();
+  const { id } = await api.createAgentV1(testAgent("Scout"));
+  const item = plane.service(workItemRecords).create(caller, { title: "Tents" });
+  enqueueWork(plane, caller, item, { id }, { type: "WORK_ITEM", id: item.id }, {});
+  wait(1);
+  const author = { type: "MEMBER", id: caller.actorId } as const;
+  for (const digit of ["1", "2", "3"])
+    addComment(
+      plane,
+      item,
+      { author, blocks: [{ kind: "PARAGRAPH", text: digit.repeat(50_000) }], mentions: [] },
+      [],
+    );
+  const { prompt } = await run();
+  expect(prompt).toMatch(/"3{50000}"}\n\(The latest 1 of 3 comments/);
+  expect(prompt.length).toBeLessThan(60_000);
+});
+
 const OFFERS = ["Alpha wants 12.", "Beta wants 9."];
 
 test("whoever is asked in a task knows whose it is, what its comments reply to, and what people see beside their texts", async () => {

@@ -91,11 +91,12 @@ export function describeChanges(
   );
   const heading =
     "What people have changed or said here since you were asked; the request is older. A reply to another agent asks only that one";
+  const said = comments.filter((comment) => comment.author.type === "MEMBER" && isNew(comment));
+  const first = firstWithRoom(said.map(({ blocks }) => commentPlainText(blocks)));
   return section(heading, [
     ...(isKnown ? [] : [earlierLine(item.identifier, earlierText(texts.filter(Boolean).join("\n\n")))]),
-    ...comments
-      .filter((comment) => comment.author.type === "MEMBER" && isNew(comment))
-      .map((comment) => tell(comment)),
+    ...said.slice(first).map((comment) => tell(comment)),
+    ...missingNote(said.length - first, said.length, "comments"),
   ]).join("");
 }
 
