@@ -18,15 +18,21 @@ const NEXT_FIELDS = [
   ["has_more"],
   ["data", "has_more"],
   ["paging", "next"],
-  ["links", "next"],
 ];
+
+/** Some name an address also with the last page, or the one of the next article. */
+const END_FIELDS = [["has_more"], ["data", "has_more"], ["meta", "has_more"]];
+const LIST_ADDRESS = /^(?:https?:\/)?\/.*(?:\?|page)/i;
 
 /** Whether the data that a server has sent are a list that goes on, by its own word. */
 export function goesOn(body: unknown): boolean {
   const hasList = [body, valueAt(body, "data")].some(
     (part) => isRecord(part) && Object.values(part).some(Array.isArray),
   );
-  const next = valueAt(body, "next");
-  const isNextAddress = isString(next) && /^(?:https?:\/)?\//.test(next);
-  return hasList && (isNextAddress || NEXT_FIELDS.some((path) => Boolean(valueAt(body, ...path))));
+  const hasEnded =
+    END_FIELDS.some((path) => /^(?:false|0)$/i.test(String(valueAt(body, ...path)))) ||
+    valueAt(body, "paging", "is_end") === true;
+  const next = [["next"], ["links", "next"], ["links", "next", "href"]].map((path) => valueAt(body, ...path));
+  const leadsOn = next.some((address) => isString(address) && LIST_ADDRESS.test(address));
+  return hasList && !hasEnded && (leadsOn || NEXT_FIELDS.some((path) => Boolean(valueAt(body, ...path))));
 }

@@ -116,7 +116,10 @@ test.each([
   [{ results: [1], paging: { next: { after: "1" } } }, ["FIRST_PAGE"]],
   [{ code: 0, data: { items: [1], has_more: true } }, ["FIRST_PAGE"]],
   [{ results: [1], next: null, has_more: false, nextPageToken: "" }, undefined],
-  [{ title: "Tides", next: "/moons" }, undefined],
+  [{ results: [1], links: { next: "https://a.test/?page=2" } }, ["FIRST_PAGE"]],
+  [{ results: [1], links: { next: "https://a.test/?page=2" }, meta: { has_more: false } }, undefined],
+  [{ code: 0, data: { items: [1], has_more: "0" } }, undefined],
+  [{ title: "Tides", tags: ["sea"], next: "/moons", links: { next: "/moons" } }, undefined],
 ])("a flow hears whether a list goes on from its data, too: %j", async (body, lacks) => {
   const { site, ask } = await setUp((_request, response) =>
     response.writeHead(200, { "Content-Type": "application/json" }).end(JSON.stringify(body)),
