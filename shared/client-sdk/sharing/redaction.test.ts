@@ -49,6 +49,7 @@ test("a snapshot holds no credential and no thought", () => {
   const messages = toConversationShareMessages(history, createTranslator("en-US"), {
     process: true,
     files: true,
+    isActive: false,
   });
   expect(messages).toMatchObject([
     { role: "user" },

@@ -26,6 +26,7 @@ test("no shared step shows what the companion remembers", () => {
   const messages = toConversationShareMessages(history, createTranslator("en-US"), {
     process: true,
     files: false,
+    isActive: false,
   });
   expect(messages[1]?.process).toHaveLength(2);
   expect(JSON.stringify(messages.map(({ process = [] }) => process.slice(0, 1)))).not.toContain("84,000");

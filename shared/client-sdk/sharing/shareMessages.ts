@@ -24,6 +24,8 @@ export interface ShareOptions {
   /** The agent's steps, with their commands and outputs. */
   readonly process: boolean;
   readonly files: boolean;
+  /** Whoever opens the link would take what is written so far for the whole answer. */
+  readonly isActive: boolean;
 }
 
 /** Cuts only after redaction: half a secret is no longer recognised. */
@@ -109,5 +111,7 @@ export function toConversationShareMessages(
     const text = hasAnswer ? "" : (finalAnswerFromFinishCall(buildTurnItems(entries))?.message.text ?? "");
     if (text || process.length > 0) add({ kind: "agent-message", text });
   }
+  if (options.isActive && messages.length > 0)
+    add({ kind: "agent-message", text: t("conversationShare.unfinished") });
   return messages;
 }

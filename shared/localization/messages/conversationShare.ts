@@ -74,6 +74,12 @@ export const conversationShareMessages = defineMessages({
     "変更された、または読み取れない添付ファイルがあります。添付なしで共有してください。",
     "변경되었거나 읽을 수 없는 첨부 파일이 있습니다. 첨부 없이 공유하세요.",
   ],
+  "conversationShare.unfinished": [
+    "创建此链接时，智能体仍在工作，回答尚不完整。",
+    "The agent was still working when this link was created. Its answer isn't complete.",
+    "このリンクの作成時、エージェントはまだ作業中でした。回答は完了していません。",
+    "이 링크를 만들 때 에이전트가 아직 작업 중이었습니다. 답변이 완전하지 않습니다.",
+  ],
   "conversationShare.page.notice": [
     "这是一段对话的只读快照，其中包含 AI 生成的内容。",
     "A read-only snapshot of a conversation. It contains AI-generated content.",

@@ -107,7 +107,12 @@ interface ShareDialogProps {
   readonly sharing: ConversationSharing;
   readonly actions: HistoryActions;
   /** `remote` marks a conversation that only the cloud holds. */
-  readonly session: { readonly id: string; readonly title: string; readonly remote?: boolean | undefined };
+  readonly session: {
+    readonly id: string;
+    readonly title: string;
+    readonly remote?: boolean | undefined;
+    readonly isActive: boolean;
+  };
   readonly onClose: () => void;
 }
 
@@ -120,8 +125,10 @@ export function ShareDialog({ sharing, actions, session, onClose }: ShareDialogP
   // Files are published as they are, without redaction, so the user has to ask for that.
   const [options, setOptions] = useState({ process: false, files: false });
 
+  const { isActive } = session;
+  // Once the agent has finished, the whole answer is read.
   const history = useQuery({
-    key: ["conversationShareHistory", session.id, useId()],
+    key: ["conversationShareHistory", session.id, useId(), isActive],
     load: () => readShareHistory(actions, () => selectedId.current),
   });
   const links = useQuery({
@@ -135,8 +142,8 @@ export function ShareDialog({ sharing, actions, session, onClose }: ShareDialogP
       ),
   });
   const messages = useMemo(
-    () => toConversationShareMessages(history.data ?? [], t, options),
-    [history.data, t, options],
+    () => toConversationShareMessages(history.data ?? [], t, { ...options, isActive }),
+    [history.data, t, options, isActive],
   );
   const hasFiles = history.data?.some((entry) => "attachments" in entry && entry.attachments?.length);
   const copy = useMutation(async (id: string) => sharing.copy(await sharing.url(id)), {

@@ -11,7 +11,7 @@ import { DesensitizationBadge } from "../../desensitization/DesensitizationBadge
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ShareDialog } from "../../sharing/ShareDialog.tsx";
 import { selectedSession, useScreen, useScreenState } from "../state/screen.ts";
-import { folderName, isHeldElsewhere, projectPathOf, sessionTitle } from "../state/sessions.ts";
+import { folderName, isActive, isHeldElsewhere, projectPathOf, sessionTitle } from "../state/sessions.ts";
 import { TaskMenuItems } from "../tasks/TaskMenuItems.tsx";
 import { useTaskStatus } from "../tasks/taskStatus.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
@@ -105,6 +105,7 @@ function TaskButtons({ session, fileCount }: HeaderProps & { readonly session: L
             id: session.id,
             title: sessionTitle(session),
             remote: isHeldElsewhere(session),
+            isActive: isActive(session),
           }}
           onClose={() => screen.store.set({ shareOpen: false })}
         />
