@@ -97,6 +97,20 @@ test("what is taken back later in a long meeting is missing from its minutes, an
   expect(minutes()).toMatchObject({ decisions: [{ text: "Miller" }], tasks: [{ text: "Lamp" }] });
 });
 
+test("a model with little room writes minutes though much was agreed in a long meeting", async () => {
+  const { provider, untilWritten } = await startMeeting(
+    Array.from({ length: 12 }, () => "So we said. ".repeat(250)),
+  );
+  const decisions = Array.from({ length: 10 }, (_, index) => ({ text: `${index} ${"chairs ".repeat(20)}` }));
+  provider.answer = (messages) => {
+    const isTooLong = messages.map(({ content }) => content).join("\n").length > 9000;
+    return isTooLong
+      ? { content: '{"title":', finishReason: "length" }
+      : JSON.stringify({ ...part, decisions });
+  };
+  await untilWritten();
+});
+
 test("a model that can't say all about a long passage at once is asked about shorter ones", async () => {
   const lines = ["One", "Two", "Three", "Four"];
   const { provider, untilWritten } = await startMeeting(

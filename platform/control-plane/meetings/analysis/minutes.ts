@@ -109,6 +109,13 @@ function firstPart(utterances: readonly MeetingUtterance[], maxLength: number): 
   return end < 0 ? utterances : utterances.slice(0, end);
 }
 
+/** The latest that leave most of the room to a passage: a model that has none for both would write no minutes. */
+function latestAgreed(agreed: ReadonlyMap<number, Agreed>, passageLength: number) {
+  const all = [...agreed];
+  let left = passageLength / 3;
+  return all.slice(all.findLastIndex((each) => (left -= JSON.stringify(each).length) < 0) + 1);
+}
+
 /** What a model has made of each passage; nothing if it was too long for it. */
 type Answers = Map<string, Part | undefined>;
 
@@ -201,7 +208,7 @@ export class MinutesWriter {
     let left: readonly MeetingUtterance[] = utterances;
     for (let maxLength = PART_LENGTH; left.length > 0;) {
       const part = firstPart(left, maxLength);
-      const prompt = promptFor(language, part, notes, lastWords, [...agreed]);
+      const prompt = promptFor(language, part, notes, lastWords, latestAgreed(agreed, maxLength));
       const mayDivide = part.length > 1 && maxLength > MIN_PART_LENGTH;
       if (!answers.has(prompt)) {
         answers.set(prompt, await askAbout(plane, caller, prompt, mayDivide));
