@@ -24,6 +24,7 @@ test("a meeting is found by several words that were said apart, in its title or 
   };
   record("Monday", "the offer from lindner for the new chairs", "hr agrees to 4,200 euros");
   record("Lindner", "three tables, no chance of more", "预算在下次会议");
+  record("周会", "我们的ai 项目从q3 开始");
   const { tenantId, workspaceId, accessToken } = scope;
   const find = async (q: string) => {
     const { items } = await client.listMeetingsV2(tenantId, workspaceId, 1, 10, q, accessToken);
@@ -40,6 +41,8 @@ test("a meeting is found by several words that were said apart, in its title or 
     ["HR lindner", "Monday"],
     ["会议 预算", "Lindner"],
     ["chairs tables", ""],
+    ["ai 项目", "周会"],
+    ["项目 q3", "周会"],
   ] as const)
     expect([q, await find(q)]).toEqual([q, titles]);
 });

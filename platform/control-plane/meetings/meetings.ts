@@ -74,13 +74,13 @@ const NO_MINUTES: MeetingMinutes = {
 const viewFor = (plane: ControlPlane, caller: WorkspaceCaller, meeting: StoredMeeting) =>
   toMeeting(plane, meeting, missingRequirements(plane, caller));
 
-const inPassages = (text: Fragment, wanted: string) =>
-  fragment`EXISTS (SELECT 1 FROM meeting_utterances WHERE meeting_id = meetings.id AND instr(${text}, ${wanted}) > 0)`;
+const inPassages = (condition: Fragment) =>
+  fragment`EXISTS (SELECT 1 FROM meeting_utterances WHERE meeting_id = meetings.id AND ${condition})`;
 
 /** The index knows groups of three characters; two are the beginning of some, and one is nearly everywhere. */
 function wasSaid(wanted: string) {
   const length = Array.from(wanted).length;
-  if (length < 2) return inPassages(fragment`text`, wanted);
+  if (length < 2) return inPassages(fragment`instr(text, ${wanted}) > 0`);
   return length === 2
     ? fragment`position IN (SELECT doc >> 20 FROM meeting_text_terms WHERE term >= ${wanted} AND term < ${`${wanted}\u{10ffff}`})`
     : fragment`position IN (SELECT rowid >> 20 FROM meeting_text WHERE meeting_text MATCH ${`"${wanted.replaceAll('"', '""')}"`})`;
@@ -96,12 +96,12 @@ function contains(q: string) {
   const wanted = q.replaceAll("\0", "").toLowerCase();
   const words = wordsOfQuery(wanted);
   if (words.length === 0 || words.length > MAX_SEARCHED_WORDS) return mentions(wanted);
-  // "Plan b" means a word: nearly each passage has a "b" somewhere.
-  const each = words.map((word) =>
-    /^[a-z\d]{1,2}$/.test(word)
-      ? mentions(word, inPassages(fragment`' ' || text`, ` ${word}`))
-      : mentions(word),
-  );
+  // "Plan b" means a word: nearly each passage has a "b" somewhere. In Chinese, no space need stand before it.
+  const each = words.map((word) => {
+    if (!/^[a-z\d]{1,2}$/.test(word)) return mentions(word);
+    const beginning = `*[^${/^\d/.test(word) ? "0-9" : "a-z"}]${word}*`;
+    return mentions(word, inPassages(fragment`instr(text, ${word}) > 0 AND ' ' || text GLOB ${beginning}`));
+  });
   return joinFragments(each, " AND ");
 }
 
