@@ -708,8 +708,8 @@ test("of a large folder, the agent is told the folder, which it can search as on
   edit.path = `${place}/7.md`;
   await ask("The seventh");
   expect(toolResults()).toEqual([
-    expect.stringMatching(/^\S+\/docs\/7\.md:1:text 7$/),
-    expect.stringMatching(/^\S+\/docs\/7\.md:1:text 7$/),
+    expect.stringMatching(/^.+\/docs\/7\.md:1:text 7$/),
+    expect.stringMatching(/^.+\/docs\/7\.md:1:text 7$/),
     expect.stringContaining("never changes"),
   ]);
 });
