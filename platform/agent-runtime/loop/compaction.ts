@@ -63,12 +63,13 @@ const MAX_NAMED_CALL = 500;
 const NAMED_SHARE = 0.1;
 
 const isAnswer = (message: Message): boolean => message.role === "assistant" && message.tools.length === 0;
+const sinceAnswer = (messages: readonly Message[]) => messages.slice(messages.findLastIndex(isAnswer) + 1);
 
 /** The calls on whose results no answer rests yet: a model that reads one document after the other notes nothing down. */
 function unansweredCalls(messages: readonly Message[]): ReadonlyMap<Message, ToolRequest> {
   const unanswered = new Map<Message, ToolRequest>();
   let calls: readonly ToolRequest[] = [];
-  for (const message of messages.slice(messages.findLastIndex(isAnswer) + 1)) {
+  for (const message of sinceAnswer(messages)) {
     if (message.role === "assistant") calls = message.tools;
     const call = message.role === "tool" && calls.find(({ id }) => id === message.id);
     if (call) unanswered.set(message, call);
@@ -76,11 +77,13 @@ function unansweredCalls(messages: readonly Message[]): ReadonlyMap<Message, Too
   return unanswered;
 }
 
+const named = ({ name, input }: ToolRequest): string => `${name} ${input}`;
+
 function callsNote(heading: string, calls: readonly ToolRequest[], tokens: number): string[] {
   if (calls.length === 0) return [];
-  const named = [...new Set(calls.map(({ name, input }) => `${name} ${input}`))];
-  const length = Math.min(fittingLength(named.map(tokensOfText), tokens), MAX_NAMED_CALL);
-  return [[heading, ...named.map((call) => shorten(call, length))].join("\n")];
+  const names = [...new Set(calls.map(named))];
+  const length = Math.min(fittingLength(names.map(tokensOfText), tokens), MAX_NAMED_CALL);
+  return [[heading, ...names.map((call) => shorten(call, length))].join("\n")];
 }
 
 /**
@@ -99,13 +102,18 @@ function withoutUnread(
   // What stays beside the summary: a result that has no room there would never be read.
   const staying = tokensOfAll(messages.filter(({ role }) => role === "user"));
   let room = tokens - tokensOfAll(messages.filter((message) => !canRepeat(message)));
-  // What was put off before may have no room beside the same steps again: unless one is read each time, it never ends.
-  let mustRead = messages.some(({ role, text }) => role === "user" && text.includes(READ_AGAIN));
+  const before = sinceAnswer(messages).find(({ role, text }) => role === "user" && text.includes(READ_AGAIN));
+  const putOff = messages.filter((message) => {
+    const call = calls.get(message);
+    return call && canRepeat(message) && before?.text.includes(named(call));
+  });
+  // It may have no room beside the same steps again: unless one of them is read each time, it never ends.
+  const first = putOff.find((message) => tokensOf(message) <= room) ?? putOff[0];
+  if (first) room -= tokensOf(first);
   return messages.map((message) => {
-    if (!canRepeat(message)) return message;
+    if (!canRepeat(message) || message === first) return message;
     const size = tokensOf(message);
-    if (size > room && staying + size <= tokens && !mustRead) return { ...message, text: NO_ROOM };
-    mustRead = false;
+    if (size > room && staying + size <= tokens) return { ...message, text: NO_ROOM };
     room -= size;
     return message;
   });

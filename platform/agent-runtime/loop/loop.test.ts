@@ -601,22 +601,24 @@ test("of a text that is cut, the mark takes no room beyond what there is", () =>
 });
 
 test("a document that never has room beside the steps before it isn't read again for ever", async () => {
-  const steps: Reply[] = [
-    { tool: "run_command", input: { command: `echo ${"word ".repeat(400)}` } },
-    { tool: "read_file", input: { path: "long" } },
-  ];
+  const read = (name: string): Reply => ({ tool: "read_file", input: { path: name } });
+  const command = { tool: "run_command", input: { command: `echo ${"word ".repeat(400)}` } };
+  const steps = [read("plan"), command, read("long")];
+  const later = [command, read("other")];
   const tooLong = refusal(400, "This model's maximum context length is 14000 tokens.");
   const { cwd, prompt, model } = await startConversation(
-    [...steps, tooLong, "Nothing is read.", ...steps, "It is read.", "Done."],
+    [...steps, tooLong, "Nothing is read.", ...steps, "It is read.", "Done.", ...later, "Not read.", "Done."],
     { answer: permit("allow_once") },
   );
-  await writeFile(path.join(cwd, "long"), "word ".repeat(6_300));
+  await writeFile(path.join(cwd, "plan"), "Read it");
+  for (const name of ["long", "other"]) await writeFile(path.join(cwd, name), "word ".repeat(6_300));
   await prompt("Sum it up");
-  const [first, second] = [4, 7].map((index) => userMessages(model.requests[index])?.[0]);
+  await prompt("And the other");
+  const [first, second, third] = [5, 9, 13].map((index) => userMessages(model.requests[index])?.[0]);
   expect(first).toMatch(/Make them again.*\nread_file {"path":"long"}/);
-  expect(second).toMatch(
-    /It is read\.(?![^]*Make them again)[^]*smaller parts.*\n[^]*read_file {"path":"long"}/,
-  );
+  expect(second).toMatch(/It is read\.[^]*smaller parts.*\nread_file {"path":"long"}/);
+  // What was put off before an answer is no reason to cut a later one.
+  expect(third).toMatch(/Make them again.*\nread_file {"path":"other"}/);
 });
 
 test("where no summary comes about, a document isn't taken for read by its beginning and end", async () => {
