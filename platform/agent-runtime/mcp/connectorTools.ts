@@ -113,6 +113,8 @@ const hasList = (value: unknown): boolean =>
 
 /** What no text names of all that isn't in a list. Nearly every text has a "2", and few have the next page's. */
 function besideLists(data: ValueRecord, texts: readonly string[]): ValueRecord {
+  // So many fields are a list, too, and looking for each takes long.
+  if (Object.keys(data).length > MAX_COMPARED) return {};
   const isIn = (part: string) => texts.some((text) => text.includes(part));
   const fields = Object.entries(data).flatMap(([name, value]): [string, unknown][] => {
     if (isRecord(value)) {

@@ -356,7 +356,8 @@ test("a remote server that restarts gets a new session, and the call again", asy
       return void reply({ tools: [{ name: "count", inputSchema: { type: "object" } }] });
     calls += 1;
     if (request.headers["mcp-session-id"] === "s1") return void response.writeHead(404).end();
-    const structuredContent = calls === 2 ? { left } : { orders: [calls], nextPage: calls };
+    const byNumber = Object.fromEntries(Array.from({ length: 200 }, (_, number) => [number, calls]));
+    const structuredContent = calls === 2 ? { left } : { orders: [calls], byNumber, nextPage: calls };
     reply({ content: [{ type: "text", text: `Call ${calls}` }], structuredContent });
   };
   const http = createServer((request, response) => void serve(request, response)).listen(0, "127.0.0.1");
