@@ -26,6 +26,9 @@ interface Said {
   readonly files?: string | undefined;
 }
 
+/** Others' words may hold it, too, but within a line. */
+const MARKER_LINE = new RegExp(`^${USER_MESSAGE_MARKER}$`, "m");
+
 /** A shorter part costs less than a word about it. */
 const MIN_REPEATED_LENGTH = 250;
 const AS_BEFORE = "[… as with the message before]";
@@ -72,7 +75,7 @@ export class Told {
 
   /** Takes a message in. Returns what of it the agent doesn't know yet, with the message itself at its end. */
   receive(prompt: string): string {
-    const end = prompt.indexOf(USER_MESSAGE_MARKER);
+    const end = prompt.search(MARKER_LINE);
     const { text, id, earlier } = takeEarlierMessages(
       end < 0 ? prompt : prompt.slice(end + USER_MESSAGE_MARKER.length).replace(/^\n/, ""),
     );
