@@ -9,14 +9,8 @@ import { isUuidShaped } from "../validation/values.ts";
 /** Whether a conversation can name it as the meeting that was recorded there. */
 export const isWorkbenchMeetingId = isUuidShaped;
 
-/**
- * Words of the four languages in which people speak of a meeting, of what was said, and of what came of it: also who
- * does what by when.
- */
-const MEETING_WORDS =
-  /会议|会上|开会|纪要|录音|转写|发言|讨论|提到|说了|说过|决定|结论|待办|行动项|总结|刚才|谁|负责|跟进|下一步|哪天|几号|几点|什么时候|答应|约定|meeting|minutes|transcript|recording|recorded|discuss|mention|\bsaid\b|\bsay\b|decision|decided|action item|agenda|takeaway|summar|\bwho\b|\bwhen (?:is|are|will|did|do|does)\b|next step|follow.?up|deadline|agreed|promised|会議|ミーティング|議事録|録音|文字起こし|話した|言って|言った|決定|議論|要約|まとめ|誰|担当|いつ|期限|회의|회의록|녹음|전사|논의|말했|결정|요약|정리|누가|누구|담당|언제|기한|다음 단계/i;
-
-export const isWorkbenchMeetingQuestion = (prompt: string): boolean => MEETING_WORDS.test(prompt);
+/** Any message may be about it: "Which hotel do we take?" names no meeting, and its agent would answer from something else. */
+export const isWorkbenchMeetingQuestion = (prompt: string): boolean => prompt.trim() !== "";
 
 const PAGE_SIZE = 500;
 /** What is said right before and after belongs to a passage. */
@@ -71,8 +65,20 @@ export function relevantUtterances<Spoken extends Pick<MeetingUtterance, "text">
 export const missingPassages = (shown: number, all: number): string[] =>
   shown < all ? [`Of the transcript ${partNote(shown, all, "lines", { locale: "en-US" })}.`] : [];
 
+/** Other work goes on without it. */
+const UNREADABLE = [
+  {
+    isMissing:
+      "The meeting can't be read just now. If the message is about it, say so, and don't answer from anything else. Otherwise ignore this.",
+  },
+];
+
 /** Each utterance is a part of its own: of a meeting that goes on, an agent is told only what is new. */
-export async function readWorkbenchMeetingContext(
+export const readWorkbenchMeetingContext = (
+  ...[request, id, prompt]: Parameters<typeof readMeeting>
+): Promise<readonly object[]> => readMeeting(request, id, prompt).catch(() => UNREADABLE);
+
+async function readMeeting(
   request: (command: MeetingCommand) => Promise<unknown>,
   id: string,
   prompt: string,

@@ -1,6 +1,7 @@
 import { meetingRequest } from "@corvane/client-sdk/meetings/commands.ts";
 import {
   isWorkbenchMeetingQuestion,
+  readWorkbenchMeetingContext,
   relevantUtterances,
 } from "@corvane/client-sdk/meetings/workbenchContext.ts";
 import { expect, test } from "vitest";
@@ -60,9 +61,11 @@ test("of a long meeting an agent reads what has to do with the question, in orde
   expect(read).toContain(700);
   expect(read).toEqual(read.toSorted((one, other) => one - other));
   expect(read.length).toBeLessThan(30);
-  expect(
-    ["刚才会议定了什么？", "支付回调谁改", "What did Ada say?", "写一个排序函数"].map(
-      isWorkbenchMeetingQuestion,
-    ),
-  ).toEqual([true, true, true, false]);
+});
+
+test("an agent knows its conversation's meeting whatever it is asked, and works on when that can't be read", async () => {
+  expect(["Which hotel do we take?", "写一封邮件给客户"].every(isWorkbenchMeetingQuestion)).toBe(true);
+  const request = () => Promise.reject(new Error("MEETING_NOT_FOUND"));
+  const [told] = await readWorkbenchMeetingContext(request, ID, "Translate this");
+  expect(told).toMatchObject({ isMissing: expect.stringContaining("Otherwise ignore this") });
 });
