@@ -5,6 +5,10 @@ import { defineTool } from "./tool.ts";
 const MAX_STEPS = 100;
 const MAX_STEP_LENGTH = 2_000;
 
+const SHOWN = "The plan is shown.";
+/** Models like to write their report beside the last update, and then answer that it stands above. */
+const ALL_DONE = `${SHOWN} Your answer has yet to hold all that the user should read: what you wrote beside this call is no part of it.`;
+
 export const updatePlan = defineTool({
   name: "update_plan",
   kind: "think",
@@ -29,6 +33,7 @@ export const updatePlan = defineTool({
       status,
     }));
     turn.update(planUpdate(entries));
-    return Promise.resolve({ text: "The plan is shown.", shown: "" });
+    const isDone = steps.every(({ status }) => status === "completed");
+    return Promise.resolve({ text: isDone ? ALL_DONE : SHOWN, shown: "" });
   },
 });

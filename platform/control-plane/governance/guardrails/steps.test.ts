@@ -63,7 +63,7 @@ test("a rule binds steps for which the agent would ask nobody", async () => {
       write("Secret plans"),
       run("ls"),
       { tool: "web_fetch", input: { url: "http://localhost:9/" } },
-      { tool: "update_plan", input: { steps: [{ content: "Give up", status: "completed" }] } },
+      { tool: "update_plan", input: { steps: [{ content: "Give up", status: "pending" }] } },
     ],
     "It isn't allowed.",
   );
