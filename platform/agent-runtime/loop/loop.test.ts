@@ -640,6 +640,29 @@ test("where no summary comes about, a document isn't taken for read by its begin
   );
 });
 
+test("an earlier table is found as a whole, and of a longer one it is said that it goes on", async () => {
+  const table = (name: string, rows: number) =>
+    [
+      `| ${name} | Price |`,
+      ...Array.from({ length: rows }, (_, row) => `| Item ${row} | 1 250 ${row} |`),
+    ].join("\n");
+  const find = (query: string) => ({ tool: "search_history", input: { query } });
+  const { prompt, toolResults } = await startConversation([
+    table("Suppliers", 90),
+    table("Customers", 900),
+    [find("| Suppliers"), find("| Customers"), find("1 250 700 |"), find("")],
+    "Done.",
+  ]);
+  for (const text of ["Compare them", "And the others", "Write both into files"]) await prompt(text);
+  const leftOut = String.raw`\n\[… left out here: .*\]`;
+  expect(toolResults()).toEqual([
+    table("Suppliers", 90),
+    expect.stringMatching(new RegExp(String.raw`^\| Customers[^]* \|\n${leftOut}$`)),
+    expect.stringMatching(new RegExp(String.raw`^${leftOut.slice(2)}\n\| Item[^]* 899 \|$`)),
+    expect.stringContaining("Give a word"),
+  ]);
+});
+
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {
   const long = "word ".repeat(4_000);
   const { cwd, runtime, settings, model, toolResults } = await startConversation([

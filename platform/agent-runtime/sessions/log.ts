@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { constants, mkdir, open, type FileHandle } from "node:fs/promises";
 import path from "node:path";
 import { takeRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { partEnd } from "@corvane/client-sdk/text/shorten.ts";
 import { isRecord, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { isMemorySearch, MEMORY_SEARCH, toolRequestsOf } from "./conversation.ts";
 
@@ -43,15 +44,23 @@ function readEvent(line: string): LogEvent {
 
 const HISTORY_SEARCH = "search_history";
 const PASSAGE = 1_000;
+/** The fewer passages there are, the longer they may be: an earlier table is mostly wanted as a whole. */
+const MAX_PASSAGE = 10_000;
+const CUT = "[… left out here: to read on, search for the words beside this …]";
 
-/** All places where a text holds what is wanted, each with what is around it. */
-function* passagesOf(text: string, wanted: string): Generator<string> {
+/** All places where a text holds what is wanted, each with what is around it. Says where the text goes on. */
+function* passagesOf(text: string, wanted: string, length: number): Generator<string> {
   const searched = text.toLowerCase();
   let end = 0;
-  for (let at = searched.indexOf(wanted); at >= 0; at = searched.indexOf(wanted, end)) {
-    const start = Math.max(at - PASSAGE / 2, end);
-    end = at + Math.max(PASSAGE, wanted.length);
-    yield text.slice(start, end).toWellFormed();
+  for (let at = searched.indexOf(wanted); at >= 0;) {
+    const from = Math.max(at - length, end);
+    const start = partEnd(text, from, Math.max(at - length / 2 - from, 0));
+    const before = start > end ? `${CUT}\n` : "";
+    end = partEnd(text, at + wanted.length, length);
+    // In small letters some texts are longer, and their end would be found again and again.
+    at = end < text.length ? searched.indexOf(wanted, end) : -1;
+    const after = at < 0 && end < text.length ? `\n${CUT}` : "";
+    yield before + text.slice(start, end).toWellFormed() + after;
   }
 }
 
@@ -172,7 +181,14 @@ export class SessionLog {
    */
   async search(query: string, limit: number, signal: AbortSignal): Promise<FoundPassages> {
     await this.flush();
-    const wanted = query.toLowerCase();
+    const found = await this.#find(query.toLowerCase(), PASSAGE, limit, signal);
+    const length = Math.floor(MAX_PASSAGE / Math.max(found.count, 1));
+    return found.count > 0 && length > PASSAGE
+      ? this.#find(query.toLowerCase(), length, limit, signal)
+      : found;
+  }
+
+  async #find(wanted: string, length: number, limit: number, signal: AbortSignal): Promise<FoundPassages> {
     const passages: string[] = [];
     let count = 0;
     const searches = new Set<unknown>();
@@ -189,7 +205,7 @@ export class SessionLog {
       const { prompt } = takeRecalledFacts(typeof data.task === "string" ? data.task : "");
       const tools = recordsIn(data.tools).filter(({ id }) => !searches.has(id));
       for (const text of textsIn({ ...data, task: prompt, tools }))
-        for (const passage of passagesOf(text, wanted)) if (++count <= limit) passages.push(passage);
+        for (const passage of passagesOf(text, wanted, length)) if (++count <= limit) passages.push(passage);
     }
     return { passages, count };
   }

@@ -1,7 +1,7 @@
 import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import { text } from "./input.ts";
 import { MAX_OUTPUT_LENGTH, shortenResult } from "./shortenResult.ts";
-import { defineTool } from "./tool.ts";
+import { defineTool, ToolFailure } from "./tool.ts";
 
 /** More than anybody reads. */
 const MAX_PASSAGES = 5_000;
@@ -16,6 +16,7 @@ export const searchHistory = defineTool({
   fields: { query: text("A word or phrase that stood there.") },
   title: (_, translate) => translate("history"),
   async run({ query }, { turn: { session }, signal }) {
+    if (query.trim() === "") throw new ToolFailure("TOOL_INPUT_INVALID", "Give a word that stood there.");
     const { passages, count } = await session.searchLog(query, MAX_PASSAGES, signal);
     if (count === 0) return { text: "(Nothing is found.)" };
     const found = await shortenResult(session, passages.join("\n\n"), MAX_OUTPUT_LENGTH);
