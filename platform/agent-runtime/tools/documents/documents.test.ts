@@ -6,6 +6,7 @@ import path from "node:path";
 import { sampleDocument, samplePdf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
+import { workbookFromMarkdown } from "@corvane/office/make/workbook.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
@@ -219,6 +220,59 @@ test("a search finds what is typed with usual signs, where office programs have 
     ...Array<string>(3).fill("e.csv:1:山田　太郎,第 3 条\nf.txt:1:山田太郎、第3条"),
     ...Array<string>(3).fill("g.txt:1:宏远（北京）有限公司\ng.txt:2:宏远(北京)有限公司"),
   ]);
+});
+
+test("a search finds plain phrases as they read on the page, and gives the file's own lines", async () => {
+  const paragraph = (...runs: string[]) => `<w:p>${runs.map((run) => `<w:r>${run}</w:r>`).join("")}</w:p>`;
+  const words = (text: string) => `<w:t>${text}</w:t>`;
+  const wrapped = "The old desks, the chairs and the shelves go to the youth";
+  const files = {
+    "lease.docx": await zipOf({
+      "word/document.xml":
+        paragraph(words("The rent"), `<w:footnoteReference w:id="2"/>`, words(" due in May")) +
+        paragraph(words("Harbour Street 12"), "<w:br/>", words("20457 Hamburg")) +
+        paragraph(words("It has 120 m² and 10³ sockets.")),
+    }),
+    "lease.pdf": samplePdf("租 rent² due"),
+    "list.xlsx": (
+      await workbookFromMarkdown(
+        "| Name | Address |\n| - | - |\n| Karl  Weber | Harbour Street 12<br>20457 Hamburg |",
+      )
+    ).bytes,
+    "list.csv": 'Name,Address,State\nKarl  Weber,"Harbour Street 12\n20457 Hamburg",paid\nAnna,,paid\n',
+    "minutes.md": `Present: Karl **Weber**\n\n${wrapped}\nclub.`,
+    "names.txt": "Karl\nWeber\nYouth\nclub",
+  };
+  const cases: [query: string, ...found: string[]][] = [
+    ["rent due", "lease.docx:1:The rent[^footnote-2] due in May", "lease.pdf:2:租  rent²  due"],
+    [
+      "Karl Weber",
+      'list.csv:2:Karl  Weber,"Harbour Street 12',
+      "minutes.md:1:Present: Karl **Weber**",
+      "list.xlsx:3:A2: Karl  Weber | B2: Harbour Street 12\\n20457 Hamburg",
+    ],
+    [
+      "Street 12 20457 Hamburg",
+      'list.csv:2:Karl  Weber,"Harbour Street 12',
+      'list.csv:3:20457 Hamburg",paid',
+      "lease.docx:3:Harbour Street 12",
+      "lease.docx:4:20457 Hamburg",
+      "list.xlsx:3:A2: Karl  Weber | B2: Harbour Street 12\\n20457 Hamburg",
+    ],
+    ["paid Anna", "(Nothing is found.)"],
+    ["youth club", `minutes.md:3:${wrapped}`, "minutes.md:4:club."],
+    ...["120 m²", "120 m2", "10³ sockets"].map((query): [string, string] => [
+      query,
+      "lease.docx:6:It has 120 m² and 10³ sockets.",
+    ]),
+  ];
+  const { cwd, prompt, toolResults } = await startConversation([
+    cases.map(([query]) => ({ tool: "search_files", input: { query } })),
+    "Done.",
+  ]);
+  for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
+  await prompt("Search");
+  expect(toolResults()).toEqual(cases.map(([, ...found]) => found.join("\n")));
 });
 
 test("documents are read as text but never overwritten with it, and damaged ones fail with a code", async () => {

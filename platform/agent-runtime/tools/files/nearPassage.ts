@@ -28,8 +28,9 @@ export const usualSigns = (text: string): string =>
     .replace(ANY_DASH, "-")
     .replace(/[\s\u200B\uFEFF]+/g, " ");
 
-/** What must stay as it is in a regular expression, or else a set or a single character. */
-const PATTERN_PART = /\\.|\[(?:\\.|[^\]\\])*\]|\(\?(?:[a-z]*-[a-z]+:|<[^=!>]+>)|[^]/g;
+/** What must stay as it is in a regular expression, or else a set, the blanks between words or a single character. */
+const PATTERN_PART =
+  /\\.|\[(?:\\.|[^\]\\])*\]|\(\?(?:[a-z]*-[a-z]+:|<[^=!>]+>)|(?<!\(|\(\?:|\|)( +)(?![)|*+?{])|[^]/g;
 const RANGE = /[^\\]-./g;
 
 /** Letters of the languages that need no blanks between words. */
@@ -46,14 +47,18 @@ const BRACKETS = new Map([
   ["）", "[)）]"],
 ]);
 
+/** Lists have two blanks where somebody has no second name, and tabs between their columns. */
+export const GAP = String.raw`[${BLANKS}\t]+`;
+
 /** A regular expression that also finds what office programs make of typed blanks, quotation marks and dashes. */
-export const withAnySigns = (pattern: string): string =>
-  pattern.replace(PATTERN_PART, (part, at: number) => {
+export const withAnySigns = (pattern: string, gap = GAP): string =>
+  pattern.replace(PATTERN_PART, (part, blanks: string | undefined, at: number) => {
     const bracket = BRACKETS.get(part);
     if (bracket) return bracket;
-    const next = pattern[at + 1];
+    const next = pattern[at + part.length];
     if (part.length === 1 && mayBeSpaced(part, next)) return `${part}[${BLANKS}]*`;
-    if (part === " " && mayBeSpaced(pattern[at - 1], next)) return `[${BLANKS}]*`;
+    if (part.startsWith(" ") && mayBeSpaced(pattern[at - 1], next)) return `[${BLANKS}]*`;
+    if (blanks) return gap;
     const isSet = /^\[[^^]/.test(part);
     if (part.length > 1 && !isSet) return part;
     const typed = isSet ? part.slice(1, -1) : part;

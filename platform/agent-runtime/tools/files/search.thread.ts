@@ -11,7 +11,8 @@ import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { readFolderSync, type FolderEntry } from "@corvane/node/folderEntries.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
-import { WIDE, withAnySigns } from "./nearPassage.ts";
+import { documentAsRead, markdownAsRead } from "./asRead.ts";
+import { GAP, WIDE, withAnySigns } from "./nearPassage.ts";
 import { attachedName } from "./attachedName.ts";
 import { isPrivate } from "./privateFiles.ts";
 import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
@@ -100,7 +101,17 @@ const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 /** Office programs make "O’Brien" of what people type as "O'Brien". To a command, these are two names. */
 let findsTyped = !order.isExact;
 const escaped = escapePattern(query);
-const typed = withAnySigns(escaped) === escaped ? undefined : patternOf(withAnySigns(escaped));
+/** Few keyboards have small digits, as in "m²" and "CO₂". */
+const withSmallDigits = escaped.replace(/(?<=\p{L})[23²³](?![\p{L}\p{N}])/gu, (digit) =>
+  "2²".includes(digit) ? "[2²₂]" : "[3³₃]",
+);
+const typed =
+  withAnySigns(withSmallDigits) === escaped ? undefined : patternOf(withAnySigns(withSmallDigits));
+/** Also over the ends of lines, with the marks of what a mail quotes. */
+const wrapped =
+  !pattern && /\S\s+\S/.test(query)
+    ? new RegExp(withAnySigns(withSmallDigits, `(?:${GAP}|[ \\t]*\\n[ \\t>]*)`), order.isCased ? "g" : "gi")
+    : undefined;
 
 /** The index of the query in a string, or -1. */
 function find(text: string): number {
@@ -175,13 +186,17 @@ function* textsOf(file: string): Generator<string> {
     const decoder = new PiecewiseDecoder(order.locale);
     let begun = "";
     for (;;) {
-      const bytes = buffer.subarray(0, readSync(descriptor, buffer, 0, CHUNK_BYTES, null));
-      const decoded = decoder.decode(bytes);
+      let [size, read] = [0, 0];
+      do size += read = readSync(descriptor, buffer, size, CHUNK_BYTES - size, null);
+      while (read > 0 && size < CHUNK_BYTES);
+      const decoded = decoder.decode(buffer.subarray(0, size));
       if (decoded === undefined) throw new Error("The file holds no text");
-      const text = (begun + decoded).replaceAll("\r\n", "\n");
-      const end = bytes.length ? text.lastIndexOf("\n") + 1 || text.length : text.length;
+      const isLast = size < CHUNK_BYTES;
+      const rest = isLast ? decoder.decode(buffer.subarray(0, 0)) : "";
+      const text = (begun + decoded + rest).replaceAll("\r\n", "\n");
+      const end = isLast ? text.length : text.lastIndexOf("\n") + 1 || text.length;
       yield text.slice(0, end);
-      if (!bytes.length) return;
+      if (isLast) return;
       begun = text.slice(end);
     }
   } finally {
@@ -264,27 +279,75 @@ function linesOfCells(lines: readonly string[]): Set<number> {
   return found;
 }
 
-/** On `isLaidOut` pages, lines end where the paper did, also within a name or a word, and blanks fill them. */
-function searchIn(texts: Iterable<string>, name: string, isLaidOut = false): void {
+const MARKDOWN = [".md", ".markdown"];
+/** Sentences in them often take several lines. */
+const HAS_SENTENCES = [...MARKDOWN, ".txt", ".eml"];
+/** Programs begin a new line where the next word has no room. */
+const FULL_LINE = 60;
+
+/** Whether a sentence goes on behind the line's end at this index: most lists have short lines. */
+function goesOn(text: string, end: number): boolean {
+  const line = text.slice(text.lastIndexOf("\n", end - 1) + 1, end);
+  const [next = ""] = /^[ \t>]*\S*/.exec(text.slice(end + 1, end + 1 + FULL_LINE)) ?? [];
+  return (
+    line.length + next.length >= FULL_LINE || (/\S+ +\S+ +\S/.test(line) && /^[ \t>]*\p{Ll}/u.test(next))
+  );
+}
+
+const countOf = (text: string, sign: string): number => text.split(sign).length - 1;
+
+/** The lines in which it runs over from one to the next. */
+function linesOver(text: string, extension: string): Set<number> {
+  const found = new Set<number>();
+  const [isDocument, isTable] = [READABLE.includes(extension), extension === ".csv"];
+  const mayGoOn = isDocument || isTable || HAS_SENTENCES.includes(extension);
+  if (!wrapped || !findsTyped || !mayGoOn) return found;
+  let [from, line, quotes] = [0, 0, 0];
+  for (const { 0: match, index } of text.matchAll(wrapped)) {
+    const ends = Array.from(match.matchAll(/\n/g), (end) => index + end.index);
+    if (ends.length === 0) continue;
+    const before = text.slice(from, index);
+    [from, line, quotes] = [index, line + countOf(before, "\n"), quotes + countOf(before, '"')];
+    // A cell with several lines is quoted.
+    if (isTable ? quotes % 2 === 1 : isDocument || ends.every((end) => goesOn(text, end)))
+      for (let at = 0; at <= ends.length; at += 1) found.add(line + at);
+  }
+  return found;
+}
+
+/** How the text reads to whoever looks for more than a word, line by line. */
+function asRead(text: string, extension: string): string {
+  if (READABLE.includes(extension)) return documentAsRead(text);
+  return MARKDOWN.includes(extension) && findsTyped && (wrapped || pattern) ? markdownAsRead(text) : text;
+}
+
+function searchIn(texts: Iterable<string>, name: string, file: string): void {
+  const extension = path.extname(file).toLowerCase();
+  // Lines end where the paper did, also within a name or a word, and blanks fill them.
+  const isLaidOut = extension === ".pdf";
   const prefix = order.hasNames ? `${name}:` : "";
   let before = 0;
   for (const text of texts) {
     const lines = text.split("\n");
-    // Most chunks have no match, and need not be split into lines.
-    const isPromising = isLaidOut || pattern || find(text) >= 0;
+    const read = asRead(text, extension);
+    const over = linesOver(read, extension);
+    // Most chunks have no match, and need not be looked through line by line.
+    const isPromising =
+      isLaidOut || pattern || over.size > 0 || find(text) >= 0 || (read !== text && find(read) >= 0);
     const inCells = isLaidOut ? linesOfCells(lines) : undefined;
-    const unfilled = isLaidOut ? lines.map((line) => line.replace(/ {2,}/g, " ")) : [];
+    const readLines = isPromising && read !== text ? read.split("\n") : lines;
     for (const [index, line] of isPromising ? lines.entries() : []) {
-      const match = find(line);
       const [above = "", words = "", below = ""] = [
-        unfilled[index - 1],
-        unfilled[index],
-        unfilled[index + 1],
+        readLines[index - 1],
+        readLines[index],
+        readLines[index + 1],
       ];
+      const match = Math.max(find(line), words === line ? -1 : find(words));
       const isFound =
         match >= 0 ||
+        over.has(index) ||
         inCells?.has(index) ||
-        (isLaidOut && (find(words) >= 0 || runsOver(above, words) || runsOver(words, below)));
+        (isLaidOut && (runsOver(above, words) || runsOver(words, below)));
       if (!isFound) continue;
       const number = order.hasNumbers ? `${before + index + 1}:` : "";
       add(prefix + number + excerpt(line, Math.max(match, 0), name));
@@ -331,7 +394,7 @@ function visit(file: string, paths: readonly string[]): void {
     return;
   }
   try {
-    searchIn(textsOf(file), name);
+    searchIn(textsOf(file), name, file);
   } catch {
     if (mayHoldWords(file) && !isInRepository(path.dirname(file))) withoutText.add(name);
   }
@@ -350,7 +413,7 @@ async function searchDocuments(): Promise<void> {
     try {
       if (statSync(file).size > MAX_DOCUMENT_BYTES) continue;
       const text = await documentText(readFileSync(file), extension);
-      searchIn([text], name, extension === ".pdf");
+      searchIn([text], name, file);
       if (CUT_TEXT.test(text)) emit({ remark: `(${name} is searched only in part: it is very long.)` });
       const hasText = extension === ".pdf" ? TEXT_PAGE.test(text) : text.trim() !== "";
       if (!hasText) continue;
