@@ -4,7 +4,9 @@ import path from "node:path";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { FILE_DELIVERY, type FileDelivery } from "@corvane/client-sdk/executions/records.ts";
 import { MAX_OUTPUT_FILE_BYTES, type ExecutionInput } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { sanitizeAttachmentName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { isBareFileName } from "@corvane/client-sdk/files/paths.ts";
 import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import { fileLink } from "@corvane/client-sdk/text/fileLinks.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
@@ -13,7 +15,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { isScratch } from "@corvane/node/scratchFiles.ts";
 import { persist } from "../worker/runner.ts";
 import { FurtherFiles, writeArchive, type FurtherFile } from "./archives.ts";
-import { INPUTS_FOLDER, safeName, type ExecutionFolder } from "./folder.ts";
+import { INPUTS_FOLDER, safeName, type ExecutionFolder, type PlacedInput } from "./folder.ts";
 import type { Lease } from "./lease.ts";
 import { noteFolderUse } from "./retention.ts";
 import { writeChanges } from "./repositoryChanges.ts";
@@ -50,6 +52,24 @@ const isForbidden = (failure: unknown): boolean =>
   /^GOVERNANCE_(?:ACTION_DENIED|APPROVAL_REQUIRED)$/.test(failure.code);
 
 /**
+ * The names that inputs had before these were made to fit into the folder, by those that they have there. Of several that
+ * were called the same, only the first one is still.
+ */
+export function originalNames(
+  inputs: readonly Pick<PlacedInput, "fileName" | "path">[],
+): ReadonlyMap<string, string> {
+  const called = new Set<string>();
+  const original = new Map<string, string>();
+  for (const { fileName, path: file } of inputs) {
+    const isPlaced = path.basename(path.dirname(file)) === INPUTS_FOLDER && isBareFileName(fileName);
+    if (!isPlaced || called.has(fileName.toLowerCase())) continue;
+    called.add(fileName.toLowerCase());
+    original.set(path.basename(file), fileName);
+  }
+  return original;
+}
+
+/**
  * Whoever gets the files sees no folders, and takes namesakes for versions of one file. So "about/index.html" is
  * "about-index.html" beside an "index.html", and stays so when only one of them is made anew.
  */
@@ -57,9 +77,13 @@ export function deliveredName(
   relative: string,
   taken: ReadonlySet<string>,
   earlier: readonly Pick<ExecutionInput, "fileName" | "place">[],
+  original: ReadonlyMap<string, string> = new Map(),
 ): string {
   const parts = relative.split("/");
-  const names = parts.map((_, index) => safeName(parts.slice(-1 - index).join("-")).trim());
+  const names = [
+    original.get(parts.at(-1) ?? "") ?? [],
+    parts.map((_, index) => sanitizeAttachmentName(parts.slice(-1 - index).join("-"))),
+  ].flat();
   const isFree = (name: string) => !taken.has(name.toLowerCase());
   const same = earlier.find(({ place, fileName }) => place === relative && isFree(fileName));
   if (same) return same.fileName;
@@ -187,12 +211,13 @@ export async function deliverOutputs(
   const leftovers: string[] = [];
   const further = new FurtherFiles();
   const taken = new Set<string>();
+  const original = originalNames(folder.inputs);
 
   const relativeOf = (file: string) => path.relative(workspace, file).replaceAll(path.sep, "/");
   function deliveryOf(file: string, relative: string): FileDelivery {
     const given = folder.inputs.find((input) => input.path === file);
     const isInput = relative.startsWith(`${INPUTS_FOLDER}/`);
-    const fileName = deliveredName(relative, taken, isInput ? [] : folder.inputs);
+    const fileName = deliveredName(relative, taken, isInput ? [] : folder.inputs, original);
     taken.add(fileName.toLowerCase());
     const mediaType = workbenchAttachmentMediaType(fileName);
     return { path: relative, fileName, mediaType, place: given?.place };
