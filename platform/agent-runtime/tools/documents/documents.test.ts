@@ -241,6 +241,8 @@ test("a search finds plain phrases as they read on the page, and gives the file'
     ).bytes,
     "list.csv": 'Name,Address,State\nKarl  Weber,"Harbour Street 12\n20457 Hamburg",paid\nAnna,,paid\n',
     "minutes.md": `Present: Karl **Weber**\n\n${wrapped}\nclub.`,
+    "mail.eml":
+      "Subject: =?utf-8?Q?Caf=C3=A9?=\nContent-Transfer-Encoding: quoted-printable\n\nThe ca=\nf=C3=A9 is closed.",
     "names.txt": "Karl\nWeber\nYouth\nclub",
   };
   const cases: [query: string, ...found: string[]][] = [
@@ -260,6 +262,7 @@ test("a search finds plain phrases as they read on the page, and gives the file'
       "list.xlsx:3:A2: Karl  Weber | B2: Harbour Street 12\\n20457 Hamburg",
     ],
     ["paid Anna", "(Nothing is found.)"],
+    ["café", "mail.eml:1:Subject: Café", "mail.eml:4:The café is closed."],
     ["youth club", `minutes.md:3:${wrapped}`, "minutes.md:4:club."],
     ...["120 m²", "120 m2", "10³ sockets"].map((query): [string, string] => [
       query,

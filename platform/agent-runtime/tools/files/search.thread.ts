@@ -62,6 +62,8 @@ export type SearchMessage =
 const isAttachments = (file: string) => /[\\/]\.corvane-agentic[\\/]attachments$/i.test(file);
 /** The others take an office suite. */
 const READABLE = [".pdf", ".docx", ".xlsx", ".pptx"];
+/** Their words are encoded, most of all those with accents and Chinese ones. */
+const MAIL = /\.(?:eml|mht|mhtml)$/i;
 /** What a very long document's text ends with. */
 const CUT_TEXT = /^\(The .+ left out\.\)\s*$(?![^])/m;
 /** A scanned page has nothing but its number, and perhaps what somebody says of it. */
@@ -321,7 +323,8 @@ function asRead(text: string, extension: string): string {
   return MARKDOWN.includes(extension) && findsTyped && (wrapped || pattern) ? markdownAsRead(text) : text;
 }
 
-function searchIn(texts: Iterable<string>, name: string, file: string): void {
+/** Lines have their numbers within the text, unless they are given. */
+function searchIn(texts: Iterable<string>, name: string, file: string, numbers?: readonly number[]): void {
   const extension = path.extname(file).toLowerCase();
   // Lines end where the paper did, also within a name or a word, and blanks fill them.
   const isLaidOut = extension === ".pdf";
@@ -349,7 +352,7 @@ function searchIn(texts: Iterable<string>, name: string, file: string): void {
         inCells?.has(index) ||
         (isLaidOut && (runsOver(above, words) || runsOver(words, below)));
       if (!isFound) continue;
-      const number = order.hasNumbers ? `${before + index + 1}:` : "";
+      const number = order.hasNumbers ? `${numbers?.[index] ?? before + index + 1}:` : "";
       add(prefix + number + excerpt(line, Math.max(match, 0), name));
     }
     report();
@@ -388,7 +391,7 @@ function visit(file: string, paths: readonly string[]): void {
     if (isNamedSo(file, paths)) add(name);
     return;
   }
-  if (DOCUMENT.test(file) && !isMessageType(file)) {
+  if ((DOCUMENT.test(file) && !isMessageType(file)) || (findsTyped && MAIL.test(file))) {
     // Office programs keep such a file beside each document that is open.
     if (!path.basename(file).startsWith("~$")) documents.set(name, file);
     return;
@@ -404,16 +407,20 @@ function visit(file: string, paths: readonly string[]): void {
 async function searchDocuments(): Promise<void> {
   emit({ documents: [...documents.keys()] });
   const { documentText } = await import("@corvane/office/text/documentText.ts");
+  const { readMail } = await import("@corvane/office/text/mail.ts");
   const partlyScanned = new Set<string>();
   // No command finds anything in them.
   findsTyped = true;
   for (const [name, file] of documents) {
     const extension = path.extname(file).toLowerCase();
-    if (!READABLE.includes(extension)) continue;
+    if (!READABLE.includes(extension) && !MAIL.test(file)) continue;
     try {
       if (statSync(file).size > MAX_DOCUMENT_BYTES) continue;
-      const text = await documentText(readFileSync(file), extension);
-      searchIn([text], name, file);
+      const bytes = readFileSync(file);
+      const lines = MAIL.test(file) ? readMail(bytes) : undefined;
+      const text = lines?.map((line) => line.text).join("\n") ?? (await documentText(bytes, extension));
+      const numbers = lines?.map(({ number }) => number);
+      searchIn([text], name, file, numbers);
       if (CUT_TEXT.test(text)) emit({ remark: `(${name} is searched only in part: it is very long.)` });
       const hasText = extension === ".pdf" ? TEXT_PAGE.test(text) : text.trim() !== "";
       if (!hasText) continue;

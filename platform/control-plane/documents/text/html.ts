@@ -1,10 +1,9 @@
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { splitDeepMarkup } from "@corvane/office/text/deepMarkup.ts";
 import { htmlToText } from "@corvane/office/text/html.ts";
+import { charsetOf, readMime, type MimePart } from "@corvane/office/text/mail.ts";
 import { Parser } from "htmlparser2";
 import type { WebPage } from "./extraction.ts";
-
-const charsetOf = (text: string) => /charset=["']?([\w-]+)/i.exec(text)?.[1];
 
 const decodeHtml = (bytes: Uint8Array, contentType = ""): string =>
   decodeText(bytes, {
@@ -13,24 +12,16 @@ const decodeHtml = (bytes: Uint8Array, contentType = ""): string =>
 
 export const readHtml = (bytes: Uint8Array): string => htmlToText(decodeHtml(bytes));
 
+const leavesOf = (part: MimePart): readonly MimePart[] =>
+  part.parts.length > 0 ? part.parts.flatMap(leavesOf) : [part];
+
 /** The HTML parts of an MHTML archive. */
-export function readWebArchive(bytes: Uint8Array): string {
-  const archive = Buffer.from(bytes).toString("latin1");
-  const boundary = /boundary="?([^"\r\n;]+)/i.exec(archive)?.[1];
-  return (boundary === undefined ? [archive] : archive.split(`--${boundary}`).slice(1))
-    .map((part) => {
-      const [, headers = "", body = ""] = /^(.*?)\r?\n\r?\n(.*)$/s.exec(part.trimStart()) ?? [];
-      if (!/content-type:\s*text\/html/i.test(headers)) return "";
-      const unquoted = /encoding:\s*quoted-printable/i.test(headers)
-        ? body.replace(/=\r?\n|=([0-9a-f]{2})/gi, (_escape, hex?: string) =>
-            hex === undefined ? "" : String.fromCharCode(Number.parseInt(hex, 16)),
-          )
-        : body;
-      const content = Buffer.from(unquoted, /encoding:\s*base64/i.test(headers) ? "base64" : "latin1");
-      return htmlToText(decodeHtml(content, headers));
-    })
+export const readWebArchive = (bytes: Uint8Array): string =>
+  leavesOf(readMime(Buffer.from(bytes).toString("latin1")))
+    .map(({ type, headers, content }) =>
+      type === "text/html" ? htmlToText(decodeHtml(content(), headers)) : "",
+    )
     .join("\n\n");
-}
 
 /** Forms are none: many pages stand in one as a whole, or list in it what there is to choose from. */
 const SIDE_CONTENT = new Set(["nav", "header", "footer", "aside"]);
