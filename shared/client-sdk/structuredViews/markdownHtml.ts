@@ -3,6 +3,7 @@ import { micromark } from "micromark";
 import { gfmHtml, type HtmlExtension } from "micromark-extension-gfm";
 import { withCellCode } from "../text/cellCode.ts";
 import { escapeHtml } from "../text/html.ts";
+import { markdownAsFile } from "../text/fileMarkdown.ts";
 import { isTooCostlyToParse } from "../text/markdownCost.ts";
 import { markdownSyntax, ownNumber } from "../text/markdownSyntax.ts";
 import { withSmallSigns } from "../text/smallSigns.ts";
@@ -81,3 +82,6 @@ export const copiedMarkdown = (text: string): string =>
 /** The same as text: other programs would show the data of a view. */
 export const copiedText = (markdown: string): string =>
   isTooCostlyToParse(markdown) ? markdown : flattenViews(markdown).replace(/^\n+|\n+$/g, "");
+
+/** An answer as a note or an ".md" file. */
+export const answerAsFile = (answer: string): string => markdownAsFile(copiedText(answer));

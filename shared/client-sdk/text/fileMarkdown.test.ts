@@ -1,11 +1,24 @@
 import { micromark } from "micromark";
 import { gfm, gfmHtml } from "micromark-extension-gfm";
 import { expect, test } from "vitest";
-import { answerAsFile, documentAsFile, literalAsFile, plainAsCell, plainAsFile } from "./fileMarkdown.ts";
+import { answerAsFile } from "../structuredViews/markdownHtml.ts";
+import { documentAsFile, literalAsFile, plainAsCell, plainAsFile } from "./fileMarkdown.ts";
 
 /** As other programs read it. */
 const elsewhere = (markdown: string) =>
   micromark(markdown, { extensions: [gfm()], htmlExtensions: [gfmHtml()] });
+
+const chart = {
+  type: "bar",
+  title: "Sales",
+  columns: [
+    { id: "m", label: "Month" },
+    { id: "s", label: "Sold" },
+  ],
+  rows: [["May", 12]],
+  source: { recordCount: 1, excludedRecords: 0 },
+  encoding: { x: "m", y: ["s"] },
+};
 
 test.each([
   ["60*40*40, 9~12 and 14~18\n__init__.py", "<p>60*40*40, 9~12 and 14~18<br />\n__init__.py</p>"],
@@ -15,6 +28,10 @@ test.each([
   [
     "- [x] *a* `b*c`\n\n```py\na*b\n```",
     '<em>a</em> <code>b*c</code></li>\n</ul>\n<pre><code class="language-py">a*b\n',
+  ],
+  [
+    `\`\`\`cvn-visualization\n${JSON.stringify(chart)}\n\`\`\``,
+    "<p><strong>Sales</strong></p>\n<table>\n<thead>\n<tr>\n<th>Month</th>",
   ],
 ])("%j reads the same in a note", (answer, html) => {
   expect(elsewhere(answerAsFile(answer))).toContain(html);

@@ -104,8 +104,8 @@ function adapt(node: Nodes): void {
   Object.assign(node, { children: freeEmphasis(children) });
 }
 
-/** An answer as a note or an ".md" file, which reads there, and in other programs, as it did before. */
-export function answerAsFile(answer: string): string {
+/** An answer without charts and other views as a file, which reads there, and in other programs, as it did before. */
+export function markdownAsFile(answer: string): string {
   if (isTooCostlyToParse(answer)) return answer;
   const root = parseMarkdown(answer);
   adapt(root);

@@ -1,6 +1,7 @@
 import { defaultLocale, isSupportedLocale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
-import { answerAsFile, literalAsFile } from "../text/fileMarkdown.ts";
+import { answerAsFile } from "../structuredViews/markdownHtml.ts";
+import { literalAsFile } from "../text/fileMarkdown.ts";
 import { withMentionNames } from "../text/literalText.ts";
 import { visibleExecutionReply } from "../workItems/executionReply.ts";
 

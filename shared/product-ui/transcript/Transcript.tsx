@@ -28,11 +28,13 @@ import { Alert } from "../components/feedback/Alert.tsx";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
 import { KnownAddressContext } from "../components/text/WebLink.tsx";
+import { useStableCallback } from "../data/useStableCallback.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ResourceScope } from "../preview/resourceScope.tsx";
 import type { TranscriptHistory } from "./history/transcriptHistory.ts";
 import { UserMessage } from "./messages.tsx";
 import { WorkingNotice } from "./notices.tsx";
+import { ProducedFilesContext } from "./SaveReplyButton.tsx";
 import { TranscriptScroller } from "./scrolling/transcriptScroller.ts";
 import { Segment } from "./Segment.tsx";
 import { useSaidAnswers } from "./useSaidAnswers.ts";
@@ -239,10 +241,13 @@ export function Transcript(props: TranscriptProps) {
       (outputs?.sources.some(({ reference }) => namesAddress(reference, address)) ?? false),
     [history, outputs],
   );
+  const readProduced = useStableCallback(() => outputs?.files ?? []);
   return (
     <ResourceScope {...props}>
       <KnownAddressContext value={isKnown}>
-        <TranscriptView key={history.sessionId} {...props} />
+        <ProducedFilesContext value={readProduced}>
+          <TranscriptView key={history.sessionId} {...props} />
+        </ProducedFilesContext>
       </KnownAddressContext>
     </ResourceScope>
   );

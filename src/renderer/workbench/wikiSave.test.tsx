@@ -1,7 +1,9 @@
+import { XLSX_MEDIA_TYPE } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
 import { createTranslator } from "@corvane/localization";
 import { FileMenu } from "@corvane/product-ui/preview/FileMenu.tsx";
 import { ResourceScope } from "@corvane/product-ui/preview/resourceScope.tsx";
 import { AgentMessage } from "@corvane/product-ui/transcript/messages.tsx";
+import { ProducedFilesContext } from "@corvane/product-ui/transcript/SaveReplyButton.tsx";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor, within } from "../testing/page.tsx";
@@ -35,6 +37,12 @@ test("answers become notes with their attachments, and files are copied from whe
     return { repositoryId: "notes", repositoryName: "Notes" };
   };
   const fake = fakeBridge({
+    workbench: {
+      resourceVersion: ({ path }: { readonly path: string }) => {
+        if (path === "moved.pdf") throw new Error("WORKBENCH_RESOURCE_UNAVAILABLE");
+        return "1";
+      },
+    },
     personalWiki: {
       addReplyToRepository,
       addFileToRepository,
@@ -60,14 +68,24 @@ test("answers become notes with their attachments, and files are copied from whe
   });
   const attachment = { id, name: "r.docx", mediaType: "application/msword", size: 1, path: "out/r.docx" };
   // An orchestration has given the second one to the agent.
-  const text = `# Plan\n\nSee [the report](attachment://${id}) and [figures.csv](attachment://${crypto.randomUUID()}).`;
+  const text = `# Plan\n\nSee [the report](attachment://${id}) and [figures.csv](attachment://${crypto.randomUUID()}).
+
+The offers: [sheet](out/All%20offers.xlsx), 见offers.pdf, [old](moved.pdf), [terms](https://a.example/terms.pdf).`;
+  const produced = ["out/All offers.xlsx", "out/offers.pdf", "moved.pdf", "notes.txt", "pdf"].map((path) => ({
+    id: path,
+    path,
+    change: "created" as const,
+    updatedAt: 1,
+  }));
   await show(
     <>
       <ResourceScope actions={actions} directory={local}>
-        <AgentMessage
-          message={{ kind: "agent-message", sequence: 1, at: 1, text, attachments: [attachment] }}
-          streaming={false}
-        />
+        <ProducedFilesContext value={() => produced}>
+          <AgentMessage
+            message={{ kind: "agent-message", sequence: 1, at: 1, text, attachments: [attachment] }}
+            streaming={false}
+          />
+        </ProducedFilesContext>
         <FileMenu file={{ path: attachment.path, attachment }} />
       </ResourceScope>
       <ResourceScope actions={actions} directory={remote}>
@@ -83,9 +101,14 @@ test("answers become notes with their attachments, and files are copied from whe
   const { name, mediaType, path } = attachment;
   expect(addReplyToRepository).toHaveBeenCalledWith("w", "notes", {
     title: "Our plan",
-    bodyMarkdown: "# Plan\n\nSee the report and figures.csv.",
+    bodyMarkdown:
+      "# Plan\n\nSee the report and figures.csv.\n\nThe offers: sheet, 见offers.pdf, [old](moved.pdf), [terms](https://a.example/terms.pdf).",
     parentPath: "",
-    attachments: [{ ...place, name, mediaType, path }],
+    attachments: [
+      { ...place, name, mediaType, path },
+      { ...place, name: "All offers.xlsx", mediaType: XLSX_MEDIA_TYPE, path: "out/All offers.xlsx" },
+      { ...place, name: "offers.pdf", mediaType: "application/pdf", path: "out/offers.pdf" },
+    ],
   });
   await user.click(await screen.findByRole("button", { name: "Open" }));
   expect(navigate).toHaveBeenCalledWith("/wiki?repository=notes&path=Plan.md");

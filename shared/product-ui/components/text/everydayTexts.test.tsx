@@ -1,5 +1,5 @@
-import { copiedMarkdown } from "@corvane/client-sdk/structuredViews/markdownHtml.ts";
-import { answerAsFile, literalAsFile, plainAsFile } from "@corvane/client-sdk/text/fileMarkdown.ts";
+import { answerAsFile, copiedMarkdown } from "@corvane/client-sdk/structuredViews/markdownHtml.ts";
+import { literalAsFile, plainAsFile } from "@corvane/client-sdk/text/fileMarkdown.ts";
 import { literalHtml } from "@corvane/client-sdk/text/literalHtml.ts";
 import { markdownLines } from "@corvane/client-sdk/text/markdownText.ts";
 import { renderToStaticMarkup } from "react-dom/server";
