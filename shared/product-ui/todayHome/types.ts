@@ -62,8 +62,9 @@ export interface TodayWorkSource {
   /** What needs the member, and how much there is in all. */
   /** With the member's own work that is due by that day, as "2026-05-04". */
   readonly loadTasks: (dueBy: string) => Promise<WorkInboxPage>;
-  readonly loadActivity: () => Promise<WorkInboxPage>;
-  readonly loadConversations: () => Promise<readonly HomeConversationEntry[]>;
+  /** The latest, like the conversations: a few for the page, unless more are wanted. */
+  readonly loadActivity: (size?: number) => Promise<WorkInboxPage>;
+  readonly loadConversations: (size?: number) => Promise<readonly HomeConversationEntry[]>;
   readonly loadNotifications: () => Promise<NotificationPage>;
   readonly onWorkChanged: InvalidationSource;
   readonly onConversationsChanged: InvalidationSource;

@@ -30,9 +30,18 @@ const dateOf = (time: number | string) => {
   return `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
 };
 
+/** Of each kind; a page is written from up to a hundred. */
+const MAX_EVENTS = 50;
+
+/** The member's own clock, which is the one that their diary tells. */
+const clockOf = (time: string) => new Date(time).toTimeString().slice(0, 5);
+
 /** The conversations and the finished work of a day. */
 async function eventsOf(date: string, work: TodayWorkSource) {
-  const [conversations, { items }] = await Promise.all([work.loadConversations(), work.loadActivity()]);
+  const [conversations, { items }] = await Promise.all([
+    work.loadConversations(MAX_EVENTS),
+    work.loadActivity(MAX_EVENTS),
+  ]);
   const events = [
     ...conversations.map(({ title, updatedAt }) => ({ title, time: updatedAt, text: undefined })),
     ...items.map(({ title, latestActivity: { occurredAt, summary } }) => ({
@@ -44,7 +53,11 @@ async function eventsOf(date: string, work: TodayWorkSource) {
   return events
     .filter(({ time, title }) => dateOf(time) === date && title.trim() !== "")
     .sort((one, other) => one.time.localeCompare(other.time))
-    .map(({ title, time, text }) => ({ title: title.slice(0, 300), time, ...(text && { text }) }));
+    .map(({ title, time, text }) => ({
+      title: title.slice(0, 300),
+      time: clockOf(time),
+      ...(text && { text }),
+    }));
 }
 
 interface EditorProps {

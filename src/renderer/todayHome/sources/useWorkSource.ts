@@ -50,9 +50,9 @@ export function useWorkSource(): TodayWorkSource {
     const { inbox, workbench } = bridge;
     return {
       loadTasks: (dueBy) => inbox.listWork(id, { ...workQuery(HOME_PAGE_SIZE, true), dueBy }),
-      loadActivity: () => inbox.listWork(id, workQuery(HOME_ACTIVITY_SIZE, false)),
-      loadConversations: async () =>
-        (await workbench.listPage(id, 1, HOME_CONVERSATION_PAGE_SIZE)).items.map(homeConversation),
+      loadActivity: (size = HOME_ACTIVITY_SIZE) => inbox.listWork(id, workQuery(size, false)),
+      loadConversations: async (size = HOME_CONVERSATION_PAGE_SIZE) =>
+        (await workbench.listPage(id, 1, size)).items.map(homeConversation),
       loadNotifications: () =>
         inbox.listNotificationsPage(id, {
           page: 1,
