@@ -3,6 +3,7 @@ import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
+import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { Prompt } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
 
@@ -38,7 +39,7 @@ export function describeRole(delegate: AcpAgentDelegate): string {
     (skill) => `- assigned:${skill.name}: ${skill.description.slice(0, MAX_SKILL_DESCRIPTION_LENGTH)}`,
   );
   return [
-    `In this conversation you are ${self}${roleTitle ? `, ${roleTitle}` : ""}, and you answer under that name.`,
+    `In this conversation you are ${self}${roleTitle ? `, ${roleTitle}` : ""}, and you answer under that name. ${ONLY_LAST_MESSAGE}`,
     responsibilities && `Your responsibilities:\n${responsibilities}`,
     instructions,
     listed.length > 0 &&

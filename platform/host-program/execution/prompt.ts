@@ -1,4 +1,5 @@
 import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
+import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { pathToFileURL } from "node:url";
 import {
   DEFAULT_EXECUTION_TIMEOUT_MS,
@@ -22,9 +23,9 @@ const earlierPatches = ({ unfitting = [] }: EarlierChanges): string =>
   ].join(" ");
 
 const TASK_RULES = `You work on this task in the background, in a folder of its own. When you finish, every file that you \
-made or changed there is delivered to the user, those beyond the first ${MAX_OUTPUT_FILES} in an archive. Of what you \
-write, only your last message goes with them, so it has to hold the whole result. Keep scratch files in .tmp/. If you \
-can't do the task, say why and end your answer with the line "CORVANE_RESULT: BLOCKED".`;
+made or changed there is delivered to the user, those beyond the first ${MAX_OUTPUT_FILES} in an archive. \
+${ONLY_LAST_MESSAGE} Keep scratch files in .tmp/. If you can't do the task, say why and end your answer with the line \
+"CORVANE_RESULT: BLOCKED".`;
 
 function instructionsOf(
   { instructions, skills }: ExecutionAssignment,

@@ -6,6 +6,7 @@ import {
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
 import type { TurnEquipment } from "../../workbench/run/recover.ts";
@@ -239,7 +240,7 @@ export class RoomStarts {
     return {
       prompt,
       userText,
-      trustedContext: PUBLIC_CONTEXT,
+      trustedContext: `${PUBLIC_CONTEXT}\n\n${ONLY_LAST_MESSAGE}`,
       attach: async (place) => {
         const attachmentIds = [
           ...(await this.#sessions.stage(place, job.attachments)),
