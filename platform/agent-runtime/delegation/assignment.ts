@@ -45,10 +45,14 @@ export interface Asked {
   readonly actor: WorkbenchAgentActor | undefined;
 }
 
-export type Outcome =
+export type Outcome = (
   | { readonly status: "completed"; readonly text: string; readonly attemptId?: string }
   | { readonly status: "failed"; readonly text: string }
-  | ({ readonly status: "asked" } & WaitingRun & Asked);
+  | ({ readonly status: "asked" } & WaitingRun & Asked)
+) & {
+  /** What the user has read of the delegate before that. */
+  readonly remarks?: readonly string[];
+};
 
 /** What makes a session a sub-agent. */
 export interface Role {

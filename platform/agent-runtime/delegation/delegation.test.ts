@@ -135,6 +135,9 @@ test("a steering message reaches the sub-agent, and a stop ends it", async () =>
   expect([slow.sent().includes("In French"), model.requests.length]).toEqual([true, 0]);
   runtime.notify("session/cancel", { sessionId: session });
   expect(await turn).toMatchObject({ stopReason: "cancelled" });
+  const next = await worker("next", ["Fine."]);
+  await prompt("Go on from there", to(next));
+  expect(next.sent()).toMatch(/slow.{1,20}Working/);
 });
 
 test("a sub-agent that waits for its provider shows it, and the conversation can be stopped", async () => {
@@ -238,6 +241,26 @@ test("in a room, each of two agents knows every message and the other's answers,
     expect(sent()).toContain("Thu, 2026-12-31");
     expect(sent()).toContain(`Ann, Guest ${10 + index}`);
   }
+});
+
+test("who goes on in a conversation knows all that the user has read there, and whose words it was", async () => {
+  const look = (said: string): Reply => ({ tool: "list_files", input: {}, said });
+  const [ada, bob] = await Promise.all([
+    worker("ada", [look("<ada's table>"), "<ada's end>", "Yes."]),
+    worker("bob", ["Fine."]),
+  ]);
+  const { prompt, model } = await startConversation([look("<own table>"), "<own end>", "Well."]);
+  await prompt("Begin");
+  await prompt("Compare", to(ada));
+  await prompt("Check it", to(bob));
+  expect(bob.sent()).toMatch(
+    /Answer.{1,20}<own table>.*Answer.{1,20}<own end>.*ada.{1,20}<ada's table>.*ada.{1,20}<ada's end>/,
+  );
+  expect(bob.sent().match(/'s table/g)).toHaveLength(1);
+  await prompt("And now?");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toMatch(
+    /@ada\\n<ada's end>.{1,20}What @ada has written.{1,20}<ada's table>/,
+  );
 });
 
 test("a formal run's question keeps its options, and the answer resumes that run after a restart", async () => {

@@ -89,6 +89,7 @@ export async function runFormally(
   given: Assignment,
   translate: Translate,
   signal: AbortSignal,
+  remarks: string[],
 ): Promise<Outcome> {
   const { delegate, task, resumes } = given;
   const background = given.isHandOver ? turn.session.conversation.told.background() : given.background;
@@ -125,7 +126,10 @@ export async function runFormally(
     turn.update(withActor(agentText(randomUUID(), text, phase), delegateActor(delegate)));
   if (result.wasAnsweredElsewhere) say(translate("answeredElsewhere"), "final_answer");
   // The host withdraws what a run has said that pauses.
-  if (saidBefore) say(saidBefore, "commentary");
+  if (saidBefore) {
+    say(saidBefore, "commentary");
+    remarks.push(saidBefore);
+  }
   for (const budget of turn.session.role?.budgets ?? []) budget.charge(usage ?? {}, delegate.prices);
   return awaitingUserInput
     ? {

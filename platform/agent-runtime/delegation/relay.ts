@@ -18,6 +18,8 @@ export class Relay implements SessionChannel {
   readonly #role: Role;
   readonly #actor: WorkbenchAgentActor;
   readonly #onFlood: () => void;
+  /** What it has said beside its work. */
+  readonly #remarks: string[];
   readonly #unrelayedCalls = new Set<unknown>();
   /** A file that is being written is announced twice: while its text comes, and when it is written. */
   readonly #begunCalls = new Set<unknown>();
@@ -26,10 +28,11 @@ export class Relay implements SessionChannel {
   readonly #finalMessageIds: string[] = [];
   #length = 0;
 
-  constructor(turn: Turn, role: Role, onFlood: () => void) {
+  constructor(turn: Turn, role: Role, remarks: string[], onFlood: () => void) {
     this.#turn = turn;
     this.#role = role;
     this.#actor = actorOf(role.delegate);
+    this.#remarks = remarks;
     this.#onFlood = onFlood;
   }
 
@@ -38,7 +41,10 @@ export class Relay implements SessionChannel {
   }
 
   settleAnswer(phase: MessagePhase): void {
-    for (const id of this.#finalMessageIds.splice(0)) this.#send(agentText(id, "", phase));
+    for (const id of this.#finalMessageIds.splice(0)) {
+      if (phase === "commentary") this.#remark(id);
+      this.#send(agentText(id, "", phase));
+    }
   }
 
   notify(_method: string, params: object): void {
@@ -107,9 +113,15 @@ export class Relay implements SessionChannel {
     const index = this.#finalMessageIds.indexOf(id);
     // One that was cut off goes on, and is settled again.
     if (phase !== undefined && index >= 0) this.#finalMessageIds.splice(index, 1);
+    if (phase === "commentary") this.#remark(id);
     if (phase !== "final_answer") return this.#send(chunk);
     this.#finalMessageIds.push(id);
     if (text !== "") this.#send(agentText(id, text));
+  }
+
+  #remark(id: string): void {
+    const text = this.#texts.get(id)?.trim();
+    if (text) this.#remarks.push(text);
   }
 
   #tool(call: ValueRecord, { toolName, awaitingUserInput }: ValueRecord): void {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
-import { earlierText } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierText, firstWithRoom, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
 import {
   CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
@@ -65,15 +65,26 @@ const questionText = ({ questions }: Asked) => questions.map(({ question }) => q
 
 /** Whatever goes wrong with the delegate is its outcome; only the end of the turn is thrown. */
 export async function runAssignment(turn: Turn, given: Assignment, translate: Translate): Promise<Outcome> {
-  const outcome = await work(turn, given, translate);
+  const { session } = turn;
   const { id: agentId, name } = given.delegate;
-  const text = outcome.status === "asked" ? questionText(outcome) : outcome.text;
-  // Whoever works next in the conversation learns of it. A team's leader tells its members what they need.
-  if (!turn.session.role) turn.session.record("delegate.answered", { agentId, name, text });
-  return outcome;
+  const remarks: string[] = [];
+  let text = "";
+  try {
+    const outcome = await work(turn, given, translate, remarks);
+    text = outcome.status === "asked" ? questionText(outcome) : outcome.text;
+    return { ...outcome, remarks };
+  } finally {
+    // Whoever works next in the conversation learns of it. A team's leader tells its members what they need.
+    if (!session.role) session.record("delegate.answered", { agentId, name, text, remarks });
+  }
 }
 
-async function work(turn: Turn, given: Assignment, translate: Translate): Promise<Outcome> {
+async function work(
+  turn: Turn,
+  given: Assignment,
+  translate: Translate,
+  remarks: string[],
+): Promise<Outcome> {
   const { role } = turn.session;
   const budgets = role?.budgets ?? [];
   const signal = AbortSignal.any([turn.signal, ...budgets.map((budget) => budget.signal)]);
@@ -81,8 +92,8 @@ async function work(turn: Turn, given: Assignment, translate: Translate): Promis
   try {
     const assignment = role ? { ...given, delegate: await refreshed(turn, given.delegate, signal) } : given;
     return await (isFormal(turn, assignment)
-      ? runFormally(turn, assignment, translate, signal)
-      : runSubagent(turn, assignment, translate, signal));
+      ? runFormally(turn, assignment, translate, signal, remarks)
+      : runSubagent(turn, assignment, translate, signal, remarks));
   } catch (failure) {
     turn.signal.throwIfAborted();
     return { status: "failed", text: reasonOf(signal.aborted ? signal.reason : failure, translate) };
@@ -153,12 +164,21 @@ export async function runReported(
   return { assignment, outcome };
 }
 
-/** For the model, and in the form that the transcript splits by member. */
-export function describeOutcome({ assignment, outcome }: Finished): string {
+function describeResult({ assignment, outcome }: Finished): string {
   const { name } = assignment.delegate;
   if (outcome.status === "failed") return `[failed] @${name}: ${outcome.text}`;
   if (outcome.status === "asked") return `[waiting] @${name} asks the user: ${questionText(outcome)}`;
   return `[completed] @${name}\n${earlierText(outcome.text)}`;
+}
+
+/** For the model, and in the form that the transcript splits by member. */
+export function describeOutcome(finished: Finished): string {
+  const { remarks = [] } = finished.outcome;
+  const result = describeResult(finished);
+  if (remarks.length === 0) return result;
+  const told = remarks.slice(firstWithRoom([...remarks, result]));
+  const heading = `What @${finished.assignment.delegate.name} has written before that:`;
+  return [result, heading, ...told, ...missingNote(told.length, remarks.length)].join("\n\n");
 }
 
 /** Puts the questions to the user, or passes them up to the agent that does. */

@@ -72,6 +72,7 @@ export async function runSubagent(
   assignment: Assignment,
   translate: Translate,
   signal: AbortSignal,
+  remarks: string[],
 ): Promise<Outcome> {
   const { delegate, task, background, resumes, isHandOver } = assignment;
   const { session: parent } = turn;
@@ -88,7 +89,7 @@ export async function runSubagent(
   using runBudget = delegate.runBudget && new RunBudget(delegate.runBudget, translate);
   const role: Role = { delegate, depth, budgets, runBudget, dispatched: 0 };
   const flooded = new AbortController();
-  const relay = new Relay(turn, role, () => flooded.abort(new Error(translate("delegateFlooded"))));
+  const relay = new Relay(turn, role, remarks, () => flooded.abort(new Error(translate("delegateFlooded"))));
   const child = parent.spawn(role, settingsFor(parent, delegate), readMcpServers(delegate.mcpServers), relay);
   const stopped = AbortSignal.any([signal, flooded.signal, ...(runBudget ? [runBudget.signal] : [])]);
   stopped.addEventListener("abort", () => child.cancel());

@@ -142,6 +142,43 @@ test("an answer that took two messages, and was given in another's name, is told
   expect(texts).not.toContain("Ada");
 });
 
+test("others learn what an agent has said beside its work, but in a chat only what stands there", () => {
+  const tools = [{ id: "1", name: "look", input: "{}" }];
+  const ask = (id: string, task: string) => ["turn.started", { task, displayTask: `<${id}>` }] as const;
+  const answers = [
+    ["model.answered", { text: "<table>", tools }],
+    ["model.answered", { text: "\n", tools }],
+    ["model.answered", { text: "<answer>" }],
+    ["delegate.answered", { agentId: "ada", name: "Ada", text: "<report>", remarks: ["<figures>"] }],
+  ] as const;
+  const known = (...events: Parameters<typeof conversationOf>[0]) =>
+    conversationOf(events)
+      .told.background()
+      ?.match(/"from":"\w+","text":"[^"]*/g)
+      ?.map((line) => line.replace(/"from":"|","text":"/g, " ").trim());
+  expect(known(ask("q1", "q1"), ...answers, ask("q2", "q2"))).toEqual([
+    "User <q1>",
+    "Answer <table>",
+    "Answer <answer>",
+    "Ada <figures>",
+    "Ada <report>",
+  ]);
+  const line = (from: string, text: string, id: string) => ({ id, line: earlierLine(from, text) });
+  const earlier = [
+    line("Ann", "<q1>", "q1"),
+    line("Ben", "<answer>", answerId("q1", "ben")),
+    line("Ada", "<report>", answerId("q1", "ada")),
+  ];
+  const chat = [
+    ask("q1", withEarlierMessages("q1", { id: "q1", earlier: [] })),
+    ...answers,
+    ask("q2", withEarlierMessages("q2", { id: "q2", earlier })),
+  ];
+  expect(known(...chat)).toEqual(["User <q1>", "Ben <answer>", "Ada <report>"]);
+  // The conversation's own agent has written the answer itself.
+  expect(told(...chat).match(/<answer>/g)).toHaveLength(1);
+});
+
 test("a delegate learns where the files are that the user has sent before", () => {
   const file = "file:///contract.txt";
   const displayTask = "Here is the contract";

@@ -395,7 +395,8 @@ export class Conversation {
         break;
       case "model.answered":
         // What it only passes on has its author.
-        if (recordsIn(data.tools).length === 0 && !data.isPassedOn) this.told.answered(textOf(data.text));
+        if (!data.isPassedOn)
+          this.told.answered(textOf(data.text), undefined, recordsIn(data.tools).length > 0);
         this.#answer(textOf(data.text), {
           thought: textOf(data.thought),
           opening: textOf(data.opening),
@@ -405,9 +406,13 @@ export class Conversation {
           extraContent: data.extraContent,
         });
         break;
-      case "delegate.answered":
-        this.told.answered(textOf(data.text), { id: textOf(data.agentId), name: textOf(data.name) });
+      case "delegate.answered": {
+        const delegate = { id: textOf(data.agentId), name: textOf(data.name) };
+        for (const remark of isTextList(data.remarks) ? data.remarks : [])
+          this.told.answered(textOf(remark), delegate, true);
+        this.told.answered(textOf(data.text), delegate);
         break;
+      }
       case "tool.finished":
         this.#finishTool(textOf(data.id), textOf(data.output));
         break;

@@ -65,7 +65,7 @@ function* passagesOf(text: string, wanted: string, length: number): Generator<st
 }
 
 /** They only repeat other texts, or are encrypted by the provider. */
-const REPEATED = new Set(["extraContent", "addresses"]);
+const REPEATED = new Set(["extraContent", "addresses", "remarks"]);
 
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === "string") yield value;

@@ -22,6 +22,8 @@ interface Said {
   readonly said: EarlierText | string;
   /** The delegate whose answer it is. */
   readonly by?: string | undefined;
+  /** It stood beside an agent's work: whoever watched that has read it, but chats get only the answer. */
+  readonly isRemark?: boolean;
   /** The list of its files, for whoever works in the same folder. */
   readonly files?: string | undefined;
 }
@@ -121,7 +123,7 @@ export class Told {
       ...chat.flatMap((message): Said[] => {
         const { id = "", line } = message;
         if (isTakenBack(message)) return [{ id, said: "" }];
-        const known = id === "" ? [] : before.filter((each) => each.id === id);
+        const known = id === "" ? [] : before.filter((each) => each.id === id && !each.isRemark);
         // What it quotes may have been taken back.
         if (known.length > 0)
           return known.map((each) => (typeof each.said === "string" ? { ...each, said: line } : each));
@@ -138,7 +140,8 @@ export class Told {
     // The conversation's own agent may have answered in another's name. Readers get what it took several messages for in
     // one, and may get less of it.
     const own = answerId(id.split("/", 1)[0] ?? "", "");
-    const answer = this.#known.has(own) && this.#said.findLast((each) => each.id === own)?.said;
+    const answer =
+      this.#known.has(own) && this.#said.findLast((each) => each.id === own && !each.isRemark)?.said;
     const text = valueAt(parseJson(line), "text");
     return typeof answer === "object" && isString(text) && text.includes(openingOf(answer));
   }
@@ -173,10 +176,10 @@ export class Told {
   }
 
   /** Without a delegate, the conversation's own agent has answered. */
-  answered(text: string, by?: { readonly id: string; readonly name: string }): void {
-    if (text === "") return;
+  answered(text: string, by?: { readonly id: string; readonly name: string }, isRemark = false): void {
+    if (text.trim() === "") return;
     const said = { from: by?.name ?? "Answer", text };
-    this.#add({ id: answerId(this.#messageId, by?.id ?? ""), said, by: by?.id });
+    this.#add({ id: answerId(this.#messageId, by?.id ?? ""), said, by: by?.id, isRemark });
   }
 
   /** A task for a delegate, after all that was said since the last one that it got, apart from its own answers. */
