@@ -100,10 +100,10 @@ export const meetingClientMessages = defineMessages({
   "meetingClient.transcript.title": ["文字记录", "Transcript", "文字起こし", "대화 기록"],
   "meetingClient.transcript.backToNow": ["回到当前", "Back to now", "現在の位置へ", "현재 위치로"],
   "meetingClient.transcript.listening": [
-    "正在听，说话后文字会显示在这里。",
-    "Listening. What is said appears here.",
-    "聞いています。話した内容がここに表示されます。",
-    "듣고 있습니다. 말한 내용이 여기에 표시됩니다.",
+    "正在听，说话后文字会显示在这里。戴着耳机时，录不到线上会议中其他人的声音。",
+    "Listening. What is said appears here. With headphones on, the others in a call aren't recorded.",
+    "聞いています。話した内容がここに表示されます。ヘッドホンを使っていると、通話相手の声は録音されません。",
+    "듣고 있습니다. 말한 내용이 여기에 표시됩니다. 헤드폰을 쓰면 통화 상대의 목소리는 녹음되지 않습니다.",
   ],
   "meetingClient.transcript.paused": [
     "录音已暂停。",
