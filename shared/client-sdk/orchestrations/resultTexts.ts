@@ -122,3 +122,15 @@ export function readableResult(result: string, t: Translate): string {
   const text = readableText(value, { audience: "people", t, isStep: isUuidShaped });
   return text === valueText(value) ? result : text;
 }
+
+export const saysNothing = (value: unknown): boolean =>
+  value === null || value === "" || (Array.isArray(value) && value.length === 0);
+
+/** Of what a run gives: its text, or else all values as JSON. */
+export function resultIn({ text, is_partial: _mark, ...others }: ValueRecord): string {
+  if (isFilledText(text)) return text;
+  const { files, ...values } = others;
+  const isOnlyFiles = Object.values(values).every(saysNothing);
+  if (!isOnlyFiles) return JSON.stringify(others);
+  return files === undefined || saysNothing(files) ? "" : JSON.stringify(files);
+}

@@ -1,8 +1,8 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
-import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { readableResult, resultIn } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { fullTextName, shortenText } from "@corvane/client-sdk/text/shorten.ts";
-import { isFilledText, parseGivenJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
 import { findFile, storeText } from "../../files/fileStore.ts";
@@ -15,21 +15,10 @@ import { RUN_FILE_OWNER, runGraph, saveRun, type StoredRun } from "./store.ts";
 /** A page shows many results at once. */
 const MAX_SHOWN = 20_000;
 
-const saysNothing = (value: unknown) =>
-  value === null || value === "" || (Array.isArray(value) && value.length === 0);
-
-function textIn({ text, is_partial: _mark, ...others }: ValueRecord): string {
-  if (isFilledText(text)) return text;
-  const { files, ...values } = others;
-  const isOnlyFiles = Object.values(values).every(saysNothing);
-  if (!isOnlyFiles) return JSON.stringify(others);
-  return files === undefined || saysNothing(files) ? "" : JSON.stringify(files);
-}
-
 /** All that a run gives to whoever has asked for it, without secrets. */
 function wholeResult(plane: ControlPlane, run: StoredRun, graph: EditableGraph): string {
   const show = createPresenter(plane, run, graph, WHOLE);
-  const text = readableResult(textIn(show(runOutputs(plane, run))), createTranslator(run.locale));
+  const text = readableResult(resultIn(show(runOutputs(plane, run))), createTranslator(run.locale));
   if (text.length <= MAX_SHOWN || !looksLikeJson(text)) return text;
   // Of rows as JSON nobody could read a part.
   return rowsTable(parseGivenJson(text)) ?? text;

@@ -28,7 +28,7 @@ import {
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { StepFiles } from "./results/StepFiles.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
-import { nodeTimelineStatusText, pickSummaryText, skippedText } from "./texts.ts";
+import { nodeTimelineStatusText, runResultText, skippedText } from "./texts.ts";
 
 const INKS: Readonly<Partial<Record<NodeTone, string>>> = {
   done: "text-success-ink",
@@ -72,8 +72,8 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
   const steps = nodes.toSorted((one, other) => Date.parse(one.startedAt) - Date.parse(other.startedAt));
   const shown = nodeRunStatusCounters(view, t).filter(([count]) => count > 0);
   const outputs = run.outputs ?? {};
-  const summary = Object.keys(outputs).length > 0 && pickSummaryText(JSON.stringify(outputs));
-  const answer = summary && readableResult(summary, t);
+  const given = runResultText(outputs);
+  const answer = given && readableResult(given, t);
   return (
     <>
       <p className="flex items-center gap-2 pb-2 text-sm text-muted">

@@ -5,7 +5,13 @@ import { expect, test, vi } from "vitest";
 import { hasOutdatedResult, knownOutputs, RunMonitor } from "./monitor.ts";
 import { countNodeRunStatuses, nodeRunTone, shapeHttpRequestResult } from "./nodeRuns.ts";
 import { filesOfStep, mergeStepOutputFiles } from "./results/outputFiles.ts";
-import { formatOrchestrationRunDuration, formatRunElapsed, pickSummaryText, runReasonText } from "./texts.ts";
+import {
+  formatOrchestrationRunDuration,
+  formatRunElapsed,
+  pickSummaryText,
+  runReasonText,
+  runResultText,
+} from "./texts.ts";
 
 const t = ((key: string, values: object = {}) =>
   [key.split(".").at(-1), ...Object.values(values)].join(" ")) as Translate;
@@ -52,6 +58,23 @@ test.each([
   ["[1,2]", "[1,2]"],
   ["  ", undefined],
 ])("the summary of %j is %j", (given, expected) => expect(pickSummaryText(given)).toBe(expected));
+
+const values = { summary: "3 years", risks: "It renews itself" };
+const json = JSON.stringify(values);
+const file = { id: "f", name: "a.pdf" };
+
+test.each([
+  [{ ...values, text: json, files: [] }, json],
+  [{ ...values, text: `${json.slice(0, 20)}…`, files: [file] }, json],
+  [values, json],
+  [{ text: json, files: [] }, json],
+  [{ ...values, text: "Don't sign", is_partial: true }, "Don't sign"],
+  [{ text: '{"summary":"3 years","risks":""}' }, "3 years"],
+  [{ out: "3 years" }, "3 years"],
+  [{ text: "", files: [file] }, JSON.stringify([file])],
+  [{ text: "", files: [] }, undefined],
+  [{}, undefined],
+])("a run that gives %j says %j", (outputs, said) => expect(runResultText(outputs)).toBe(said));
 
 test("an HTTP body that is JSON is shown as data, apart from the request", () => {
   const output = { body: '{"id":1}', out: '{"id":1}', actual_request: {}, status: 200 };

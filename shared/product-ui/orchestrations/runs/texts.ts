@@ -1,7 +1,15 @@
 import type { OrchestrationRunSummary } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import { isFilledText, isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { resultIn, saysNothing } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  parseJson,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { missedTimesText } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import type { Formatter, Locale, Translate } from "@corvane/localization";
 import { createFormatter } from "@corvane/localization/intl.ts";
@@ -168,4 +176,20 @@ export function pickSummaryText(given: string): string | undefined {
     text = inner.trim();
   }
   return text || undefined;
+}
+
+/** All that a run has given: a summary among other values would pass for the whole result. */
+export function runResultText({
+  text,
+  files,
+  is_partial: _mark,
+  ...values
+}: ValueRecord): string | undefined {
+  const isNamed = !Object.values(values).every(saysNothing);
+  // An output of named values has them in its text, too, as JSON.
+  const isRepeated = isNamed && isString(text) && looksLikeJson(text);
+  const given = resultIn({ ...values, ...(!isRepeated && { text }), ...(!isNamed && { files }) });
+  const said = parseJson(given);
+  const isSeveral = isRecord(said) && Object.values(said).filter((each) => !saysNothing(each)).length > 1;
+  return isSeveral ? given : pickSummaryText(given);
 }
