@@ -6,7 +6,6 @@ import { FILE_DELIVERY, type FileDelivery } from "@corvane/client-sdk/executions
 import { MAX_OUTPUT_FILE_BYTES, type ExecutionInput } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { sanitizeAttachmentName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
-import { isBareFileName } from "@corvane/client-sdk/files/paths.ts";
 import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import { fileLink } from "@corvane/client-sdk/text/fileLinks.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
@@ -61,8 +60,10 @@ export function originalNames(
   const called = new Set<string>();
   const original = new Map<string, string>();
   for (const { fileName, path: file } of inputs) {
-    const isPlaced = path.basename(path.dirname(file)) === INPUTS_FOLDER && isBareFileName(fileName);
-    if (!isPlaced || called.has(fileName.toLowerCase())) continue;
+    const isInput = path.basename(path.dirname(file)) === INPUTS_FOLDER;
+    // On other computers, a name with other signs may be none for a file.
+    if (!isInput || sanitizeAttachmentName(fileName) !== fileName || called.has(fileName.toLowerCase()))
+      continue;
     called.add(fileName.toLowerCase());
     original.set(path.basename(file), fileName);
   }
