@@ -176,6 +176,27 @@ export function listWorkerFiles(
   };
 }
 
+const MAX_NAMED_FILES = 30;
+
+/** Asked for the cheapest offer, an agent would take those that it is given for all. */
+export function filesElsewhereNotes(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  others: readonly WorkItem[],
+): string[] {
+  if (others.length === 0) return [];
+  const given = new Set(listWorkerFiles(plane, caller, item).files.map(({ fileName }) => fileName));
+  return others.flatMap((other) => {
+    const found = new Set(listCurrentFiles(plane, caller, other).map(({ fileName }) => fileName));
+    const names = [...found].filter((name) => !given.has(name) && !REPOSITORY_FILES.includes(name));
+    if (names.length === 0) return [];
+    const more = names.length > MAX_NAMED_FILES ? ` and ${names.length - MAX_NAMED_FILES} more` : "";
+    const named = JSON.stringify(names.slice(0, MAX_NAMED_FILES)) + more;
+    return `(Files of ${other.identifier} that you don't have: ${named}. If the request needs them, ask for them to be attached.)`;
+  });
+}
+
 /** Whether any file has taken the place of another. A patch says itself what it changes. */
 const hasEarlierVersions = (plane: ControlPlane, caller: WorkspaceCaller, item: WorkItem): boolean =>
   versionsByName(plane, listItemFiles(plane, caller, item)).some(

@@ -15,6 +15,7 @@ import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
+import { filesElsewhereNotes } from "../files/versions.ts";
 import { presenter } from "../presenter.ts";
 import { toldDescription } from "../fullText.ts";
 import { toldStatus } from "../requests.ts";
@@ -100,7 +101,17 @@ export function describeChanges(
   ]).join("");
 }
 
-const rowOf = (item: WorkItem) => `- ${item.identifier} (${toldStatus(item)}): ${item.title}`;
+/** Other tasks, the oldest first, and from `first` on what agents have last said there. */
+const toldTasks = (items: readonly WorkItem[], results: readonly string[], first: number): string[] => [
+  ...items.flatMap((item, index) => {
+    const report = index < first ? "" : results[index];
+    return [
+      `- ${item.identifier} (${toldStatus(item)}): ${item.title}`,
+      ...(report ? [earlierLine(item.identifier, earlierText(report))] : []),
+    ];
+  }),
+  ...missingNote(results.length - first, results.length, "results"),
+];
 
 /** What agents are told about an item. `lead` is what they are told first of all, which depends on what they are asked. */
 export function describeItem(
@@ -120,10 +131,13 @@ export function describeItem(
   const asking = comments.filter(({ mentions }) => mentions.some(({ type }) => type === "ORCHESTRATION"));
   const flows = [item, ...asking].flatMap(({ id }) => flowResultsOf(plane, item, id));
   const results = subtasks.map((subtask) => resultOf(plane, subtask));
+  const awaited = blockers.map((blocker) => resultOf(plane, blocker));
   const said = comments.map(({ blocks }) => commentPlainText(blocks));
   // Where there is too much, the discussion matters most.
-  const first = firstWithRoom([...results, ...flows.map(({ text }) => text), ...said]);
-  const [firstFlow, firstComment] = [first - results.length, first - results.length - flows.length];
+  const first = firstWithRoom([...results, ...awaited, ...flows.map(({ text }) => text), ...said]);
+  const firstAwaited = first - results.length;
+  const firstFlow = firstAwaited - awaited.length;
+  const firstComment = firstFlow - flows.length;
   const tell = commentTeller(plane, caller, comments);
   const askingReply = comments.find(({ id }) => id === askedIn);
   const repliedTo = comments.findIndex(({ id }) => id === askingReply?.parentId);
@@ -135,6 +149,7 @@ export function describeItem(
           ...(parent.description
             ? [earlierLine(parent.identifier, earlierText(toldDescription(parent, false)))]
             : []),
+          ...filesElsewhereNotes(plane, caller, item, [parent]),
         ])
       : []),
     ...section(
@@ -150,7 +165,10 @@ export function describeItem(
           ]
         : [],
     ),
-    ...section("It has to wait for", blockers.map(rowOf)),
+    ...section("It has to wait for, with what agents have last said there", [
+      ...toldTasks(blockers, awaited, firstAwaited),
+      ...filesElsewhereNotes(plane, caller, item, blockers),
+    ]),
     ...section("Its files", filesNote),
     ...section("Discussion so far, one comment a line", [
       ...comments.flatMap((comment, index) => (index < firstComment ? [] : [tell(comment)])),
@@ -168,11 +186,7 @@ export function describeItem(
     ]),
     ...section("Subtasks, and what agents have last said there, the oldest first", [
       ...(subtasks.length === MAX_TOLD_SUBTASKS ? ["There may be older ones than these."] : []),
-      ...subtasks.flatMap((subtask, index) => {
-        const report = index < first ? "" : results[index];
-        return [rowOf(subtask), ...(report ? [earlierLine(subtask.identifier, earlierText(report))] : [])];
-      }),
-      ...missingNote(results.length - first, results.length, "results"),
+      ...toldTasks(subtasks, results, first),
     ]),
     ...section(
       "The request is a reply to this comment",
