@@ -13,7 +13,7 @@ import { answerNext } from "./conversations/answers.ts";
 import { appendMessage, selectConversations } from "./conversations/store.ts";
 import { actAs } from "./executions/queue.ts";
 import { startTestRunner } from "./executions/testing/runner.ts";
-import { storeFile } from "./files/fileStore.ts";
+import { findFile, storeFile } from "./files/fileStore.ts";
 import { storeMessage } from "./groupChats/messages.ts";
 import { suggestTasks } from "./groupChats/work/talk.ts";
 import { connectTestModel } from "./models/testing/connectTestModel.ts";
@@ -195,7 +195,7 @@ test("of pictures with one name, an agent in a task or room knows which came wit
 });
 
 test("an agent that had to wait for its turn knows what was corrected in its task meanwhile", async () => {
-  const { plane, caller, scope, api, run, report, wait } = await start();
+  const { plane, caller, scope, api, queue, run, report, wait } = await start();
   const records = plane.service(workItemRecords);
   const item = records.create(caller, { title: "Tents", description: "Order 3 tents" });
   const ask = async (name: string) => {
@@ -224,10 +224,16 @@ test("an agent that had to wait for its turn knows what was corrected in its tas
   const file = await store("ACTOR", scope.actorId, "2");
   replaceFile(plane, item, old, file);
   say("These are the new prices", [file.id]);
-  // It gets a run of its own.
-  const { id: commentId } = say("Order chairs, too");
   const requester = { actorId: caller.actorId, locale: caller.locale };
-  triggerWorker(plane, item, { commentId, worker: { id: workerId }, requester, runtimeId: undefined });
+  /** It gets a run of its own. */
+  const sayTo = (text: string) =>
+    triggerWorker(plane, item, {
+      commentId: say(text).id,
+      worker: { id: workerId },
+      requester,
+      runtimeId: undefined,
+    });
+  sayTo("Order chairs, too");
   const second = await run();
   expect(second.prompt).toMatch(
     /since you were asked[^]*"Five tents.*\n.*"Red ones"}\n.*"files":\["prices.txt"\],"text":"These are the new/,
@@ -235,12 +241,28 @@ test("an agent that had to wait for its turn knows what was corrected in its tas
   expect(second.prompt).not.toContain("chairs");
   const given = ({ inputs }: typeof second) => inputs.map(({ fileId }) => fileId);
   expect(given(second)).toEqual([file.id]);
-  // Its session goes on, and isn't told of what comes now.
+  // Its session goes on, and learns what is new since.
   await report(second, 1, { outcome: { type: "SUSPENDED", sessionId: "1" } });
   wait(1);
-  say("For later", [(await store("ACTOR", scope.actorId, "3")).id]);
+  const newest = await store("ACTOR", scope.actorId, "3");
+  replaceFile(plane, item, findFile(plane, file.id) ?? file, newest);
+  say("Green ones");
   plane.sql.run`UPDATE memberships SET role = 'VIEWER' WHERE actor_id = ${caller.actorId}`;
-  expect(given(await run())).toEqual([file.id]);
+  const third = await run();
+  expect(third.resume?.response).toMatch(
+    /since you last read it[^]*"Five tents[^]*"Green ones"}\n.*new version.*"prices.txt"[^]*interrupted/,
+  );
+  expect(third.resume?.response).not.toMatch(/Red ones|chairs/);
+  expect(given(third)).toEqual([file.id, newest.id]);
+  await report(third, 1, {
+    outcome: { type: "ASKED", sessionId: "1", kind: "CLARIFICATION", prompt: "Which?", questions: [] },
+  });
+  wait(1);
+  sayTo("Those with a porch");
+  queue.answer(third.attemptId, { response: "See above", userText: "See above" });
+  const { resume } = await run();
+  expect(resume?.response).toMatch(/"Those with a porch"}\n.*once more[^]*\nSee above$/);
+  expect(resume?.response).not.toContain("Green ones");
 });
 
 test("what was said while an agent waited leaves room for its work", async () => {

@@ -3,6 +3,7 @@ import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { DISCARDED_TEXT, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import {
+  GO_ON,
   LEASE_DURATION_MS,
   LEASE_LOST,
   type ClaimRequest,
@@ -174,15 +175,21 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
   const ownLogins = ownLoginsFor(plane, record.id);
   const before = executionsBefore(plane, after);
   const earlierResults = takeOver(plane, record.id, before);
-  const news = task.request ? plane.services(taskNews).map((tell) => tell(record, prompt)) : [];
-  // A session that goes on reads no news, and would find files without a word, or its own under other names.
-  for (const { fileIds, replacedIds } of control.resume ? [] : news) {
-    for (const fileId of replacedIds)
+  const newsSince = (knownUntil?: string) =>
+    task.request ? plane.services(taskNews).map((tell) => tell(record, prompt, knownUntil)) : [];
+  const news = newsSince();
+  const { resume } = control;
+  const unknown = resume ? newsSince(resume.knowsUntil ?? record.createdAt) : news;
+  for (const { fileIds, replacedIds } of unknown) {
+    // A session that goes on would find its other files under new names.
+    for (const fileId of resume ? [] : replacedIds)
       plane.sql.run`DELETE FROM execution_inputs WHERE attempt_id = ${record.id} AND file_id = ${fileId}`;
     for (const fileId of fileIds)
       plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${record.id}, ${fileId})`;
   }
-  const background = [earlierResults, ...news.map(({ text }) => text)].filter(Boolean).join("\n\n");
+  const join = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
+  const background = join([earlierResults, ...news.map(({ text }) => text)]);
+  const unknownText = join(unknown.map(({ text }) => text));
   const resources = plane.services(executionResources).map((resolve) => resolve(record, worker));
   return {
     locale: control.locale,
@@ -214,7 +221,12 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
       ({ prompt: asked, response, userText: typed = "" }) =>
         response === undefined ? [] : [{ prompt: asked, response, userText: typed }],
     ),
-    resume: control.resume && { userText: "", ...control.resume },
+    resume: resume && {
+      sessionId: resume.sessionId,
+      userText: resume.userText ?? "",
+      // "As Bob says" is an answer, too.
+      response: unknownText ? withBackground(unknownText, resume.response ?? GO_ON) : resume.response,
+    },
   };
 }
 
@@ -252,6 +264,7 @@ export function claimNext(
       registrationId,
       tokenHash: hashOf(taskToken),
       order,
+      claimedAt: isoTime(plane.now()),
       expiresAt: plane.now() + LEASE_DURATION_MS,
       sequence: 0,
       directives: { revision: 0, pause: false, hasStepRules: work.hasStepRules },
@@ -273,6 +286,7 @@ export function start(plane: ControlPlane, execution: Execution, { provider, mod
 
 function conclude(plane: ControlPlane, execution: Execution, outcome: LeaseOutcome): void {
   const { record, control } = execution;
+  const resume = (sessionId: string) => ({ sessionId, knowsUntil: control.lease?.claimedAt });
   switch (outcome.type) {
     case "SUCCEEDED":
       record.resultSummary = previewText(outcome.response, RESULT_SUMMARY_LENGTH);
@@ -281,11 +295,11 @@ function conclude(plane: ControlPlane, execution: Execution, outcome: LeaseOutco
     case "FAILED":
       return fail(plane, execution, outcome.code, { detail: outcome.detail });
     case "ASKED":
-      control.resume = { sessionId: outcome.sessionId };
+      control.resume = resume(outcome.sessionId);
       endLease(plane, execution);
       return askHuman(plane, execution, outcome);
     case "SUSPENDED":
-      if (outcome.sessionId !== undefined) control.resume = { sessionId: outcome.sessionId };
+      if (outcome.sessionId !== undefined) control.resume = resume(outcome.sessionId);
       // Whether for the wait itself or because its computer is switched off: the question stays.
       return record.state === "AWAITING_APPROVAL" && !record.pauseRequested
         ? awaitDecision(plane, execution)

@@ -22,6 +22,8 @@ export interface Lease {
   readonly registrationId: string;
   readonly tokenHash: string;
   readonly order?: ClaimOrder | undefined;
+  /** Its agent knows what people had said until then. */
+  readonly claimedAt?: string;
   expiresAt: number;
   /** Of the last report that was applied. */
   sequence: number;
@@ -46,7 +48,7 @@ export interface Control {
   waitsFor?: string | undefined;
   lease?: Lease | undefined;
   /** The agent session to go on with, and the answer that it waits for once there is one. */
-  resume?: { readonly sessionId: string } & Partial<HumanAnswer>;
+  resume?: { readonly sessionId: string; readonly knowsUntil?: string | undefined } & Partial<HumanAnswer>;
   lostLeases: number;
   /** It may have acted outside its folder, so it is never restarted by itself. */
   hasEffects: boolean;

@@ -3,14 +3,13 @@ import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.t
 import { pathToFileURL } from "node:url";
 import {
   DEFAULT_EXECUTION_TIMEOUT_MS,
+  GO_ON,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { EarlierChanges } from "./earlierChanges.ts";
 import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
 import { MAX_OUTPUT_FILES } from "./outputs.ts";
 import { REPOSITORY_FOLDER, type Repository } from "./repository.ts";
-
-const CONTINUE = "You were interrupted. Go on with the task where you stopped.";
 
 const earlierPatches = ({ unfitting = [] }: EarlierChanges): string =>
   [
@@ -73,7 +72,7 @@ export function promptFor(
       uri: pathToFileURL(path).href,
       mimeType: mediaType,
     }));
-  const text = isResumed ? (resume?.response ?? CONTINUE) : taskText(assignment);
+  const text = isResumed ? (resume?.response ?? GO_ON) : taskText(assignment);
   return {
     prompt: [{ type: "text", text }, ...files],
     _meta: {

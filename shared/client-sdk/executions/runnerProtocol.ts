@@ -101,7 +101,7 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
     readonly response: string;
     readonly userText: string;
   }[];
-  /** The agent session to go on with, and the answer that it waits for, if any. */
+  /** The agent session to go on with, and the answer that it waits for, if any. Without one it is told to `GO_ON`. */
   readonly resume?:
     | {
         readonly sessionId: string;
@@ -110,6 +110,9 @@ export interface ExecutionAssignment extends Required<ExecutionResources> {
       }
     | undefined;
 }
+
+/** What an agent is told that was only interrupted. */
+export const GO_ON = "You were interrupted. Go on with the task where you stopped.";
 
 export interface LeaseDirectives {
   /** Rises whenever the directives change. */

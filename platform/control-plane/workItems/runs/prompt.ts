@@ -8,6 +8,7 @@ import {
 import { withMentionNames } from "@corvane/client-sdk/text/literalText.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
+import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { readableAnswer } from "../../executions/omissions.ts";
 import { executionQueue, type TaskRequest } from "../../executions/services.ts";
@@ -76,13 +77,22 @@ const commentsOf = (plane: ControlPlane, { id }: WorkItem) =>
     parseRecord<StoredComment>(row),
   );
 
-/** What people have changed or said there since an agent was asked, and before it could begin. */
+/** What a session that goes on hasn't known until now. */
+interface GoingOn {
+  /** The comments that it gets as requests of their own, after this one. */
+  readonly asked: ReadonlySet<string>;
+  /** The files that have a new version, which stands beside them. */
+  readonly replaced: readonly Pick<AttachmentVersion, "fileName">[];
+}
+
+/** What people have changed or said there since an agent was asked, and before it could begin, or go on. */
 export function describeChanges(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
   prompt: string,
   isNew: (comment: StoredComment) => boolean,
+  goingOn?: GoingOn,
 ): string {
   const comments = commentsOf(plane, item);
   const tell = commentTeller(plane, caller, comments);
@@ -90,14 +100,26 @@ export function describeChanges(
   const isKnown = texts.every((text) =>
     [text, JSON.stringify(text).slice(1, -1)].some((told) => prompt.includes(told)),
   );
-  const heading =
-    "What people have changed or said here since you were asked; the request is older. A reply to another agent asks only that one";
+  const since = goingOn
+    ? "you last read it; what you know of it is older"
+    : "you were asked; the request is older";
+  const heading = `What people have changed or said here since ${since}. A reply to another agent asks only that one`;
   const said = comments.filter((comment) => comment.author.type === "MEMBER" && isNew(comment));
   const first = firstWithRoom(said.map(({ blocks }) => commentPlainText(blocks)));
   return section(heading, [
     ...(isKnown ? [] : [earlierLine(item.identifier, earlierText(texts.filter(Boolean).join("\n\n")))]),
     ...said.slice(first).map((comment) => tell(comment)),
     ...missingNote(said.length - first, said.length, "comments"),
+    ...(said.some(({ id }) => goingOn?.asked.has(id))
+      ? [
+          "(Take from these comments what corrects the task. What else they ask of you, you are asked once more when this is done: do it then.)",
+        ]
+      : []),
+    ...(goingOn?.replaced.length
+      ? [
+          `(These files have a new version, which comes with this message: ${JSON.stringify(goingOn.replaced.map(({ fileName }) => fileName))})`,
+        ]
+      : []),
   ]).join("");
 }
 

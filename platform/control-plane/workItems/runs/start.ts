@@ -153,11 +153,15 @@ export function renewTask(
   };
 }
 
-/** Whoever works in turn, or waits for a free computer, may begin long after the item was corrected. */
+/**
+ * Whoever works in turn, or waits for a free computer or an answer, may begin or go on long after the item was corrected.
+ * With `knownUntil` it goes on, and knows the item as it was then.
+ */
 export function newsOfTask(
   plane: ControlPlane,
   { workItemId, workspaceId, requesterId: actorId, workerId, createdAt }: ExecutionRecord,
   prompt: string,
+  knownUntil?: string,
 ): TaskNews {
   // What was asked for goes on when its requester may only read by now.
   const caller = actAs(plane, { workspaceId, actorId, locale: "en-US" }, "VIEWER");
@@ -170,17 +174,22 @@ export function newsOfTask(
       String(row["comment_id"]),
     ),
   );
-  const later = new Set([...asked].flatMap((id) => commentFiles(plane, id).map(({ fileId }) => fileId)));
+  // But the answer that it waited for may be about that.
+  const later = knownUntil === undefined ? asked : new Set<string>();
+  const laterFiles = new Set([...later].flatMap((id) => commentFiles(plane, id).map(({ fileId }) => fileId)));
+  const since = knownUntil ?? createdAt;
   const added = listCurrentFiles(plane, caller, item).filter(
-    (file) => file.createdAt > createdAt && file.ownerType !== OUTPUT_OWNER && !later.has(file.id),
+    (file) => file.createdAt > since && file.ownerType !== OUTPUT_OWNER && !laterFiles.has(file.id),
   );
-  const isNew = (comment: StoredComment) => comment.updatedAt > createdAt && !asked.has(comment.id);
+  const isNew = (comment: StoredComment) => comment.updatedAt > since && !later.has(comment.id);
   const versions = added.flatMap((file) => listVersions(plane, caller, item, file));
   const fileIds = added.map(({ id }) => id);
+  const replaced = versions.filter(({ fileId }) => !fileIds.includes(fileId));
+  const goingOn = knownUntil === undefined ? undefined : { asked, replaced };
   return {
-    text: describeChanges(plane, caller, item, prompt, isNew),
+    text: describeChanges(plane, caller, item, prompt, isNew, goingOn),
     fileIds,
-    replacedIds: versions.flatMap(({ fileId }) => (fileIds.includes(fileId) ? [] : fileId)),
+    replacedIds: replaced.map(({ fileId }) => fileId),
   };
 }
 
