@@ -63,6 +63,8 @@ export interface Role {
   readonly budgets: readonly TeamBudget[];
   readonly runBudget: RunBudget | undefined;
   dispatched: number;
+  /** What the user has read of it and its team before its answer. */
+  readonly remarks: string[];
   /** Only the conversation's own agent puts questions to the user, so they travel up. */
   asked?: Asked | undefined;
 }

@@ -118,11 +118,13 @@ test("a member that dies or floods costs only its own result", async () => {
     squadRouting,
     directReports,
   });
-  const { prompt } = await startConversation([], { answer });
+  const { prompt, model } = await startConversation([], { answer });
   expect(await prompt("Go", to(squad))).toEqual({ stopReason: "end_turn" });
   expect(squad.sent()).toMatch(
     /\[failed] @dead.*\[failed] @loud: It produced too much.*\[completed] @good\\nFine/,
   );
+  await prompt("What did the last one say?");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toMatch(/@squad\\nSummary.*@good:\\nFine/);
 });
 
 test("a steering message reaches the sub-agent, and a stop ends it", async () => {
@@ -138,6 +140,8 @@ test("a steering message reaches the sub-agent, and a stop ends it", async () =>
   const next = await worker("next", ["Fine."]);
   await prompt("Go on from there", to(next));
   expect(next.sent()).toMatch(/slow.{1,20}Working/);
+  await prompt("And you?");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toMatch(/\[stopped] @slow.*Working/);
 });
 
 test("a sub-agent that waits for its provider shows it, and the conversation can be stopped", async () => {

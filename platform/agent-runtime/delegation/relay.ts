@@ -18,8 +18,6 @@ export class Relay implements SessionChannel {
   readonly #role: Role;
   readonly #actor: WorkbenchAgentActor;
   readonly #onFlood: () => void;
-  /** What it has said beside its work. */
-  readonly #remarks: string[];
   readonly #unrelayedCalls = new Set<unknown>();
   /** A file that is being written is announced twice: while its text comes, and when it is written. */
   readonly #begunCalls = new Set<unknown>();
@@ -28,11 +26,10 @@ export class Relay implements SessionChannel {
   readonly #finalMessageIds: string[] = [];
   #length = 0;
 
-  constructor(turn: Turn, role: Role, remarks: string[], onFlood: () => void) {
+  constructor(turn: Turn, role: Role, onFlood: () => void) {
     this.#turn = turn;
     this.#role = role;
     this.#actor = actorOf(role.delegate);
-    this.#remarks = remarks;
     this.#onFlood = onFlood;
   }
 
@@ -121,7 +118,7 @@ export class Relay implements SessionChannel {
 
   #remark(id: string): void {
     const text = this.#texts.get(id)?.trim();
-    if (text) this.#remarks.push(text);
+    if (text) this.#role.remarks.push(text);
   }
 
   #tool(call: ValueRecord, { toolName, awaitingUserInput }: ValueRecord): void {

@@ -73,9 +73,18 @@ export async function runAssignment(turn: Turn, given: Assignment, translate: Tr
     const outcome = await work(turn, given, translate, remarks);
     text = outcome.status === "asked" ? questionText(outcome) : outcome.text;
     return { ...outcome, remarks };
+  } catch (failure) {
+    // Whoever is asked next is to go on from what the user has read.
+    if (given.isHandOver)
+      session.record("model.answered", {
+        text: withRemarks(`[stopped] @${name}`, name, remarks),
+        isPassedOn: true,
+      });
+    throw failure;
   } finally {
     // Whoever works next in the conversation learns of it. A team's leader tells its members what they need.
     if (!session.role) session.record("delegate.answered", { agentId, name, text, remarks });
+    else if (text) session.role.remarks.push(`@${name}:\n${text}`);
   }
 }
 
@@ -164,6 +173,13 @@ export async function runReported(
   return { assignment, outcome };
 }
 
+function withRemarks(result: string, name: string, remarks: readonly string[] = []): string {
+  if (remarks.length === 0) return result;
+  const told = remarks.slice(firstWithRoom([...remarks, result]));
+  const heading = `What @${name} has written before that:`;
+  return [result, heading, ...told, ...missingNote(told.length, remarks.length)].join("\n\n");
+}
+
 function describeResult({ assignment, outcome }: Finished): string {
   const { name } = assignment.delegate;
   if (outcome.status === "failed") return `[failed] @${name}: ${outcome.text}`;
@@ -172,14 +188,8 @@ function describeResult({ assignment, outcome }: Finished): string {
 }
 
 /** For the model, and in the form that the transcript splits by member. */
-export function describeOutcome(finished: Finished): string {
-  const { remarks = [] } = finished.outcome;
-  const result = describeResult(finished);
-  if (remarks.length === 0) return result;
-  const told = remarks.slice(firstWithRoom([...remarks, result]));
-  const heading = `What @${finished.assignment.delegate.name} has written before that:`;
-  return [result, heading, ...told, ...missingNote(told.length, remarks.length)].join("\n\n");
-}
+export const describeOutcome = (finished: Finished): string =>
+  withRemarks(describeResult(finished), finished.assignment.delegate.name, finished.outcome.remarks);
 
 /** Puts the questions to the user, or passes them up to the agent that does. */
 export function askUserFor(turn: Turn, asked: Asked, translate: Translate): TurnEnd {

@@ -87,9 +87,9 @@ export async function runSubagent(
   using budget = delegate.delegationLimits && new TeamBudget(delegate.delegationLimits, depth, translate);
   const budgets = [...(parent.role?.budgets ?? []), ...(budget ? [budget] : [])];
   using runBudget = delegate.runBudget && new RunBudget(delegate.runBudget, translate);
-  const role: Role = { delegate, depth, budgets, runBudget, dispatched: 0 };
+  const role: Role = { delegate, depth, budgets, runBudget, dispatched: 0, remarks };
   const flooded = new AbortController();
-  const relay = new Relay(turn, role, remarks, () => flooded.abort(new Error(translate("delegateFlooded"))));
+  const relay = new Relay(turn, role, () => flooded.abort(new Error(translate("delegateFlooded"))));
   const child = parent.spawn(role, settingsFor(parent, delegate), readMcpServers(delegate.mcpServers), relay);
   const stopped = AbortSignal.any([signal, flooded.signal, ...(runBudget ? [runBudget.signal] : [])]);
   stopped.addEventListener("abort", () => child.cancel());
