@@ -122,12 +122,15 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   expect([owner.network.signed, runs(id)]).toEqual([0, []]);
   expect((await comment(id, "Begin")).agentTriggers).toEqual([{ agentId: agent.id, outcome: "DISPATCHED" }]);
   await comment(id, "Shorten it");
+  const sent = { fileName: "sales.csv", mediaType: "text/csv", content: Buffer.from("1") };
+  const file = await storeFile(plane, owner.caller(), { type: "ACTOR", id: owner.actorId }, sent);
+  await comment(id, "", { attachmentIds: [file.id] });
   expect((await comment(id, `${mentionToken(agent)} add a chart`)).agentTriggers?.[0]?.outcome).toBe(
     "ALREADY_RUNNING",
   );
   succeed(id, "Begun");
   expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(
-    /"from":"Analyst","at":"\w{3}, [-\d]{10}, \d\d:\d\d","inReplyTo":{"from":"owner","text":"Begin"},"text":"Begun"[^]*\n@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}$/,
+    /"from":"Analyst","at":"\w{3}, [-\d]{10}, \d\d:\d\d","inReplyTo":{"from":"owner","text":"Begin"},"text":"Begun"[^]*\n@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}\n.*"files":\["sales.csv"\],"text":""}$/,
   );
 
   await comment(id, "And a table");

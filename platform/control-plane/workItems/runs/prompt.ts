@@ -246,7 +246,8 @@ export function workPrompt(
   const { identifier, title, dueDate, assignees } = item;
   const description = toldDescription(item);
   const { actor } = presenter(plane, caller);
-  const request = briefing ? [instruction ?? title, briefing].join("\n\n") : instruction;
+  // A comment may be no more than its files.
+  const request = briefing ? [instruction || title, briefing].join("\n\n") : instruction;
   const comments = commentsOf(plane, item);
   const lead = [
     title,

@@ -9,7 +9,7 @@ import { executionQueue, type Requester } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { addEntry, announceCollaboration, type StoredEntry } from "../activity.ts";
-import { loadComment, type StoredComment } from "../collaboration/commentStore.ts";
+import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord } from "../store.ts";
@@ -123,12 +123,16 @@ export function triggerWorker(plane: ControlPlane, item: WorkItem, trigger: Trig
 
 /** In the discussion alone they would stand before the agent's answer, as if that had dealt with them. */
 function withUnanswered(plane: ControlPlane, triggers: readonly Trigger[], last: Trigger): Trigger {
-  const texts = triggers
+  const said = triggers
     .filter(({ commentId }) => commentId !== last.commentId)
-    .map(({ commentId }) => commentPlainText(loadComment(plane, commentId)?.blocks ?? []))
-    .filter(Boolean);
-  if (texts.length === 0) return last;
-  const lines = earlierLines(texts.map((text) => ({ from: "member", text })));
+    .map(({ commentId }) => ({
+      from: "member",
+      text: commentPlainText(loadComment(plane, commentId)?.blocks ?? []),
+      files: commentFiles(plane, commentId).map(({ fileName }) => fileName),
+    }))
+    .filter(({ text, files }) => text !== "" || files.length > 0);
+  if (said.length === 0) return last;
+  const lines = earlierLines(said);
   const unanswered = ["Asked of you before that, and not answered yet:", ...lines].join("\n");
   const briefing = [last.worker.briefing, unanswered].filter(Boolean).join("\n\n");
   return { ...last, worker: { ...last.worker, briefing } };
