@@ -244,10 +244,10 @@ export const orchestrationInspectorMessages = defineMessages({
     "회차별 결과 직접 지정",
   ],
   "orchestration.loop.sequential.condition": [
-    "按条件循环时，每次只进行一轮。",
-    "Rounds that depend on a condition run one by one.",
-    "条件で繰り返すため、1 回ずつ実行します。",
-    "조건에 따라 반복하므로 한 번에 하나씩 실행합니다.",
+    "按条件循环时，每次只进行一轮。选择“自动”时，只给出最后一轮的结果。",
+    "Rounds that depend on a condition run one by one. “Automatic” gives only the last round's result.",
+    "条件で繰り返すため、1 回ずつ実行します。「自動」では最後の回の結果だけを渡します。",
+    "조건에 따라 반복하므로 한 번에 하나씩 실행합니다. “자동”을 선택하면 마지막 회차의 결과만 전달합니다.",
   ],
   "orchestration.loop.sequential.exit": [
     "设有结束条件，因此每次只进行一轮。",
