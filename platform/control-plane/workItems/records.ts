@@ -4,7 +4,7 @@ import type { ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { pageByNumber } from "../storage/paging.ts";
 import { addEntry, announceChange, callerActor, subscribeAutomatically, subscriberIds } from "./activity.ts";
-import { addComment, latestCommentText } from "./collaboration/commentStore.ts";
+import { addComment, commentTextsBy } from "./collaboration/commentStore.ts";
 import { listCurrentFiles } from "./files/versions.ts";
 import { containsWords } from "./lists/search.ts";
 import { presenter } from "./presenter.ts";
@@ -47,7 +47,7 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
     const { items, ...page } = pageByNumber(plane, select, request);
     return { ...page, items: items.map((row) => parseRecord(row)) };
   },
-  latestComment: (item, authorId) => latestCommentText(plane, item.id, authorId),
+  commentTexts: (item, authorId) => commentTextsBy(plane, item.id, authorId),
   describe: (caller, reference) => describeReference(plane, caller, reference),
   detail: (caller, item) => presenter(plane, caller).detail(item),
 });

@@ -134,8 +134,8 @@ export interface WorkItemRecords {
   subscribers(item: Pick<WorkItem, "id">): string[];
   /** Those that the caller may see and whose texts hold the words, latest change first. */
   choices(caller: WorkspaceCaller, text: string, request: NumberedPageRequest): NumberedPage<WorkItem>;
-  /** What the member has last written under it; empty when they haven't. */
-  latestComment(item: WorkItem, authorId: string): string;
+  /** What the member has written under it, in order. */
+  commentTexts(item: WorkItem, authorId: string): string[];
   /** For an agent that the caller asks about it. Undefined unless the caller may see it. */
   describe(
     caller: WorkspaceCaller,

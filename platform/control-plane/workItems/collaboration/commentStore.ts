@@ -5,6 +5,7 @@ import type {
   WorkComment,
   WorkCommentItem,
 } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import { findFile, listFiles } from "../../files/fileStore.ts";
@@ -40,12 +41,12 @@ export function loadComment({ sql }: ControlPlane, id: string | undefined): Stor
   return row && parseRecord<StoredComment>(row);
 }
 
-export function latestCommentText({ sql }: ControlPlane, itemId: string, authorId: string): string {
-  const row = sql.get`SELECT record FROM work_comments
+export const commentTextsBy = ({ sql }: ControlPlane, itemId: string, authorId: string): string[] =>
+  sql.all`SELECT record FROM work_comments
     WHERE work_item_id = ${itemId} AND author_id = ${authorId} AND NOT record ->> 'deleted'
-    ORDER BY position DESC LIMIT 1`;
-  return row ? commentPlainText(parseRecord<StoredComment>(row).blocks) : "";
-}
+    ORDER BY position`
+    .map((row) => commentPlainText(parseRecord<StoredComment>(row).blocks))
+    .filter(isFilledText);
 
 export function saveComment(
   plane: ControlPlane,

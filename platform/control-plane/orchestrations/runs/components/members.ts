@@ -290,7 +290,7 @@ function answersOf(context: NodeContext, { workItemIds, memberIds, responses }: 
       comment: isString(comment)
         ? comment
         : item && answeredBy
-          ? records.latestComment(item, answeredBy)
+          ? records.commentTexts(item, answeredBy).join("\n\n")
           : "",
       files:
         item && answeredBy
