@@ -16,10 +16,9 @@ import { actAs } from "../../executions/queue.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { fileIdsIn, isMadeByAgent } from "./components/files.ts";
-import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.ts";
+import { fileIdsIn, isMadeByAgent, runAnsweredWith } from "./components/files.ts";
 import { beginningOf } from "./readers.ts";
-import { findRun, loadNodes, RUN_FILE_OWNER, runGraph, type NodeState, type StoredRun } from "./store.ts";
+import { loadNodes, RUN_FILE_OWNER, runGraph, type NodeState, type StoredRun } from "./store.ts";
 
 /** Branches that run beside each other each have something to say. Where one output follows another, the last counts. */
 function besideEachOther(graph: EditableGraph, given: ReadonlyMap<string, ValueRecord>): ValueRecord {
@@ -104,10 +103,8 @@ export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
 
 /** Somebody whom the run, or one that it has called, has asked has attached it. */
 function isAnswer(plane: ControlPlane, run: StoredRun, file: FileRecord | undefined): boolean {
-  if (file?.ownerType !== WORK_ITEM_FILE_OWNER) return false;
   const { startedBy: actorId, workspaceId, locale } = run;
-  const caller = actAs(plane, { actorId, workspaceId, locale });
-  const asking = findRun(plane, plane.service(workItemRecords).find(caller, file.ownerId)?.originId ?? "");
+  const asking = runAnsweredWith(plane, () => actAs(plane, { actorId, workspaceId, locale }), file);
   return asking !== undefined && beginningOf(plane, asking)?.id === beginningOf(plane, run)?.id;
 }
 

@@ -12,7 +12,7 @@ import { startCalledRun } from "../start.ts";
 import { failedStep, findRun } from "../store.ts";
 import { announceCall, askForTools, mayCallTools } from "../toolCalls.ts";
 import { requireOwnServer } from "./connectors.ts";
-import { presentFile, readableFiles, workFileIds } from "./files.ts";
+import { fileIdsIn, presentFile, readableFiles, workFileIds } from "./files.ts";
 import { givenText } from "./instructions.ts";
 import { typedTextOf } from "./typedTexts.ts";
 import { asksForPage } from "./web.ts";
@@ -76,6 +76,9 @@ export const subflow: WaitingComponent = {
     const isData = context.arrivals.every(({ remarks }) => remarks.length === 0);
     const given = givenText(context, "people", isData ? dataText : undefined);
     const values = { input: valueText(config["input"]) || given, ...fields };
+    // Beside a form's own files, one that the call names for a field comes only there.
+    const hasOwn = fileIdsIn(context.values["files"]).length > 0;
+    const named = hasOwn ? Object.values(fields).flatMap((value) => fileIdsIn(value)) : [];
     const userText = typedTextOf(context, [settings["input"], settings["fields"]]);
     const child = startCalledRun(
       plane,
@@ -83,7 +86,7 @@ export const subflow: WaitingComponent = {
       run,
       valueText(config["orchestration_id"]),
       { values, userText },
-      () => readableFiles(context, workFileIds(context)).map(presentFile),
+      () => readableFiles(context, workFileIds(context, named)).map(presentFile),
     );
     // Its owner has been asked, which a failure at this point would undo.
     if (!child) return { outputs: {}, wait: { isUnconfirmed: true }, dueAt: plane.now() };

@@ -23,12 +23,12 @@ import { contentPath } from "../../../files/contentStore.ts";
 import { findFile, mayReadFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
 import { requireDocumentFile } from "../../../knowledge/services.ts";
 import { askModel } from "../../../models/askModel.ts";
-import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../../workItems/services.ts";
+import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../../../workItems/services.ts";
 import { beginningOf } from "../readers.ts";
 import { noteRunFiles, runsWithFile } from "../runFiles.ts";
 import { findRun, RUN_FILE_OWNER, type StoredRun } from "../store.ts";
 import { offeringOf } from "./offeringOf.ts";
-import { ApiError, type ControlPlane } from "../../../module.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../../module.ts";
 import {
   NodeFailure,
   readersOf,
@@ -75,16 +75,27 @@ export function isMadeByAgent(plane: ControlPlane, run: StoredRun, file: FileRec
 export const filesStartedWith = ({ payload: _payload, fields, ...values }: ValueRecord): string[] =>
   Object.values({ ...values, ...(isRecord(fields) && fields) }).flatMap((value) => fileIdsIn(value));
 
+/** Whoever was asked has attached it to their request, or to a comment there. */
+const isAttached = (file: FileRecord | undefined): boolean =>
+  file !== undefined && [WORK_ITEM_FILE_OWNER, COMMENT_FILE_OWNER].includes(file.ownerType);
+
+/** The run to whose request somebody has attached it. Of a comment that isn't sent, or is deleted, nobody reads it. */
+export function runAnsweredWith(
+  plane: ControlPlane,
+  caller: () => WorkspaceCaller,
+  file: FileRecord | undefined,
+): StoredRun | undefined {
+  if (!file || !isAttached(file)) return undefined;
+  const starter = caller();
+  const request = plane.service(workItemRecords).find(starter, file.ownerId);
+  return mayReadFile(plane, starter, file.id) ? findRun(plane, request?.originId ?? "") : undefined;
+}
+
 /** What it was started with, and what steps or those who have answered have added, also in flows that it calls. */
-function isOfRun(
-  { plane, run, values, caller }: NodeContext,
-  { id, ownerType, ownerId }: FileRecord,
-): boolean {
-  if (filesStartedWith(values).includes(id)) return true;
-  const isAnswer = ownerType === WORK_ITEM_FILE_OWNER;
-  const request = isAnswer ? plane.service(workItemRecords).find(caller(), ownerId) : undefined;
+function isOfRun({ plane, run, values, caller }: NodeContext, file: FileRecord): boolean {
+  if (filesStartedWith(values).includes(file.id)) return true;
   const beginning = beginningOf(plane, run) ?? run;
-  return [findRun(plane, request?.originId ?? ""), ...runsWithFile(plane, id)].some(
+  return [runAnsweredWith(plane, caller, file), ...runsWithFile(plane, file.id)].some(
     (each) => each && (each.id === run.id || beginningOf(plane, each)?.id === beginning.id),
   );
 }
@@ -98,15 +109,19 @@ export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
   });
 
 /**
- * The form's own, or else those of its fields: a step that names none of them would go without. Where a loop goes
- * through files, a turn has its own.
+ * The form's own, and those of its fields for a step that names no file: it would go without. Where a loop goes through
+ * files, a turn has its own.
  */
 function formFileIds({ plane, values, read }: NodeContext, named: readonly string[]): string[] {
   const current = fileIdsIn(read(["loop", "item"])).filter((id) => findFile(plane, id));
-  const own = current.length > 0 ? current : fileIdsIn(values["files"]);
-  if (own.length > 0 || named.length > 0) return own;
-  return filesStartedWith(values).filter((id) => findFile(plane, id));
+  if (current.length > 0) return current;
+  const own = fileIdsIn(values["files"]);
+  return named.length > 0 ? own : [...own, ...filesStartedWith(values).filter((id) => findFile(plane, id))];
 }
+
+/** Without those that somebody has taken back since they answered: the next step would fail for want of them. */
+const handedFileIds = ({ plane, caller }: NodeContext, value: unknown): string[] =>
+  fileIdsIn(value).filter((id) => mayReadFile(plane, caller(), id));
 
 /**
  * Of what comes in, or of what the run was started with; people's answers take nothing from that. `named` are those
@@ -114,13 +129,17 @@ function formFileIds({ plane, values, read }: NodeContext, named: readonly strin
  */
 export function incomingFileIds(context: NodeContext, named: readonly string[] = []): string[] {
   const { plane, input, arrivals } = context;
+  // The rows of other systems have such ids, too.
+  const carried = fileIdsIn(isString(input) ? undefined : input).filter((id) => findFile(plane, id));
   const found = [
-    // The rows of other systems have such ids, too.
-    ...fileIdsIn(isString(input) ? undefined : input).filter((id) => findFile(plane, id)),
+    ...carried,
     ...arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? [] : fileIdsIn(files))),
   ];
-  const answered = arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? fileIdsIn(files) : []));
-  const ids = [...new Set([...(found.length > 0 ? found : formFileIds(context, named)), ...answered])];
+  const answered = arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? handedFileIds(context, files) : []));
+  // An edge may carry one of a form's fields alone.
+  const isWholeForm = arrivals.some(({ isForm }) => isForm) && carried.length === 0 && named.length === 0;
+  const given = found.length === 0 || isWholeForm ? formFileIds(context, named) : [];
+  const ids = [...new Set([...found, ...given, ...answered])];
   if (ids.length > MAX_INPUT_FILES) throw new NodeFailure("ORCHESTRATION_TOO_MANY_FILES");
   return ids;
 }
@@ -129,7 +148,7 @@ export function incomingFileIds(context: NodeContext, named: readonly string[] =
 export const workFileIds = (context: NodeContext, named: readonly string[] = []): string[] => [
   ...new Set([
     ...incomingFileIds(context, named),
-    ...context.arrivals.flatMap(({ handedOn }) => fileIdsIn(handedOn)),
+    ...context.arrivals.flatMap(({ handedOn }) => handedFileIds(context, handedOn)),
   ]),
 ];
 
@@ -141,9 +160,7 @@ export function attachedFileIds({
 }: Pick<NodeContext, "plane" | "arrivals" | "values">): string[] {
   const started = filesStartedWith(values);
   const given = arrivals.flatMap(({ files, handedOn }) => fileIdsIn([files, handedOn]));
-  return [...new Set(given)].filter(
-    (id) => !started.includes(id) && findFile(plane, id)?.ownerType === WORK_ITEM_FILE_OWNER,
-  );
+  return [...new Set(given)].filter((id) => !started.includes(id) && isAttached(findFile(plane, id)));
 }
 
 /** Only those that the run's starter may read. */

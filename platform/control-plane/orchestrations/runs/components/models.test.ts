@@ -4,10 +4,11 @@ import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog
 import { isCount, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { startModel, streamHeaders, type Reply } from "../../../../agent-runtime/testing/model.ts";
+import { actAs } from "../../../executions/queue.ts";
 import { connectTestModel } from "../../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../../testing/controlPlane.ts";
 import { storeFile } from "../../../files/fileStore.ts";
-import { WORK_ITEM_FILE_OWNER } from "../../../workItems/services.ts";
+import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../../../workItems/services.ts";
 import { filesOfResult } from "../outputs.ts";
 import { requireRun } from "../start.ts";
 import { findRun, RUN_FILE_OWNER } from "../store.ts";
@@ -153,49 +154,64 @@ test("a model gets what the files say that its prompt names, or that come with t
   expect((await run("plan.png", "image/png", image))?.omissions?.[0]?.reason).toBe("FILE_UNREAD");
 });
 
-test("what somebody answers reaches the next models and whoever asked, with the file that is attached", async () => {
-  const { plane, client, scope } = await startTestWorkspace();
-  const model = await startModel(["A", "B", "C", "D"].map((content) => answer({ content })));
-  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
-  connectTestModel(plane, scope, { provider: "DEEPSEEK", baseUrl, models: ["m"] });
-  const flows = createFlows(client, scope);
-  const filled = ["condition", { conditions: [{ field: "{{input}}", operator: "is_not_empty" }] }] as const;
-  const sum = [
-    "llm",
-    { modelId: "m", retryCount: 0, messages: [{ role: "user", content: "Sum it up" }] },
-  ] as const;
-  const steps = {
-    begin: ["start"],
-    ask: ["member", { member_id: scope.actorId, instructions: "Attach the plan" }],
-    sum,
-    say: ["output"],
-    check: filled,
-    later: sum,
-    both: ["join"],
-    last: sum,
-    sorted: filled,
-    reply: sum,
-  } as const;
-  const links = [
-    ["begin", "ask"],
-    ["ask", "sum"],
-    ["ask", "say"],
-    ["ask", "check"],
-    ["check.true", "later"],
-    ["check.true", "both"],
-    ["both", "last"],
-    ["sum", "sorted"],
-    ["sorted.true", "reply"],
-  ] as const;
-  const { id } = await flows.start(await flows.draw(graphOf(steps, links)));
-  await reached(plane, id, "ask", "WAITING");
-  const taskId = String(outputsOf(await flows.view(id), "ask")?.["task_id"]);
-  const plan = { fileName: "plan.txt", mediaType: "text/plain", content: Buffer.from("Tea at five") };
-  const file = await storeFile(plane, scope, { type: WORK_ITEM_FILE_OWNER, id: taskId }, plan);
-  const response = { response: "Here it is" };
-  await client.answerOrchestrationTaskV1(...flows.own, taskId, response, scope.accessToken);
-  await settled(plane, id);
-  const told = expect.stringMatching(/Tea at five.*Sum it up.*Here it is/);
-  expect(model.requests.map((request) => JSON.stringify(request))).toEqual([told, told, told, told]);
-  expect(filesOfResult(plane, requireRun(plane, scope, id))).toEqual([file.id]);
-});
+test.each([
+  ["in their answer", WORK_ITEM_FILE_OWNER],
+  ["in comments", COMMENT_FILE_OWNER],
+])(
+  "what somebody says %s reaches the next models and whoever asked, with the file there",
+  async (_, type) => {
+    const { plane, client, scope } = await startTestWorkspace();
+    const model = await startModel(["A", "B", "C", "D"].map((content) => answer({ content })));
+    const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+    connectTestModel(plane, scope, { provider: "DEEPSEEK", baseUrl, models: ["m"] });
+    const flows = createFlows(client, scope);
+    const filled = ["condition", { conditions: [{ field: "{{input}}", operator: "is_not_empty" }] }] as const;
+    const sum = [
+      "llm",
+      { modelId: "m", retryCount: 0, messages: [{ role: "user", content: "Sum it up" }] },
+    ] as const;
+    const steps = {
+      begin: ["start"],
+      ask: ["member", { member_id: scope.actorId, instructions: "Attach the plan" }],
+      sum,
+      say: ["output"],
+      check: filled,
+      later: sum,
+      both: ["join"],
+      last: sum,
+      sorted: filled,
+      reply: sum,
+    } as const;
+    const links = [
+      ["begin", "ask"],
+      ["ask", "sum"],
+      ["ask", "say"],
+      ["ask", "check"],
+      ["check.true", "later"],
+      ["check.true", "both"],
+      ["both", "last"],
+      ["sum", "sorted"],
+      ["sorted.true", "reply"],
+    ] as const;
+    const { id } = await flows.start(await flows.draw(graphOf(steps, links)));
+    await reached(plane, id, "ask", "WAITING");
+    const taskId = String(outputsOf(await flows.view(id), "ask")?.["task_id"]);
+    const plan = { fileName: "plan.txt", mediaType: "text/plain", content: Buffer.from("Tea at five") };
+    const file = await storeFile(plane, scope, { type, id: taskId }, plan);
+    const said = ["Here it is", "As agreed"];
+    if (type === COMMENT_FILE_OWNER) {
+      const caller = actAs(plane, { ...scope, locale: "en-US" });
+      const records = plane.service(workItemRecords);
+      const item = records.get(caller, taskId);
+      said.forEach((text, index) => records.comment(caller, item, { text }, index === 0 ? [file.id] : []));
+      records.update(caller, item, { status: "DONE" });
+    } else {
+      const response = { response: said.join("\n\n") };
+      await client.answerOrchestrationTaskV1(...flows.own, taskId, response, scope.accessToken);
+    }
+    await settled(plane, id);
+    const told = expect.stringMatching(/Tea at five.*Sum it up.*Here it is.*As agreed/);
+    expect(model.requests.map((request) => JSON.stringify(request))).toEqual([told, told, told, told]);
+    expect(filesOfResult(plane, requireRun(plane, scope, id))).toEqual([file.id]);
+  },
+);
