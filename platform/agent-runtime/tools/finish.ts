@@ -29,7 +29,7 @@ export const finish = defineTool({
       ["reached", "blocked", "waiting"],
       "Reached; blocked when you can't go on; waiting when something outside must happen first.",
     ),
-    summary: text("What is done and what is left, for the user and in their language."),
+    summary: text("Your answer, whole and in the user's language: what came out, and what is left."),
     checks: optional(list(check, "How you verified the goal.", z.maxLength(MAX_CHECKS))),
   },
   title: (_, translate) => translate("finish"),
