@@ -202,7 +202,7 @@ test("more tools than a provider takes are found by a search, and the list stays
   );
   await chat.prompt("Sort");
   expect(chat.toolResults()).toEqual([
-    expect.stringContaining("mcp__faulty-3__sort_shelf_59: [faulty-3]"),
+    expect.stringMatching(/mcp__faulty-3__sort_shelf_59: \[faulty-3\][^]*match less.* and \d+ more$/),
     "Done: sort_shelf_59",
   ]);
   expect(chat.runtime.toolCalls.at(-1)).toMatchObject({ name: "mcp__faulty-3__sort_shelf_59" });

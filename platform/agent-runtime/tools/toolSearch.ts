@@ -13,6 +13,8 @@ export const CALL_TOOL = "call_tool";
 const MAX_FOUND = 8;
 const MAX_FOUND_LENGTH = 24_000;
 const MAX_NAMES_LENGTH = 12_000;
+/** Of those that match less. */
+const MAX_OTHERS_LENGTH = 3_000;
 
 const wordsOf = (query: string): string[] =>
   Array.from(new Intl.Segmenter(undefined, { granularity: "word" }).segment(query.replaceAll(/[_-]+/g, " ")))
@@ -45,13 +47,20 @@ export function searchTools(tools: readonly Tool[], query: string): readonly Too
 const describe = ({ name, description, parameters }: Tool): string =>
   `${name}: ${description}\nInput schema: ${JSON.stringify(parameters)}`;
 
-function joined(texts: readonly string[], separator: string, maxLength: number): string {
-  let result = "";
-  for (const each of texts) {
-    if (result && result.length + each.length > maxLength) break;
-    result += (result && separator) + each;
-  }
-  return result;
+/** As many of the first ones as there is room for, but one at least. */
+function fitting(texts: readonly string[], maxLength: number): readonly string[] {
+  let length = 0;
+  const end = texts.findIndex((text, index) => (length += text.length) > maxLength && index > 0);
+  return end < 0 ? texts : texts.slice(0, end);
+}
+
+function namesOf(tools: readonly Tool[], maxLength: number): string {
+  const names = fitting(
+    tools.map(({ name }) => name),
+    maxLength,
+  );
+  const rest = tools.length - names.length;
+  return names.join(", ") + (rest > 0 ? ` and ${rest} more` : "");
 }
 
 /** The two tools. Their descriptions name the connectors, since their tools may come later than the list. */
@@ -79,18 +88,23 @@ export function toolSearch(
         const lacks = missing.length
           ? `\n\nThese connectors have no tools now. If the task needs one, tell the user why it can't be used:\n- ${missing.join("\n- ")}`
           : "";
-        const found = searchTools(tools, query).slice(0, MAX_FOUND);
+        const found = searchTools(tools, query);
         if (!found.length) {
-          const names = joined(
-            tools.map(({ name }) => name),
-            ", ",
-            MAX_NAMES_LENGTH,
-          );
-          return { text: `Nothing matches. These are the tools: ${names || "none"}${lacks}`, shown: "" };
+          const names = namesOf(tools, MAX_NAMES_LENGTH) || "none";
+          return { text: `Nothing matches. These are the tools: ${names}${lacks}`, shown: "" };
         }
+        const described = fitting(found.slice(0, MAX_FOUND).map(describe), MAX_FOUND_LENGTH);
+        const others = found.slice(described.length);
+        // Else a connector would seem to have no more than these.
+        const more = others.length
+          ? `\n\nThese match less. Search for a name to call it: ${namesOf(others, MAX_OTHERS_LENGTH)}`
+          : "";
         return {
-          text: `Call these with ${CALL_TOOL}:\n\n${joined(found.map(describe), "\n\n", MAX_FOUND_LENGTH)}${lacks}`,
-          shown: found.map(({ name }) => name).join("\n"),
+          text: `Call these with ${CALL_TOOL}:\n\n${described.join("\n\n")}${more}${lacks}`,
+          shown: found
+            .slice(0, described.length)
+            .map(({ name }) => name)
+            .join("\n"),
         };
       },
     }),
