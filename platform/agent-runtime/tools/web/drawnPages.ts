@@ -4,7 +4,6 @@ const MAX_EMPTY_LENGTH = 200;
 const MAX_LOADING_LENGTH = 20;
 /** Menus may stand around an empty place for the content. */
 const MAX_MENU_LENGTH = 1_000;
-const MAX_DATA_LENGTH = 40_000;
 
 const NOTE =
   "(This page is drawn by scripts, which don't run here: without them it is empty or nearly so. Look for its content elsewhere, or tell the user that it could not be read.)";
@@ -25,11 +24,11 @@ function isDrawnByScripts(content: string, text: string): boolean {
   return text.length < MAX_MENU_LENGTH && hasEmptyPlace(content);
 }
 
-/** Some pages hold as data what their scripts would draw. */
+/** Some pages hold as data what their scripts would draw. All of it counts: the agent reads it in parts. */
 function dataIn(content: string): string {
   const [opening, closing] = [/<script\b([^<>]*)>/gi, /<\/script/gi];
   let data = "";
-  for (let tag = opening.exec(content); tag && data.length < MAX_DATA_LENGTH; tag = opening.exec(content)) {
+  for (let tag = opening.exec(content); tag; tag = opening.exec(content)) {
     closing.lastIndex = opening.lastIndex;
     const end = closing.exec(content)?.index;
     if (end === undefined) break;
@@ -41,7 +40,7 @@ function dataIn(content: string): string {
     )
       data += `${script}\n`;
   }
-  return data.slice(0, MAX_DATA_LENGTH).trim();
+  return data.trim();
 }
 
 /** The text as it is, or with what else there is to say about such a page. `main` has nothing that stands beside it. */

@@ -64,6 +64,11 @@ const pages = {
     '<ul><li>Home</li><li>Prices and plans</li></ul><div id="app"><i></i></div><script>window.__STATE__ = {"price":5}</script>',
     /drawn by scripts.*Prices.*"price":5/s,
   ],
+  "/shop": [
+    "text/html",
+    `<div id="app"></div><script>window.__STATE__ = ${JSON.stringify(Array.from({ length: 9_000 }, (_, id) => ({ id })))}</script>`,
+    /drawn by scripts.*"id":8999/s,
+  ],
   "/hostile": ["text/html", '<div id="app"><script type="application/json">'.repeat(60_000), /drawn by/],
   "/old.csv": ["text/csv", Buffer.from("b5d8c7f82cd3e0b6ee", "hex"), "地区,余额"],
 } as const;
