@@ -24,6 +24,28 @@ function isDrawnByScripts(content: string, text: string): boolean {
   return text.length < MAX_MENU_LENGTH && hasEmptyPlace(content);
 }
 
+/** With more text of its own, a page mostly says what it is asked for. */
+const MAX_SHORT_LENGTH = 3_000;
+const MAX_PLACES = 8;
+const EMPTY = /<([a-z][\w-]{0,40})(?=[\s>])([^<>]*)>(?:\s|<!--[^<>]{0,100}-->|<([a-z]+)\b[^<>]*>\s*<\/\3>)*<\/\1>/gi;
+const LISTING = /^(?:div|section|ul|ol|table|tbody)$/i;
+/** Advertisements and what only opens on a click. */
+const BESIDE =
+  /(?:^|[_-])ads?(?:[_\d-]|$)|gpt|banner|cookie|consent|modal|popup|overlay|toast|captcha|fb-root/i;
+
+/** Where scripts would put jobs, prices or dates on a page whose other text is its own: there would seem to be none. */
+function emptyPlaces(content: string, text: string): string {
+  if (text.length > MAX_SHORT_LENGTH || !/<script\b/i.test(content)) return "";
+  const names = Array.from(content.matchAll(EMPTY), ([, tag = "", attributes = ""]) =>
+    tag.includes("-") ? tag : LISTING.test(tag) && /\sid\s*=\s*["']?([\w-]+)/i.exec(attributes)?.[1],
+  ).filter((name) => name && !BESIDE.test(name));
+  const places = [...new Set(names)].slice(0, MAX_PLACES).join(", ");
+  return (
+    places &&
+    `(Scripts, which don't run here, may fill these places of the page, which are empty: ${places}.)`
+  );
+}
+
 /** Some pages hold as data what their scripts would draw. All of it counts: the agent reads it in parts. */
 function dataIn(content: string): string {
   const [opening, closing] = [/<script\b([^<>]*)>/gi, /<\/script/gi];
@@ -45,7 +67,8 @@ function dataIn(content: string): string {
 
 /** The text as it is, or with what else there is to say about such a page. `main` has nothing that stands beside it. */
 export function textWithoutScripts(content: string, text = "", main = text): string {
-  if (!isDrawnByScripts(content, main.trim())) return text;
+  if (!isDrawnByScripts(content, main.trim()))
+    return [emptyPlaces(content, main.trim()), text].filter(Boolean).join("\n\n");
   const data = dataIn(content);
   return [NOTE, text.trim(), data && `Data in the page:\n${data}`].filter(Boolean).join("\n\n");
 }

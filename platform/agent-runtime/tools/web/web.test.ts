@@ -64,6 +64,11 @@ const pages = {
     '<ul><li>Home</li><li>Prices and plans</li></ul><div id="app"><i></i></div><script>window.__STATE__ = {"price":5}</script>',
     /drawn by scripts.*Prices.*"price":5/s,
   ],
+  "/jobs": [
+    "text/html",
+    '<h1>Open positions</h1><p>We look for people.</p><div id="gpt-ad"></div><div id="job-list"><i class="spinner"></i></div><script src="a.js"></script>',
+    /^\(Scripts.*empty: job-list\.\)\n\n# Open/,
+  ],
   "/shop": [
     "text/html",
     `<div id="app"></div><script>window.__STATE__ = ${JSON.stringify(Array.from({ length: 9_000 }, (_, id) => ({ id })))}</script>`,
