@@ -113,7 +113,8 @@ export const skills = controlPlaneModule({
         store.files(atVersion(caller, skillId, expectedVersion)),
 
       readSkillTextFileV1(caller, _tenantId, _workspaceId, skillId, request) {
-        const file = store.file(atVersion(caller, skillId, request.expectedVersion), request.path ?? "");
+        const skill = atVersion(caller, skillId, request.expectedVersion);
+        const file = store.file(skill, request.path ?? "");
         const { path, mediaType, sha256, skillVersion } = file;
         if (!isTextSkillFile(path, mediaType)) throw new ApiError(415, "KNOWLEDGE_FILE_NOT_TEXT");
         const text = decodeText(Buffer.from(file.content, "base64"));
@@ -128,6 +129,7 @@ export const skills = controlPlaneModule({
           mediaType,
           sha256,
           skillVersion,
+          files: store.paths(skill),
           ...window,
           nextOffset: offset + window.returnedChars,
         };

@@ -201,6 +201,11 @@ export function skillStore(plane: ControlPlane, prefix: CodePrefix) {
       sql.all`SELECT * FROM skill_files WHERE workspace_id = ${workspaceId} AND skill_id = ${id}
         ORDER BY path <> 'SKILL.md', path`.map((row) => toFile(row, version)),
 
+    paths: ({ workspaceId, id }: StoredSkill): string[] =>
+      sql.all`SELECT path FROM skill_files WHERE workspace_id = ${workspaceId} AND skill_id = ${id} ORDER BY path`.map(
+        ({ path }) => path as string,
+      ),
+
     /** Leaves the content of binary files unread. */
     filesForDisplay: (skill: StoredSkill): SkillFileRecord[] =>
       sql.all`SELECT path, media_type, size, sha256, x'' AS content FROM skill_files

@@ -85,6 +85,8 @@ export interface SkillTextChunk extends SkillTextWindow {
   readonly skillVersion: number;
   readonly mediaType: string;
   readonly sha256: string;
+  /** The paths of all files of the skill. Older servers don't name them. */
+  readonly files?: readonly string[] | undefined;
 }
 
 /** A workspace skill as the hub lists it to one member. It has its skill's id and version. */

@@ -45,6 +45,8 @@ export const workbenchSkillChunkSchema = z.lazy(() =>
     totalChars: count,
     hasMore: z.boolean(),
     nextOffset: z.optional(count),
+    /** The paths of all files of the skill. */
+    files: z.optional(z.array(z.string())),
     localSkillDirectory: z.optional(z.string()),
     cloudSkillDirectory: z.optional(z.string()),
     runtimePreparation: z.optional(z.string()),

@@ -438,7 +438,12 @@ test("a session reads a skill in windows and gets one read-only copy, for as lon
   );
   const read = (offset: number, version = 1) =>
     skills.readPersonalForWorkbench(id, skill.id.toUpperCase(), version, "bin/run.py", offset, 6);
-  expect(await read(0)).toMatchObject({ content: "012345", hasMore: true, nextOffset: 6 });
+  expect(await read(0)).toMatchObject({
+    content: "012345",
+    hasMore: true,
+    nextOffset: 6,
+    files: ["SKILL.md", "bin/run.py"],
+  });
   expect(await read(6)).not.toHaveProperty("nextOffset");
   await expect(read(0, 2)).rejects.toThrow("DESKTOP_PERSONAL_SKILL_VERSION_CHANGED");
 

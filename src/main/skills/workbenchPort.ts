@@ -14,7 +14,7 @@ import {
   type WorkbenchSkillSummary,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
-import { isCount, isSameId, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, isSameId, isTextList, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { safeImportPath, validateName } from "./bundles/bundle.ts";
 import { readSkillResources } from "./bundles/resources.ts";
 import { skillContents } from "./imports/contents.ts";
@@ -81,7 +81,7 @@ function checkRead(...[skillId, expectedVersion, resource, offset, maxChars]: Re
 }
 
 function checkedWindow(prefix: string, chunk: SkillTextChunk, requested: ReturnType<typeof checkRead>) {
-  const { path, mediaType, content, offset, returnedChars, totalChars, hasMore, nextOffset } = chunk;
+  const { path, mediaType, content, offset, returnedChars, totalChars, hasMore, nextOffset, files } = chunk;
   const isResource =
     path === requested.path &&
     chunk.skillVersion === requested.expectedVersion &&
@@ -102,6 +102,7 @@ function checkedWindow(prefix: string, chunk: SkillTextChunk, requested: ReturnT
     totalChars,
     hasMore,
     ...(hasMore && { nextOffset }),
+    ...(isTextList(files) && { files }),
   };
 }
 
@@ -196,7 +197,8 @@ export function workbenchSkillPort(
       const requested = checkRead(...read);
       const connected = await findConnected(scope, skillId);
       if (connected) {
-        const file = connectedSkillFiles(connected).find(({ path }) => path === requested.path);
+        const files = connectedSkillFiles(connected);
+        const file = files.find(({ path }) => path === requested.path);
         const text = file && isTextSkillFile(file.path, file.mediaType) ? decodeText(file.bytes) : undefined;
         if (version !== CONNECTED_SKILL_VERSION || text === undefined || requested.offset > text.length) {
           throw new Error(`${PERSONAL}_RESOURCE_UNAVAILABLE`);
@@ -205,6 +207,7 @@ export function workbenchSkillPort(
           ...connectedIdentity(connected),
           resource: requested.path,
           ...skillTextWindow(text, requested.offset, requested.maxChars),
+          files: files.map(({ path }) => path),
         };
       }
       return activity.run(scope, { id: skillId.toLowerCase(), version }, async () => {

@@ -39,3 +39,30 @@ test("where others read, the workspace's skills are listed, and the user's own s
   ]);
   expect(JSON.stringify(runtime.updates)).toContain('"errorCode":"TOOL_OTHERS_READ"');
 });
+
+test("whoever reads a skill's instructions hears of its other files", async () => {
+  const skill = {
+    id: "0193f6d2-0000-7000-8000-00000000000b",
+    layer: "workspace",
+    name: "offers",
+    version: 1,
+  };
+  const content = "Write offers as we do.";
+  const { length } = content;
+  const chunk = { ...skill, content, offset: 0, returnedChars: length, totalChars: length, hasMore: false };
+  const { cwd, runtime, settings, toolResults } = await startConversation(
+    [{ tool: "skill_read", input: { name: "offers" } }, "Here it is."],
+    {
+      answer: (method) =>
+        method === CORVANE_LIST_WORKSPACE_SKILLS_METHOD
+          ? { skills: [{ ...skill, description: "" }] }
+          : { ...chunk, resource: "SKILL.md", files: ["SKILL.md", "discounts.md"] },
+    },
+  );
+  const corvane = { workspaceSkillLibrary: { version: 1 } };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane } } });
+  await runtime.prompt(await runtime.open(cwd, settings), "Write an offer");
+  expect(toolResults()).toEqual([
+    expect.stringMatching(/^Write offers[^]*has these files.*: discounts\.md\]$/),
+  ]);
+});

@@ -132,6 +132,7 @@ export const assignedSkills = (
       totalChars: text.length,
       hasMore,
       ...(hasMore && { nextOffset }),
+      files: skill.files.map(({ path }) => path),
     };
   },
 });
