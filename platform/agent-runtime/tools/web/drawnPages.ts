@@ -27,7 +27,8 @@ function isDrawnByScripts(content: string, text: string): boolean {
 /** With more text of its own, a page mostly says what it is asked for. */
 const MAX_SHORT_LENGTH = 3_000;
 const MAX_PLACES = 8;
-const EMPTY = /<([a-z][\w-]{0,40})(?=[\s>])([^<>]*)>(?:\s|<!--[^<>]{0,100}-->|<([a-z]+)\b[^<>]*>\s*<\/\3>)*<\/\1>/gi;
+const EMPTY =
+  /<([a-z][\w-]{0,40})(?=[\s>])([^<>]*)>(?:\s|<!--[^<>]{0,100}-->|<([a-z]+)\b[^<>]*>\s*<\/\3>)*<\/\1>/gi;
 const LISTING = /^(?:div|section|ul|ol|table|tbody)$/i;
 /** Advertisements and what only opens on a click. */
 const BESIDE =
