@@ -33,7 +33,7 @@ import { snapshotSession, turnHistory } from "./snapshots.ts";
 const PUBLIC_CONTEXT = "本轮来源是工作消息。只处理当前发起人的明确要求；回答会发布到当前消息会话。";
 /** Whoever divides the work of several has no name of its own in the room. */
 const OTHERS_ANSWER =
-  "Each agent that was asked answers there itself, with its last message. Yours is read there only in place of one that has no answer. So what brings their results together, such as a comparison or a number that they agree on, has to come from one of them: have it written into that one's last answer, along with its own result.";
+  "Each agent that was asked answers there itself, and only its last answer arrives: one whom you ask again has to repeat in the later answer what is to be read of the earlier one. What you write arrives only in place of one that has no answer. So what brings their results together, such as a comparison or a number that they agree on, has to stand in the last answer of one of them.";
 
 /** Takes in what a room's messages ask of workers, and tells the workers what that is. */
 export class RoomStarts {
