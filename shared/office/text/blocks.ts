@@ -5,6 +5,7 @@ import {
   type XmlTag,
 } from "@corvane/client-sdk/documents/xml.ts";
 import { withLookAsText } from "@corvane/client-sdk/documents/officeText.ts";
+import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import type { ReadPart, Relationship } from "./parts.ts";
 
 /** The paragraphs and tables of Word documents and slides, in the order in which they are read. */
@@ -25,11 +26,23 @@ export type WriteParagraph = (paragraph: Paragraph, isInTable: boolean) => strin
 interface TableCell {
   readonly blocks: string[];
   span: number;
+  /** It goes on with the cell above. */
+  isMerged?: boolean;
 }
+
+/** Gives such a cell its text. */
+export type WriteMerged = (above: string) => string;
+
+const AS_ABOVE = " (merged, as above)";
+const MAX_MERGED_LENGTH = 100;
+
+/** A name that stands once beside several rows is of each: whoever looks for it would find only the first. */
+export const repeated: WriteMerged = (above) =>
+  above && previewText(above.replace(AS_ABOVE, "").replace(/\s+/g, " "), MAX_MERGED_LENGTH) + AS_ABOVE;
 
 const TAGS = new XmlScanner(
   [
-    "p|tbl|tr|tc|r|t|tab|br|cr|noBreakHyphen|ptab|pPr|tabs|pStyle|numId|ilvl|vanish|gridSpan|gridBefore",
+    "p|tbl|tr|tc|r|t|tab|br|cr|noBreakHyphen|ptab|pPr|tabs|pStyle|numId|ilvl|vanish|gridSpan|gridBefore|vMerge",
     "txbxContent|Fallback|del|moveFrom|rt|footnoteReference|endnoteReference|commentReference",
     "pPrChange|rPrChange|tcPrChange|rPr|strike|dstrike",
   ].join("|"),
@@ -62,7 +75,11 @@ export function markdownTable(rows: readonly (readonly string[])[]): string {
 const holdsTable = (cells: readonly TableCell[]) =>
   cells.some(({ blocks }) => blocks.some((block) => /^\| .*\n\| -/.test(block)));
 
-function tableBlocks(rows: readonly (readonly TableCell[])[], isNested: boolean): string[] {
+function tableBlocks(
+  rows: readonly (readonly TableCell[])[],
+  isNested: boolean,
+  writeMerged: WriteMerged,
+): string[] {
   const blocksOf = (cells: readonly TableCell[]) => cells.flatMap(({ blocks }) => blocks);
   if ((isNested && rows.length < 2) || rows.every(({ length }) => length < 2)) return rows.flatMap(blocksOf);
   const found: string[] = [];
@@ -77,18 +94,26 @@ function tableBlocks(rows: readonly (readonly TableCell[])[], isNested: boolean)
       found.push(...blocksOf(cells));
       continue;
     }
-    texts.push(
-      cells.flatMap(({ blocks, span }) => [
-        blocks.join(" ").replace(/\s*\n\s*/g, " "),
+    const row: string[] = [];
+    for (const { blocks, span, isMerged } of cells) {
+      const text = blocks.join(" ").replace(/\s*\n\s*/g, " ");
+      const above = texts.at(-1)?.[row.length] ?? "";
+      row.push(
+        isMerged && !text ? writeMerged(above) : text,
         ...Array<string>(Math.min(span, 64) - 1).fill(""),
-      ]),
-    );
+      );
+    }
+    texts.push(row);
   }
   endTable();
   return found;
 }
 
-export function readBlocks(source: string, write: WriteParagraph = ({ text }) => text): string[] {
+export function readBlocks(
+  source: string,
+  write: WriteParagraph = ({ text }) => text,
+  writeMerged: WriteMerged = () => "",
+): string[] {
   const xml = withLookAsText(source);
   const flows: string[][] = [[]];
   const paragraphs: Paragraph[] = [];
@@ -123,6 +148,9 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
         return rows?.at(-1)?.push({ blocks: [], span: Number(valueOf(tag)) || 1 });
       case "gridSpan":
         if (cell) cell.span = Number(valueOf(tag)) || 1;
+        return;
+      case "vMerge":
+        if (cell) cell.isMerged = valueOf(tag) !== "restart";
         return;
       case "t": {
         const text = decodeXmlEntities(following);
@@ -193,7 +221,7 @@ export function readBlocks(source: string, write: WriteParagraph = ({ text }) =>
         return;
       }
       case "tbl":
-        flows.at(-1)?.push(...tableBlocks(tables.pop() ?? [], tables.length > 0));
+        flows.at(-1)?.push(...tableBlocks(tables.pop() ?? [], tables.length > 0, writeMerged));
         return;
       case "r":
         isHidden = isStruck = false;

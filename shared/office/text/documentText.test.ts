@@ -216,6 +216,37 @@ test("a workbook reads as it is shown, with its formulas", async () => {
   ]);
 });
 
+test("what is merged over several rows of a Word table stands in each of them", async () => {
+  const rows = [
+    [cell(paragraph("Customer")), cell(paragraph("Month")), cell(paragraph("EUR"))],
+    [cell(paragraph("Miller"), '<w:vMerge w:val="restart"/>'), cell(paragraph("May")), cell(paragraph("5"))],
+    [cell("", "<w:vMerge/>"), cell(paragraph("June")), cell(paragraph("7"))],
+    [cell("", '<w:vMerge w:val="continue"/>'), cell(paragraph("July")), cell("")],
+  ];
+  const table = `<w:tbl>${rows.map((cells) => `<w:tr>${cells.join("")}</w:tr>`).join("")}</w:tbl>`;
+  expect((await word(table)).split("\n").slice(2)).toEqual([
+    "| Miller | May | 5 |",
+    "| Miller (merged, as above) | June | 7 |",
+    "| Miller (merged, as above) | July |  |",
+  ]);
+});
+
+test("what is merged over several rows of a sheet is read, and found, in each of them", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Orders");
+  sheet.addRows([["Orders"], [], ["Miller\nLtd", "May", 5], ["", "June", 7], ["Smith", "May", 9]]);
+  sheet.mergeCells("A1:C2");
+  sheet.mergeCells("A3:A4");
+  const text = await documentText(new Uint8Array(await workbook.xlsx.writeBuffer()), ".xlsx");
+  expect(text.split("\n").slice(1)).toEqual([
+    "A1: Orders",
+    "A3: Miller\\nLtd | B3: May | C3: 5",
+    "A4: Miller Ltd (merged, as above) | B4: June | C4: 7",
+    "A5: Smith | B5: May | C5: 9",
+    "",
+  ]);
+});
+
 test("a sheet's text boxes are read with it", async () => {
   const parts = {
     "xl/worksheets/_rels/sheet0.xml.rels":

@@ -1,7 +1,8 @@
 import { columnName } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { repeated } from "./blocks.ts";
 import { readSlides } from "./presentation.ts";
 import { readWordDocument, wordComments } from "./word.ts";
-import { readWorkbook, type TextCell } from "./workbook.ts";
+import { readWorkbook, type TextCell, type TextRow } from "./workbook.ts";
 
 /** Documents for a reader who has to name and change what stands in them. */
 
@@ -13,16 +14,24 @@ function cellText({ text, exact, formula }: TextCell): string {
   return text && details ? `${line} (${details})` : line || details;
 }
 
+function rowText({ number, cells, merged }: TextRow): string {
+  const own = cells.map((cell) => ({ column: cell.column, text: cellText(cell) }));
+  const above = merged.map(({ column, text }) => ({ column, text: repeated(text) }));
+  return [...above, ...own]
+    .toSorted((one, other) => one.column - other.column)
+    .map(({ column, text }) => `${columnName(column)}${number}: ${text}`)
+    .join(" | ");
+}
+
 /** A line for each row, with the address of every value. */
 async function workbookText(bytes: Uint8Array): Promise<string> {
   let text = "";
   for await (const { name, isHidden, hiddenColumns, comments, links, boxes, rows } of readWorkbook(bytes)) {
     text += `## Sheet: ${name}${isHidden ? " (hidden)" : ""}\n`;
     if (hiddenColumns.length > 0) text += `(Hidden columns: ${hiddenColumns.join(", ")})\n`;
-    for (const { number, isHidden: isRowHidden, cells } of rows) {
+    for (const row of rows) {
       if (text.length > MAX_LENGTH) return `${text}(The rest of the workbook is left out.)`;
-      const values = cells.map((cell) => `${columnName(cell.column)}${number}: ${cellText(cell)}`);
-      text += `${values.join(" | ")}${isRowHidden ? " (hidden row)" : ""}\n`;
+      text += `${rowText(row)}${row.isHidden ? " (hidden row)" : ""}\n`;
     }
     for (const box of boxes) text += `Text over the cells: ${box}\n`;
     for (const { cell, text: comment } of comments) text += `Comment on ${cell}: ${comment}\n`;
@@ -54,5 +63,5 @@ export function documentComments(bytes: Uint8Array, extension: string): readonly
 export async function documentText(bytes: Uint8Array, extension: string): Promise<string> {
   if (extension === ".pdf") return (await import("../pdf.ts")).pdfText(bytes);
   if (extension === ".xlsx") return workbookText(bytes);
-  return extension === ".pptx" ? presentationText(bytes) : readWordDocument(bytes, true);
+  return extension === ".pptx" ? presentationText(bytes) : readWordDocument(bytes, true, repeated);
 }

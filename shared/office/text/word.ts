@@ -1,7 +1,7 @@
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
-import { diagramBlocks, noteMark, readBlocks, type WriteParagraph } from "./blocks.ts";
+import { diagramBlocks, noteMark, readBlocks, type WriteMerged, type WriteParagraph } from "./blocks.ts";
 import { listMarkers } from "./numbering.ts";
 import { addressesOf, linkNote, openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
@@ -128,7 +128,7 @@ export function wordComments(bytes: Uint8Array): string[] {
  * The text of a ".docx" file as Markdown, with the numbers, notes and comments that its readers see, and for those who
  * may be asked about more than its text, with its tracked changes and what its links open.
  */
-export function readWordDocument(bytes: Uint8Array, isReviewed = false): string {
+export function readWordDocument(bytes: Uint8Array, isReviewed = false, writeMerged?: WriteMerged): string {
   const read = openParts(bytes);
   const { name, xml: main } = readBody(read);
   const { related, readRelated, notesOf } = noteReader(read, name);
@@ -162,7 +162,7 @@ export function readWordDocument(bytes: Uint8Array, isReviewed = false): string 
   const notes = NOTE_KINDS.flatMap((kind) =>
     notesOf(kind).map(({ id, text }) => `${noteMark(kind, id)}: ${text}`),
   );
-  const body = [...readBlocks(main, write), ...diagramBlocks(read, related)];
+  const body = [...readBlocks(main, write, writeMerged), ...diagramBlocks(read, related)];
   const addresses = isReviewed ? addressesOf(read, name) : new Map<string, string>();
   const links = Array.from(addresses.size > 0 ? hyperlinks.all(main) : [], (link) =>
     linkNote(

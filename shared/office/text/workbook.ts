@@ -5,8 +5,10 @@ import type { Cell as Result } from "@corvane/client-sdk/documents/spreadsheet/f
 import {
   columnName,
   columnNumber,
+  parseCellReference,
   type CellPosition,
 } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import type { CellRange } from "@corvane/client-sdk/documents/spreadsheet/sheet.ts";
 import { officeXmlText } from "@corvane/client-sdk/documents/officeText.ts";
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { readBlocks, struckOut } from "./blocks.ts";
@@ -21,6 +23,7 @@ const scan = {
   columns: new XmlScanner("cols"),
   comment: new XmlScanner("comment"),
   link: new XmlScanner("hyperlink"),
+  merge: new XmlScanner("mergeCell"),
   row: new XmlScanner("row"),
   sheet: new XmlScanner("sheet"),
 };
@@ -39,6 +42,8 @@ export interface TextRow {
   readonly isHidden: boolean;
   /** Those with content. */
   readonly cells: readonly TextCell[];
+  /** Those of rows above that reach into it. */
+  readonly merged: readonly Pick<TextCell, "column" | "text">[];
 }
 
 export interface TextSheet {
@@ -85,6 +90,17 @@ function linksOf(read: ReadPart, sheetPart: string, xml: string): Map<string, st
       return address ? [[link.get("ref") ?? "", address] as const] : [];
     }),
   );
+}
+
+/** By the row where they begin, the cells that reach into rows below. */
+function tallCellsOf(xml: string): ReadonlyMap<number, readonly CellRange[]> {
+  const ranges = Array.from(scan.merge.all(xml), (element) => {
+    const [start, end] = (attributesOf(element).get("ref") ?? "")
+      .split(":")
+      .map((name) => parseCellReference(name));
+    return start && end && end.row > start.row ? [{ start, end }] : [];
+  });
+  return Map.groupBy(ranges.flat(), ({ start }) => start.row);
 }
 
 function sheetsOf(read: ReadPart, main = read(MAIN)) {
@@ -135,6 +151,8 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
     links: Map<string, string>,
     resultOf: (position: CellPosition) => Result | undefined,
   ): Generator<TextRow> {
+    const tall = tallCellsOf(xml);
+    let above: (Pick<TextCell, "column" | "text"> & { readonly lastRow: number })[] = [];
     let number = 0;
     for (const row of scan.row.all(xml)) {
       const rowAttributes = attributesOf(row);
@@ -156,7 +174,14 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
         if (text || exact || formula)
           cells.push({ column, text, ...(exact && { exact }), ...(saysMore && { formula }) });
       }
-      if (cells.length > 0) yield { number, isHidden: isOn(rowAttributes.get("hidden")), cells };
+      above = above.filter(({ lastRow }) => lastRow >= number);
+      if (cells.length > 0)
+        yield { number, isHidden: isOn(rowAttributes.get("hidden")), cells, merged: above };
+      const begun = (tall.get(number) ?? []).flatMap(({ start, end }) => {
+        const text = cells.find((cell) => cell.column === start.column)?.text;
+        return text ? [{ column: start.column, text, lastRow: end.row }] : [];
+      });
+      if (begun.length > 0) above = [...above, ...begun];
     }
   }
 

@@ -20,7 +20,7 @@ const READERS = new Map<string | undefined, Reader>([
   [TYPES.get("html"), readHtml],
   [TYPES.get("mhtml"), readWebArchive],
   [TYPES.get("pdf"), readPdf],
-  [TYPES.get("docx"), readWordDocument],
+  [TYPES.get("docx"), (bytes, isReviewed) => readWordDocument(bytes, isReviewed)],
   [TYPES.get("xlsx"), readWorkbookText],
   [TYPES.get("pptx"), readPresentation],
   [TYPES.get("epub"), readBook],
