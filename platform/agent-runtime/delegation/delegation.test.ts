@@ -14,7 +14,7 @@ import {
   employeeOrchestrationMethod,
   previewEmployeeOrchestrationMethod,
 } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
-import { workbenchSpeechToolContext } from "@corvane/client-sdk/workbench/mediaTools.ts";
+import { MEETING_HEADING, workbenchSpeechToolContext } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
@@ -88,14 +88,15 @@ test("a sub-agent has its own connectors, and of the context that the client sen
   const { prompt, offeredTools } = await startConversation(["Hello.", "Bye."], { answer });
   await prompt("PRIVATE Hi", { displayPrompt: "Hi" });
   const recording = workbenchSpeechToolContext([{ id: "a1", name: "call.mp3", mediaType: "audio/mpeg" }]);
-  await prompt(`PRIVATE\n\n${recording}\n\n${USER_MESSAGE_MARKER}\nPRIVATE Look it up`, {
+  const meeting = `${MEETING_HEADING}\n{"text":"We take the Harbour Inn."}`;
+  await prompt(`PRIVATE\n\n${recording}\n\n${meeting}\n\n${USER_MESSAGE_MARKER}\nPRIVATE Look it up`, {
     ...to(sales),
     personalWikiSearchRoot,
     displayPrompt: "[@sales](mention://agent/sales) Look it up",
   });
   expect(sales.sent()).toMatch(/User.{1,20}Hi.*Acme Ltd/);
   expect(sales.sent()).not.toContain("PRIVATE");
-  expect(sales.sent()).toContain("call.mp3");
+  expect(sales.sent()).toMatch(/call\.mp3.*Harbour Inn/);
   await prompt("Thanks");
   expect(offeredTools()).not.toContain("mcp__crm__find");
 });

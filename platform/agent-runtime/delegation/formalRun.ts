@@ -10,6 +10,7 @@ import {
   WRITTEN_BY_AGENT,
   CORVANE_RUN_AGENT_METHOD,
 } from "@corvane/client-sdk/workbench/delegates.ts";
+import { meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -92,7 +93,12 @@ export async function runFormally(
   remarks: string[],
 ): Promise<Outcome> {
   const { delegate, task, resumes } = given;
-  const background = given.isHandOver ? turn.session.conversation.told.background() : given.background;
+  const background = [
+    given.isHandOver ? turn.session.conversation.told.background() : given.background,
+    meetingContextIn(turn.prompt.text),
+  ]
+    .filter(Boolean)
+    .join("\n\n");
   const assignment = { ...given, background };
   const { id: agentId, provider, model, runtimeId, modelFallback, configurationVersion } = delegate;
   const binding = { agentId, provider, model, runtimeId, modelFallback, configurationVersion };

@@ -1,6 +1,6 @@
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
-import { mediaToolContextsIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
+import { mediaToolContextsIn, meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { readMcpServers } from "../mcp/configs.ts";
 import type { Prompt } from "../sessions/prompt.ts";
@@ -60,10 +60,11 @@ const promptFor = (
 });
 
 /** The latest results first: where there is too much to judge, the oldest are missing. */
-const evidenceOf = ({ conversation }: Session, context: string | undefined) =>
+const evidenceOf = ({ conversation }: Session, context: string | undefined, meeting: string) =>
   [
     context,
     ...conversation.messages.flatMap(({ role, text }) => (role === "tool" ? [text] : [])).toReversed(),
+    meeting,
   ].join("\n\n");
 
 /** Works in the conversation's folder, with the delegate's own model, instructions, skills and connectors. */
@@ -80,7 +81,8 @@ export async function runSubagent(
   const context = await loadEmployeeContext(turn, assignment);
   // It gets the message's files, too.
   const media = mediaToolContextsIn(turn.prompt.text);
-  const added = [context, background, media].filter(Boolean).join("\n\n");
+  const meeting = meetingContextIn(turn.prompt.text);
+  const added = [context, background, media, meeting].filter(Boolean).join("\n\n");
   const { told } = parent.conversation;
 
   const depth = parent.role ? parent.role.depth + 1 : 0;
@@ -129,7 +131,7 @@ export async function runSubagent(
       // Out of steps, or its model is unavailable: it has reported that, and resumes on request.
       if (end.stopReason === "max_turn_requests" || "recoveryDisposition" in end)
         return { status: "asked", questions: [goOnQuestion(answer, translate)], actor: actorOf(delegate) };
-      const reasons = await evaluateReply(turn, assignment, answer, evidenceOf(child, context));
+      const reasons = await evaluateReply(turn, assignment, answer, evidenceOf(child, context, meeting));
       relay.settleAnswer(reasons === undefined ? "final_answer" : "discarded");
       if (reasons === undefined) return { status: "completed", text: answer };
       if (revisions === MAX_REVISIONS)
