@@ -13,6 +13,7 @@ import { decodeHTML } from "entities";
 import { documentTextOf } from "../documents/documentJobs.ts";
 import { ToolFailure } from "../tool.ts";
 import { textWithoutScripts } from "./drawnPages.ts";
+import { pictureNote } from "./pictureNote.ts";
 
 const HEADERS = {
   Accept: "text/html, text/*;q=0.9, application/json;q=0.8, application/pdf;q=0.8, */*;q=0.1",
@@ -78,7 +79,9 @@ async function toPage(url: URL, response: WebResponse, signal: AbortSignal): Pro
   return {
     url: url.href,
     title: title.replace(/\s+/g, " ").trim(),
-    text: textWithoutScripts(content, text, main),
+    text: [pictureNote(content, main ?? ""), textWithoutScripts(content, text, main)]
+      .filter(Boolean)
+      .join("\n\n"),
     isPartial,
   };
 }
