@@ -37,6 +37,7 @@ const jobs = {
   /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
   text: async (bytes: Uint8Array, extension: string) =>
     (await import("./text/documentText.ts")).documentText(bytes, extension),
+  mailText: async (bytes: Uint8Array) => (await import("./text/mail.ts")).readMail(bytes),
   pageText: async (...page: Parameters<typeof htmlToText>) =>
     (await import("./text/html.ts")).htmlToText(...page),
 };

@@ -37,21 +37,22 @@ test("a mail is read with its encoded headers, texts, attachments and forwarded 
     "\u001B$B2q5D\u001B(B",
     "--a+b--",
   ];
-  const lines = readMail(Buffer.from(source.join("\r\n"))).filter(({ text }) => text !== "");
-  expect(lines.map(({ text, number }) => `${number} ${text}`)).toEqual([
-    "1 Subject: 茶 für Ann",
-    `3 ${source[2]}`,
-    `6 ${source[5]}`,
-    `12 ${source[11]}`,
-    `13 ${source[12]}`,
-    "15 The keys are with Jörg, who is in on Monday",
-    `18 ${source[17]}`,
-    "19 Content-Disposition: attachment; filename=café.pdf",
-    `20 ${source[19]}`,
-    `24 ${source[23]}`,
-    "26 Subject: Before",
-    `27 ${source[26]}`,
-    "29 First",
-    "30 会議",
+  const text = readMail(Buffer.from(source.join("\r\n"))) ?? "";
+  expect(text.trim().split(/\n+/)).toEqual([
+    "Subject: 茶 für Ann",
+    source[2],
+    source[5],
+    source[11],
+    source[12],
+    "The keys are with Jörg, who is in on Monday",
+    source[17],
+    "Content-Disposition: attachment; filename=café.pdf",
+    source[19],
+    source[23],
+    "Subject: Before",
+    source[26],
+    "First",
+    "会議",
   ]);
+  expect(readMail(Buffer.from("Subject: Draft\n\nHello"))).toBeUndefined();
 });

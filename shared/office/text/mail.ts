@@ -9,10 +9,6 @@ export interface MimePart {
   readonly type: string;
   readonly content: () => Uint8Array;
   readonly parts: readonly MimePart[];
-  readonly isEncoded: boolean;
-  /** Where its headers and its body begin in the file. */
-  readonly line: number;
-  readonly bodyLine: number;
 }
 
 export const charsetOf = (text: string) => /charset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1];
@@ -25,25 +21,21 @@ const quotedBytes = (text: string): string =>
   );
 
 /** Reads a source of which each character is a byte. */
-export function readMime(source: string, line = 1, depth = 0): MimePart {
+export function readMime(source: string, depth = 0): MimePart {
   const end = /^\r?\n|\r?\n\r?\n/.exec(source);
   const headers = source.slice(0, end?.index);
   const body = end ? source.slice(end.index + end[0].length) : "";
   const type = (/^content-type:\s*([^\s;]+)/im.exec(headers)?.[1] ?? "text/plain").toLowerCase();
-  const bodyLine = line + source.slice(0, source.length - body.length).split("\n").length - 1;
   const boundary = /boundary\s*=\s*(?:"([^"]+)"|([^\s;]+))/i.exec(headers);
   const parts: MimePart[] = [];
-  if (depth < MAX_DEPTH && type === "message/rfc822") parts.push(readMime(body, bodyLine, depth + 1));
+  if (depth < MAX_DEPTH && type === "message/rfc822") parts.push(readMime(body, depth + 1));
   else if (depth < MAX_DEPTH && type.startsWith("multipart/") && boundary) {
     const separator = new RegExp(
       `^--${escapePattern(boundary[1] ?? boundary[2] ?? "")}(?:--)?[ \\t]*(?:\\r?\\n|$(?![^]))`,
       "m",
     );
-    let next = bodyLine;
-    for (const [index, part] of body.split(separator).entries()) {
-      if (index > 0 && part.trim() !== "") parts.push(readMime(part, next, depth + 1));
-      next += part.split("\n").length;
-    }
+    for (const part of body.split(separator).slice(1))
+      if (part.trim() !== "") parts.push(readMime(part, depth + 1));
   }
   const encoding = /^content-transfer-encoding:\s*([\w-]+)/im.exec(headers)?.[1]?.toLowerCase();
   const content = () =>
@@ -51,8 +43,7 @@ export function readMime(source: string, line = 1, depth = 0): MimePart {
       encoding === "quoted-printable" ? quotedBytes(body) : body,
       encoding === "base64" ? "base64" : "latin1",
     );
-  const isEncoded = encoding === "base64" || encoding === "quoted-printable";
-  return { headers, type, content, isEncoded, parts, line, bodyLine };
+  return { headers, type, content, parts };
 }
 
 /** Of Japanese mails, every byte is ASCII. */
@@ -85,22 +76,11 @@ const decodedWords = (field: string): string =>
       ),
     );
 
-export interface MailLine {
-  readonly text: string;
-  /** Where it stands in the file, or for an encoded text, where that begins. */
-  readonly number: number;
-}
-
-function headerLines({ headers, line }: MimePart): MailLine[] {
-  let number = line;
-  return decodeText(Buffer.from(headers, "latin1"))
+const readableHeaders = (headers: string): string =>
+  decodeText(Buffer.from(headers, "latin1"))
     .split(/\r?\n(?![ \t])/)
-    .map((field) => {
-      const found = { text: decodedWords(field.replace(/\r?\n/g, "")), number };
-      number += field.split("\n").length;
-      return found;
-    });
-}
+    .map((field) => decodedWords(field.replace(/\r?\n/g, "")))
+    .join("\n");
 
 const MARKUP = /<style[^]*?<\/style>|<[^>]*>|\s+/gi;
 
@@ -117,21 +97,23 @@ function fullest(parts: readonly MimePart[]): MimePart[] {
   return parts.slice(index, index + 1);
 }
 
-function linesOf(part: MimePart): MailLine[] {
-  const headers = headerLines(part);
-  const inner = (part.type === "multipart/alternative" ? fullest(part.parts) : part.parts).flatMap(linesOf);
+function textOf(part: MimePart): string {
+  const { type, headers, content } = part;
+  const parts = type === "multipart/alternative" ? fullest(part.parts) : part.parts;
+  const inner = parts.map(textOf);
   // Without its parts, a damaged mail is read as it is.
-  if (inner.length > 0 || !/^(?:text|multipart)\//.test(part.type)) return [...headers, ...inner];
-  const text = decode(part.content(), charsetOf(part.headers));
-  const lines = (part.type === "text/html" ? htmlToText(text) : text).split(/\r?\n/);
-  const isAsStored = part.type !== "text/html" && !part.isEncoded;
-  return [
-    ...headers,
-    { text: "", number: part.bodyLine - 1 },
-    ...lines.map((line, index) => ({ text: line, number: part.bodyLine + (isAsStored ? index : 0) })),
-  ];
+  if (inner.length === 0 && /^(?:text|multipart)\//.test(type)) {
+    const text = decode(content(), charsetOf(headers));
+    inner.push(type === "text/html" ? htmlToText(text) : text.replaceAll("\r\n", "\n"));
+  }
+  return [readableHeaders(headers), ...inner].join("\n\n");
 }
 
-/** What its reader sees, with all headers. */
-export const readMail = (bytes: Uint8Array): MailLine[] =>
-  linesOf(readMime(Buffer.from(bytes).toString("latin1")));
+const ENCODED =
+  /^content-transfer-encoding:\s*(?:base64|quoted-printable)|^content-type:\s*text\/html|=\?[\w*-]+\?[bq]\?|\u001B\$/im;
+
+/** What its reader sees, with all headers. Nothing for a mail that any program reads as the text that it is. */
+export function readMail(bytes: Uint8Array): string | undefined {
+  const source = Buffer.from(bytes).toString("latin1");
+  return ENCODED.test(source) ? textOf(readMime(source)) : undefined;
+}

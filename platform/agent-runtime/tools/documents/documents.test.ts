@@ -270,12 +270,15 @@ test("a search finds plain phrases as they read on the page, and gives the file'
     ]),
   ];
   const { cwd, prompt, toolResults } = await startConversation([
-    cases.map(([query]) => ({ tool: "search_files", input: { query } })),
+    [
+      ...cases.map(([query]) => ({ tool: "search_files", input: { query } })),
+      { tool: "read_file", input: { path: "mail.eml", from: 4 } },
+    ],
     "Done.",
   ]);
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
-  expect(toolResults()).toEqual(cases.map(([, ...found]) => found.join("\n")));
+  expect(toolResults()).toEqual([...cases.map(([, ...found]) => found.join("\n")), "4\tThe café is closed."]);
 });
 
 test("documents are read as text but never overwritten with it, and damaged ones fail with a code", async () => {

@@ -1,7 +1,8 @@
 import path from "node:path";
 import type { FileHandle } from "node:fs/promises";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { isDocument, readDocumentText } from "../documents/documentJobs.ts";
+import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { isDocument, readBytes, readDocumentText } from "../documents/documentJobs.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { openFile } from "./openFile.ts";
 import { count, optional, text } from "../input.ts";
@@ -10,6 +11,7 @@ import { openedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { findVision, lookAt, PICTURE_TYPES } from "./pictures.ts";
 import { addReadPart, type ReadPart } from "./readParts.ts";
 import { versionOf } from "./replaceFile.ts";
+import { MAIL } from "./unsearched.ts";
 import { defineTool, describeTool, ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
 
 const CHUNK_BYTES = 1 << 18;
@@ -104,9 +106,10 @@ async function readLines(
 ): Promise<ReturnType<LineWindow["finish"]>> {
   const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
   const decoder = new PiecewiseDecoder(locale);
-  for (;;) {
+  for (let position = 0; ;) {
     signal.throwIfAborted();
-    const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES);
+    const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES, position);
+    position += bytesRead;
     const text = decoder.decode(buffer.subarray(0, bytesRead));
     if (text === undefined)
       throw new ToolFailure(
@@ -123,7 +126,7 @@ export const readFileHeader = describeTool({
   kind: "read",
   isReadOnly: true,
   description:
-    "Reads a text file. Each line comes after its number and a tab, which are no part of the file. Long files come in parts: read on from the line that is named at the end. Pictures are shown. Of PDF, Word, Excel and PowerPoint files you get the text.",
+    "Reads a text file. Each line comes after its number and a tab, which are no part of the file. Long files come in parts: read on from the line that is named at the end. Pictures are shown. Of PDF, Word, Excel and PowerPoint files and encoded mails you get the text.",
   fields: {
     path: text("The file, from the working folder."),
     from: optional(count("The first line to read.")),
@@ -157,6 +160,11 @@ async function readPart(
       // Where more follows, that is the last word.
       return { text: part.to === Infinity ? `${text}\n(${WITHOUT_LOOK}.)` : text, ...reported };
     }
+    const mail = MAIL.test(place.path)
+      ? await runOfficeJob("mailText", [await readBytes(file, place)], context.signal).catch(() => undefined)
+      : undefined;
+    context.signal.throwIfAborted();
+    if (mail !== undefined) return { text: window.finish(window.take(mail)).text, ...reported };
     const { text, part } = await readLines(file, place.name, window, locale, context.signal);
     session.seenFiles.delete(place.path);
     addReadPart(session, place.path, version, part);

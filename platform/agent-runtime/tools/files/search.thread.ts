@@ -15,7 +15,7 @@ import { documentAsRead, markdownAsRead } from "./asRead.ts";
 import { GAP, WIDE, withAnySigns } from "./nearPassage.ts";
 import { attachedName } from "./attachedName.ts";
 import { isPrivate } from "./privateFiles.ts";
-import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
+import { DOCUMENT, MAIL, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
 
 /** A file or folder. */
@@ -62,8 +62,6 @@ export type SearchMessage =
 const isAttachments = (file: string) => /[\\/]\.corvane-agentic[\\/]attachments$/i.test(file);
 /** The others take an office suite. */
 const READABLE = [".pdf", ".docx", ".xlsx", ".pptx"];
-/** Their words are encoded, most of all those with accents and Chinese ones. */
-const MAIL = /\.(?:eml|mht|mhtml)$/i;
 /** What a very long document's text ends with. */
 const CUT_TEXT = /^\(The .+ left out\.\)\s*$(?![^])/m;
 /** A scanned page has nothing but its number, and perhaps what somebody says of it. */
@@ -323,8 +321,7 @@ function asRead(text: string, extension: string): string {
   return MARKDOWN.includes(extension) && findsTyped && (wrapped || pattern) ? markdownAsRead(text) : text;
 }
 
-/** Lines have their numbers within the text, unless they are given. */
-function searchIn(texts: Iterable<string>, name: string, file: string, numbers?: readonly number[]): void {
+function searchIn(texts: Iterable<string>, name: string, file: string): void {
   const extension = path.extname(file).toLowerCase();
   // Lines end where the paper did, also within a name or a word, and blanks fill them.
   const isLaidOut = extension === ".pdf";
@@ -352,7 +349,7 @@ function searchIn(texts: Iterable<string>, name: string, file: string, numbers?:
         inCells?.has(index) ||
         (isLaidOut && (runsOver(above, words) || runsOver(words, below)));
       if (!isFound) continue;
-      const number = order.hasNumbers ? `${numbers?.[index] ?? before + index + 1}:` : "";
+      const number = order.hasNumbers ? `${before + index + 1}:` : "";
       add(prefix + number + excerpt(line, Math.max(match, 0), name));
     }
     report();
@@ -391,7 +388,7 @@ function visit(file: string, paths: readonly string[]): void {
     if (isNamedSo(file, paths)) add(name);
     return;
   }
-  if ((DOCUMENT.test(file) && !isMessageType(file)) || (findsTyped && MAIL.test(file))) {
+  if ((findsTyped && MAIL.test(file)) || (DOCUMENT.test(file) && !isMessageType(file))) {
     // Office programs keep such a file beside each document that is open.
     if (!path.basename(file).startsWith("~$")) documents.set(name, file);
     return;
@@ -413,14 +410,17 @@ async function searchDocuments(): Promise<void> {
   findsTyped = true;
   for (const [name, file] of documents) {
     const extension = path.extname(file).toLowerCase();
-    if (!READABLE.includes(extension) && !MAIL.test(file)) continue;
+    const isMail = MAIL.test(file);
+    if (!READABLE.includes(extension) && !isMail) continue;
     try {
       if (statSync(file).size > MAX_DOCUMENT_BYTES) continue;
       const bytes = readFileSync(file);
-      const lines = MAIL.test(file) ? readMail(bytes) : undefined;
-      const text = lines?.map((line) => line.text).join("\n") ?? (await documentText(bytes, extension));
-      const numbers = lines?.map(({ number }) => number);
-      searchIn([text], name, file, numbers);
+      const text = isMail ? readMail(bytes) : await documentText(bytes, extension);
+      searchIn(text === undefined ? textsOf(file) : [text], name, file);
+      if (isMail || text === undefined) {
+        emit({ searched: name });
+        continue;
+      }
       if (CUT_TEXT.test(text)) emit({ remark: `(${name} is searched only in part: it is very long.)` });
       const hasText = extension === ".pdf" ? TEXT_PAGE.test(text) : text.trim() !== "";
       if (!hasText) continue;

@@ -1,6 +1,9 @@
 /** They hold texts, but not as a text file does. */
 export const DOCUMENT = /\.(?:pdf|doc[xm]?|xls[xmb]?|ppt[xm]?|od[pst]|wps|et|dps|msg)$/i;
 
+/** Texts whose words are encoded, most of all those with accents and Chinese ones. */
+export const MAIL = /\.(?:eml|mht|mhtml)$/i;
+
 /** Programs leave such files beside people's own. */
 const LEFT_BY_PROGRAMS = /(?:^|[\\/])(?:[.~][^\\/]*|thumbs\.db)$/i;
 
