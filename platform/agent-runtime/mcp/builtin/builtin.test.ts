@@ -38,6 +38,8 @@ test("the file server stays inside its folder", async () => {
   await call("write_file", { path: "notes/a.md", content: "Buy\nMilk" });
   expect(await call("read_file", { path: "notes/a.md" })).toBe("Buy\nMilk");
   expect(await call("search_files", { query: "milk" })).toBe("notes/a.md:2: Milk");
+  await call("write_file", { path: "notes/b.md", content: "Ask Karl  **Weber**" });
+  expect(await call("search_files", { query: "karl weber" })).toBe("notes/b.md:1: Ask Karl  **Weber**");
   await writeFile(path.join(root, "prices.xlsx"), "milk");
   await writeFile(path.join(root, "receipt.png"), "\0");
   await writeFile(path.join(root, "long.log"), Buffer.alloc(11 << 20, "milk\n"));

@@ -2,6 +2,8 @@ import path from "node:path";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { partNote, type PartUnit } from "@corvane/client-sdk/text/shorten.ts";
 import { readFolder } from "@corvane/node/folderEntries.ts";
+import { markdownAsRead } from "../../tools/files/asRead.ts";
+import { typedPattern } from "../../tools/files/nearPassage.ts";
 import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "../../tools/files/unsearched.ts";
 import { optional, text } from "../../tools/input.ts";
 import { filePage, pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
@@ -40,6 +42,7 @@ const searchTool = (name: string, kind: RegExp) =>
     fields: { query: text("The text to find.") },
     async run({ query }, signal) {
       const wanted = query.toLowerCase();
+      const typed = new RegExp(typedPattern(query), "i");
       const matches: string[] = [];
       const unsearched = new Set<string>();
       const withoutText = new Set<string>();
@@ -51,8 +54,10 @@ const searchTool = (name: string, kind: RegExp) =>
         if (content === undefined) unsearched.add(file);
         else if (content.includes("\0") && mayHoldWords(file)) withoutText.add(file);
         if (!content || content.includes("\0")) continue;
+        const read = MARKDOWN.test(file) ? markdownAsRead(content).split("\n") : undefined;
         content.split("\n").forEach((line, index) => {
-          if (!line.toLowerCase().includes(wanted)) return;
+          const isFound = line.toLowerCase().includes(wanted) || typed.test(read?.[index] ?? line);
+          if (!isFound) return;
           count += 1;
           room -= line.length;
           if (room > 0) matches.push(`${file}:${index + 1}: ${line}`);

@@ -1,3 +1,5 @@
+import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
+
 /** Where a passage nearly stands, for a model that remembered it with small mistakes. */
 
 const MAX_COMPARED = 1 << 20;
@@ -68,6 +70,16 @@ export const withAnySigns = (pattern: string, gap = GAP): string =>
     // One set: of several ways to read the same sign, a search would try all.
     return alike.length > 0 ? `[${alike.join("")}${isSet ? typed.replace(/^-/, "\\-") : ""}]` : part;
   });
+
+/** Few keyboards have small digits, as in "m²" and "CO₂". */
+const SMALL_DIGIT = /(?<=\p{L})[23²³](?![\p{L}\p{N}])/gu;
+
+/** A regular expression for what people type plainly. */
+export const typedPattern = (query: string, gap?: string): string =>
+  withAnySigns(
+    escapePattern(query).replace(SMALL_DIGIT, (digit) => ("2²".includes(digit) ? "[2²₂]" : "[3³₃]")),
+    gap,
+  );
 
 /** Without what models get wrong most, full-width forms among it. */
 const fold = (line: string): string => usualSigns(line.normalize("NFKC")).trim();

@@ -12,7 +12,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { readFolderSync, type FolderEntry } from "@corvane/node/folderEntries.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { documentAsRead, markdownAsRead } from "./asRead.ts";
-import { GAP, WIDE, withAnySigns } from "./nearPassage.ts";
+import { GAP, typedPattern, WIDE, withAnySigns } from "./nearPassage.ts";
 import { attachedName } from "./attachedName.ts";
 import { isPrivate } from "./privateFiles.ts";
 import { DOCUMENT, MAIL, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
@@ -100,17 +100,11 @@ const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 
 /** Office programs make "O’Brien" of what people type as "O'Brien". To a command, these are two names. */
 let findsTyped = !order.isExact;
-const escaped = escapePattern(query);
-/** Few keyboards have small digits, as in "m²" and "CO₂". */
-const withSmallDigits = escaped.replace(/(?<=\p{L})[23²³](?![\p{L}\p{N}])/gu, (digit) =>
-  "2²".includes(digit) ? "[2²₂]" : "[3³₃]",
-);
-const typed =
-  withAnySigns(withSmallDigits) === escaped ? undefined : patternOf(withAnySigns(withSmallDigits));
+const typed = typedPattern(query) === escapePattern(query) ? undefined : patternOf(typedPattern(query));
 /** Also over the ends of lines, with the marks of what a mail quotes. */
 const wrapped =
   !pattern && /\S\s+\S/.test(query)
-    ? new RegExp(withAnySigns(withSmallDigits, `(?:${GAP}|[ \\t]*\\n[ \\t>]*)`), order.isCased ? "g" : "gi")
+    ? new RegExp(typedPattern(query, `(?:${GAP}|[ \\t]*\\n[ \\t>]*)`), order.isCased ? "g" : "gi")
     : undefined;
 
 /** The index of the query in a string, or -1. */
