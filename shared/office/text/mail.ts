@@ -110,10 +110,10 @@ function textOf(part: MimePart): string {
 }
 
 const ENCODED =
-  /^content-transfer-encoding:\s*(?:base64|quoted-printable)|^content-type:\s*text\/html|=\?[\w*-]+\?[bq]\?|\u001B\$/im;
+  /^content-transfer-encoding:\s*(?:base64|quoted-printable)|^content-type:\s*text\/html|=\?[\w*-]+\?[bq]\?/im;
 
 /** What its reader sees, with all headers. Nothing for a mail that any program reads as the text that it is. */
 export function readMail(bytes: Uint8Array): string | undefined {
   const source = Buffer.from(bytes).toString("latin1");
-  return ENCODED.test(source) ? textOf(readMime(source)) : undefined;
+  return ENCODED.test(source) || source.includes("\u001B$") ? textOf(readMime(source)) : undefined;
 }
