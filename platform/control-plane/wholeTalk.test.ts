@@ -322,7 +322,7 @@ test("agents in a room, and whoever suggests its tasks, know what a message repl
   }
 });
 
-test("what a member has answered in a task or to an agent under Messages, the next run there knows", async () => {
+test("the next run in a task or under Messages knows what a member has answered there, and why an earlier one gave up", async () => {
   const { plane, caller, scope, enqueue, run, report, queue, api } = await start();
   const item = plane.service(workItemRecords).create(caller, { title: "Tents" });
   const { id: workerId } = await api.createAgentV1(testAgent("Scout"));
@@ -344,7 +344,12 @@ test("what a member has answered in a task or to an agent under Messages, the ne
     queue.cancel(attemptId, "Enough");
   }
   const told = /"text":"From whom\? \(Alpha \/ Beta\)"},"text":"Alpha"}/;
-  expect(workPrompt(plane, caller, item, "Scout", { askedBy: scope.actorId }).prompt).toMatch(told);
+  enqueue({ workItemId: item.id });
+  const detail = "At the price of May or June?";
+  await report(await run(), 1, { outcome: { type: "FAILED", code: "TASK_BLOCKED", detail } });
+  const { prompt } = workPrompt(plane, caller, item, "Scout", { askedBy: scope.actorId });
+  expect(prompt).toMatch(told);
+  expect(prompt).toMatch(/couldn't go on here.*\n{"from":"Analyst",.*May or June/);
   appendMessage(plane, { id }, { role: "USER", text: "And now?", state: "COMMITTED", fileIds: [] });
   for (const conversation of selectConversations(plane, fragment`id = ${id}`))
     answerNext(plane, caller, conversation);

@@ -4,6 +4,7 @@ import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { agentDirectory } from "../agents/services.ts";
@@ -92,6 +93,12 @@ function fileNamesIn(plane: ControlPlane, conversationId: string) {
     sent.get(sequence)?.flatMap((row) => findFile(plane, String(row["file_id"]))?.fileName ?? []) ?? [];
 }
 
+/** What its member has read: also why there is no answer, and what there was of one. */
+function readText({ text, state, failureReason }: StoredMessage): string {
+  if (state === "FAILED") return [text, failureReason].filter(Boolean).join("\n\n");
+  return state === "CANCELLED" && text !== "" ? `${text}\n(The member has stopped this answer here.)` : text;
+}
+
 /** Has the worker answer everything that was written since its last answer, unless it is at it already. */
 export function answerNext(
   plane: ControlPlane,
@@ -111,7 +118,8 @@ export function answerNext(
     fragment`${ofConversation} AND NOT ${isAsked} ORDER BY sequence`,
   ).flatMap((message) => {
     const sent = namesOf(message);
-    return message.text !== "" || sent.length > 0 ? { ...message, files: sent } : [];
+    const text = readText(message);
+    return text !== "" || sent.length > 0 ? { ...message, text, files: sent } : [];
   });
   const files = filesToGoOnWith(plane, filesOf(plane, id));
   const sentIds = asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence));
@@ -176,11 +184,14 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   const locale = queue.localeOf(execution.id) ?? defaultLocale;
   const { response, omissions, files } = queue.result(execution.id);
   const succeeded = execution.state === "SUCCEEDED";
+  // Whoever stops an answer has often read enough of it.
+  const begun =
+    execution.state === "CANCELLED" ? visibleExecutionReply(queue.written(execution.id)).trim() : "";
   const { text, fileIds } = postedAnswer(
     plane,
     { ...workspaceScopeOf(plane, conversation.workspaceId), actorId: conversation.actorId },
     { type: "ACTOR", id: conversation.actorId },
-    succeeded ? { text: response, omissions, locale } : { text: "" },
+    succeeded ? { text: response, omissions, locale } : { text: begun, locale },
     MAX_CONVERSATION_MESSAGE_LENGTH,
   );
   appendMessage(plane, conversation, {
@@ -192,7 +203,7 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   });
   plane.sql.run`UPDATE conversations SET attempt_id = NULL WHERE id = ${conversation.id}`;
   announce(plane, conversation);
-  notify(plane, conversation, execution, text || (execution.failureSafeMessage ?? ""));
+  notify(plane, conversation, execution, (succeeded && text) || (execution.failureSafeMessage ?? ""));
   const { workspaceId, actorId } = conversation;
   try {
     plane.transaction(() => {

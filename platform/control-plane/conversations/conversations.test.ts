@@ -144,6 +144,22 @@ test("a worker answers each message once, with those that came while it was busy
   await expect(foreign).rejects.toThrow("CONVERSATION_NOT_FOUND");
 });
 
+test("a worker knows what its member has read of a stopped answer, and why there was none", async () => {
+  const { api, send, texts, run, report } = await start();
+  await send("Who sells tents?");
+  const stopped = await run();
+  await report(stopped, 1, { messages: [{ kind: "TEXT", content: "Alpha and Beta" }] });
+  await api.cancelConversationStreamV1(stopped.attemptId);
+  expect((await texts()).at(-1)).toEqual(["ASSISTANT", "Alpha and Beta", "CANCELLED"]);
+  await send("Take the latter");
+  const blocked = await run();
+  expect(blocked.prompt).toMatch(/"from":"you",.*"text":"Alpha and Beta\\n\(The member has stopped/);
+  const detail = "At the price of May or June?";
+  await report(blocked, 1, { outcome: { type: "FAILED", code: "TASK_BLOCKED", detail } });
+  await send("The latter");
+  expect((await run()).prompt).toContain(`"text":"${detail}"`);
+});
+
 test("a worker may open what its member has typed, and nothing that was pasted", async () => {
   const { send, run, report } = await start();
   const named = ["a", "b", "c", "d", "e"].map((name) => `https://${name}.example`);

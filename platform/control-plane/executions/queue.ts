@@ -15,6 +15,7 @@ import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { requireSandbox } from "../workspaces/sandbox.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
+import { blockedIn } from "./blocked.ts";
 import { answersIn, listHumanRequests } from "./humanRequests.ts";
 import { knewFile, latestVersion } from "./latestFiles.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
@@ -263,6 +264,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     written: (attemptId) => textSinceLastStep(plane, attemptId),
 
     answersIn: (reader, id) => answersIn(plane, reader, id),
+
+    blockedIn: (reader, workItemId) => blockedIn(plane, reader, workItemId),
 
     saidBeforeQuestion: (attemptId) => textSinceLastStep(plane, attemptId, true).trim(),
 

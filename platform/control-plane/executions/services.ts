@@ -196,6 +196,8 @@ export interface ExecutionQueue {
    * models: whoever works there next can't know it otherwise.
    */
   answersIn(reader: WorkspaceCaller, id: string): string[];
+  /** Why agents couldn't do there what they were asked, in the same way. */
+  blockedIn(reader: WorkspaceCaller, workItemId: string): string[];
   /** What the agent has said since its last step. */
   written(attemptId: string): string;
   /** For places that show the question alone: what leads up to it. */

@@ -13,6 +13,12 @@ export const chatMessages = defineMessages({
     "回答できませんでした。",
     "답변하지 못했습니다.",
   ],
+  "chat.answer.incomplete": [
+    "已停止，回答不完整。",
+    "Stopped before the answer was complete.",
+    "停止したため、回答は途中までです。",
+    "중지되어 답변이 완전하지 않습니다.",
+  ],
   "chat.answer.pending": [
     "{name} 正在处理",
     "{name} is working on it",

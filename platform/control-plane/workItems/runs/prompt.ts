@@ -200,6 +200,10 @@ export function describeItem(
       "What was answered to agents' questions here",
       plane.service(executionQueue).answersIn(caller, item.id),
     ),
+    ...section(
+      "Why agents couldn't go on here, which comments after that may answer",
+      plane.service(executionQueue).blockedIn(caller, item.id),
+    ),
     ...section("What orchestrations have brought here", [
       ...flows.flatMap(({ from, text }, index) =>
         index < firstFlow ? [] : [earlierLine(from, earlierText(text))],

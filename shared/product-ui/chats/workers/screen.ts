@@ -57,7 +57,11 @@ function chatMessage(
   const { id, role, text, state, sequence, context, attachments, createdAt, failureReason } = message;
   const isOwn = role === "USER";
   const sender = isOwn ? viewer : worker;
-  const problem = !isOwn && (state === "FAILED" || state === "CANCELLED") ? t(PROBLEMS[state]) : undefined;
+  const hasBegun = state === "CANCELLED" && text !== "";
+  const problem =
+    !isOwn && (state === "FAILED" || state === "CANCELLED")
+      ? t(hasBegun ? "chat.answer.incomplete" : PROBLEMS[state])
+      : undefined;
   return {
     id,
     sequence,
