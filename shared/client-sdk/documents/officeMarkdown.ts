@@ -3,6 +3,7 @@ import { numberedParts, openOfficePackage, readLocalDocxDocumentXml, readPartXml
 import { officeXmlText, withoutRepeatedText } from "./officeText.ts";
 import { CellReader } from "./spreadsheet/cells.ts";
 import { columnNumber } from "./spreadsheet/references.ts";
+import { listSheets } from "./spreadsheet/workbook.ts";
 import { attributesOf, XmlScanner } from "./xml.ts";
 
 export const MAX_MARKDOWN_BYTES = 10 * 1024 * 1024;
@@ -69,12 +70,18 @@ export async function extractOfficeMarkdown(
   if (extension !== ".pptx" && extension !== ".xlsx") return "";
   const parts = openOfficePackage(bytes);
   const kind = extension === ".pptx" ? "slide" : "sheet";
-  const [workbook = "", sharedStrings = "", styles = ""] =
+  const [workbook = "", relationships = "", sharedStrings = "", styles = ""] =
     kind === "slide"
       ? []
       : await Promise.all(
-          ["workbook", "sharedStrings", "styles"].map((name) => readPartXml(parts, `xl/${name}.xml`)),
+          ["workbook.xml", "_rels/workbook.xml.rels", "sharedStrings.xml", "styles.xml"].map((name) =>
+            readPartXml(parts, `xl/${name}`),
+          ),
         );
+  // Only its name tells this year's sheet from last year's.
+  const names = new Map(
+    listSheets(workbook, relationships).map(({ part, name }) => [part, `: ${plainAsFile(name)}`]),
+  );
   const reader = new CellReader({ workbook, sharedStrings, styles }, { areDatesFixed: true });
   const sections: string[] = [];
   let budget = MAX_MARKDOWN_BYTES;
@@ -84,7 +91,8 @@ export async function extractOfficeMarkdown(
       kind === "slide" ? plainAsFile(paragraphTexts(xml).join("\n\n")) : sheetTable(xml, reader, budget);
     budget -= text.length;
     if (budget < 0) throw new Error(MARKDOWN_TOO_LARGE);
-    sections.push(`## ${heading(kind, sections.length + 1)}\n\n${text}`);
+    const title = `${heading(kind, sections.length + 1)}${names.get(name) ?? ""}`;
+    sections.push(`## ${title}\n\n${text}`);
   }
   return sections.join("\n\n");
 }

@@ -40,7 +40,7 @@ test("office files become Markdown", async () => {
     /^季度报告\n\nSales grew in Q3 \\<by 13%> & costs fell.\n\nRegion/,
   );
   expect(await markdown(sampleWorkbook(), ".xlsx")).toContain(
-    "## sheet 3\n\n| a\\|b<br>c |  | Draft |\n| --- | --- | --- |",
+    "## sheet 3: Notes\n\n| a\\|b<br>c |  | Draft |\n| --- | --- | --- |",
   );
   const box = "<w:txbxContent><w:p><w:t>Box: </w:t></w:p></w:txbxContent>";
   const anchor = `<mc:Choice>${box}</mc:Choice><mc:Fallback>${box}</mc:Fallback>`;

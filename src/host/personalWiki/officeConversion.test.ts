@@ -31,7 +31,7 @@ test("MarkItDown comes first and starts in an empty folder; text that it damaged
   });
   expect(await convertPersonalWikiOfficeFile(source, "zh-CN", lossy)).toEqual({
     converter: "CORVANE",
-    markdown: expect.stringContaining("## 工作表 2\n\n| 第三季度销售 |"),
+    markdown: expect.stringContaining("## 工作表 2: 销售\n\n| 第三季度销售 |"),
   });
   await expect(convertPersonalWikiOfficeFile(await fileOf("a.doc", ""), "zh-CN")).rejects.toThrow(
     "OFFICE_FILE_INVALID",

@@ -52,7 +52,8 @@ function parseZipDirectory(bytes: Uint8Array): ReadonlyMap<string, ZipEntry> {
   return entries;
 }
 
-function listSheets(workbookXml: string, relationshipsXml: string) {
+/** In the order of their tabs. */
+export function listSheets(workbookXml: string, relationshipsXml: string) {
   const targets = new Map<string, string>();
   for (const relationship of unprefixed("Relationship").all(relationshipsXml).map(attributesOf)) {
     const [id, target] = [relationship.get("Id"), relationship.get("Target")];
