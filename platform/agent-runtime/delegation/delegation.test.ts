@@ -110,7 +110,7 @@ test("a member that dies or floods costs only its own result", async () => {
           .writeHead(200, streamHeaders)
           .end(words("x ".repeat(5000)).repeat(MAX_DELEGATE_OUTPUT_LENGTH / 5000) + END_OF_ANSWER),
     ]),
-    worker("good", ["Fine."]),
+    worker("good", ["Fine."], { responsibilities: `${"Orders paper. ".repeat(100)}Checks expenses.` }),
   ]);
   const squadRouting = { strategy: "PARALLEL" };
   const directReports = members.map(({ delegate }) => delegate);
@@ -124,6 +124,8 @@ test("a member that dies or floods costs only its own result", async () => {
   expect(squad.sent()).toMatch(
     /\[failed] @dead.*\[failed] @loud: It produced too much.*\[completed] @good\\nFine/,
   );
+  // Whoever isn't known to do something isn't asked for it.
+  expect(squad.sent()).toContain("Checks expenses.");
   await prompt("What did the last one say?");
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toMatch(/@squad\\nSummary.*@good:\\nFine/);
 });

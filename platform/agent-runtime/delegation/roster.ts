@@ -1,4 +1,5 @@
 import { MENTION_TOKEN, withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { listedText } from "@corvane/client-sdk/text/shorten.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
@@ -6,9 +7,6 @@ import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.t
 import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { Prompt } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
-
-const MAX_PROFILE_LENGTH = 400;
-const MAX_SKILL_DESCRIPTION_LENGTH = 300;
 
 /** Requests a recorded execution instead of a sub-agent. */
 export const FORMAL_COMMAND = /(?:^|\s)\/formal(?=\s|$)/;
@@ -36,7 +34,7 @@ export function describeRole(delegate: AcpAgentDelegate): string {
   } = delegate;
   const self = participantType === "SQUAD" ? squadRouting?.leaderName : name;
   const listed = skills.map(
-    (skill) => `- assigned:${skill.name}: ${skill.description.slice(0, MAX_SKILL_DESCRIPTION_LENGTH)}`,
+    ({ name: skill, description }) => `- assigned:${skill}: ${listedText(description, skills)}`,
   );
   return [
     `In this conversation you are ${self}${roleTitle ? `, ${roleTitle}` : ""}, and you answer under that name. ${ONLY_LAST_MESSAGE}`,
@@ -49,12 +47,13 @@ export function describeRole(delegate: AcpAgentDelegate): string {
     .join("\n\n");
 }
 
-function describeDelegate({ id, name, roleTitle, responsibilities, description }: AcpAgentDelegate): string {
-  const profile = [roleTitle, responsibilities || description]
-    .filter(Boolean)
-    .join("; ")
-    .replace(/\s+/g, " ");
-  return `- ${name} (agentId ${id})${profile && `: ${profile.slice(0, MAX_PROFILE_LENGTH)}`}`;
+function describeDelegate(
+  { id, name, roleTitle, responsibilities, description }: AcpAgentDelegate,
+  _: number,
+  roster: readonly AcpAgentDelegate[],
+): string {
+  const profile = [roleTitle, responsibilities || description].filter(Boolean).join("; ");
+  return `- ${name} (agentId ${id})${profile && `: ${listedText(profile, roster)}`}`;
 }
 
 /** Whom the agent may pass work on to. */

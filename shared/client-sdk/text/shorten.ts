@@ -193,3 +193,11 @@ export const previewText = (text: string, maximum: number): string =>
         .slice(0, maximum - 1)
         .replace(/\p{Cs}$/u, "")
         .trimEnd()}…`;
+
+/** Two hundred full descriptions would fill a small model's context. */
+const MAX_LIST_LENGTH = 20_000;
+const MIN_LISTED_LENGTH = 300;
+
+/** In a list from which models choose: they pass over a worker or a skill for what they aren't told of it. */
+export const listedText = (text: string, { length }: readonly unknown[]): string =>
+  previewText(text.replace(/\s+/g, " "), Math.max(MIN_LISTED_LENGTH, Math.floor(MAX_LIST_LENGTH / length)));

@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import { SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
 import { CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { listedText } from "@corvane/client-sdk/text/shorten.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { callHost } from "../callHost.ts";
 import { count, optional, text } from "../input.ts";
@@ -15,9 +16,6 @@ import {
   requireEnabled,
   SKILL_LIBRARIES,
 } from "./hostSkills.ts";
-
-/** Two hundred full descriptions would fill a small model's context. */
-const MAX_LISTED_DESCRIPTION_LENGTH = 300;
 
 export const skillName = () => text("The skill's name, as skill_list gives it.");
 
@@ -43,7 +41,7 @@ export const skillList = defineTool({
     const hosted = skills.map((skill) =>
       skill.enabled === false
         ? `${qualifiedName(skill)} (switched off)`
-        : `${qualifiedName(skill)}: ${skill.description.slice(0, MAX_LISTED_DESCRIPTION_LENGTH)}`,
+        : `${qualifiedName(skill)}: ${listedText(skill.description, skills)}`,
     );
     return { text: [...hosted, ...builtin, ...cutOffNotes(skills)].join("\n") || "There are no skills." };
   },
