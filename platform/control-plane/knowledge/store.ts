@@ -297,4 +297,5 @@ export const knowledgeCenterMigrations = {
   "read-spaced-again": rereading.readAllAgain,
   "read-rows-again": rereading.readPdfsAgain,
   "read-office-again": rereading.readAllAgain,
+  "read-merged-again": rereading.readOfficeTablesAgain,
 };

@@ -33,12 +33,15 @@ interface TableCell {
 /** Gives such a cell its text. */
 export type WriteMerged = (above: string) => string;
 
-const AS_ABOVE = " (merged, as above)";
 const MAX_MERGED_LENGTH = 100;
+const AS_ABOVE = " (merged, as above)";
+
+/** Without the mark that it may have got in the row above. */
+export const shortMerged = (above: string, mark: string): string =>
+  previewText(above.replace(mark, "").replace(/\s+/g, " "), MAX_MERGED_LENGTH);
 
 /** A name that stands once beside several rows is of each: whoever looks for it would find only the first. */
-export const repeated: WriteMerged = (above) =>
-  above && previewText(above.replace(AS_ABOVE, "").replace(/\s+/g, " "), MAX_MERGED_LENGTH) + AS_ABOVE;
+export const repeated: WriteMerged = (above) => above && shortMerged(above, AS_ABOVE) + AS_ABOVE;
 
 const TAGS = new XmlScanner(
   [

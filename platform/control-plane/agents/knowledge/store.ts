@@ -86,6 +86,7 @@ export const knowledgeMigrations = {
   "read-spaced-again": rereading.readAllAgain,
   "read-rows-again": rereading.readPdfsAgain,
   "read-office-again": rereading.readAllAgain,
+  "read-merged-again": rereading.readOfficeTablesAgain,
 };
 
 export const passageOf = (row: Row): KnowledgePassage => ({

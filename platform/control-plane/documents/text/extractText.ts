@@ -4,7 +4,7 @@ import type { PdfPage } from "@corvane/office/pdf.ts";
 import { readWordDocument } from "@corvane/office/text/word.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { readHtml, readWebArchive } from "./html.ts";
-import { readBook, readMindMap, readPresentation, readWorkbookText } from "./packages.ts";
+import { readBook, readMindMap, readPresentation, readWorkbookText, writeMerged } from "./packages.ts";
 
 async function readPdf(bytes: Uint8Array, isReviewed: boolean, isWhole: boolean): Promise<string> {
   const { pdfPages, reviewedPage } = await import("@corvane/office/pdf.ts");
@@ -20,7 +20,7 @@ const READERS = new Map<string | undefined, Reader>([
   [TYPES.get("html"), readHtml],
   [TYPES.get("mhtml"), readWebArchive],
   [TYPES.get("pdf"), readPdf],
-  [TYPES.get("docx"), (bytes, isReviewed) => readWordDocument(bytes, isReviewed)],
+  [TYPES.get("docx"), (bytes, isReviewed) => readWordDocument(bytes, isReviewed, writeMerged)],
   [TYPES.get("xlsx"), readWorkbookText],
   [TYPES.get("pptx"), readPresentation],
   [TYPES.get("epub"), readBook],

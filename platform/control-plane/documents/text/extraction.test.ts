@@ -177,6 +177,31 @@ test("a divided word is found whole, and by its parts", () => {
   expect(found("term")).toEqual(["term"]);
 });
 
+test("each row of a list says whose it is, where a merged cell stands beside several", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Orders");
+  sheet.addRows([
+    ["Customer", "Month", "EUR", "Total"],
+    ["Miller", "May", 5, 12],
+    ["", "June", 7, ""],
+    ["Smith", "May", 9, 9],
+  ]);
+  for (const range of ["A2:A3", "D2:D3"]) sheet.mergeCells(range);
+  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const text = await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? "");
+  expect(text.split("\n").slice(-3)).toEqual([
+    "| Miller | May | 5 | 12 |",
+    "| Miller | June | 7 | 12 〃 |",
+    "| Smith | May | 9 | 9 |",
+  ]);
+  const row = (begins: boolean, month: string) =>
+    `<w:tr><w:tc><w:tcPr><w:vMerge${begins ? ' w:val="restart"' : ""}/></w:tcPr><w:p><w:r><w:t>${begins ? "Miller" : ""}</w:t></w:r></w:p></w:tc><w:tc><w:p><w:r><w:t>${month}</w:t></w:r></w:p></w:tc></w:tr>`;
+  const table = `<w:body><w:tbl>${row(true, "May")}${row(false, "June")}</w:tbl></w:body>`;
+  expect(
+    await extractText(await zip({ "word/document.xml": table }), KNOWLEDGE_FILE_TYPES.get("docx") ?? ""),
+  ).toContain("| Miller | June |");
+});
+
 test("each part of a long table names its columns", async () => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Prices");

@@ -4,7 +4,7 @@ import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { htmlToText } from "@corvane/office/text/html.ts";
 import { openParts } from "@corvane/office/text/parts.ts";
 import { readSlides } from "@corvane/office/text/presentation.ts";
-import { markdownTable } from "@corvane/office/text/blocks.ts";
+import { markdownTable, shortMerged } from "@corvane/office/text/blocks.ts";
 import { readWorkbook, type TextCell, type TextRow } from "@corvane/office/text/workbook.ts";
 import { decodeHTML } from "entities";
 import { attributeOf, elementsOf } from "./markup.ts";
@@ -14,6 +14,17 @@ import { attributeOf, elementsOf } from "./markup.ts";
 /** A table with more empty cells than this beside each full one is none. */
 const MAX_GAP = 64;
 
+const SAME = " 〃";
+
+/**
+ * Whoever finds a part of a long list has to read whose rows these are, where a merged cell says so once beside all of
+ * them. A number may be their total, which counts only once.
+ */
+export function writeMerged(above: string): string {
+  const text = shortMerged(above, SAME);
+  return text === "" || /\p{L}/u.test(text) ? text : text + SAME;
+}
+
 /** Rows from the first with several cells on, as one table. */
 function sheetTable(rows: readonly TextRow[]): string {
   const textOf = ({ text, formula = "" }: TextCell) => (text || formula).replace(/\s*\n\s*/g, " ");
@@ -22,8 +33,10 @@ function sheetTable(rows: readonly TextRow[]): string {
   const count = rows.reduce((sum, { cells }) => sum + cells.length, 0);
   if (rows.length * places.size > count * MAX_GAP)
     return rows.map(({ cells }) => cells.map(textOf).join(" | ")).join("\n");
-  const texts = rows.map(({ cells }) => {
+  const texts = rows.map(({ cells, merged }) => {
     const row = Array<string>((places.get(cells.at(-1)?.column ?? 0) ?? 0) + 1).fill("");
+    for (const { column, text } of merged)
+      if (places.has(column)) row[places.get(column) ?? 0] = writeMerged(text);
     for (const cell of cells) row[places.get(cell.column) ?? 0] = textOf(cell);
     return row;
   });

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { XLSX_MEDIA_TYPE } from "@corvane/client-sdk/files/documentPreview.ts";
+import { DOCX_MEDIA_TYPE, XLSX_MEDIA_TYPE } from "@corvane/client-sdk/files/documentPreview.ts";
 import type { ControlPlane } from "../../module.ts";
 import { allRows, fragment, runStatement, sqlName } from "../../storage/fragments.ts";
 import type { RecordMetadata } from "../../storage/records.ts";
@@ -20,6 +20,9 @@ export const rereadingMigrations = (records: string) => ({
   readWorkbooksAgain: `
     INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
     WHERE data ->> '$.mediaType' = '${XLSX_MEDIA_TYPE}'`,
+  readOfficeTablesAgain: `
+    INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
+    WHERE data ->> '$.mediaType' IN ('${XLSX_MEDIA_TYPE}', '${DOCX_MEDIA_TYPE}')`,
   readListsAgain: `
     INSERT OR IGNORE INTO "${queueOf(records)}" SELECT workspace_id, id FROM "${records}"
     WHERE data ->> '$.mediaType' = 'text/csv'`,
