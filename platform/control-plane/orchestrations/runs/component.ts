@@ -104,6 +104,18 @@ export interface Waiting {
   readonly dueAt?: number | undefined;
 }
 
+/** They answer whoever has asked. What others find is for the flow itself, unless an output gives it. */
+export const ANSWERING: readonly string[] = [
+  "native.llm",
+  "native.ai-worker",
+  "native.digital-employee",
+  "native.squad",
+  "native.member",
+  "native.orchestration",
+];
+
+export const isApproval = ({ config }: Pick<NodeContext, "config">) => config["task_kind"] === "APPROVAL";
+
 interface Common {
   /** Whether running it may change something outside: debug runs then need consent. */
   readonly acts?: (context: Pick<NodeContext, "config">) => boolean;

@@ -10,10 +10,9 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
-import type { Arrival, NodeContext, RunComponent } from "./component.ts";
+import { isApproval, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
 import { attachedFileIds, fileIdsIn } from "./components/files.ts";
 import { startTexts } from "./components/instructions.ts";
-import { isApproval } from "./components/members.ts";
 import type { Frame, RunSituation } from "./context.ts";
 
 interface Incoming {

@@ -7,13 +7,15 @@ import { expect, test, vi } from "vitest";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { actAs } from "../../executions/queue.ts";
 import { executionQueue } from "../../executions/services.ts";
+import { storeFile } from "../../files/fileStore.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { workItemRecords } from "../../workItems/services.ts";
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { orchestrationRunsOfSource } from "../services.ts";
 import { runEngine } from "./engine.ts";
 import { RUN_EXECUTION_SOURCE } from "./component.ts";
-import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
+import { RUN_FILE_OWNER } from "./store.ts";
+import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
 
 /** With one document in a library that only some may read. */
 async function setUp() {
@@ -150,6 +152,41 @@ test("a document that nobody can review is kept as a draft, and the run says so"
   expect(await settled(plane, id)).toBe("COMPLETED");
   expect((await flows.view(id)).run.omissions).toMatchObject([{ reason: "DRAFT_KEPT" }]);
 });
+
+test.each([
+  ["a colleague who brings none", "ask", "files", "FAILED", ["Tides"]],
+  ["a field that a task leaves empty", "form", "fields.manual", "COMPLETED", ["notes", "Tides"]],
+])(
+  "no file of another field gets into a library in place of that of %s",
+  async (_, from, path, end, added) => {
+    const { plane, client, scope, api, knowledgeBaseId, flows } = await setUp();
+    const fields = ["manual", "passport"].map((name) => ({ name, type: "attachment" }));
+    const sourceFileIds = [`{{upstream.${nodeId(from)}.outputs.${path}}}`];
+    const steps = {
+      form: ["user-input", { fields, acceptFiles: true }],
+      ask: ["member", { member_id: scope.actorId, instructions: "Attach the manual" }],
+      add: ["knowledge", { knowledgeBaseId, operation: "WRITE", sourceFileIds }],
+    } as const;
+    const links = [
+      ["form", "ask"],
+      ["ask", "add"],
+    ] as const;
+    const flow = await flows.draw(graphOf(steps, links));
+    const attach = async (fileName: string) => {
+      const file = { fileName, mediaType: "text/plain", content: Buffer.from(fileName) };
+      return [{ id: (await storeFile(plane, scope, { type: RUN_FILE_OWNER, id: flow }, file)).id }];
+    };
+    const values = { files: await attach("notes.txt"), passport: await attach("passport.txt") };
+    const { id } = await flows.start(flow, values);
+    await reached(plane, id, "ask", "WAITING");
+    const taskId = String(outputsOf(await flows.view(id), "ask")?.["task_id"]);
+    const response = { response: "It comes tomorrow" };
+    await client.answerOrchestrationTaskV1(...flows.own, taskId, response, scope.accessToken);
+    expect(await settled(plane, id)).toBe(end);
+    const { items } = await api.listKnowledgeDocuments({ libraryId: knowledgeBaseId });
+    expect(items.map(({ title }) => title)).toEqual(added);
+  },
+);
 
 test("what a room starts brings in only what everybody may read, also in called flows and another try", async () => {
   const { plane, client, scope, api: knowledge, knowledgeBaseId, documentId, open, flows } = await setUp();

@@ -16,6 +16,7 @@ import { actAs } from "../../executions/queue.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
+import { ANSWERING } from "./component.ts";
 import { fileIdsIn, isMadeByAgent, runAnsweredWith } from "./components/files.ts";
 import { beginningOf } from "./readers.ts";
 import { loadNodes, RUN_FILE_OWNER, runGraph, type NodeState, type StoredRun } from "./store.ts";
@@ -40,16 +41,6 @@ function saidBy({ text, data, files = [], out }: ValueRecord): ValueRecord {
   if (text !== undefined) return { text, files, ...(isRecord(data) && data) };
   return isRecord(out) ? out : { text: dataText(out), files };
 }
-
-/** They answer whoever has asked. What others find is for the flow itself, unless an output gives it. */
-const ANSWERING = [
-  "native.llm",
-  "native.ai-worker",
-  "native.digital-employee",
-  "native.squad",
-  "native.member",
-  "native.orchestration",
-];
 
 /** Of the run's steps, or of those of a loop's turn: what the last ones answer. */
 export function lastAnswers(graph: EditableGraph, states: readonly NodeState[]): [string, ValueRecord][] {

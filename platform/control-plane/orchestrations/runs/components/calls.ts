@@ -78,7 +78,7 @@ export const subflow: WaitingComponent = {
     const values = { input: valueText(config["input"]) || given, ...fields };
     // Beside a form's own files, one that the call names for a field comes only there.
     const hasOwn = fileIdsIn(context.values["files"]).length > 0;
-    const named = hasOwn ? Object.values(fields).flatMap((value) => fileIdsIn(value)) : [];
+    const isNamed = hasOwn && Object.values(fields).some((value) => fileIdsIn(value).length > 0);
     const userText = typedTextOf(context, [settings["input"], settings["fields"]]);
     const child = startCalledRun(
       plane,
@@ -86,7 +86,7 @@ export const subflow: WaitingComponent = {
       run,
       valueText(config["orchestration_id"]),
       { values, userText },
-      () => readableFiles(context, workFileIds(context, named)).map(presentFile),
+      () => readableFiles(context, workFileIds(context, isNamed)).map(presentFile),
     );
     // Its owner has been asked, which a failure at this point would undo.
     if (!child) return { outputs: {}, wait: { isUnconfirmed: true }, dueAt: plane.now() };

@@ -4,6 +4,7 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import { attachmentResponseName } from "@corvane/client-sdk/files/attachmentResponses.ts";
 import { decodedPart } from "@corvane/client-sdk/orchestrations/addressSecrets.ts";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
+import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
 import { joinOmissions, type Omission } from "@corvane/client-sdk/results/omissions.ts";
 import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
@@ -26,10 +27,12 @@ import { askModel } from "../../../models/askModel.ts";
 import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../../../workItems/services.ts";
 import { beginningOf } from "../readers.ts";
 import { noteRunFiles, runsWithFile } from "../runFiles.ts";
-import { findRun, RUN_FILE_OWNER, type StoredRun } from "../store.ts";
+import { findRun, RUN_FILE_OWNER, runGraph, type StoredRun } from "../store.ts";
 import { offeringOf } from "./offeringOf.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../../module.ts";
 import {
+  ANSWERING,
+  isApproval,
   NodeFailure,
   readersOf,
   RUN_EXECUTION_SOURCE,
@@ -112,11 +115,11 @@ export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
  * The form's own, and those of its fields for a step that names no file: it would go without. Where a loop goes through
  * files, a turn has its own.
  */
-function formFileIds({ plane, values, read }: NodeContext, named: readonly string[]): string[] {
+function formFileIds({ plane, values, read }: NodeContext, isNamed: boolean): string[] {
   const current = fileIdsIn(read(["loop", "item"])).filter((id) => findFile(plane, id));
   if (current.length > 0) return current;
   const own = fileIdsIn(values["files"]);
-  return named.length > 0 ? own : [...own, ...filesStartedWith(values).filter((id) => findFile(plane, id))];
+  return isNamed ? own : [...own, ...filesStartedWith(values).filter((id) => findFile(plane, id))];
 }
 
 /** Without those that somebody has taken back since they answered: the next step would fail for want of them. */
@@ -124,10 +127,10 @@ const handedFileIds = ({ plane, caller }: NodeContext, value: unknown): string[]
   fileIdsIn(value).filter((id) => mayReadFile(plane, caller(), id));
 
 /**
- * Of what comes in, or of what the run was started with; people's answers take nothing from that. `named` are those
- * that the step's text names.
+ * Of what comes in, or of what the run was started with; people's answers take nothing from that. `isNamed`: the step
+ * says itself which ones it needs.
  */
-export function incomingFileIds(context: NodeContext, named: readonly string[] = []): string[] {
+function incomingFileIds(context: NodeContext, isNamed = false): string[] {
   const { plane, input, arrivals } = context;
   // The rows of other systems have such ids, too.
   const carried = fileIdsIn(isString(input) ? undefined : input).filter((id) => findFile(plane, id));
@@ -137,20 +140,37 @@ export function incomingFileIds(context: NodeContext, named: readonly string[] =
   ];
   const answered = arrivals.flatMap(({ files, isAnswer }) => (isAnswer ? handedFileIds(context, files) : []));
   // An edge may carry one of a form's fields alone.
-  const isWholeForm = arrivals.some(({ isForm }) => isForm) && carried.length === 0 && named.length === 0;
-  const given = found.length === 0 || isWholeForm ? formFileIds(context, named) : [];
+  const isWholeForm = arrivals.some(({ isForm }) => isForm) && carried.length === 0 && !isNamed;
+  const given = found.length === 0 || isWholeForm ? formFileIds(context, isNamed) : [];
   const ids = [...new Set([...found, ...given, ...answered])];
   if (ids.length > MAX_INPUT_FILES) throw new NodeFailure("ORCHESTRATION_TOO_MANY_FILES");
   return ids;
 }
 
 /** Also those that came to steps before it that only decide. */
-export const workFileIds = (context: NodeContext, named: readonly string[] = []): string[] => [
+export const workFileIds = (context: NodeContext, isNamed = false): string[] => [
   ...new Set([
-    ...incomingFileIds(context, named),
+    ...incomingFileIds(context, isNamed),
     ...context.arrivals.flatMap(({ handedOn }) => handedFileIds(context, handedOn)),
   ]),
 ];
+
+/**
+ * Those that a step's field names, or else those that come in: a task or an automation gives its files beside a form's
+ * fields. Where somebody has answered without a file, what the run was started with isn't theirs.
+ */
+export function chosenFileIds(context: NodeContext, field: string): string[] {
+  const { plane, run, config, settings, values } = context;
+  const chosen = fileIdsIn(config[field]);
+  if (chosen.length > 0) return chosen;
+  const sourceIds = collectUpstreamReferences(settings[field]).map(({ sourceNodeId }) => sourceNodeId);
+  if (sourceIds.length === 0) return incomingFileIds(context);
+  const isAnswer = runGraph(plane, run).nodes.some(
+    (node) => sourceIds.includes(node.id) && ANSWERING.includes(node.componentKey) && !isApproval(node),
+  );
+  const started = isAnswer ? filesStartedWith(values) : [];
+  return incomingFileIds(context, true).filter((id) => !started.includes(id));
+}
 
 /** Those that people have attached to their answers, also before steps that only decide. */
 export function attachedFileIds({
@@ -342,8 +362,7 @@ export const documentExtractor: CallComponent = {
   spends: ({ config }) => config["extraction_mode"] === "fields",
   async run(context, signal) {
     const { plane, config } = context;
-    const named = fileIdsIn(config["attachments"]);
-    const files = readableFiles(context, named.length > 0 ? named : incomingFileIds(context));
+    const files = readableFiles(context, chosenFileIds(context, "attachments"));
     if (files.length === 0) throw new NodeFailure("ORCHESTRATION_FILE_MISSING");
     const isForModel = config["extraction_mode"] === "fields";
     const text = await textOf(context, files, signal, isForModel);

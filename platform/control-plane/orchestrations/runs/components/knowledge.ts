@@ -19,7 +19,7 @@ import {
   type NodeContext,
   type NodeResult,
 } from "../component.ts";
-import { fileIdsIn, incomingFileIds, readableFiles } from "./files.ts";
+import { chosenFileIds, readableFiles } from "./files.ts";
 
 const DEFAULT_RESULTS = 5;
 
@@ -71,8 +71,7 @@ function refusal({ run }: NodeContext, code: string): string {
 
 async function write(context: NodeContext, libraryId: string): Promise<NodeResult> {
   const { plane, config } = context;
-  const named = fileIdsIn(config["sourceFileIds"]);
-  const files = readableFiles(context, named.length > 0 ? named : incomingFileIds(context));
+  const files = readableFiles(context, chosenFileIds(context, "sourceFileIds"));
   if (files.length === 0) throw new NodeFailure("ORCHESTRATION_FILE_MISSING");
   const folderId = folderIn(config["metadata"]) ?? null;
   const out: object[] = [];

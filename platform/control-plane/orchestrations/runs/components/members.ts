@@ -28,6 +28,7 @@ import { ApiError, type ControlPlane } from "../../../module.ts";
 import { notifier } from "../../../notifications/services.ts";
 import { withFullText, workItemRecords, type WorkItem } from "../../../workItems/services.ts";
 import {
+  isApproval,
   NodeFailure,
   type ImmediateComponent,
   type NodeContext,
@@ -96,8 +97,6 @@ function titleOf({ node: { componentKey, config }, run: { orchestrationName } }:
   const isNamed = isFilledText(label) && label !== findComponent(componentKey)?.name;
   return isNamed ? `${orchestrationName}: ${label}` : orchestrationName;
 }
-
-export const isApproval = ({ config }: Pick<NodeContext, "config">) => config["task_kind"] === "APPROVAL";
 
 /** What an outside system says to an approval. */
 export function decisionIn(answer: unknown): "APPROVED" | "REJECTED" | undefined {

@@ -52,7 +52,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
   const caller = context.caller();
   const stepServers = stepServersOf(context);
   const named = filesLinkedIn(context, task);
-  const inputFileIds = [...new Set([...workFileIds(context, named), ...named])];
+  const inputFileIds = [...new Set([...workFileIds(context, named.length > 0), ...named])];
   const executions: ExecutionRecord[] = [];
   for (const { profile, briefing, waits } of assignments) {
     const work: ExecutionTask = {
