@@ -30,9 +30,9 @@ export const usualSigns = (text: string): string =>
     .replace(ANY_DASH, "-")
     .replace(/[\s\u200B\uFEFF]+/g, " ");
 
-/** What must stay as it is in a regular expression, or else a set, the blanks between words or a single character. */
+/** What must stay as it is in a regular expression, or else a set, the blank between two words or a single character. */
 const PATTERN_PART =
-  /\\.|\[(?:\\.|[^\]\\])*\]|\(\?(?:[a-z]*-[a-z]+:|<[^=!>]+>)|(?<!\(|\(\?:|\|)( +)(?![)|*+?{])|[^]/g;
+  /\\.|\[(?:\\.|[^\]\\])*\]|\(\?(?:[a-z]*-[a-z]+:|<[^=!>]+>)|(?<![\s^(|]|\(\?:|^)( )(?![ )|*+?{])|[^]/g;
 const RANGE = /[^\\]-./g;
 
 /** Letters of the languages that need no blanks between words. */
@@ -54,13 +54,13 @@ export const GAP = String.raw`[${BLANKS}\t]+`;
 
 /** A regular expression that also finds what office programs make of typed blanks, quotation marks and dashes. */
 export const withAnySigns = (pattern: string, gap = GAP): string =>
-  pattern.replace(PATTERN_PART, (part, blanks: string | undefined, at: number) => {
+  pattern.replace(PATTERN_PART, (part, blank: string | undefined, at: number) => {
     const bracket = BRACKETS.get(part);
     if (bracket) return bracket;
-    const next = pattern[at + part.length];
+    const next = pattern[at + 1];
     if (part.length === 1 && mayBeSpaced(part, next)) return `${part}[${BLANKS}]*`;
-    if (part.startsWith(" ") && mayBeSpaced(pattern[at - 1], next)) return `[${BLANKS}]*`;
-    if (blanks) return gap;
+    if (part === " " && mayBeSpaced(pattern[at - 1], next)) return `[${BLANKS}]*`;
+    if (blank) return gap;
     const isSet = /^\[[^^]/.test(part);
     if (part.length > 1 && !isSet) return part;
     const typed = isSet ? part.slice(1, -1) : part;
@@ -77,7 +77,9 @@ const SMALL_DIGIT = /(?<=\p{L})[23²³](?![\p{L}\p{N}])/gu;
 /** A regular expression for what people type plainly. */
 export const typedPattern = (query: string, gap?: string): string =>
   withAnySigns(
-    escapePattern(query).replace(SMALL_DIGIT, (digit) => ("2²".includes(digit) ? "[2²₂]" : "[3³₃]")),
+    escapePattern(query)
+      .replace(/(?<=\S) +(?=\S)/g, " ")
+      .replace(SMALL_DIGIT, (digit) => ("2²".includes(digit) ? "[2²₂]" : "[3³₃]")),
     gap,
   );
 
