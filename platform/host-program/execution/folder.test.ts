@@ -18,7 +18,13 @@ test("a skill is installed where the instructions say, and can't write outside i
       fencingToken: 1,
       inputs: [],
       answers: [],
-      skills: [{ name: "../tax", description: "Rates", files: [{ path: file, content: "19 %" }] }],
+      skills: [
+        {
+          name: "../tax",
+          description: "Rates",
+          files: [file, "cantons.md"].map((name) => ({ path: name, content: "19 %" })),
+        },
+      ],
     }) as unknown as ExecutionAssignment;
   const prepare = (assignment: ExecutionAssignment) =>
     prepareFolder(root, assignment, { runner: {} } as Lease, new AbortController().signal);
@@ -26,7 +32,9 @@ test("a skill is installed where the instructions say, and can't write outside i
   const assignment = withSkill("SKILL.md");
   const folder = await prepare(assignment);
   const [, named = ""] =
-    /- (\.skills\/\S+): Rates/.exec(promptFor(assignment, folder, false)._meta.corvane.instructions) ?? [];
+    /- (\.skills\/\S+): Rates \(with cantons\.md\)/.exec(
+      promptFor(assignment, folder, false)._meta.corvane.instructions,
+    ) ?? [];
   expect(await readFile(path.join(folder.workspace, named), "utf8")).toBe("19 %");
   for (const file of ["../../escape.md", path.join(root, "escape.md")]) {
     await expect(prepare(withSkill(file))).rejects.toThrow("EXECUTION_SKILL_PATH_INVALID");

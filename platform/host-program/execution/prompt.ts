@@ -1,4 +1,5 @@
 import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
+import { otherSkillFiles } from "@corvane/client-sdk/skills/files.ts";
 import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { pathToFileURL } from "node:url";
 import {
@@ -30,11 +31,13 @@ function instructionsOf(
   { instructions, skills }: ExecutionAssignment,
   repository: Repository | undefined,
 ): string {
-  const listed = skills.map(
-    ({ name, description }) => `- ${SKILLS_FOLDER}/${safeName(name)}/SKILL.md: ${description}`,
-  );
+  const listed = skills.map(({ name, description, files }) => {
+    const others = otherSkillFiles(files.map(({ path }) => path));
+    return `- ${SKILLS_FOLDER}/${safeName(name)}/SKILL.md: ${description}${others && ` (with ${others})`}`;
+  });
   const skillRules =
-    listed.length > 0 && `Your skills. Read the one that fits, and follow it:\n${listed.join("\n")}`;
+    listed.length > 0 &&
+    `Your skills. Read the one that fits, with those files beside it that bear on the task, and follow it:\n${listed.join("\n")}`;
   const repositoryRules =
     repository &&
     `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there; they are delivered as ${DEVELOPMENT_PATCH_NAME}. ${

@@ -4,6 +4,15 @@ import { hasControlCharacter } from "../validation/values.ts";
 
 export const SKILL_MANIFEST = "SKILL.md";
 
+const MAX_NAMED_FILES = 100;
+
+/** For agents: a skill's instructions needn't name its other files, and would pass for all of it. */
+export function otherSkillFiles(paths: readonly string[]): string {
+  const others = paths.filter((path) => path !== SKILL_MANIFEST);
+  const rest = others.length > MAX_NAMED_FILES ? ` and ${others.length - MAX_NAMED_FILES} more` : "";
+  return others.slice(0, MAX_NAMED_FILES).join(", ") + rest;
+}
+
 const MIB = 1024 * 1024;
 
 export const SKILL_UPLOAD_MAX_FILES = 1024;

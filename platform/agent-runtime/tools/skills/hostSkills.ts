@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
+import { otherSkillFiles, SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
 import {
   MAX_LISTED_SKILLS,
   CORVANE_LIST_PERSONAL_SKILLS_METHOD,
@@ -90,19 +90,13 @@ export function requireEnabled(skill: HostSkill): HostSkill {
   );
 }
 
-const MAX_NAMED_FILES = 100;
-
-/** A skill's instructions needn't name its other files, and would pass for all of it. */
-function otherFiles(files: readonly string[], layer: HostSkill["layer"]): string | false {
-  const others = files.filter((file) => file !== SKILL_MANIFEST);
-  const named = others.slice(0, MAX_NAMED_FILES).join(", ");
-  const rest = others.length > MAX_NAMED_FILES ? ` and ${others.length - MAX_NAMED_FILES} more` : "";
+function filesNote(files: readonly string[], layer: HostSkill["layer"]): string | false {
+  const others = otherSkillFiles(files);
   // Nothing else brings a template of an office program here.
   const binaries =
     layer === "personal" ? " (others than texts once skill_materialize has put them on disk)" : "";
   return (
-    others.length > 0 &&
-    `The skill also has these files. Read those that bear on the task${binaries}: ${named}${rest}`
+    others !== "" && `The skill also has these files. Read those that bear on the task${binaries}: ${others}`
   );
 }
 
@@ -118,7 +112,7 @@ export async function readHostSkill(
   const directory = window.cloudSkillDirectory ?? window.localSkillDirectory;
   const notes = [
     window.hasMore && `The file goes on: read it again with offset ${window.nextOffset}.`,
-    resource === SKILL_MANIFEST && !window.hasMore && otherFiles(window.files ?? [], layer),
+    resource === SKILL_MANIFEST && !window.hasMore && filesNote(window.files ?? [], layer),
     directory && `The skill's files are in ${directory}.`,
     window.runtimePreparation,
   ];
