@@ -80,7 +80,8 @@ export function connectorFailure(failure: unknown, wasSent = false): ToolFailure
 
 function textOf(item: unknown): string {
   const texts = [valueAt(item, "text"), valueAt(item, "resource", "text")];
-  const labels = [valueAt(item, "type"), valueAt(item, "mimeType"), valueAt(item, "uri")];
+  // A file that a server only refers to is known by its name; its address may be a mere number.
+  const labels = ["type", "mimeType", "title", "name", "description", "uri"].map((key) => valueAt(item, key));
   return (
     texts.find(isString) ?? `[${[...labels, valueAt(item, "resource", "uri")].filter(isString).join(" ")}]`
   );

@@ -56,6 +56,15 @@ test("of a long result, a model sees the beginning and how it ends", async () =>
   expect(chat.toolResults()[0]).toMatch(/^Echo: row [^]*; all are in .*\n\[It ends with: .*next page: 2\]$/);
 });
 
+test("a file that a server refers to has its name", async () => {
+  const links = { tool: "mcp__everything__get-resource-links", input: { count: 1 } };
+  const chat = await startConversation([links, "Done."], { answer, mcpServers: [everythingOverStdio()] });
+  await chat.prompt("Which files are there?");
+  expect(chat.toolResults()[0]).toMatch(
+    /^Here are .*\n\[resource_link text\/plain Blob Resource 1 .*demo:\S+\]$/,
+  );
+});
+
 test("works with the reference file server, of which a plan only calls readers", async () => {
   const folder = await temporaryFolder();
   const write = (file: string) => ({
