@@ -10,6 +10,7 @@ import {
   isRecalled,
   isRequest,
   plainAnswer,
+  REMOVED_PICTURES,
   withOmission,
   withoutMemory,
   type Message,
@@ -144,6 +145,22 @@ const withCalls = (message: Message): Message =>
       }
     : message;
 
+const PICTURES_FOLLOW =
+  "(The pictures that were opened follow here, in their order. They will be gone: keep all that the task needs of them.)";
+
+const picturesOf = (message: Message): readonly string[] =>
+  message.role === "user" ? (message.images ?? []) : [];
+
+/** Whoever opens one receipt after the other notes no amounts down: a summary that doesn't see them must say so. */
+function withoutNewPictures(messages: readonly Message[]): Message[] {
+  const news = new Set(sinceAnswer(messages));
+  return messages.map((message) =>
+    message.role === "user" && news.has(message) && picturesOf(message).length > 0
+      ? { ...message, text: `${message.text}\n${REMOVED_PICTURES}`, images: [] }
+      : message,
+  );
+}
+
 interface Source {
   readonly messages: readonly Message[];
   /** On the calls whose results aren't there whole. */
@@ -175,6 +192,7 @@ const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
   "MODEL_ANSWER_TOO_LONG",
   "MODEL_CONTENT_REFUSED",
   "MODEL_CONVERSATION_TOO_LONG",
+  "MODEL_PICTURES_UNSUPPORTED",
   "MODEL_REQUEST_REFUSED",
 ];
 
@@ -196,10 +214,11 @@ async function summarize(
   settings: ModelSettings,
   old: readonly Message[],
   withRoles: boolean,
+  images: readonly string[],
 ): Promise<string> {
-  // As one text: whatever tools and pictures stood there, any model can read it.
-  const text = old.map(toldMessage).join("\n\n");
-  const messages = withRoles ? inRoles(old) : [{ role: "user" as const, text }];
+  // As one text: whatever tools stood there, any model can read it.
+  const text = [...old.map(toldMessage), ...(images.length > 0 ? [PICTURES_FOLLOW] : [])].join("\n\n");
+  const messages = withRoles ? inRoles(old) : [{ role: "user" as const, text, images }];
   const request = { system: SUMMARY_PROMPT, messages, tools: [] };
   const body = chatRequest(settings, request);
   try {
@@ -255,14 +274,20 @@ export async function compact(
   let attempts = 0;
   let notes: readonly string[] = [];
   const isAnswered = kept.some(isAnswer);
+  const canSee = settings.vision && !session.modelLimits.isBlind;
   try {
     while (!summary && attempts < ATTEMPTS) {
       // The window may be smaller than the settings say.
       const room = (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts;
-      const source = sourceWithin(withoutMemory(summarized), room, isAnswered);
+      const told = withoutMemory(summarized);
+      // Once it has failed, the pictures may be why.
+      const images =
+        canSee && !isAnswered && !omission && attempts === 0 ? sinceAnswer(told).flatMap(picturesOf) : [];
+      const shown = isAnswered || images.length > 0 ? told : withoutNewPictures(told);
+      const source = sourceWithin(shown, room, isAnswered);
       notes = source.notes;
       try {
-        summary = await summarize(turn, settings, source.messages, omission !== undefined);
+        summary = await summarize(turn, settings, source.messages, omission !== undefined, images);
         attempts += 1;
       } catch (failure) {
         const isGuarded = failure instanceof ModelFailure && failure.code === "MODEL_CALL_GUARDED";
@@ -281,7 +306,8 @@ export async function compact(
   }
   const fallback = !summary;
   if (fallback) {
-    const told = withoutMemory(summarized).filter((message) => !isRequest(message));
+    const all = withoutMemory(summarized);
+    const told = (isAnswered ? all : withoutNewPictures(all)).filter((message) => !isRequest(message));
     const source = sourceWithin(told, settings.contextTokens * KEPT_SHARE, isAnswered);
     summary = source.messages.map(toldMessage).join("\n\n");
     notes = source.notes;

@@ -640,6 +640,30 @@ test("where no summary comes about, a document isn't taken for read by its begin
   );
 });
 
+test.each([
+  ["sees them", "Receipt 1: 12 €", false, /will be gone/],
+  ["can't, that they are to be opened again", "Open 1 to 9 again", true, /Pictures left out/],
+])("a summary keeps what opened pictures say, or where it %s", async (_, summary, isRefused, told) => {
+  const refusal: Reply = (response) => response.writeHead(400).end("{}");
+  const open = (first: number) =>
+    Array.from({ length: 9 }, (_each, at) => ({ tool: "read_file", input: { path: `${first + at}.png` } }));
+  const { cwd, prompt, model } = await startConversation(
+    [open(1), open(10), ...(isRefused ? [refusal] : []), summary, "Here is the table."],
+    {
+      sessionSettings: {
+        CORVANE_WORKSPACE_MODEL_VISION: "true",
+        CORVANE_WORKSPACE_MODEL_CONTEXT_WINDOW_TOKENS: "24000",
+      },
+    },
+  );
+  for (let name = 1; name <= 18; name += 1) await writeFile(path.join(cwd, `${name}.png`), `${name}`);
+  await prompt("Make a table of the receipts");
+  const asked = JSON.stringify(model.requests.at(-2)?.messages[1]);
+  expect(asked).toMatch(told);
+  expect(asked.match(/data:image/g)?.length ?? 0).toBe(isRefused ? 0 : 9);
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain(summary);
+});
+
 test("an earlier table is found as a whole, and of a longer one it is said that it goes on", async () => {
   const table = (name: string, rows: number) =>
     [

@@ -53,7 +53,7 @@ const MAX_ENDED_LENGTH = 200;
 const MAX_PICTURES = 20;
 /** In characters of their data URLs, which leaves room for the rest of a request. */
 const MAX_PICTURE_LENGTH = 24 << 20;
-const REMOVED = "[Pictures left out, to make room. Open the file again to see it.]";
+export const REMOVED_PICTURES = "[Pictures left out, to make room. Open the file again to see it.]";
 const WITHHELD = "is left out here, because the workspace's rules refused to send it.]";
 const WITHHELD_REQUEST = `[A message of the user ${WITHHELD}`;
 const WITHHELD_RESULT = `[What this tool gave ${WITHHELD}`;
@@ -537,7 +537,9 @@ export class Conversation {
     while (shown.length > 1 && !isWithin(weigh(shown), 0.5)) {
       const oldest = shown.shift();
       this.messages = this.messages.map((message) =>
-        message === oldest ? { role: "user", text: `${message.text}\n${REMOVED}`, isOwn: true } : message,
+        message === oldest
+          ? { role: "user", text: `${message.text}\n${REMOVED_PICTURES}`, isOwn: true }
+          : message,
       );
     }
   }
