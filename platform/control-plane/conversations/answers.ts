@@ -11,6 +11,7 @@ import { agentDirectory } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { filesToGoOnWith, sentNowNote } from "../executions/latestFiles.ts";
+import { listHumanRequests } from "../executions/humanRequests.ts";
 import { postedAnswer } from "../executions/postedAnswers.ts";
 import { executionQueue } from "../executions/services.ts";
 import { findFile } from "../files/fileStore.ts";
@@ -99,18 +100,44 @@ function readText({ text, state, failureReason }: StoredMessage): string {
   return state === "CANCELLED" && text !== "" ? `${text}\n(The member has stopped this answer here.)` : text;
 }
 
-/** Has the worker answer everything that was written since its last answer, unless it is at it already. */
+/** What the worker waits to be told, in a conversation's words. */
+export function openQuestion(plane: ControlPlane, attemptId: string): string | undefined {
+  const request = listHumanRequests(plane, attemptId).findLast(({ status }) => status === "PENDING");
+  if (!request) return undefined;
+  const questions = request.questions.map(({ question, options }) =>
+    [question, ...options.map(({ label }) => `- ${label}`)].join("\n"),
+  );
+  return questions.join("\n\n") || request.prompt;
+}
+
+/**
+ * Has the worker answer everything that was written since its last answer, unless it is at it already. If it has asked
+ * something itself, that is what was written.
+ */
 export function answerNext(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { id, workerId, answeredSequence, attemptId, runtimeId }: StoredConversation,
 ): void {
-  if (attemptId !== null) return;
+  if (attemptId !== null && openQuestion(plane, attemptId) === undefined) return;
   const ofConversation = fragment`conversation_id = ${id}`;
   const isAsked = fragment`(sequence > ${answeredSequence} AND role = 'USER')`;
   const asked = selectMessages(plane, fragment`${ofConversation} AND ${isAsked} ORDER BY sequence`);
   const last = asked.at(-1);
   if (!last) return;
+  if (attemptId !== null) {
+    const references = referencesOf(plane, caller, [], asked);
+    const fileIds = [
+      ...asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)),
+      ...references.flatMap(({ files }) => files.map((file) => file.id)),
+    ];
+    for (const fileId of fileIds)
+      plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${fileId})`;
+    plane.sql.run`UPDATE conversations SET answered_sequence = ${last.sequence} WHERE id = ${id}`;
+    const response = promptFor([], asked, references, []);
+    plane.service(executionQueue).answer(attemptId, { response, userText: joinUserTexts(asked) });
+    return;
+  }
   // The last answer may stand behind what was written meanwhile.
   const namesOf = fileNamesIn(plane, id);
   const earlier = selectMessages(

@@ -160,6 +160,27 @@ test("a worker knows what its member has read of a stopped answer, and why there
   expect((await run()).prompt).toContain(`"text":"${detail}"`);
 });
 
+test("what is written while a worker asks answers it", async () => {
+  const { send, read, run, report, claim } = await start();
+  await send("Order tents");
+  const asking = await run();
+  await send("Five of them");
+  const questions = [{ id: "1", question: "Which colour?", options: [], allowCustom: true, multiple: false }];
+  await report(asking, 1, {
+    messages: [{ kind: "TEXT", content: "There are many." }],
+    outcome: { type: "ASKED", sessionId: "s", kind: "CLARIFICATION", prompt: "?", questions },
+  });
+  expect((await read()).pending).toMatchObject({
+    asks: true,
+    written: { text: "There are many.\n\nWhich colour?" },
+  });
+  await send("Red");
+  const goesOn = await run();
+  expect([goesOn.attemptId, goesOn.resume?.response]).toEqual([asking.attemptId, "Five of them\n\nRed"]);
+  await report(goesOn, 1, { outcome: { type: "SUCCEEDED", response: "Ordered" } });
+  expect(await claim()).toBeUndefined();
+});
+
 test("a worker may open what its member has typed, and nothing that was pasted", async () => {
   const { send, run, report } = await start();
   const named = ["a", "b", "c", "d", "e"].map((name) => `https://${name}.example`);

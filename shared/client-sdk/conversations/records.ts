@@ -65,7 +65,7 @@ export interface PendingAnswer {
   }[];
   readonly attemptId?: string | undefined;
   readonly workItemId?: string | undefined;
-  /** It waits for the member, who answers on the run's page. */
+  /** It waits for the member, who answers a question here, and allows a step on the run's page. */
   readonly asks?: boolean | undefined;
   /** What it says so far, up to this message of the attempt. */
   readonly written?: { readonly text: string; readonly seq: number } | undefined;
