@@ -35,6 +35,8 @@ export interface TextCell {
   readonly exact?: string;
   /** With "=", and how far it has been filled. */
   readonly formula?: string;
+  /** Of one that is merged with those beside it. */
+  readonly lastColumn?: number;
 }
 
 export interface TextRow {
@@ -92,13 +94,13 @@ function linksOf(read: ReadPart, sheetPart: string, xml: string): Map<string, st
   );
 }
 
-/** By the row where they begin, the cells that reach into rows below. */
-function tallCellsOf(xml: string): ReadonlyMap<number, readonly CellRange[]> {
+/** By the row where they begin, the places that are merged into one. */
+function mergesOf(xml: string): ReadonlyMap<number, readonly CellRange[]> {
   const ranges = Array.from(scan.merge.all(xml), (element) => {
     const [start, end] = (attributesOf(element).get("ref") ?? "")
       .split(":")
       .map((name) => parseCellReference(name));
-    return start && end && end.row > start.row ? [{ start, end }] : [];
+    return start && end ? [{ start, end }] : [];
   });
   return Map.groupBy(ranges.flat(), ({ start }) => start.row);
 }
@@ -151,12 +153,13 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
     links: Map<string, string>,
     resultOf: (position: CellPosition) => Result | undefined,
   ): Generator<TextRow> {
-    const tall = tallCellsOf(xml);
+    const merges = mergesOf(xml);
     let above: (Pick<TextCell, "column" | "text"> & { readonly lastRow: number })[] = [];
     let number = 0;
     for (const row of scan.row.all(xml)) {
       const rowAttributes = attributesOf(row);
       number = Number(rowAttributes.get("r")) || number + 1;
+      const merged = merges.get(number) ?? [];
       const cells: TextCell[] = [];
       let column = 0;
       for (const element of scan.cell.all(row.content)) {
@@ -171,15 +174,23 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
         const name = links.size > 0 ? `${columnName(column)}${number}` : "";
         if (showsAddress(text, links.get(name) ?? "")) links.delete(name);
         const saysMore = formula && !(text && A_DATE.test(formula));
-        if (text || exact || formula)
-          cells.push({ column, text, ...(exact && { exact }), ...(saysMore && { formula }) });
+        if (!text && !exact && !formula) continue;
+        const lastColumn = merged.find(({ start }) => start.column === column)?.end.column ?? column;
+        const isWide = lastColumn > column;
+        cells.push({
+          column,
+          text,
+          ...(exact && { exact }),
+          ...(saysMore && { formula }),
+          ...(isWide && { lastColumn }),
+        });
       }
       above = above.filter(({ lastRow }) => lastRow >= number);
       if (cells.length > 0)
         yield { number, isHidden: isOn(rowAttributes.get("hidden")), cells, merged: above };
-      const begun = (tall.get(number) ?? []).flatMap(({ start, end }) => {
+      const begun = merged.flatMap(({ start, end }) => {
         const text = cells.find((cell) => cell.column === start.column)?.text;
-        return text ? [{ column: start.column, text, lastRow: end.row }] : [];
+        return text && end.row > number ? [{ column: start.column, text, lastRow: end.row }] : [];
       });
       if (begun.length > 0) above = [...above, ...begun];
     }

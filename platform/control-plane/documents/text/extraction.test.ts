@@ -202,6 +202,47 @@ test("each row of a list says whose it is, where a merged cell stands beside sev
   ).toContain("| Miller | June |");
 });
 
+test("columns with a name above several of them have both names, and forms keep their lines", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const heads = [
+    ["Department", "2026", "", "", ""],
+    ["", "Q1", "", "Q2", ""],
+    ["", "Plan", "Actual", "Plan", "Actual"],
+    ["Sales", 5, 6, 7, 8],
+  ];
+  const form = [
+    ["Name", "Ann Miller", "", ""],
+    ["City", "Rome", "Country", "Italy"],
+    ["Phone", 4711],
+  ];
+  const teams = [
+    ["North", "", "South", ""],
+    ["Ann", "Bob", "Carl", "Dora"],
+  ];
+  const sheets = {
+    Budget: [heads, "A1:A3", "B1:E1", "B2:C2", "D2:E2"],
+    Form: [form, "B1:D1"],
+    Teams: [teams, "A1:B1", "C1:D1"],
+  } as const;
+  for (const [name, [rows, ...merges]] of Object.entries(sheets)) {
+    const sheet = workbook.addWorksheet(name);
+    sheet.addRows(rows.map((row) => [...row]));
+    for (const range of merges) sheet.mergeCells(range);
+  }
+  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
+  expect(
+    (await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? "")).match(/^\|.*[A-Za-z].*$/gm),
+  ).toEqual([
+    "| Department | 2026 Q1 Plan | 2026 Q1 Actual | 2026 Q2 Plan | 2026 Q2 Actual |",
+    "| Sales | 5 | 6 | 7 | 8 |",
+    "| Name | Ann Miller |  |  |",
+    "| City | Rome | Country | Italy |",
+    "| Phone | 4711 |  |  |",
+    "| North |  | South |  |",
+    "| Ann | Bob | Carl | Dora |",
+  ]);
+});
+
 test("each part of a long table names its columns", async () => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Prices");
