@@ -31,6 +31,12 @@ test("a page within the page isn't passed over, unless nobody sees it", () => {
   expect(htmlToText(page, options)).toMatch(/^# Jobs\n\n\[Another page.*: Jobs https:\/\/a\.test\/list\]$/);
   expect(htmlToText(page, { ...options, skipped: ["iframe"] })).toBe("# Jobs");
   expect(htmlToText(page)).toBe("# Jobs");
+  const menu = '<object data="menu.pdf" type="application/pdf"><embed src="menu.pdf"></object>';
+  const shown = `${menu}<embed type="image/svg+xml" src="logo.svg"><embed src="prices.pdf">`;
+  expect(htmlToText(shown, options).match(/\S+(?=\])/g)).toEqual([
+    "https://a.test/menu.pdf",
+    "https://a.test/prices.pdf",
+  ]);
 });
 
 test("a page's table shows what its pictures say, where a cell has nothing else", () => {

@@ -92,12 +92,19 @@ const menu: FormatCallback = (element, walk, builder) => {
   builder.closeBlock({ trailingLineBreaks: 2 });
 };
 
+/** Menus and notices are often PDFs that are shown by the last two. */
+const FRAMES = ["iframe", "frame", "embed", "object"];
+
 /** People see another page there, such as a list of open positions: without a word, there would seem to be none. */
 const frameFormat =
   (resolve: (address: string) => string): FormatCallback =>
-  ({ attribs }, _walk, builder) => {
-    const { title = "", src = "", width, height, style = "", hidden } = attribs ?? {};
-    const address = resolve(src || attribs?.["data-src"] || "about:blank");
+  ({ name, attribs, children, parent }, walk, builder) => {
+    // What stands within is only for browsers that can't show it, and often a link to it.
+    if (name === "object") walk(children, builder);
+    const { title = "", src = "", data = "", width, height, style = "", hidden, type = "" } = attribs ?? {};
+    if (/^(?:audio|image|video)\/|flash/i.test(type) || (name === "embed" && parent?.name === "object"))
+      return;
+    const address = resolve(src || data || attribs?.["data-src"] || "about:blank");
     const isSeen =
       hidden === undefined &&
       ![width, height].some((size) => /^[01](?:px)?$/.test(size ?? "")) &&
@@ -317,7 +324,7 @@ export function htmlToText(
           ? { ignoreHref: true }
           : { hideLinkHrefIfSameAsText: true, pathRewrite: resolve },
       ),
-      ...each(["iframe"], "frame"),
+      ...each(baseUrl === undefined ? ["iframe"] : FRAMES, "frame"),
       ...each(hidden, "skip"),
       ...each(menus, "menu"),
     ],

@@ -20,7 +20,7 @@ const HEADERS = {
   "User-Agent": "Mozilla/5.0 (compatible; Corvane)",
 };
 /** Tells nothing of whether scripts draw the page. Yet questions stand on buttons, and addresses at the foot. */
-const SIDE_CONTENT = ["nav", "footer", "aside", "button", "iframe"];
+const SIDE_CONTENT = ["nav", "footer", "aside", "button", "iframe", "embed", "object"];
 const MAX_HTML_BYTES = 3 << 20;
 const MAX_DOCUMENT_BYTES = 32 << 20;
 
