@@ -7,6 +7,7 @@ import {
 import { withLookAsText } from "@corvane/client-sdk/documents/officeText.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import type { ReadPart, Relationship } from "./parts.ts";
+import { HEAD_ROWS, joinHeads, type PlacedCell } from "./tableHead.ts";
 
 /** The paragraphs and tables of Word documents and slides, in the order in which they are read. */
 
@@ -87,9 +88,20 @@ function tableBlocks(
   if ((isNested && rows.length < 2) || rows.every(({ length }) => length < 2)) return rows.flatMap(blocksOf);
   const found: string[] = [];
   let texts: string[][] = [];
+  let first: PlacedCell[][] = [];
   const endTable = () => {
+    const { cells: head, count } = joinHeads(first);
+    if (count > 1) {
+      const row: string[] = [];
+      for (const { column, text } of head) row[column] = text;
+      texts.splice(
+        0,
+        count,
+        Array.from(row, (text: string | undefined) => text ?? ""),
+      );
+    }
     if (texts.length > 0) found.push(markdownTable(texts));
-    texts = [];
+    [texts, first] = [[], []];
   };
   for (const cells of rows) {
     if (holdsTable(cells)) {
@@ -98,8 +110,11 @@ function tableBlocks(
       continue;
     }
     const row: string[] = [];
+    const placed: PlacedCell[] = [];
     for (const { blocks, span, isMerged } of cells) {
       const text = blocks.join(" ").replace(/\s*\n\s*/g, " ");
+      if (text)
+        placed.push({ column: row.length, text, ...(span > 1 && { lastColumn: row.length + span - 1 }) });
       const above = texts.at(-1)?.[row.length] ?? "";
       row.push(
         isMerged && !text ? writeMerged(above) : text,
@@ -107,6 +122,7 @@ function tableBlocks(
       );
     }
     texts.push(row);
+    if (first.length < HEAD_ROWS) first.push(placed);
   }
   endTable();
   return found;

@@ -241,6 +241,21 @@ test("columns with a name above several of them have both names, and forms keep 
     "| North |  | South |  |",
     "| Ann | Bob | Carl | Dora |",
   ]);
+
+  const cell = (text: string, properties = "") =>
+    `<w:tc><w:tcPr>${properties}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
+  const wide = '<w:gridSpan w:val="2"/>';
+  const rows = [
+    cell("Department", '<w:vMerge w:val="restart"/>') + cell("Q1", wide) + cell("Q2", wide),
+    cell("", "<w:vMerge/>") + ["Plan", "Actual", "Plan", "Actual"].map((text) => cell(text)).join(""),
+    ["Sales", "5", "6", "7", "8"].map((text) => cell(text)).join(""),
+  ];
+  const table = `<w:body><w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join("")}</w:tbl></w:body>`;
+  expect(
+    await extractText(await zip({ "word/document.xml": table }), KNOWLEDGE_FILE_TYPES.get("docx") ?? ""),
+  ).toBe(
+    "| Department | Q1 Plan | Q1 Actual | Q2 Plan | Q2 Actual |\n| --- | --- | --- | --- | --- |\n| Sales | 5 | 6 | 7 | 8 |",
+  );
 });
 
 test("each part of a long table names its columns", async () => {

@@ -7,6 +7,7 @@ import { readSlides } from "@corvane/office/text/presentation.ts";
 import { markdownTable, shortMerged } from "@corvane/office/text/blocks.ts";
 import { readWorkbook, type TextCell, type TextRow } from "@corvane/office/text/workbook.ts";
 import { decodeHTML } from "entities";
+import { HEAD_ROWS, joinHeads } from "@corvane/office/text/tableHead.ts";
 import { attributeOf, elementsOf } from "./markup.ts";
 
 /** The formats that are ZIP archives of XML, as Markdown. */
@@ -25,39 +26,11 @@ export function writeMerged(above: string): string {
   return text === "" || /\p{L}/u.test(text) ? text : text + SAME;
 }
 
-const COLUMN_NAME = /\p{L}|^(?:19|20)\d\d$/u;
-const hasNumbers = ({ cells }: TextRow) => !cells.every(({ text }) => COLUMN_NAME.test(text));
-const MAX_HEADS = 4;
-
-/** "Plan" and "Actual" below "Q1" are "Q1 Plan" and "Q1 Actual": a table has one line that names its columns. */
-function withOneHead(rows: readonly TextRow[]): readonly TextRow[] {
-  const [head, below, ...rest] = rows;
-  if (!head || !below) return rows;
-  const over = (place: TextCell) =>
-    head.cells.find(
-      ({ column, lastColumn = column }) => column <= place.column && place.column <= lastColumn,
-    );
-  const parts = Map.groupBy(below.cells, over);
-  const isHead =
-    [...parts].some(([cell, { length }]) => cell && length > 1) &&
-    // Forms have a line for each answer, however wide its cells are.
-    [...parts.keys()].every((cell) => cell?.lastColumn ?? !cell) &&
-    !hasNumbers(below) &&
-    // Below the names of teams stand those of people, which name no columns.
-    rest.slice(0, MAX_HEADS).some(hasNumbers);
-  if (!isHead) return rows;
-  const named = below.cells.map((cell) => ({
-    ...cell,
-    text: [over(cell)?.text, cell.text].filter(Boolean).join(" "),
-  }));
-  const others = head.cells.filter((cell) => !below.cells.some((each) => over(each) === cell));
-  const cells = [...others, ...named].toSorted((one, other) => one.column - other.column);
-  return withOneHead([{ ...below, cells, merged: [] }, ...rest]);
-}
-
 /** Rows from the first with several cells on, as one table. */
 function sheetTable(given: readonly TextRow[]): string {
-  const rows = withOneHead(given);
+  const { cells: head, count: heads } = joinHeads(given.slice(0, HEAD_ROWS).map(({ cells }) => cells));
+  const [last] = given.slice(heads - 1);
+  const rows = last && heads > 1 ? [{ ...last, cells: head, merged: [] }, ...given.slice(heads)] : given;
   const textOf = ({ text, formula = "" }: TextCell) => (text || formula).replace(/\s*\n\s*/g, " ");
   const used = new Set(rows.flatMap(({ cells }) => cells.map(({ column }) => column)));
   const places = new Map([...used].toSorted((one, other) => one - other).map((column, at) => [column, at]));
