@@ -687,6 +687,22 @@ test("an earlier table is found as a whole, and of a longer one it is said that 
   ]);
 });
 
+test("a short word is found where it was said, and not in the data of pictures", async () => {
+  const { cwd, prompt, toolResults } = await startConversation(
+    [
+      { tool: "read_file", input: { path: "chart.png" } },
+      "Our VAT number is DE123.",
+      { tool: "search_history", input: { query: "vat" } },
+      "DE123.",
+    ],
+    { sessionSettings: { CORVANE_WORKSPACE_MODEL_VISION: "true" } },
+  );
+  await writeFile(path.join(cwd, "chart.png"), Buffer.from("VAT0".repeat(500), "base64"));
+  await prompt("What does the chart show?");
+  await prompt("Which number was it?");
+  expect(toolResults().at(-1)).toBe("Our VAT number is DE123.");
+});
+
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {
   const long = "word ".repeat(4_000);
   const { cwd, runtime, settings, model, toolResults } = await startConversation([

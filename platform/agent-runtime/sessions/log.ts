@@ -64,13 +64,13 @@ function* passagesOf(text: string, wanted: string, length: number): Generator<st
   }
 }
 
-/** They only repeat other texts, or are encrypted by the provider. */
-const REPEATED = new Set(["extraContent", "addresses", "remarks"]);
+/** Nobody has said these. In the data of a picture stands any short word, such as "VAT". */
+const UNSEARCHED = new Set(["extraContent", "addresses", "remarks", "images", "model", "profile"]);
 
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === "string") yield value;
   else if (typeof value === "object" && value !== null) {
-    for (const [name, inner] of Object.entries(value)) if (!REPEATED.has(name)) yield* textsIn(inner);
+    for (const [name, inner] of Object.entries(value)) if (!UNSEARCHED.has(name)) yield* textsIn(inner);
   }
 }
 
