@@ -40,3 +40,14 @@ export function joinHeads<Cell extends PlacedCell>(
   const cells = [...others, ...named].toSorted((one, other) => one.column - other.column);
   return joinHeads([cells, ...rest], count + 1);
 }
+
+/** Whether a table of numbers begins with these rows. */
+export function beginsTable(rows: readonly (readonly PlacedCell[])[]): boolean {
+  const { cells: head, count } = joinHeads(rows);
+  const below = rows.slice(count).flat();
+  const isOfNumbers = ({ column }: PlacedCell) => {
+    const cells = below.filter((cell) => cell.column === column);
+    return cells.length > 0 && cells.every((cell) => hasNumbers([cell]));
+  };
+  return head.length > 1 && !hasNumbers(head) && head.some(isOfNumbers);
+}

@@ -258,6 +258,26 @@ test("columns with a name above several of them have both names, and forms keep 
   );
 });
 
+test("tables below each other on a sheet have their own columns, and a gap within one is none", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Overview");
+  sheet.addRows([
+    ["Customer", "Sales"],
+    ["Miller", 5],
+    [],
+    ["Smith", 6],
+    [],
+    ["Warehouse"],
+    ["Article", "Stock"],
+    ["Paper", 50],
+  ]);
+  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const line = "| --- | --- |";
+  expect(await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? "")).toBe(
+    `# Overview\n\n| Customer | Sales |\n${line}\n| Miller | 5 |\n| Smith | 6 |\n\nWarehouse\n\n| Article | Stock |\n${line}\n| Paper | 50 |`,
+  );
+});
+
 test("each part of a long table names its columns", async () => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Prices");

@@ -7,7 +7,7 @@ import { readSlides } from "@corvane/office/text/presentation.ts";
 import { markdownTable, shortMerged } from "@corvane/office/text/blocks.ts";
 import { readWorkbook, type TextCell, type TextRow } from "@corvane/office/text/workbook.ts";
 import { decodeHTML } from "entities";
-import { HEAD_ROWS, joinHeads } from "@corvane/office/text/tableHead.ts";
+import { beginsTable, HEAD_ROWS, joinHeads } from "@corvane/office/text/tableHead.ts";
 import { attributeOf, elementsOf } from "./markup.ts";
 
 /** The formats that are ZIP archives of XML, as Markdown. */
@@ -47,6 +47,23 @@ function sheetTable(given: readonly TextRow[]): string {
   return markdownTable(texts);
 }
 
+const isLine = ({ cells }: TextRow) => cells.length > 1;
+
+/** A sheet may have several tables below each other, with other columns. */
+function* tablesOf(rows: readonly TextRow[]): Generator<readonly TextRow[]> {
+  let start = 0;
+  for (const [at, { number }] of rows.entries()) {
+    const isBehindGap = at > 0 && number > (rows[at - 1]?.number ?? 0) + 1;
+    if (!isBehindGap) continue;
+    const next = rows.slice(at, at + HEAD_ROWS);
+    const lines = next.slice(Math.max(0, next.findIndex(isLine)));
+    if (!beginsTable(lines.map(({ cells }) => cells))) continue;
+    yield rows.slice(start, at);
+    start = at;
+  }
+  yield rows.slice(start);
+}
+
 export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): Promise<string> {
   const sheets: string[] = [];
   /** Behind all sheets, of which some readers get only the beginning. */
@@ -55,11 +72,13 @@ export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): P
     const all = [...rows];
     // New workbooks come with empty sheets.
     if (all.length + boxes.length === 0 && sheets.length > 0) continue;
-    const first = all.findIndex(({ cells }) => cells.length > 1);
-    const above = first === -1 ? all : all.slice(0, first);
-    const lines = above.flatMap(({ cells }) => cells.map(({ text, formula = "" }) => text || formula));
-    sheets.push([`# ${name}`, ...lines].join("\n"));
-    if (first !== -1) sheets.push(sheetTable(all.slice(first)));
+    for (const [at, part] of [...tablesOf(all)].entries()) {
+      const first = part.findIndex(isLine);
+      const above = first === -1 ? part : part.slice(0, first);
+      const lines = above.flatMap(({ cells }) => cells.map(({ text, formula = "" }) => text || formula));
+      sheets.push([...(at === 0 ? [`# ${name}`] : []), ...lines].join("\n"));
+      if (first !== -1) sheets.push(sheetTable(part.slice(first)));
+    }
     sheets.push(...boxes);
     if (!isReviewed) continue;
     for (const { cell, text } of comments) remarks.push(`Comment on ${name}!${cell}: ${text}`);
