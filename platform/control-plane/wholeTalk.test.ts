@@ -13,13 +13,16 @@ import { answerNext } from "./conversations/answers.ts";
 import { appendMessage, selectConversations } from "./conversations/store.ts";
 import { actAs } from "./executions/queue.ts";
 import { startTestRunner } from "./executions/testing/runner.ts";
-import { findFile, storeFile } from "./files/fileStore.ts";
+import { findFile, requireReadableFile, storeFile } from "./files/fileStore.ts";
 import { storeMessage } from "./groupChats/messages.ts";
 import { suggestTasks } from "./groupChats/work/talk.ts";
+import { addFileToLibrary } from "./knowledge/services.ts";
+import { libraries } from "./knowledge/store.ts";
 import { connectTestModel } from "./models/testing/connectTestModel.ts";
 import { fragment } from "./storage/fragments.ts";
 import { changeComment } from "./workItems/collaboration/comments.ts";
 import { addComment, type StoredComment } from "./workItems/collaboration/commentStore.ts";
+import { copyReferencedDocuments } from "./workItems/files/documents.ts";
 import { replaceFile } from "./workItems/files/versions.ts";
 import { enqueueWork } from "./workItems/runs/start.ts";
 import { triggerWorker } from "./workItems/runs/triggers.ts";
@@ -282,6 +285,35 @@ test("what was said while an agent waited leaves room for its work", async () =>
   const { prompt } = await run();
   expect(prompt).toMatch(/"3{50000}"}\n\(The latest 1 of 3 comments/);
   expect(prompt.length).toBeLessThan(60_000);
+});
+
+test("an agent gets the documents that its task's comments refer to, if all who read its answer may read them", async () => {
+  const { plane, caller, scope, api, run, addMember } = await start();
+  const item = plane.service(workItemRecords).create(caller, { title: "Tents" });
+  async function refer(title: string, visibility: "workspace" | "members") {
+    const people = { readerIds: [], editorIds: [], reviewerIds: [] };
+    const fields = { name: title, description: "", visibility, ...people, maximumFileMb: null };
+    const { id: libraryId } = libraries.create(plane, caller, "Created", fields);
+    const names = { fileName: `${title}.md`, mediaType: "text/markdown", content: Buffer.from(title) };
+    const file = await storeFile(plane, caller, { type: "ACTOR", id: scope.actorId }, names);
+    const added = await addFileToLibrary(plane, caller, file, { libraryId, folderId: null });
+    return { kind: "KNOWLEDGE_REFERENCE", text: `${added.documentId}:1` } as const;
+  }
+  const question = "What does this say?";
+  const documents = [await refer("Handbook", "workspace"), await refer("Prices", "members")];
+  const blocks = [{ kind: "PARAGRAPH", text: question } as const, ...documents];
+  const author = { type: "MEMBER", id: caller.actorId, name: "Ann" } as const;
+  const comment = addComment(plane, item, { author, blocks, mentions: [] }, []);
+  const { id } = await api.createAgentV1(testAgent("Scout"));
+  const source = { type: "WORK_ITEM_COMMENT", id: comment.id } as const;
+  enqueueWork(plane, caller, item, { id }, source, { instruction: question });
+  const { prompt, inputs } = await run();
+  expect(inputs.map(({ fileName }) => fileName)).toEqual(["Handbook.md"]);
+  expect(prompt).toContain('"files":["Handbook.md"],"notAttached":"documents of the knowledge centre: 1"');
+  // Each has a copy of their own.
+  const ben = actAs(plane, { ...scope, ...addMember("MEMBER"), locale: "en-US" });
+  const copies = [...copyReferencedDocuments(plane, ben, item, [comment]).values()];
+  expect(copies.map((copy) => requireReadableFile(plane, ben, copy.id).fileName)).toEqual(["Handbook.md"]);
 });
 
 const OFFERS = ["Alpha wants 12.", "Beta wants 9."];

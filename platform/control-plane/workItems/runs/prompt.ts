@@ -17,6 +17,7 @@ import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import { filesElsewhereNotes } from "../files/versions.ts";
+import type { ReferencedDocuments } from "../files/documents.ts";
 import { presenter } from "../presenter.ts";
 import { toldDescription } from "../fullText.ts";
 import { toldStatus } from "../requests.ts";
@@ -71,7 +72,7 @@ function resultOf(plane: ControlPlane, item: WorkItem): string {
 const section = (heading: string, lines: readonly string[]) =>
   lines.length === 0 ? [] : [`## ${heading}\n${lines.join("\n")}`];
 
-const commentsOf = (plane: ControlPlane, { id }: WorkItem) =>
+export const commentsOf = (plane: ControlPlane, { id }: WorkItem) =>
   plane.sql.all`SELECT record FROM work_comments
     WHERE work_item_id = ${id} AND NOT record ->> 'deleted' ORDER BY position`.map((row) =>
     parseRecord<StoredComment>(row),
@@ -145,6 +146,7 @@ export function describeItem(
   filesNote: readonly string[] = [],
   comments = commentsOf(plane, item),
   askedIn?: string,
+  documents?: ReferencedDocuments,
 ): string {
   const parent = parentOf(plane, caller, item);
   const resources = project ? listProjectResources(plane, project) : [];
@@ -160,7 +162,7 @@ export function describeItem(
   const firstAwaited = first - results.length;
   const firstFlow = firstAwaited - awaited.length;
   const firstComment = firstFlow - flows.length;
-  const tell = commentTeller(plane, caller, comments);
+  const tell = commentTeller(plane, caller, comments, documents);
   const askingReply = comments.find(({ id }) => id === askedIn);
   const repliedTo = comments.findIndex(({ id }) => id === askingReply?.parentId);
   return [
@@ -240,11 +242,14 @@ export function workPrompt(
     filesNote = [],
     sentNote = [],
     commentId,
+    documents,
   }: TaskRequest & {
     readonly filesNote?: readonly string[];
     /** Which of the files came with the request. */
     readonly sentNote?: readonly string[];
     readonly commentId?: string | undefined;
+    /** Those of the knowledge centre that are among its files. */
+    readonly documents?: ReferencedDocuments;
   },
 ) {
   const { identifier, title, dueDate, assignees } = item;
@@ -275,6 +280,7 @@ export function workPrompt(
     filesNote,
     comments,
     commentId,
+    documents,
   );
   const prompt = withBackground(
     [background, ...sentNote].join("\n\n"),

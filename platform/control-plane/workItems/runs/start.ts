@@ -28,6 +28,7 @@ import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, repliedToText, startMentioned } from "../../orchestrations/services.ts";
 import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
+import { copyReferencedDocuments, referencesIn } from "../files/documents.ts";
 import {
   listCurrentFiles,
   listInputFiles,
@@ -41,7 +42,7 @@ import { findItem, requireItem, urgencyOf } from "../store.ts";
 import { textsOf } from "../userTexts.ts";
 import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
-import { describeChanges, workPrompt } from "./prompt.ts";
+import { commentsOf, describeChanges, workPrompt } from "./prompt.ts";
 
 export interface WorkerReference {
   readonly id: string;
@@ -84,8 +85,17 @@ function describeTask(
   const directory = plane.service(agentDirectory);
   // Earlier results are among them, so that the agent can go on from there.
   const { files, missing } = listWorkerFiles(plane, caller, item);
-  const inputFileIds = [...files.map((file) => file.id), ...(request.inputFileIds ?? [])];
-  const sentIds = commentFiles(plane, source.id ?? "").map(({ fileId }) => fileId);
+  const comments = commentsOf(plane, item);
+  const documents = copyReferencedDocuments(plane, caller, item, comments);
+  const inputFileIds = [
+    ...[...files, ...documents.values()].map((file) => file.id),
+    ...(request.inputFileIds ?? []),
+  ];
+  const asking = comments.filter(({ id }) => id === source.id);
+  const sentIds = [
+    ...commentFiles(plane, source.id ?? "").map(({ fileId }) => fileId),
+    ...asking.flatMap(referencesIn).flatMap((reference) => documents.get(reference)?.id ?? []),
+  ];
   const worker = request.viaSquad
     ? directory.delegatedProfile(caller, workerId)
     : directory.profile(caller, workerId);
@@ -96,6 +106,7 @@ function describeTask(
       filesNote: missingFilesNote(plane, caller, item, files.length, files.length + missing),
       sentNote: sentNowNote(plane, inputFileIds, sentIds),
       commentId: source.id,
+      documents,
     }),
     inputFileIds,
   };

@@ -1,25 +1,33 @@
 import { earlierLine, earlierText, inReplyTo } from "@corvane/client-sdk/text/earlierTexts.ts";
-import { isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { saidTimesFor } from "../../models/today.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { commentFiles, reactionsTo, type StoredComment } from "../collaboration/commentStore.ts";
+import { referencesIn, type ReferencedDocuments } from "../files/documents.ts";
 import { presenter } from "../presenter.ts";
 
-/** Gives an item's comments as agents read them: with all that people see there beside the text. */
+/**
+ * Gives an item's comments as agents read them: with all that people see there beside the text. `documents` are those
+ * that the reader has been given.
+ */
 export function commentTeller(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   comments: readonly StoredComment[],
+  documents: ReferencedDocuments = new Map(),
 ) {
   const byId = new Map(comments.map((comment) => [comment.id, comment]));
   const { actor } = presenter(plane, caller);
   const timeOf = saidTimesFor(plane, caller);
-  const fileNames = ({ id }: StoredComment) => commentFiles(plane, id).map(({ fileName }) => fileName);
+  const fileNames = (comment: StoredComment) =>
+    [
+      ...commentFiles(plane, comment.id),
+      ...referencesIn(comment).flatMap((reference) => documents.get(reference) ?? []),
+    ].map(({ fileName }) => fileName);
   return (comment: StoredComment, text = commentPlainText(comment.blocks)): string => {
     const parent = byId.get(comment.parentId ?? "");
     const files = fileNames(comment);
-    const references = comment.blocks.filter(isKnowledgeReference).length;
+    const references = referencesIn(comment).filter((reference) => !documents.has(reference)).length;
     const reactions = reactionsTo(plane, comment).map(({ code, actorIds }) => [
       code,
       actorIds.map((id) => actor({ type: "MEMBER", id }).displayName ?? ""),

@@ -10,6 +10,7 @@ import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { addEntry, announceCollaboration, type StoredEntry } from "../activity.ts";
 import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
+import { referencesIn } from "../files/documents.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem } from "../services.ts";
 import { parseRecord } from "../store.ts";
@@ -125,11 +126,17 @@ export function triggerWorker(plane: ControlPlane, item: WorkItem, trigger: Trig
 function withUnanswered(plane: ControlPlane, triggers: readonly Trigger[], last: Trigger): Trigger {
   const said = triggers
     .filter(({ commentId }) => commentId !== last.commentId)
-    .map(({ commentId }) => ({
-      from: "member",
-      text: commentPlainText(loadComment(plane, commentId)?.blocks ?? []),
-      files: commentFiles(plane, commentId).map(({ fileName }) => fileName),
-    }))
+    .map(({ commentId }) => {
+      const { blocks = [] } = loadComment(plane, commentId) ?? {};
+      return {
+        from: "member",
+        text: commentPlainText(blocks),
+        files: [
+          ...commentFiles(plane, commentId).map(({ fileName }) => fileName),
+          ...referencesIn({ blocks }).map(() => "a document of the knowledge centre"),
+        ],
+      };
+    })
     .filter(({ text, files }) => text !== "" || files.length > 0);
   if (said.length === 0) return last;
   const lines = earlierLines(said);

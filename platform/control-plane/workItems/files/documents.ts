@@ -1,0 +1,61 @@
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
+import { copyFile, listFiles } from "../../files/fileStore.ts";
+import { requireDocumentFile } from "../../knowledge/services.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import type { StoredComment } from "../collaboration/commentStore.ts";
+import { readersOfTask } from "../readers.ts";
+import { COMMENT_FILE_OWNER, type WorkItem } from "../services.ts";
+
+/** By their references. */
+export type ReferencedDocuments = ReadonlyMap<string, FileRecord>;
+
+export const referencesIn = ({ blocks }: Pick<StoredComment, "blocks">): string[] =>
+  blocks.filter(isKnowledgeReference).map(({ text }) => text);
+
+/** Only what all who read the item may read, since its agents answer them. */
+function findDocumentFile(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  reference: string,
+): FileRecord | undefined {
+  const [documentId = ""] = reference.split(":", 1);
+  try {
+    return requireDocumentFile(plane, caller, documentId, readersOfTask(plane, item.id) ?? "everybody");
+  } catch (failure) {
+    if (failure instanceof ApiError) return undefined;
+    throw failure;
+  }
+}
+
+/**
+ * The documents of the knowledge centre to which these comments refer, as whoever works on the item is given them: as
+ * copies, since a document's own file is reached through it alone. The item doesn't list them.
+ */
+export function copyReferencedDocuments(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  comments: readonly StoredComment[],
+): ReferencedDocuments {
+  const references = new Set(comments.flatMap(referencesIn));
+  if (references.size === 0) return new Map();
+  const owner = { type: COMMENT_FILE_OWNER, id: item.id };
+  // Nobody else may read one that no comment has.
+  const copies = listFiles(plane, item, owner).filter(
+    ({ ownerAccountId }) => ownerAccountId === caller.actorId,
+  );
+  return new Map(
+    [...references].flatMap((reference) => {
+      const file = findDocumentFile(plane, caller, item, reference);
+      if (!file) return [];
+      const earlier = copies.find(
+        ({ fileName, sha256 }) => fileName === file.fileName && sha256 === file.sha256,
+      );
+      const copy = earlier ?? copyFile(plane, caller, owner, file);
+      if (!earlier) copies.push(copy);
+      return [[reference, copy] as const];
+    }),
+  );
+}
