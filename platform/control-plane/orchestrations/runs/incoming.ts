@@ -86,14 +86,17 @@ export function incomingOf(
     return [value, ...lines].filter(isFilledText).join("\n\n");
   }
 
-  /** What was asked about stays as it is, for conditions and lists. */
-  function approved({ sourceNodeId, status, value }: Arrival, asked: unknown): Partial<Arrival> {
-    if (status !== "COMPLETED" || isNothing(asked)) return { value };
+  function remarksOf({ sourceNodeId }: Arrival): string[] {
     const comment = states.get(sourceNodeId)?.outputs["comment"];
-    if (!isFilledText(comment)) return { value: asked };
     const label = outputName("comment", createTranslator(run.locale));
-    return { value: asked, remarks: [`${label}: ${comment}`] };
+    return isFilledText(comment) ? [`${label}: ${comment}`] : [];
   }
+
+  /** What was asked about stays as it is, for conditions and lists. */
+  const approved = (arrival: Arrival, asked: unknown): Partial<Arrival> =>
+    arrival.status !== "COMPLETED" || isNothing(asked)
+      ? { value: arrival.value }
+      : { value: asked, remarks: remarksOf(arrival) };
 
   const isStart = (value: unknown) => isDeepStrictEqual(value, content.values);
   const startLines = () => startTexts({ values: content.values, textFor }).map(({ line }) => line);
@@ -158,6 +161,7 @@ export function incomingOf(
   function handOn(arrival: Arrival): Arrival {
     if (arrival.isForm) return { ...arrival, value: formText(arrival, needsFields) };
     const source = plan.byId.get(arrival.sourceNodeId);
+    if (source?.componentKey === "native.loop") return { ...arrival, remarks: remarksOf(arrival) };
     if (!source || !passesOn(arrival)) return arrival;
     const isApproved = approves(source);
     const { arrivals, input } = at(source);

@@ -1,10 +1,21 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { loopSequentialFeature } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
-import { loopResultMapping } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import { loopResultMapping, outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
-import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { NodeFailure, type NodeContext } from "./component.ts";
-import { referenceReader, type Frame } from "./context.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  recordsIn,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization";
+import { findFile } from "../../files/fileStore.ts";
+import { isApproval, NodeFailure, type NodeContext } from "./component.ts";
+import { fileIdsIn } from "./components/files.ts";
+import { isNothing } from "./components/instructions.ts";
+import { nodeContext, referenceReader, type Frame } from "./context.ts";
 import type { LiveRun } from "./liveRun.ts";
 import { lastAnswers } from "./outputs.ts";
 import { listIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
@@ -26,6 +37,8 @@ interface Progress {
   /** When each open turn began. */
   readonly starts: Map<number, string>;
   state: ValueRecord;
+  /** Of whoever has approved what the last turn gives. */
+  comment: string | undefined;
   next: number;
   isOver: boolean;
   /** When the next turn may begin, while that is what the loop waits for. */
@@ -46,20 +59,71 @@ function listOf({ config, settings, read }: NodeContext): unknown {
  * Where several steps end a turn beside each other, what each of them answers. Later steps still find data in it, and
  * the files and values that a called flow gives.
  */
-function answeredBeside(plan: RunPlan, loopId: string, { states }: Frame): unknown {
-  const last = lastAnswers(
-    plan.graph,
-    plan.steps(loopId).flatMap(({ id }) => states.get(id) ?? []),
-  );
+function answeredBeside(plan: RunPlan, states: readonly NodeState[]): unknown {
+  const last = lastAnswers(plan.graph, states);
   if (last.length < 2) return undefined;
   const texts = [...new Set(last.map(([, { text }]) => text).filter(isFilledText))];
   const text = texts
     .map((each) => (texts.length > 1 && looksLikeJson(each) ? `\`\`\`json\n${each}\n\`\`\`` : each))
     .join("\n\n");
-  const data = last.map(([id]) => states.get(id)?.outputs["out"]).filter(isRecord);
+  const ids = last.map(([id]) => id);
+  const data = states
+    .flatMap(({ nodeId, outputs }) => (ids.includes(nodeId) ? outputs["out"] : []))
+    .filter(isRecord);
   if (data.length === 0) return text;
   const files = data.flatMap(({ files: own }) => (Array.isArray(own) ? (own as unknown[]) : []));
   return Object.assign({}, ...data, { text, files });
+}
+
+/** Whether the next step gets the last turn's result alone. */
+const givesLast = ({ result_mode: mode, loop_mode: loopMode }: ValueRecord): boolean =>
+  mode === "LAST" || (mode === "AUTO" && loopMode === "CONDITION");
+
+/**
+ * What a turn gives that ends with somebody's answer: their files, too, and what they have approved. Among others, that
+ * says what they remark on it. By itself, it may go out as it is.
+ */
+function answeredBy(
+  live: LiveRun,
+  frame: Frame,
+  { nodeId, attempt, outcome, outputs }: NodeState,
+  isAlone: boolean,
+): unknown {
+  const { out, files } = outputs;
+  const node = live.plan.byId.get(nodeId);
+  if (node?.componentKey !== "native.member") return out;
+  const attached = recordsIn(files);
+  const withFiles = (text: unknown, all: readonly unknown[]) =>
+    all.length > 0 ? { text, files: all } : text;
+  if (!isApproval({ config: live.plan.settingsOf(node) })) return withFiles(out, attached);
+  const translate = createTranslator(live.run.locale);
+  if (outcome !== "approved") {
+    const isDecision = graphStructure(live.plan.graph).downstreamOf([nodeId]).size === 0;
+    const refusal = [translate("orchestration.timeline.rejected"), out].filter(isFilledText).join(": ");
+    return isDecision ? refusal : out;
+  }
+  const { input, arrivals, textFor } = nodeContext(live, frame, node, attempt, undefined);
+  if (isNothing(input)) return withFiles(out, attached);
+  const remarks = isAlone ? [] : arrivals.flatMap((arrival) => arrival.remarks);
+  if (!isAlone && isFilledText(out)) remarks.push(`${outputName("comment", translate)}: ${out}`);
+  const approved = [input].flat().filter((each) => fileIdsIn(each).some((id) => findFile(live.plane, id)));
+  if (remarks.length + approved.length + attached.length === 0) return input;
+  const text = [textFor("people", input), ...remarks].filter(isFilledText).join("\n\n");
+  return withFiles(text, [...approved, ...attached]);
+}
+
+/** Of several who decide beside each other, one can refuse. */
+function givenBy(live: LiveRun, frame: Frame, states: readonly NodeState[], isAlone: boolean): unknown {
+  const { plan } = live;
+  const ends = lastAnswers(plan.graph, states).map(([id]) => id);
+  const approvals = ends.filter((id) => {
+    const node = plan.byId.get(id);
+    return node && isApproval({ config: plan.settingsOf(node) });
+  });
+  const areAll = approvals.length === ends.length;
+  const refused = states.find(({ nodeId, outcome }) => approvals.includes(nodeId) && outcome === "rejected");
+  const last = (areAll ? refused : undefined) ?? states.findLast(({ status }) => status === "COMPLETED");
+  return (!areAll && answeredBeside(plan, states)) || (last && answeredBy(live, frame, last, isAlone));
 }
 
 const keyOf = ({ nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) => `${nodeId}:${attempt}`;
@@ -111,6 +175,7 @@ export class LoopTurns {
       results: [],
       starts: new Map(),
       state: isRecord(initial) ? initial : {},
+      comment: undefined,
       next: 0,
       isOver: false,
       dueAt: undefined,
@@ -132,6 +197,7 @@ export class LoopTurns {
       if (FINAL.includes(turn.status)) {
         progress.results[iteration] = content["result"];
         if (isRecord(content["state"])) progress.state = content["state"];
+        progress.comment = isString(content["comment"]) ? content["comment"] : undefined;
         progress.isOver ||= content["isLast"] === true;
         progress.endedAt = Date.parse(endedAt ?? "") || 0;
       } else {
@@ -195,12 +261,15 @@ export class LoopTurns {
     return true;
   }
 
-  #end({ loop, frame, results }: Progress, state: NodeState): void {
+  #end({ loop, frame, results, comment }: Progress, state: NodeState): void {
     const settings = this.#live.plan.settingsOf(loop);
     const last = results.at(-1) ?? null;
-    const mode = settings["result_mode"];
-    const givesLast = mode === "LAST" || (mode === "AUTO" && settings["loop_mode"] === "CONDITION");
-    const outputs = { out: givesLast ? last : results, items: results, last };
+    const outputs = {
+      out: givesLast(settings) ? last : results,
+      items: results,
+      last,
+      ...(comment && { comment }),
+    };
     this.#progress.delete(keyOf(state));
     try {
       this.#live.complete(frame, state, { outputs, omissions: [] });
@@ -220,19 +289,24 @@ export class LoopTurns {
       const reader = (variables: ValueRecord) =>
         referenceReader(this.#live, frame, progress.inputs, variables);
       const mapping = loopResultMapping(turn.loop, plan.graph);
-      const lastNode = [...frame.states.values()].findLast(({ status }) => status === "COMPLETED");
+      // A run that has waited knows its steps in no order.
+      const states = plan.steps(turn.loop.id).flatMap(({ id }) => frame.states.get(id) ?? []);
+      const lastNode = states.findLast(({ status }) => status === "COMPLETED");
       const result =
         mapping === undefined
           ? (lastNode?.outputs["out"] ?? null)
           : resolveValue(mapping, reader(turn.variables));
       const read = reader({ ...turn.variables, result });
-      const given = (mapping === undefined && answeredBeside(plan, turn.loop.id, frame)) || result;
+      const given =
+        (mapping === undefined && givenBy(this.#live, frame, states, givesLast(settings))) || result;
       const changes = resolveValue(settings["state_mapping"], read);
       const next = { ...progress.state, ...(isRecord(changes) && changes) };
       const exit = settings["exit_expression"];
       const isLast =
         isFilledText(exit) &&
         Boolean(evaluate(withoutBraces(exit), reader({ ...turn.variables, result, state: next })));
+      const comment = lastNode?.outcome === "approved" && givesLast(settings) && lastNode.outputs["comment"];
+      progress.comment = isFilledText(comment) ? comment : undefined;
       progress.state = next;
       progress.results[turn.iteration] = given;
       progress.isOver ||= isLast;
@@ -245,7 +319,7 @@ export class LoopTurns {
         status: "COMPLETED",
         startedAt: progress.starts.get(turn.iteration) ?? endedAt,
         endedAt,
-        content: { result: given, state: next, isLast },
+        content: { result: given, state: next, isLast, comment: progress.comment },
       });
       progress.starts.delete(turn.iteration);
       this.#live.frames.delete(frame.key);
