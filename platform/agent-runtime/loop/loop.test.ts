@@ -674,7 +674,7 @@ test("an earlier table is found as a whole, and of a longer one it is said that 
   const { prompt, toolResults } = await startConversation([
     table("Suppliers", 90),
     table("Customers", 900),
-    [find("| Suppliers"), find("| Customers"), find("1 250 700 |"), find("")],
+    [find("| Suppliers"), find("| Customers"), find("1 250 700 |"), find(""), find("supplier prices")],
     "Done.",
   ]);
   for (const text of ["Compare them", "And the others", "Write both into files"]) await prompt(text);
@@ -684,6 +684,7 @@ test("an earlier table is found as a whole, and of a longer one it is said that 
     expect.stringMatching(new RegExp(String.raw`^\| Customers[^]* \|\n${leftOut}$`)),
     expect.stringMatching(new RegExp(String.raw`^${leftOut.slice(2)}\n\| Item[^]* 899 \|$`)),
     expect.stringContaining("Give a word"),
+    expect.stringContaining("Try single words"),
   ]);
 });
 

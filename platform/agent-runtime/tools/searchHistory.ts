@@ -18,7 +18,11 @@ export const searchHistory = defineTool({
   async run({ query }, { turn: { session }, signal }) {
     if (query.trim() === "") throw new ToolFailure("TOOL_INPUT_INVALID", "Give a word that stood there.");
     const { passages, count } = await session.searchLog(query, MAX_PASSAGES, signal);
-    if (count === 0) return { text: "(Nothing is found.)" };
+    // Models like to give keywords, and would say that it was never talked about.
+    if (count === 0)
+      return {
+        text: "(Nothing is found that holds exactly this. Try single words of it, one search for each.)",
+      };
     const found = await shortenResult(session, passages.join("\n\n"), MAX_OUTPUT_LENGTH);
     const rest = partNote(passages.length, count, "results", { locale: "en-US" });
     return { text: count > passages.length ? `${found}\n(${rest})` : found };

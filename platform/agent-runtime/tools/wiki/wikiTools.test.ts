@@ -80,7 +80,7 @@ test("a list and a note go on from what they began with, and saving is asked for
   const { cwd, runtime, settings, toolResults } = await startConversation(
     [
       { tool: "wiki_list", input: {} },
-      { tool: "wiki_list", input: { page: 2 } },
+      { tool: "wiki_list", input: { page: 2, search: "plan" } },
       { tool: "wiki_read", input: { path: "a.md" } },
       { tool: "wiki_read", input: { path: "a.md", offset: 4 } },
       { tool: "wiki_write", input: { title: "Plan", markdown: "# Plan for 3 May\n\nText" } },
@@ -98,11 +98,15 @@ test("a list and a note go on from what they began with, and saving is asked for
     expect.anything(),
     "Saved in the wiki “Notes” as a.md.",
   ]);
+  expect(toolResults()[1]).toMatch(/Only names in this very folder were searched/);
   expect(toolResults()[0]).toMatch(/^plans\/\n\(101 in all: go on with page 2\.\)\n\(Some entries/);
   expect(runtime.requests.map(({ method, params }) => [method, { ...params, sessionId: undefined }])).toEqual(
     [
       [CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD, { path: "", page: 1, pageSize: 100 }],
-      [CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD, { path: "", page: 2, pageSize: 100, repositoryId: id }],
+      [
+        CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD,
+        { path: "", search: "plan", page: 2, pageSize: 100, repositoryId: id },
+      ],
       [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md" }],
       [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md", offset: 4, repositoryId: id, version }],
       [CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD, { page: 1, pageSize: 1 }],

@@ -38,6 +38,10 @@ function sourceOf({ turn: { session } }: ToolContext, key: string) {
 const incomplete = (isComplete: boolean | undefined) =>
   isComplete === false ? ["(Some entries could not be read, so something may be missing.)"] : [];
 
+/** Else there would seem to be no notes on a subject that only their texts or a subfolder have. */
+const ONLY_NAMES =
+  "(Only names in this very folder were searched, not its subfolders and not what the notes say. To look there, list the folders and read the notes.)";
+
 export const wikiList = defineTool({
   name: "wiki_list",
   kind: "read",
@@ -65,7 +69,8 @@ export const wikiList = defineTool({
     );
     const rest =
       found.nextPage === undefined ? [] : [`(${found.total} in all: go on with page ${found.nextPage}.)`];
-    return { text: [...names, ...rest, ...incomplete(found.complete)].join("\n") || "(Nothing is there.)" };
+    const listed = [...names, ...rest, ...incomplete(found.complete)].join("\n") || "(Nothing is there.)";
+    return { text: input.search ? `${listed}\n${ONLY_NAMES}` : listed };
   },
 });
 
