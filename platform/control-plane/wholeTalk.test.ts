@@ -288,7 +288,7 @@ test("what was said while an agent waited leaves room for its work", async () =>
 });
 
 test("an agent gets the documents that its task's comments refer to, if all who read its answer may read them", async () => {
-  const { plane, caller, scope, api, run, addMember } = await start();
+  const { plane, caller, scope, api, run, report, wait, addMember } = await start();
   const item = plane.service(workItemRecords).create(caller, { title: "Tents" });
   async function refer(title: string, visibility: "workspace" | "members") {
     const people = { readerIds: [], editorIds: [], reviewerIds: [] };
@@ -307,9 +307,17 @@ test("an agent gets the documents that its task's comments refer to, if all who 
   const { id } = await api.createAgentV1(testAgent("Scout"));
   const source = { type: "WORK_ITEM_COMMENT", id: comment.id } as const;
   enqueueWork(plane, caller, item, { id }, source, { instruction: question });
-  const { prompt, inputs } = await run();
-  expect(inputs.map(({ fileName }) => fileName)).toEqual(["Handbook.md"]);
-  expect(prompt).toContain('"files":["Handbook.md"],"notAttached":"documents of the knowledge centre: 1"');
+  const first = await run();
+  expect(first.inputs.map(({ fileName }) => fileName)).toEqual(["Handbook.md"]);
+  expect(first.prompt).toContain(
+    '"files":["Handbook.md"],"notAttached":"documents of the knowledge centre: 1"',
+  );
+  await report(first, 1, { outcome: { type: "SUSPENDED", sessionId: "1" } });
+  wait(1);
+  addComment(plane, item, { author, blocks: [await refer("Manual", "workspace")], mentions: [] }, []);
+  const second = await run();
+  expect(second.inputs.map(({ fileName }) => fileName)).toEqual(["Handbook.md", "Manual.md"]);
+  expect(second.resume?.response).toContain('"files":["Manual.md"]');
   // Each has a copy of their own.
   const ben = actAs(plane, { ...scope, ...addMember("MEMBER"), locale: "en-US" });
   const copies = [...copyReferencedDocuments(plane, ben, item, [comment]).values()];

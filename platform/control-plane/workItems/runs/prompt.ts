@@ -93,10 +93,11 @@ export function describeChanges(
   item: WorkItem,
   prompt: string,
   isNew: (comment: StoredComment) => boolean,
+  documents: ReferencedDocuments,
   goingOn?: GoingOn,
 ): string {
   const comments = commentsOf(plane, item);
-  const tell = commentTeller(plane, caller, comments);
+  const tell = commentTeller(plane, caller, comments, documents);
   const texts = [item.title, toldDescription(item), ...item.acceptanceCriteria];
   const isKnown = texts.every((text) =>
     [text, JSON.stringify(text).slice(1, -1)].some((told) => prompt.includes(told)),

@@ -194,11 +194,12 @@ export function newsOfTask(
   );
   const isNew = (comment: StoredComment) => comment.updatedAt > since && !later.has(comment.id);
   const versions = added.flatMap((file) => listVersions(plane, caller, item, file));
-  const fileIds = added.map(({ id }) => id);
+  const documents = copyReferencedDocuments(plane, caller, item, commentsOf(plane, item).filter(isNew));
+  const fileIds = [...added, ...documents.values()].map(({ id }) => id);
   const replaced = versions.filter(({ fileId }) => !fileIds.includes(fileId));
   const goingOn = knownUntil === undefined ? undefined : { asked, replaced };
   return {
-    text: describeChanges(plane, caller, item, prompt, isNew, goingOn),
+    text: describeChanges(plane, caller, item, prompt, isNew, documents, goingOn),
     fileIds,
     replacedIds: replaced.map(({ fileId }) => fileId),
   };
