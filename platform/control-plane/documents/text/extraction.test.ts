@@ -104,6 +104,18 @@ test("a slide's table is one, and what stands below it is no row", async () => {
   );
 });
 
+test("hidden sheets and slides are known to be hidden", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("Prices").addRow([5]);
+  workbook.addWorksheet("Old", { state: "hidden" }).addRow([4]);
+  const sheets = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const slides = await presentationOf('<p:sld show="0"><a:p><a:t>Old plan</a:t></a:p></p:sld>');
+  const read = (bytes: Uint8Array, type: string) => extractText(bytes, KNOWLEDGE_FILE_TYPES.get(type) ?? "");
+  expect((await read(sheets, "xlsx")) + (await read(slides, "pptx"))).toMatch(
+    /^# Prices\n5\n\n# Old \(hidden\)\n4# Old plan \(hidden\)\n/,
+  );
+});
+
 test("a sheet that holds only text boxes is read", async () => {
   const parts = {
     "xl/worksheets/_rels/sheet1.xml.rels":

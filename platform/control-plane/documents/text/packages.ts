@@ -47,6 +47,9 @@ function sheetTable(given: readonly TextRow[]): string {
   return markdownTable(texts);
 }
 
+/** What its author has put aside, often as out of date, is no more than that. */
+const headingOf = (name: string, isHidden: boolean): string => `# ${name}${isHidden ? " (hidden)" : ""}`;
+
 const isLine = ({ cells }: TextRow) => cells.length > 1;
 
 /** A sheet may have several tables below each other, with other columns. */
@@ -68,7 +71,7 @@ export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): P
   const sheets: string[] = [];
   /** Behind all sheets, of which some readers get only the beginning. */
   const remarks: string[] = [];
-  for await (const { name, boxes, comments, links, rows } of readWorkbook(bytes)) {
+  for await (const { name, isHidden, boxes, comments, links, rows } of readWorkbook(bytes)) {
     const all = [...rows];
     // New workbooks come with empty sheets.
     if (all.length + boxes.length === 0 && sheets.length > 0) continue;
@@ -76,7 +79,7 @@ export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): P
       const first = part.findIndex(isLine);
       const above = first === -1 ? part : part.slice(0, first);
       const lines = above.flatMap(({ cells }) => cells.map(({ text, formula = "" }) => text || formula));
-      sheets.push([...(at === 0 ? [`# ${name}`] : []), ...lines].join("\n"));
+      sheets.push([...(at === 0 ? [headingOf(name, isHidden)] : []), ...lines].join("\n"));
       if (first !== -1) sheets.push(sheetTable(part.slice(first)));
     }
     sheets.push(...boxes);
@@ -98,13 +101,13 @@ const slideText = (blocks: readonly string[]) =>
 
 export const readPresentation = (bytes: Uint8Array, isReviewed = false): string =>
   readSlides(bytes)
-    .map(({ blocks, notes, comments, links }) => {
+    .map(({ blocks, notes, comments, links, isHidden }) => {
       const [title] = blocks;
       const said = isReviewed ? [...comments.map((comment) => `Comment: ${comment}`), ...links] : [];
       if (title === undefined) return said.join("\n");
       const heading = isTable(title) ? (title.split("\n")[0] ?? "").replace(/[\s|]+/g, " ").trim() : title;
       const texts = [...blocks.slice(heading === title ? 1 : 0), ...notes, ...said];
-      return `# ${heading}\n${slideText(texts.length > 0 ? texts : [title])}`;
+      return `${headingOf(heading, isHidden)}\n${slideText(texts.length > 0 ? texts : [title])}`;
     })
     .join("\n\n");
 
