@@ -247,7 +247,7 @@ test("columns with a name above several of them have both names, and forms keep 
   ).toEqual([
     "| Department | 2026 Q1 Plan | 2026 Q1 Actual | 2026 Q2 Plan | 2026 Q2 Actual |",
     "| Sales | 5 | 6 | 7 | 8 |",
-    "| Name | Ann Miller |  |  |",
+    "| Name | Ann Miller |",
     "| City | Rome | Country | Italy |",
     "| Phone | 4711 |  |  |",
     "| North |  | South |  |",
@@ -274,19 +274,20 @@ test("tables below each other on a sheet have their own columns, and a gap withi
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("Overview");
   sheet.addRows([
-    ["Customer", "Sales"],
-    ["Miller", 5],
+    ["Total", "", 11],
+    ["Customer", "City", "Sales"],
+    ["Miller", "Rome", 5],
     [],
-    ["Smith", 6],
+    ["Smith", "Bonn", 6],
     [],
     ["Warehouse"],
     ["Article", "Stock"],
     ["Paper", 50],
   ]);
   const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
-  const line = "| --- | --- |";
+  const [line, three] = ["| --- | --- |", "| --- | --- | --- |"];
   expect(await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? "")).toBe(
-    `# Overview\n\n| Customer | Sales |\n${line}\n| Miller | 5 |\n| Smith | 6 |\n\nWarehouse\n\n| Article | Stock |\n${line}\n| Paper | 50 |`,
+    `# Overview\n\n| Total |  | 11 |\n${three}\n\n| Customer | City | Sales |\n${three}\n| Miller | Rome | 5 |\n| Smith | Bonn | 6 |\n\nWarehouse\n\n| Article | Stock |\n${line}\n| Paper | 50 |`,
   );
 });
 

@@ -26,13 +26,13 @@ export function writeMerged(above: string): string {
   return text === "" || /\p{L}/u.test(text) ? text : text + SAME;
 }
 
-/** Rows from the first with several cells on, as one table. */
-function sheetTable(given: readonly TextRow[]): string {
+/** Rows from the first with several cells on, as one table. A total right above others stands in their columns. */
+function sheetTable(given: readonly TextRow[], below: readonly TextRow[] = []): string {
   const { cells: head, count: heads } = joinHeads(given.slice(0, HEAD_ROWS).map(({ cells }) => cells));
   const [last] = given.slice(heads - 1);
   const rows = last && heads > 1 ? [{ ...last, cells: head, merged: [] }, ...given.slice(heads)] : given;
   const textOf = ({ text, formula = "" }: TextCell) => (text || formula).replace(/\s*\n\s*/g, " ");
-  const used = new Set(rows.flatMap(({ cells }) => cells.map(({ column }) => column)));
+  const used = new Set([...rows, ...below].flatMap(({ cells }) => cells.map(({ column }) => column)));
   const places = new Map([...used].toSorted((one, other) => one - other).map((column, at) => [column, at]));
   const count = rows.reduce((sum, { cells }) => sum + cells.length, 0);
   if (rows.length * places.size > count * MAX_GAP)
@@ -52,15 +52,23 @@ const headingOf = (name: string, isHidden: boolean): string => `# ${name}${isHid
 
 const isLine = ({ cells }: TextRow) => cells.length > 1;
 
-/** A sheet may have several tables below each other, with other columns. */
+function beginsTableAt(rows: readonly TextRow[], at: number): boolean {
+  const next = rows.slice(at, at + HEAD_ROWS);
+  const lines = next.slice(Math.max(0, next.findIndex(isLine)));
+  return beginsTable(lines.map(({ cells }) => cells));
+}
+
+/** A sheet may have several tables below each other, with other columns, and above them a date or a total. */
 function* tablesOf(rows: readonly TextRow[]): Generator<readonly TextRow[]> {
   let start = 0;
-  for (const [at, { number }] of rows.entries()) {
-    const isBehindGap = at > 0 && number > (rows[at - 1]?.number ?? 0) + 1;
-    if (!isBehindGap) continue;
-    const next = rows.slice(at, at + HEAD_ROWS);
-    const lines = next.slice(Math.max(0, next.findIndex(isLine)));
-    if (!beginsTable(lines.map(({ cells }) => cells))) continue;
+  for (const [at, { number, cells }] of rows.entries()) {
+    if (at === start) continue;
+    const isBehindGap = number > (rows[at - 1]?.number ?? 0) + 1;
+    const isWiderThanAbove = () =>
+      at - start < HEAD_ROWS &&
+      rows.slice(start, at).every((above) => above.cells.length < cells.length) &&
+      !beginsTableAt(rows, start);
+    if (!(isBehindGap || isWiderThanAbove()) || !beginsTableAt(rows, at)) continue;
     yield rows.slice(start, at);
     start = at;
   }
@@ -75,12 +83,14 @@ export async function readWorkbookText(bytes: Uint8Array, isReviewed = false): P
     const all = [...rows];
     // New workbooks come with empty sheets.
     if (all.length + boxes.length === 0 && sheets.length > 0) continue;
-    for (const [at, part] of [...tablesOf(all)].entries()) {
+    const parts = [...tablesOf(all)];
+    for (const [at, part] of parts.entries()) {
       const first = part.findIndex(isLine);
       const above = first === -1 ? part : part.slice(0, first);
       const lines = above.flatMap(({ cells }) => cells.map(({ text, formula = "" }) => text || formula));
       sheets.push([...(at === 0 ? [headingOf(name, isHidden)] : []), ...lines].join("\n"));
-      if (first !== -1) sheets.push(sheetTable(part.slice(first)));
+      const below = parts[at + 1]?.slice(0, 1).filter(({ number }) => number - 1 === part.at(-1)?.number);
+      if (first !== -1) sheets.push(sheetTable(part.slice(first), below));
     }
     sheets.push(...boxes);
     if (!isReviewed) continue;
