@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readMail } from "./mail.ts";
+import { lettersOfMail, readMail } from "./mail.ts";
 
 const base64 = (bytes: string | Uint8Array) => Buffer.from(bytes).toString("base64");
 
@@ -55,4 +55,55 @@ test("a mail is read with its encoded headers, texts, attachments and forwarded 
     "会議",
   ]);
   expect(readMail(Buffer.from("Subject: Draft\n\nHello"))).toBeUndefined();
+});
+
+test("nothing of a mail is lost that only one of its versions or several parts of a name hold", () => {
+  const name = "Angebot für Köln.pdf";
+  const [cut, rest] = [Buffer.from("Köln").subarray(0, 2), Buffer.from("Köln").subarray(2)];
+  const forwarded = "Subject: Before\n\nFirst";
+  const source = [
+    `Subject: =?utf-8?B?${base64(cut)}?= =?utf-8?B?${base64(rest)}?=`,
+    "Content-Type: multipart/alternative; boundary=a",
+    "",
+    "--a",
+    "Content-Type: text/html",
+    "",
+    `<p>Please <a href="https://example.com/?id=5">confirm</a> <b>K</b>&ouml;ln</p>`,
+    "--a",
+    "Content-Type: multipart/mixed; boundary=b",
+    "",
+    "--b",
+    "",
+    "Please confirm it",
+    "--b",
+    `Content-Type: application/pdf; name*0*=utf-8''${encodeURIComponent(name.slice(0, 9))};`,
+    ` name*1*=${encodeURIComponent(name.slice(9))}`,
+    "",
+    "--b",
+    "Content-Type: message/rfc822",
+    "Content-Transfer-Encoding: base64",
+    "",
+    base64(forwarded),
+    "--b--",
+    "--a",
+    "Content-Type: text/calendar",
+    "",
+    "LOCATION:Room 5 on the second floor, beside the stairs",
+    "--a--",
+  ];
+  const text = readMail(Buffer.from(source.join("\n"))) ?? "";
+  expect(text.trim().split(/\n+/)).toEqual([
+    "Subject: Köln",
+    source[1],
+    source[4],
+    "Please confirm [https://example.com/?id=5] Köln",
+    `Content-Type: application/pdf; name=${name}`,
+    source[18],
+    source[19],
+    "Subject: Before",
+    "First",
+    source[24],
+    source[26],
+  ]);
+  expect(lettersOfMail(Buffer.from(source.slice(4, 7).join("\n")))).toContain("köln");
 });

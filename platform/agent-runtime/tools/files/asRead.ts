@@ -15,4 +15,7 @@ const withoutGaps = (text: string) => text.replace(/ {2,}/g, " ");
 export const documentAsRead = (text: string): string =>
   withoutGaps(text.replace(NOTE_MARKS, "").replace(LINE_END, (_end, hyphen: string) => hyphen || " "));
 
+/** Of a mail, in which the addresses of links follow their words. */
+export const mailAsRead = (text: string): string => text.replace(/ \[[a-z]+:[^\s\]]+\]/gi, "");
+
 export const markdownAsRead = (text: string): string => text.replace(LINK, "$1").replace(MARKDOWN_MARKS, "");

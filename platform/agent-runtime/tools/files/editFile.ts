@@ -6,6 +6,7 @@ import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { describeNearPassage } from "./nearPassage.ts";
 import { reviseFile, versionOf } from "./replaceFile.ts";
 import { readStoredText, storeText, type StoredText } from "./storedText.ts";
+import { MAIL } from "./unsearched.ts";
 import { defineTool, describeTool, ToolFailure } from "../tool.ts";
 
 const MAX_BYTES = 32 << 20;
@@ -27,7 +28,11 @@ export function replacePassage(
 ) {
   const found = old ? [...content.matchAll(passagePattern(old))] : [];
   if (found.length === 0) {
-    const near = describeNearPassage(content, old) || "Read the file again.";
+    const near =
+      describeNearPassage(content, old) ||
+      (MAIL.test(name)
+        ? "Mails hold many texts encoded: only a program can change those."
+        : "Read the file again.");
     throw new ToolFailure("TOOL_PASSAGE_NOT_FOUND", `The old passage is not in ${name}. ${near}`);
   }
   if (found.length > 1 && !all) {

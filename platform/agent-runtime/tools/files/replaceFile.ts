@@ -10,6 +10,7 @@ import { keepVersion } from "./earlierVersions.ts";
 import type { Place } from "./places.ts";
 import { keepRecipe } from "./recipes.ts";
 import { takeTurns } from "./takeTurns.ts";
+import { MAIL } from "./unsearched.ts";
 import { fileFailure, ToolFailure } from "../tool.ts";
 
 /** Identifies one version of a file's content. */
@@ -40,9 +41,11 @@ async function moveOver(
       await delay(pause);
     }
   }
+  // Who has read an encoded mail to its end has still not read what is attached.
+  const way = MAIL.test(name) ? "Change" : "Read it to its end, change";
   throw new ToolFailure(
     "TOOL_FILE_CHANGED",
-    `${name} exists, and you haven't read all of it as it is now. Read it to its end, change passages of it instead, or take another name.`,
+    `${name} exists, and you haven't read all of it as it is now. ${way} passages of it instead, or take another name.`,
   );
 }
 

@@ -11,7 +11,7 @@ import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { readFolderSync, type FolderEntry } from "@corvane/node/folderEntries.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
-import { documentAsRead, markdownAsRead } from "./asRead.ts";
+import { documentAsRead, mailAsRead, markdownAsRead } from "./asRead.ts";
 import { GAP, typedPattern, WIDE, withAnySigns } from "./nearPassage.ts";
 import { attachedName } from "./attachedName.ts";
 import { isPrivate } from "./privateFiles.ts";
@@ -106,6 +106,9 @@ const wrapped =
   !pattern && /\S\s+\S/.test(query)
     ? new RegExp(typedPattern(query, `(?:${GAP}|[ \\t]*\\n[ \\t>]*)`), order.isCased ? "g" : "gi")
     : undefined;
+
+/** Whatever is found has these, with any signs and blanks between them. */
+const neededLetters = pattern ? [] : (query.toLowerCase().match(/[a-z]{2,}|\d{2,}|\p{L}/gu) ?? []);
 
 /** The index of the query in a string, or -1. */
 function find(text: string): number {
@@ -312,6 +315,7 @@ function linesOver(text: string, extension: string): Set<number> {
 /** How the text reads to whoever looks for more than a word, line by line. */
 function asRead(text: string, extension: string): string {
   if (READABLE.includes(extension)) return documentAsRead(text);
+  if (MAIL.test(extension) && findsTyped) return mailAsRead(text);
   return MARKDOWN.includes(extension) && findsTyped && (wrapped || pattern) ? markdownAsRead(text) : text;
 }
 
@@ -398,7 +402,7 @@ function visit(file: string, paths: readonly string[]): void {
 async function searchDocuments(): Promise<void> {
   emit({ documents: [...documents.keys()] });
   const { documentText } = await import("@corvane/office/text/documentText.ts");
-  const { readMail } = await import("@corvane/office/text/mail.ts");
+  const { lettersOfMail, readMail } = await import("@corvane/office/text/mail.ts");
   const partlyScanned = new Set<string>();
   // No command finds anything in them.
   findsTyped = true;
@@ -409,6 +413,11 @@ async function searchDocuments(): Promise<void> {
     try {
       if (statSync(file).size > MAX_DOCUMENT_BYTES) continue;
       const bytes = readFileSync(file);
+      const letters = isMail ? lettersOfMail(bytes) : undefined;
+      if (letters !== undefined && !neededLetters.every((each) => letters.includes(each))) {
+        emit({ searched: name });
+        continue;
+      }
       const text = isMail ? readMail(bytes) : await documentText(bytes, extension);
       searchIn(text === undefined ? textsOf(file) : [text], name, file);
       if (isMail || text === undefined) {

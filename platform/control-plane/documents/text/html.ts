@@ -17,7 +17,7 @@ const leavesOf = (part: MimePart): readonly MimePart[] =>
 
 /** The HTML parts of an MHTML archive. */
 export const readWebArchive = (bytes: Uint8Array): string =>
-  leavesOf(readMime(Buffer.from(bytes).toString("latin1")))
+  leavesOf(readMime(Buffer.from(bytes).toString("latin1").trimStart()))
     .map(({ type, headers, content }) =>
       type === "text/html" ? htmlToText(decodeHtml(content(), headers)) : "",
     )
