@@ -57,7 +57,7 @@ export interface WorkbenchMediaServices {
 
 const ATTACHMENT_UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
 const MEETING_UNAVAILABLE =
-  "用户指的是本会话关联的会议，本轮未能读取其内容。请说明当前无法核实，勿根据其他会话或旧资料补写。";
+  "用户指的是本会话关联的会议，本轮未能读取其内容。请说明当前无法核实，勿根据其他会话或旧资料补写。若本条消息与会议无关，请忽略以上说明。";
 
 /** Handles `workbench:run`: adds what only the host may supply, and submits the message. */
 export async function runWorkbenchRequest(
