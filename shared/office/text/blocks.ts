@@ -90,6 +90,12 @@ function tableBlocks(
   let texts: string[][] = [];
   let first: PlacedCell[][] = [];
   const endTable = () => {
+    // A title within its frame stands above a table, and is none of its columns.
+    const [[title, ...others] = [], [second, ...rest] = []] = first;
+    if (title?.lastColumn !== undefined && others.length === 0 && second && rest.length > 0) {
+      found.push(title.text);
+      [texts, first] = [texts.slice(1), first.slice(1)];
+    }
     const { cells: head, count } = joinHeads(first);
     if (count > 1) {
       const row: string[] = [];

@@ -258,6 +258,7 @@ test("columns with a name above several of them have both names, and forms keep 
     `<w:tc><w:tcPr>${properties}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
   const wide = '<w:gridSpan w:val="2"/>';
   const rows = [
+    cell("Budget 2026", '<w:gridSpan w:val="5"/>'),
     cell("Department", '<w:vMerge w:val="restart"/>') + cell("Q1", wide) + cell("Q2", wide),
     cell("", "<w:vMerge/>") + ["Plan", "Actual", "Plan", "Actual"].map((text) => cell(text)).join(""),
     ["Sales", "5", "6", "7", "8"].map((text) => cell(text)).join(""),
@@ -266,7 +267,7 @@ test("columns with a name above several of them have both names, and forms keep 
   expect(
     await extractText(await zip({ "word/document.xml": table }), KNOWLEDGE_FILE_TYPES.get("docx") ?? ""),
   ).toBe(
-    "| Department | Q1 Plan | Q1 Actual | Q2 Plan | Q2 Actual |\n| --- | --- | --- | --- | --- |\n| Sales | 5 | 6 | 7 | 8 |",
+    "Budget 2026\n\n| Department | Q1 Plan | Q1 Actual | Q2 Plan | Q2 Actual |\n| --- | --- | --- | --- | --- |\n| Sales | 5 | 6 | 7 | 8 |",
   );
 });
 
