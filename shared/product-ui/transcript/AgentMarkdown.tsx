@@ -1,3 +1,7 @@
+import {
+  resolveMessageAttachment,
+  normalizeLocalFileReference,
+} from "@corvane/client-sdk/text/linkTargets.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { messageAttachmentPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import { isLocalWebUrl } from "@corvane/client-sdk/workbench/outputFiles.ts";
@@ -16,7 +20,6 @@ import { FileThumbnail } from "../preview/FileThumbnail.tsx";
 import { useFileOpener, useResources } from "../preview/resourceScope.tsx";
 import type { FileTarget } from "../preview/types.ts";
 import { renderJsonRenderCodeBlock } from "../structuredViews/renderCodeBlock.tsx";
-import { resolveMessageAttachment, normalizeLocalFileReference } from "./linkTargets.ts";
 import { useMaskedText } from "./useMaskedText.ts";
 
 interface LinkBase {

@@ -1,4 +1,5 @@
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { normalizeLocalFileReference, replaceLinks } from "@corvane/client-sdk/text/linkTargets.ts";
 import { markdownTitle } from "@corvane/client-sdk/text/markdownText.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
@@ -7,21 +8,17 @@ import { createContext, use } from "react";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { SaveToWikiButton } from "../personalWiki/dialogs/SaveToWikiButton.tsx";
 import { useResources } from "../preview/resourceScope.tsx";
-import { normalizeLocalFileReference } from "./linkTargets.ts";
 
 /** Reads what the conversation has made in its folder, into which no link of a note leads. */
 export const ProducedFilesContext = createContext<() => readonly WorkbenchOutputFile[]>(() => []);
 
-const LINK = /!?\[([^\]]*)\]\((?:<([^<>\n]*)>|((?:\([^()\s]*\)|[^()\s])*))\)/g;
-
 /** The attachments follow the note's text, where their links work. */
 const withoutLinksTo = (text: string, paths: readonly string[]) =>
-  text.replaceAll(LINK, (link, label: string, enclosed: string | undefined, plain = "") => {
-    const url = enclosed ?? plain;
-    const file = normalizeLocalFileReference(url)?.normalize() ?? "";
+  replaceLinks(text, ({ whole, label, href }) => {
+    const file = normalizeLocalFileReference(href)?.normalize() ?? "";
     const isAttached =
-      /^attachment:\/\//i.test(url) || paths.some((path) => `/${file}`.endsWith(`/${path.normalize()}`));
-    return isAttached ? label : link;
+      /^attachment:\/\//i.test(href) || paths.some((path) => `/${file}`.endsWith(`/${path.normalize()}`));
+    return isAttached ? label : whole;
   });
 
 /** Whether the text has this name, also within a link, and not just as the end of another one. */

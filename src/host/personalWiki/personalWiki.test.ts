@@ -320,6 +320,30 @@ test("replies keep their attachments beside them, and office files their origina
   expect(await readFile(at("Q3 Report.md"), "utf8")).toContain("](_attachments/Q3%20Report.docx)  \n");
 });
 
+test("a Markdown file brings its pictures along, alone and with the answer that names it", async () => {
+  const { wiki, at, root, open, folder } = await openWiki();
+  const id = await open();
+  await mkdir(path.join(folder, "out/img"), { recursive: true });
+  await writeFile(path.join(folder, "out/img/May sales.png"), "May");
+  await writeFile(path.join(folder, "out/secret.txt"), "mine");
+  const others = "![](https://a.example/b.png) ![](no.png) ![](secret.txt) [May](img/May%20sales.png)";
+  const text = (picture: string) => `# Sales\n\n![May](${picture})\n\n${others}\n`;
+  await writeFile(path.join(folder, "out/Report.md"), text('img/May%20sales.png "In euros"'));
+  const file = { directory: folder, directoryBookmark: "b", path: "out/Report.md", name: "Report.md" };
+  await wiki.addFileToRepository(workspaceId, id, { ...file, parentPath: "" });
+  const folders = async () => (await readdir(root)).filter((name) => name.startsWith("_conversation"));
+  const [own = ""] = await folders();
+  expect(await readFile(at("Report.md"), "utf8")).toBe(text(`<${own}/image-1.png>`));
+  expect(await readFile(at(`${own}/image-1.png`), "utf8")).toBe("May");
+
+  const attachments = [{ ...file, mediaType: "text/markdown" }];
+  const reply = { parentPath: "", title: "Done", bodyMarkdown: "See there.", attachments };
+  await wiki.addReplyToRepository(workspaceId, id, reply);
+  const [archive = ""] = (await folders()).filter((name) => name !== own);
+  expect(await readdir(at(archive))).toEqual(["file-1.md", "image-2.png"]);
+  expect(await readFile(at(`${archive}/file-1.md`), "utf8")).toBe(text("<image-2.png>"));
+});
+
 test("a workspace's file is saved under its own name, but not for another account", async () => {
   const { wiki, open, root, download, state } = await openWiki();
   await open();

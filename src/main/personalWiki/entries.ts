@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { normalizeLocalFileReference } from "@corvane/client-sdk/text/linkTargets.ts";
 import { isWorkbenchAudioAttachment } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import type { GroupService } from "../../shared/ipc/contract.ts";
 import {
@@ -24,7 +25,7 @@ import {
   requireDateTime,
   requireUuid,
 } from "./inputs.ts";
-import type { NewWikiNote, PersonalWikiRepositoryPort, ScopedWikiRepository } from "./ports.ts";
+import type { NewWikiNote, PersonalWikiRepositoryPort, ScopedWikiRepository, WikiSource } from "./ports.ts";
 import { SCOPE_DENIED, type PersonalWikiRepositories } from "./repositories.ts";
 
 type Requests = GroupService<typeof personalWikiRequests>;
@@ -76,6 +77,12 @@ export function personalWikiEntries(
 ) {
   const { open, refreshIndex, requests } = repositories;
 
+  const sourceOf = async (resource: WorkbenchResourceRequest): Promise<WikiSource> => ({
+    sourcePath: await resolveResource(resource),
+    pictureAt: (href) =>
+      resolveResource({ ...resource, path: normalizeLocalFileReference(href, resource.path) ?? "" }),
+  });
+
   /** Copies of the attachments go into a folder beside the note, which links to them. */
   async function replyArchive(
     workspaceId: string,
@@ -92,8 +99,8 @@ export function personalWikiEntries(
     const assets = await Promise.all(
       items.map(async ({ item, asset }) => {
         const { directory, directoryBookmark, path } = item;
-        const sourcePath = await resolveResource({ workspaceId, directory, directoryBookmark, path });
-        return { sourcePath, name: asset.name };
+        const source = await sourceOf({ workspaceId, directory, directoryBookmark, path });
+        return { ...source, name: asset.name };
       }),
     );
     const references = items.map(
@@ -219,9 +226,9 @@ export function personalWikiEntries(
 
     async addFileToRepository(workspaceId, repositoryId, { name, parentPath, ...resource }) {
       const { repository, locale } = await open(workspaceId, repositoryId);
-      const sourcePath = await resolveResource({ workspaceId, ...resource });
+      const source = await sourceOf({ workspaceId, ...resource });
       const added = await port.addFile(repository, {
-        sourcePath,
+        ...source,
         name: localEntryName(name, "FILE"),
         parentPath: localParentPath(parentPath),
         locale,

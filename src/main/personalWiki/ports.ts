@@ -41,9 +41,14 @@ export interface NewWikiNote {
   readonly parentPath: string;
 }
 
-export interface WikiAsset {
+export interface WikiSource {
   /** Absolute; the caller has checked that it may be read. */
   readonly sourcePath: string;
+  /** The same of a picture that a Markdown file shows, by the link there. Fails if it may not be read. */
+  readonly pictureAt?: (href: string) => Promise<string>;
+}
+
+export interface WikiAsset extends WikiSource {
   readonly name: string;
 }
 
@@ -52,9 +57,7 @@ export interface NewWikiArchive extends NewWikiNote {
   readonly assets: readonly WikiAsset[];
 }
 
-export interface NewWikiFile {
-  /** Absolute; the caller has checked that it may be read. */
-  readonly sourcePath: string;
+export interface NewWikiFile extends WikiSource {
   readonly name: string;
   readonly parentPath: string;
   readonly locale: Locale;

@@ -1,5 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { notePieces } from "@corvane/client-sdk/personalWiki/namedFiles.ts";
+import {
+  movePictures,
+  normalizeLocalFileReference,
+  shownPictures,
+} from "@corvane/client-sdk/text/linkTargets.ts";
 import type { WikiAsset } from "./ports.ts";
 
 interface LocalFile {
@@ -18,8 +23,8 @@ const linkLabel = (name: string) =>
   name.replaceAll("&", "&amp;").replaceAll("[", "&#91;").replaceAll("]", "&#93;");
 
 /**
- * Turns the local files that an agent's note names in code spans into attachments of the note. The resolver
- * decides which may be read; a path that it refuses stays text.
+ * Turns the local files that an agent's note names in code spans, or shows as pictures, into attachments of the note.
+ * The resolver decides which may be read; a path that it refuses stays text.
  */
 export async function preparePersonalWikiReferencedFiles(
   body: string,
@@ -32,9 +37,11 @@ export async function preparePersonalWikiReferencedFiles(
   const assets = [...existingAssets];
   let assetDirectory = existingDirectory;
 
-  async function linkTo(span: string, content: string): Promise<string> {
-    const file = await resolveFile(content).catch(() => undefined);
-    if (!file) return span;
+  async function attach(
+    named: string,
+  ): Promise<{ readonly name: string; readonly place: string } | undefined> {
+    const file = await resolveFile(named).catch(() => undefined);
+    if (!file) return undefined;
     let asset = assets.find(({ sourcePath }) => sourcePath === file.path);
     if (!asset) {
       const extension = /\.[a-z0-9]+$/i.exec(file.name)?.[0].toLowerCase() ?? ".bin";
@@ -42,11 +49,26 @@ export async function preparePersonalWikiReferencedFiles(
       assets.push(asset);
     }
     assetDirectory ??= `_conversation-assets-${randomUUID()}`;
-    return `[${linkLabel(file.name)}](<${assetDirectory}/${asset.name}>)`;
+    return { name: file.name, place: `${assetDirectory}/${asset.name}` };
+  }
+
+  async function linkTo(span: string, content: string): Promise<string> {
+    const attached = await attach(content);
+    return attached ? `[${linkLabel(attached.name)}](<${attached.place}>)` : span;
   }
 
   let text = "";
   for (const piece of notePieces(body))
     text += piece.path === undefined ? piece.text : await linkTo(piece.text, piece.path);
-  return { bodyMarkdown: text, assets, ...(assetDirectory !== undefined && { assetDirectory }) };
+  const places = new Map<string, string>();
+  for (const href of shownPictures(text)) {
+    const picture = normalizeLocalFileReference(href);
+    const attached = picture === undefined ? undefined : await attach(picture);
+    if (attached) places.set(href, attached.place);
+  }
+  return {
+    bodyMarkdown: movePictures(text, places),
+    assets,
+    ...(assetDirectory !== undefined && { assetDirectory }),
+  };
 }

@@ -12,6 +12,7 @@ import {
 } from "@corvane/client-sdk/personalWiki/agentTools.ts";
 import { notePieces } from "@corvane/client-sdk/personalWiki/namedFiles.ts";
 import { keepOwnHeading } from "@corvane/client-sdk/personalWiki/noteHeading.ts";
+import { normalizeLocalFileReference, shownPictures } from "@corvane/client-sdk/text/linkTargets.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
 import { callHost, HostFailure } from "../callHost.ts";
@@ -159,7 +160,7 @@ export const wikiWrite = defineTool({
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Saves a new note in the user's wiki, when they want to keep something there. It changes no existing note. Files of the working folder whose paths stand in `code spans`, as in `./report.pdf`, are saved along and linked.",
+    "Saves a new note in the user's wiki, when they want to keep something there. It changes no existing note. Files of the working folder whose paths stand in `code spans`, as in `./report.pdf`, are saved along and linked, and so are its pictures, as in ![Sales](img/sales.png).",
   fields: {
     title: text("At most 180 characters; the file's name is made of it."),
     markdown: text("The whole text."),
@@ -167,7 +168,9 @@ export const wikiWrite = defineTool({
   },
   title: ({ title }, translate) => translate("wikiWrite", { title }),
   async run({ title, markdown, folder = "" }, context) {
-    const named = [...new Set([...notePieces(markdown)].flatMap(({ path }) => path ?? []))];
+    const pictures = [...shownPictures(markdown)].map((href) => normalizeLocalFileReference(href));
+    const paths = [...notePieces(markdown)].map(({ path }) => path);
+    const named = [...new Set([...paths, ...pictures].flatMap((path) => path ?? []))];
     // A path that leads nowhere, or out of the folder, stays text.
     const { digests } = await showFilesHere(context, named);
     return save(context, CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, {
@@ -185,7 +188,7 @@ export const wikiImport = defineTool({
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Copies a file of the working folder into the user's wiki. Word, Excel and PowerPoint files become notes, with the original beside them.",
+    "Copies a file of the working folder into the user's wiki. Word, Excel and PowerPoint files become notes, with the original beside them. The pictures of a Markdown file stay behind: save one that has some with wiki_write.",
   fields: {
     path: text("The file, from the working folder."),
     name: optional(text("Another name for it.")),

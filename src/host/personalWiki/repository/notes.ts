@@ -1,8 +1,16 @@
+import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
-import { copyFile, mkdir, readFile, realpath, rm, rmdir, stat } from "node:fs/promises";
+import { copyFile, mkdir, readFile, realpath, rm, rmdir, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { createTranslator } from "@corvane/localization";
-import type { NewWikiArchive, NewWikiFile, NewWikiNote } from "../../../main/personalWiki/ports.ts";
+import type {
+  NewWikiArchive,
+  NewWikiFile,
+  NewWikiNote,
+  WikiAsset,
+  WikiSource,
+} from "../../../main/personalWiki/ports.ts";
+import { movePictures, shownPictures } from "@corvane/client-sdk/text/linkTargets.ts";
 import { hasOwnHeading } from "@corvane/client-sdk/personalWiki/noteHeading.ts";
 import { isMarkdownPath, stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { decodePersonalWikiMarkdown } from "../markdownFiles.ts";
@@ -74,26 +82,70 @@ export function checkArchive({ assetDirectory, assets }: NewWikiArchive): void {
   if (!ASSET_DIRECTORY.test(assetDirectory) || assets.length === 0) throw new Error(MEDIA_INVALID);
 }
 
+interface PicturePlace {
+  /** From the text that shows them. */
+  readonly folder: string;
+  /** So many files have their numbers there. */
+  readonly taken: number;
+}
+
+/** A Markdown file's text, with links to the copies of its pictures, which a copy of the file alone would lose. */
+async function withPictures(
+  file: string,
+  { pictureAt }: Pick<WikiSource, "pictureAt">,
+  { folder, taken }: PicturePlace,
+): Promise<{ readonly text: string; readonly pictures: readonly WikiAsset[] }> {
+  const markdown = decodePersonalWikiMarkdown(await readFile(file));
+  const pictures: WikiAsset[] = [];
+  const places = new Map<string, string>();
+  for (const href of shownPictures(markdown)) {
+    const sourcePath =
+      (await pictureAt?.(href)
+        .then(requireSourceFile)
+        .catch(() => undefined)) ?? "";
+    const name = `image-${taken + places.size + 1}${path.extname(sourcePath).toLowerCase()}`;
+    if (!ASSET_NAME.test(name)) continue;
+    pictures.push({ sourcePath, name });
+    places.set(href, folder + name);
+  }
+  return { text: movePictures(markdown, places), pictures };
+}
+
 /** All or nothing: a failure takes the copies away again. */
-export async function writeArchive(folder: string, archive: NewWikiArchive): Promise<string> {
-  const directory = path.join(folder, archive.assetDirectory);
+async function writeWithAssets(
+  folder: string,
+  { assetDirectory, assets }: Pick<NewWikiArchive, "assetDirectory" | "assets">,
+  write: () => Promise<string>,
+): Promise<string> {
+  const directory = path.join(folder, assetDirectory);
   await mkdir(directory, { mode: 0o700 });
   const copies: string[] = [];
   try {
-    for (const { sourcePath, name } of archive.assets) {
+    const pending = [...assets];
+    for (const asset of pending) {
+      const { sourcePath, name } = asset;
       if (!ASSET_NAME.test(name)) throw new Error(MEDIA_INVALID);
       const source = await requireSourceFile(sourcePath);
       const copy = requireInside(directory, path.join(directory, name));
-      await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      const place = { folder: "", taken: pending.length };
+      const note = isMarkdownPath(name)
+        ? await withPictures(source, asset, place).catch(() => undefined)
+        : undefined;
+      if (note?.pictures.length) await writeFile(copy, note.text, { flag: "wx" });
+      else await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
       copies.push(copy);
+      pending.push(...(note?.pictures ?? []));
     }
-    return await writeNote(folder, archive);
+    return await write();
   } catch (failure) {
     for (const copy of copies) await rm(copy, { force: true });
     await rmdir(directory).catch(() => undefined);
     throw failure;
   }
 }
+
+export const writeArchive = (folder: string, archive: NewWikiArchive): Promise<string> =>
+  writeWithAssets(folder, archive, () => writeNote(folder, archive));
 
 export type OfficeConverter = (
   source: string,
@@ -110,7 +162,15 @@ export async function writeFileCopy(
 ): Promise<string> {
   const source = await requireSourceFile(file.sourcePath);
   if (isOffice(source)) return writeOfficeNote(folder, source, file, convert);
-  if (isMarkdownPath(file.name) || isMarkdownPath(source)) decodePersonalWikiMarkdown(await readFile(source));
+  if (isMarkdownPath(file.name) || isMarkdownPath(source)) {
+    const assetDirectory = `_conversation-assets-${randomUUID()}`;
+    const place = { folder: `${assetDirectory}/`, taken: 0 };
+    const { text, pictures: assets } = await withPictures(source, file, place);
+    if (assets.length > 0)
+      return writeWithAssets(folder, { assetDirectory, assets }, () =>
+        createTextFile(folder, file.name, text),
+      );
+  }
   return copyNewFile(source, folder, file.name);
 }
 

@@ -1,7 +1,40 @@
-import { attachmentLinkId } from "@corvane/client-sdk/text/markdownText.ts";
-import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
+import { attachmentLinkId } from "./markdownText.ts";
+import { hasControlCharacter } from "../validation/values.ts";
 
 const MAX_LENGTH = 4096;
+
+const LINK =
+  /(!?)\[((?:\\.|[^\\[\]])*)\]\((?:<([^<>\n]*)>|((?:\([^()\s]*\)|[^()\s])*))(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'))?\)/g;
+
+interface WrittenLink {
+  readonly whole: string;
+  readonly label: string;
+  readonly href: string;
+  readonly isPicture: boolean;
+}
+
+/** Puts something else in the place of Markdown's links and pictures. All else stays as it was written. */
+export const replaceLinks = (markdown: string, replace: (link: WrittenLink) => string): string =>
+  markdown.replace(LINK, (whole: string, mark: string, label: string, enclosed?: string, plain = "") =>
+    replace({ whole, label, href: enclosed ?? plain, isPicture: mark === "!" }),
+  );
+
+/** The links of the pictures that a Markdown text shows. */
+export function shownPictures(markdown: string): ReadonlySet<string> {
+  const links = new Set<string>();
+  replaceLinks(markdown, ({ whole, href, isPicture }) => {
+    if (isPicture) links.add(href);
+    return whole;
+  });
+  return links;
+}
+
+/** The text with the pictures whose links are among these shown from other places. */
+export const movePictures = (markdown: string, places: ReadonlyMap<string, string>): string =>
+  replaceLinks(markdown, ({ whole, label, href, isPicture }) => {
+    const place = isPicture ? places.get(href) : undefined;
+    return place === undefined ? whole : `![${label}](<${place}>)`;
+  });
 
 /** Without a place in the file. A name such as "C#-Tips.md" has the sign, too, and ends behind it. */
 function withoutPlace(link: string): string {
