@@ -40,6 +40,8 @@ test("the file server stays inside its folder", async () => {
   expect(await call("search_files", { query: "milk" })).toBe("notes/a.md:2: Milk");
   await call("write_file", { path: "notes/b.md", content: "Ask Karl  **Weber**" });
   expect(await call("search_files", { query: "karl weber" })).toBe("notes/b.md:1: Ask Karl  **Weber**");
+  await call("write_file", { path: "mail.eml", content: "Subject: =?utf-8?Q?Caf=C3=A9?=\n\n" });
+  expect(await call("search_files", { query: "café" })).toBe("mail.eml:1: Subject: Café");
   await writeFile(path.join(root, "prices.xlsx"), "milk");
   await writeFile(path.join(root, "receipt.png"), "\0");
   await writeFile(path.join(root, "long.log"), Buffer.alloc(11 << 20, "milk\n"));

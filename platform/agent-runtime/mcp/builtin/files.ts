@@ -4,7 +4,7 @@ import { partNote, type PartUnit } from "@corvane/client-sdk/text/shorten.ts";
 import { readFolder } from "@corvane/node/folderEntries.ts";
 import { markdownAsRead } from "../../tools/files/asRead.ts";
 import { typedPattern } from "../../tools/files/nearPassage.ts";
-import { DOCUMENT, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "../../tools/files/unsearched.ts";
+import { DOCUMENT, MAIL, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "../../tools/files/unsearched.ts";
 import { optional, text } from "../../tools/input.ts";
 import { filePage, pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
 import { pageField, servedTool } from "./servedTool.ts";
@@ -17,6 +17,13 @@ const ANY_FILE = /./;
 const MARKDOWN = /\.(?:md|markdown|mdx)$/i;
 
 const readText = async (name: string) => decodeText(await readInRoot(name, MAX_TEXT_BYTES));
+
+/** Most words with accents and Chinese ones are stored encoded in mails. */
+async function readWords(name: string): Promise<string> {
+  if (!MAIL.test(name)) return readText(name);
+  const { readMail } = await import("@corvane/office/text/mail.ts");
+  return readMail(await readInRoot(name, MAX_TEXT_BYTES)) ?? readText(name);
+}
 
 /** Says how much is missing of what is too long for an answer. In front, since a long result loses its end. */
 const listOf = (lines: readonly string[], count: number, unit: PartUnit): string =>
@@ -50,7 +57,7 @@ const searchTool = (name: string, kind: RegExp) =>
       let room = MAX_FOUND_CHARACTERS;
       for await (const file of filesBelow(await rootFolder(), kind)) {
         signal.throwIfAborted();
-        const content = DOCUMENT.test(file) ? undefined : await readText(file).catch(() => undefined);
+        const content = DOCUMENT.test(file) ? undefined : await readWords(file).catch(() => undefined);
         if (content === undefined) unsearched.add(file);
         else if (content.includes("\0") && mayHoldWords(file)) withoutText.add(file);
         if (!content || content.includes("\0")) continue;
