@@ -34,11 +34,11 @@ interface Progress {
   readonly items: readonly unknown[] | undefined;
   readonly inputs: unknown;
   readonly results: unknown[];
+  /** Of those who have approved what a turn gives. */
+  readonly comments: unknown[];
   /** When each open turn began. */
   readonly starts: Map<number, string>;
   state: ValueRecord;
-  /** Of whoever has approved what the last turn gives. */
-  comment: string | undefined;
   next: number;
   isOver: boolean;
   /** When the next turn may begin, while that is what the loop waits for. */
@@ -173,9 +173,9 @@ export class LoopTurns {
       items: Array.isArray(items) ? items : undefined,
       inputs,
       results: [],
+      comments: [],
       starts: new Map(),
       state: isRecord(initial) ? initial : {},
-      comment: undefined,
       next: 0,
       isOver: false,
       dueAt: undefined,
@@ -197,7 +197,7 @@ export class LoopTurns {
       if (FINAL.includes(turn.status)) {
         progress.results[iteration] = content["result"];
         if (isRecord(content["state"])) progress.state = content["state"];
-        progress.comment = isString(content["comment"]) ? content["comment"] : undefined;
+        progress.comments[iteration] = content["comment"];
         progress.isOver ||= content["isLast"] === true;
         progress.endedAt = Date.parse(endedAt ?? "") || 0;
       } else {
@@ -261,14 +261,15 @@ export class LoopTurns {
     return true;
   }
 
-  #end({ loop, frame, results, comment }: Progress, state: NodeState): void {
+  #end({ loop, frame, results, comments }: Progress, state: NodeState): void {
     const settings = this.#live.plan.settingsOf(loop);
     const last = results.at(-1) ?? null;
+    const comment = givesLast(settings) && comments[results.length - 1];
     const outputs = {
       out: givesLast(settings) ? last : results,
       items: results,
       last,
-      ...(comment && { comment }),
+      ...(isFilledText(comment) && { comment }),
     };
     this.#progress.delete(keyOf(state));
     try {
@@ -305,10 +306,10 @@ export class LoopTurns {
       const isLast =
         isFilledText(exit) &&
         Boolean(evaluate(withoutBraces(exit), reader({ ...turn.variables, result, state: next })));
-      const comment = lastNode?.outcome === "approved" && givesLast(settings) && lastNode.outputs["comment"];
-      progress.comment = isFilledText(comment) ? comment : undefined;
+      const comment = lastNode?.outcome === "approved" ? lastNode.outputs["comment"] : undefined;
       progress.state = next;
       progress.results[turn.iteration] = given;
+      progress.comments[turn.iteration] = comment;
       progress.isOver ||= isLast;
       progress.endedAt = plane.now();
       const endedAt = new Date(progress.endedAt).toISOString();
@@ -319,7 +320,7 @@ export class LoopTurns {
         status: "COMPLETED",
         startedAt: progress.starts.get(turn.iteration) ?? endedAt,
         endedAt,
-        content: { result: given, state: next, isLast, comment: progress.comment },
+        content: { result: given, state: next, isLast, comment },
       });
       progress.starts.delete(turn.iteration);
       this.#live.frames.delete(frame.key);
