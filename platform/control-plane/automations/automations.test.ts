@@ -36,6 +36,8 @@ import { createTestSquad } from "../squads/testing/squads.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { fireDueSchedules } from "../triggers/schedules.ts";
+import { enqueueWork } from "../workItems/runs/start.ts";
+import { workItemRecords } from "../workItems/services.ts";
 import { createWorkAgent } from "../workItems/testing/agents.ts";
 import { closeMissedConversations, startDueAttempts } from "./runs.ts";
 import { automationMigrations, RUN_CHANGED, runTable } from "./store.ts";
@@ -124,6 +126,33 @@ test("what an automation finds is for its creator, for those whom it tells, or f
   expect(await audienceWith({ mode: "RUN_ONLY" })).toEqual(["own", "member"]);
   expect(await audienceWith({ mode: "RUN_ONLY", subscriberIds: [told] })).toEqual(["notice", "everybody"]);
   expect(await audienceWith({})).toEqual(["task", "everybody"]);
+});
+
+test("an automation's own model answers its creator in the run's task, and nobody else", async () => {
+  const { plane, client, own, newToken, create, trigger, unfinished, end, scope, addMember } = await setUp();
+  const fields = { name: "Daily", description: "Sum up", modelProvider: "CUSTOM", modelId: "small" };
+  const model = await client.createAutomationExecutorV1(
+    ...own,
+    { ...fields, idempotencyKey: crypto.randomUUID() },
+    newToken(),
+  );
+  await trigger(await create({ executorId: model.id }));
+  const [first] = unfinished();
+  end("SUCCEEDED");
+  const ask = (actorId: string) => {
+    const caller = actAs(plane, { ...scope, actorId, locale: "en-US" });
+    const item = plane.service(workItemRecords).get(caller, first?.workItemId ?? "");
+    return enqueueWork(plane, caller, item, { id: model.id }, { type: "WORK_ITEM", id: item.id }, {});
+  };
+  expect(taskOf(plane, ask(scope.actorId).id).worker).toEqual({
+    id: model.id,
+    name: "Daily",
+    kind: "AGENT",
+    version: expect.any(Number),
+    instructions: "",
+    model: { provider: "CUSTOM", model: "small" },
+  });
+  expect(() => ask(addMember("MEMBER").actorId)).toThrow("NOT_FOUND");
 });
 
 test("who reads what comes of an automation reads it, and administrators only whose the others are", async () => {

@@ -31,6 +31,7 @@ import { fragment } from "../storage/fragments.ts";
 import { idempotent } from "../storage/idempotency.ts";
 import { parsePageSize } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
+import { automationModels } from "../workItems/services.ts";
 import { triggerOwners, triggers, type Occasion, type Trigger } from "../triggers/services.ts";
 import {
   authorizeRuns,
@@ -43,6 +44,7 @@ import {
   triggerOf,
   updateAutomation,
 } from "./edits.ts";
+import { modelProfile } from "./executors.ts";
 import { tellOfStoppedFlow } from "./notifications.ts";
 import {
   claimConversation,
@@ -176,6 +178,14 @@ export const automations = controlPlaneModule({
     provide(toldByAutomation, (plane) => (runId) => {
       const run = findRun(plane, runId);
       return run && loadDefinition(plane, run).subscriberIds.filter((id) => id !== run.createdBy);
+    }),
+    provide(automationModels, (plane) => (caller, runId, workerId) => {
+      const run = findRun(plane, runId);
+      const definition = run?.createdBy === caller.actorId ? loadDefinition(plane, run) : undefined;
+      const { source, id } = definition?.executor ?? {};
+      return definition && source === "AUTOMATION" && id === workerId
+        ? modelProfile(plane, caller, definition)
+        : undefined;
     }),
     provide(ownLoginAgreements, (plane) => (attemptId) => {
       const run = runOfWork(plane, attemptId);

@@ -19,7 +19,7 @@ import type {
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import type { SaidText } from "@corvane/client-sdk/text/namedAddresses.ts";
 import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
-import type { ExecutionTask } from "../executions/services.ts";
+import type { ExecutionTask, WorkerProfile } from "../executions/services.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import type { FinishedRun } from "../orchestrations/services.ts";
 import { serviceKey } from "../services.ts";
@@ -144,6 +144,15 @@ export interface WorkItemRecords {
   /** The response to a request for it. */
   detail(caller: WorkspaceCaller, item: WorkItem): WorkItemDetail;
 }
+
+/**
+ * An automation may use a model by itself, which is no agent of the workspace. Whoever the run works for asks it about
+ * what it has made in the run's item. Undefined for any other worker.
+ */
+export const automationModels =
+  serviceKey<(caller: WorkspaceCaller, runId: string, workerId: string) => WorkerProfile | undefined>(
+    "models of automations",
+  );
 
 export { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER } from "./fileOwners.ts";
 export { withFullText } from "./fullText.ts";

@@ -37,7 +37,7 @@ import {
   missingFilesNote,
 } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
-import type { WorkItem, WorkItemStart } from "../services.ts";
+import { automationModels, type WorkItem, type WorkItemStart } from "../services.ts";
 import { findItem, requireItem, urgencyOf } from "../store.ts";
 import { textsOf } from "../userTexts.ts";
 import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
@@ -96,9 +96,14 @@ function describeTask(
     ...commentFiles(plane, source.id ?? "").map(({ fileId }) => fileId),
     ...asking.flatMap(referencesIn).flatMap((reference) => documents.get(reference)?.id ?? []),
   ];
-  const worker = request.viaSquad
-    ? directory.delegatedProfile(caller, workerId)
-    : directory.profile(caller, workerId);
+  const { originType, originId = "" } = item;
+  const [model] =
+    originType === "AUTOMATION"
+      ? plane.services(automationModels).map((modelOf) => modelOf(caller, originId, workerId))
+      : [];
+  const worker =
+    model ??
+    (request.viaSquad ? directory.delegatedProfile(caller, workerId) : directory.profile(caller, workerId));
   return {
     worker,
     ...workPrompt(plane, caller, item, worker.name, {
