@@ -243,6 +243,7 @@ test("a search finds plain phrases as they read on the page, and gives the file'
     "minutes.md": `Present: Karl **Weber**\n\n${wrapped}\nclub.`,
     "mail.eml":
       "Subject: =?utf-8?Q?Caf=C3=A9?=\nContent-Transfer-Encoding: quoted-printable\n\nThe ca=\nf=C3=A9 is closed.",
+    "links.md": `${"[a](https://example.com/long/address)".repeat(200)} Jo **Doe**`,
     "names.txt": "Karl\nWeber\nYouth\nclub",
   };
   const cases: [query: string, ...found: string[]][] = [
@@ -263,6 +264,7 @@ test("a search finds plain phrases as they read on the page, and gives the file'
     ],
     ["paid Anna", "(Nothing is found.)"],
     ["café", "mail.eml:1:Subject: Café", "mail.eml:4:The café is closed."],
+    ["Jo Doe", `links.md:1:${"a".repeat(200)} Jo Doe`],
     ["youth club", `minutes.md:3:${wrapped}`, "minutes.md:4:club."],
     ...["120 m²", "120 m2", "10³ sockets"].map((query): [string, string] => [
       query,
@@ -280,7 +282,8 @@ test("a search finds plain phrases as they read on the page, and gives the file'
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
   expect(toolResults()).toEqual([
-    ...cases.map(([, ...found]) => found.join("\n")), // Whoever gives two blanks in a regular expression means them.
+    ...cases.map(([, ...found]) => found.join("\n")),
+    // Whoever gives two blanks in a regular expression means them.
     'list.csv:2:Karl  Weber,"Harbour Street 12\nlist.xlsx:3:A2: Karl  Weber | B2: Harbour Street 12\\n20457 Hamburg',
     "4\tThe café is closed.",
   ]);

@@ -340,7 +340,8 @@ function searchIn(texts: Iterable<string>, name: string, file: string): void {
         readLines[index],
         readLines[index + 1],
       ];
-      const match = Math.max(find(line), words === line ? -1 : find(words));
+      const stored = find(line);
+      const match = stored < 0 && words !== line ? find(words) : stored;
       const isFound =
         match >= 0 ||
         over.has(index) ||
@@ -348,7 +349,9 @@ function searchIn(texts: Iterable<string>, name: string, file: string): void {
         (isLaidOut && (runsOver(above, words) || runsOver(words, below)));
       if (!isFound) continue;
       const number = order.hasNumbers ? `${before + index + 1}:` : "";
-      add(prefix + number + excerpt(line, Math.max(match, 0), name));
+      // In a long line, a phrase may stand far from where it is without the marks.
+      const isLong = line.length > MAX_LINE_LENGTH && match > stored;
+      add(prefix + number + excerpt(isLong ? words : line, Math.max(match, 0), name));
     }
     report();
     before += lines.length - 1;
