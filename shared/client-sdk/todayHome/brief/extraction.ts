@@ -15,7 +15,7 @@ const RULES = [
   '只输出一个 JSON 对象：{"facts":[{"key":"","kind":"business","text":"","evidence":[{"sourceId":"","quote":""}]}]}。',
   "key 用小写英文单词和连字符，在本次输出中唯一；同一件事只写一条事实。",
   "kind：成员自己的工作与安排为 business，公开资讯为 news，关于成员本人的长期信息为 profile（另加 category：basic、work、relationship、preference 或 interest）。",
-  "text 是一句主语明确、独立可懂的陈述，使用 locale 指定的语言，保留数字、单位、日期、否定与条件；相对日期按该来源的时间 at 换算成具体日期，没有 at 时保留原话。",
+  "text 是一句主语明确、独立可懂的陈述，使用 locale 指定的语言，保留数字、单位、日期、否定与条件；相对日期按该来源的时间 at 换算成具体日期，但以“[时间]”开头的内容按它自己的时间换算；对话首行只是标题，不据以换算日期；没有 at 时保留原话。",
   "quote 必须逐字摘自该 sourceId 的 text，不得改写或拼接；找不到原文依据的内容不要输出。",
   '文件来源只有名称、路径和时间：不得推断文件内容。没有值得提取的事实时输出 {"facts":[]}。',
 ];

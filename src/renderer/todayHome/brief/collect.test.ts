@@ -158,3 +158,18 @@ test("of a long conversation, a brief knows what was said last", () => {
   expect([excerpt, userExcerpt].map((text) => text?.endsWith("Meyer has cancelled."))).toEqual([true, true]);
   expect(excerpt).toMatch(/^user: /);
 });
+
+test("of a conversation that went on later, a brief knows which day “tomorrow” was said on", () => {
+  const say = (text: string, day: number) => ({
+    kind: "user-message",
+    text,
+    at: +new Date(2027, 0, day, 15),
+  });
+  const said = [say("Mr. Okoro comes tomorrow.", 4), say("Which jacket do I need?", 6)];
+  const { excerpt, userExcerpt } = projectTodayBriefConversationHistory(said as never);
+  expect(excerpt).toMatch(
+    /^user: \[2027-01-04T15:00[+-]\d\d:\d\d\] Mr. Okoro comes tomorrow.\nuser: Which jacket do I need\?$/,
+  );
+  // The same lines needn't be told twice.
+  expect(excerpt?.replaceAll("user: ", "")).toBe(userExcerpt);
+});

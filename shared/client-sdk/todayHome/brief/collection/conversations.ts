@@ -1,6 +1,7 @@
 import { MENTION_TOKEN } from "../../../messages/mentionTokens.ts";
+import { localTime } from "../../../text/localTime.ts";
 import { previewText } from "../../../text/shorten.ts";
-import type { StructuredHistoryEntry } from "../../../workbench/history.ts";
+import { typedText, type StructuredHistoryEntry } from "../../../workbench/history.ts";
 import { buildTodayProfileConversationExcerpt } from "../../conversationExcerpt.ts";
 import type { TodayBriefConversationMessage, TodayBriefConversationSource } from "../materials.ts";
 
@@ -31,12 +32,28 @@ export function todayBriefConversationTranscript(entries: readonly StructuredHis
   return latest.join("\n");
 }
 
+const dayOf = ({ at }: Said) => new Date(at).toDateString();
+
+/** What was said before the conversation's last day tells when: its "tomorrow" is another one. */
+function withEarlierTimes(entries: readonly StructuredHistoryEntry[]): readonly StructuredHistoryEntry[] {
+  const last = entries.findLast(isSaid);
+  return entries.map((entry) => {
+    if (!last || !isSaid(entry) || dayOf(entry) === dayOf(last)) return entry;
+    const withTime = (text: string) => text && `[${localTime(new Date(entry.at))}] ${text}`;
+    const text = withTime(entry.text);
+    return entry.kind === "user-message"
+      ? { ...entry, text, userText: withTime(typedText(entry)) }
+      : { ...entry, text };
+  });
+}
+
 /** What the member and the agent said to each other; the steps between are no part of it. */
 export function projectTodayBriefConversationHistory(
   entries: readonly StructuredHistoryEntry[],
 ): Pick<TodayBriefConversationSource, "excerpt" | "userExcerpt" | "messages"> {
-  const { userExcerpt } = buildTodayProfileConversationExcerpt(entries);
-  const excerpt = todayBriefConversationTranscript(entries);
+  const dated = withEarlierTimes(entries);
+  const { userExcerpt } = buildTodayProfileConversationExcerpt(dated);
+  const excerpt = todayBriefConversationTranscript(dated);
   const messages = entries.filter(isSaid).flatMap((entry): TodayBriefConversationMessage[] => {
     const text = previewText(entry.text.trim(), MAX_TEXT);
     return text ? [{ role: roleOf(entry), text }] : [];
