@@ -1,7 +1,7 @@
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import { loopSequentialFeature } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
-import { loopResultMapping, outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import { loopResultMapping } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
 import {
   isFilledText,
@@ -89,27 +89,25 @@ function answeredBy(
   { nodeId, attempt, outcome, outputs }: NodeState,
   isAlone: boolean,
 ): unknown {
-  const { out, files } = outputs;
+  const { out, files, text: told } = outputs;
   const node = live.plan.byId.get(nodeId);
   if (node?.componentKey !== "native.member") return out;
   const attached = recordsIn(files);
   const withFiles = (text: unknown, all: readonly unknown[]) =>
     all.length > 0 ? { text, files: all } : text;
   if (!isApproval({ config: live.plan.settingsOf(node) })) return withFiles(out, attached);
-  const translate = createTranslator(live.run.locale);
   if (outcome !== "approved") {
     const isDecision = graphStructure(live.plan.graph).downstreamOf([nodeId]).size === 0;
-    const refusal = [translate("orchestration.timeline.rejected"), out].filter(isFilledText).join(": ");
-    return isDecision ? refusal : out;
+    const rejected = createTranslator(live.run.locale)("orchestration.timeline.rejected");
+    return isDecision ? [rejected, out].filter(isFilledText).join(": ") : out;
   }
   const { input, arrivals, textFor } = nodeContext(live, frame, node, attempt, undefined);
   if (isNothing(input)) return withFiles(out, attached);
-  const remarks = isAlone ? [] : arrivals.flatMap((arrival) => arrival.remarks);
-  if (!isAlone && isFilledText(out)) remarks.push(`${outputName("comment", translate)}: ${out}`);
+  const hasRemarks = !isAlone && (isFilledText(out) || arrivals.some(({ remarks }) => remarks.length > 0));
   const approved = [input].flat().filter((each) => fileIdsIn(each).some((id) => findFile(live.plane, id)));
-  if (remarks.length + approved.length + attached.length === 0) return input;
-  const text = [textFor("people", input), ...remarks].filter(isFilledText).join("\n\n");
-  return withFiles(text, [...approved, ...attached]);
+  const all = [...approved, ...attached];
+  if (!hasRemarks && all.length === 0) return input;
+  return withFiles(hasRemarks && isFilledText(told) ? told : textFor("people", input), all);
 }
 
 /** Of several who decide beside each other, one can refuse. */

@@ -148,17 +148,19 @@ test("whoever asks for an approval reads what they have asked for, or why it was
     ["approve.approved", "last"],
   ] as const;
   const refused = ["approve.rejected", "refuse"] as const;
-  for (const [last, drawn] of [
+  for (const [last, drawn, approved = "Taxi"] of [
+    ["output", links.slice(0, 1), "Taxi\n\n审批意见: Too late"],
     ["output", links],
     ["end", links],
     ["output", [...links, refused]],
     ["end", [...links, refused]],
   ] as const) {
     const steps = { begin: ["start"], approve, last: [last], refuse: ["output"] } as const;
-    const { refuse: _refuse, ...others } = steps;
-    const flow = await draw(graphOf(drawn === links ? others : steps, drawn));
+    const isLinked = ([name]: [string, unknown]) =>
+      drawn.some((link) => /\w+/.exec(link[0])?.[0] === name || link[1] === name);
+    const flow = await draw(graphOf(Object.fromEntries(Object.entries(steps).filter(isLinked)), drawn));
     for (const [decision, told] of [
-      ["APPROVED", "Taxi"],
+      ["APPROVED", approved],
       ["REJECTED", "Too late"],
     ] as const) {
       const { id } = await start(flow, { input: "Taxi", fields: {}, files: [] });

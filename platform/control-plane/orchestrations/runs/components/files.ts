@@ -6,7 +6,7 @@ import { decodedPart } from "@corvane/client-sdk/orchestrations/addressSecrets.t
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
 import { joinOmissions, type Omission } from "@corvane/client-sdk/results/omissions.ts";
-import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
+import { fileLink, linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
 import {
   isFilledText,
@@ -181,6 +181,18 @@ export function attachedFileIds({
   const started = filesStartedWith(values);
   const given = arrivals.flatMap(({ files, handedOn }) => fileIdsIn([files, handedOn]));
   return [...new Set(given)].filter((id) => !started.includes(id) && isAttached(findFile(plane, id)));
+}
+
+/** An agent's answer links to its files. What people have attached to theirs would be left behind. */
+export function withAttachments(context: NodeContext, said: unknown): unknown {
+  // Beside links, what came from several steps is no data any more.
+  const text = context.textFor(isString(said) ? "asked" : "people", said);
+  const known = linkedFileIds(text);
+  const links = attachedFileIds(context).flatMap((id) => {
+    const file = known.includes(id) ? undefined : findFile(context.plane, id);
+    return file ? `- ${fileLink(id, file.fileName)}` : [];
+  });
+  return links.length > 0 ? [text, links.join("\n")].filter(isFilledText).join("\n\n") : said;
 }
 
 /** Only those that the run's starter may read. */

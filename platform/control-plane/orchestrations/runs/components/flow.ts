@@ -21,7 +21,6 @@ import {
   valueText,
 } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
-import { fileLink, linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import {
   isFilledText,
   isRecord,
@@ -29,10 +28,9 @@ import {
   recordsIn,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
-import { findFile } from "../../../files/fileStore.ts";
 import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
 import { evaluate, resolveValue } from "../values.ts";
-import { attachedFileIds } from "./files.ts";
+import { withAttachments } from "./files.ts";
 import { startedText } from "./instructions.ts";
 import { memberProfile } from "./members.ts";
 
@@ -232,18 +230,6 @@ export const join: ImmediateComponent = {
     return { outputs: { data, out: data, source, ...resultText(context, context.input) } };
   },
 };
-
-/** An agent's answer links to its files. What people have attached to theirs would be left behind. */
-function withAttachments(context: NodeContext, said: unknown): unknown {
-  // Beside links, what came from several steps is no data any more.
-  const text = context.textFor(isString(said) ? "asked" : "people", said);
-  const known = linkedFileIds(text);
-  const links = attachedFileIds(context).flatMap((id) => {
-    const file = known.includes(id) ? undefined : findFile(context.plane, id);
-    return file ? `- ${fileLink(id, file.fileName)}` : [];
-  });
-  return links.length > 0 ? [text, links.join("\n")].filter(isFilledText).join("\n\n") : said;
-}
 
 /** For whoever reads what a flow ends with: once what several have approved, with what they have attached. */
 function resultText(context: NodeContext, given: unknown): ValueRecord {

@@ -7,9 +7,10 @@ import {
   normalizeTaskParticipants,
   type TaskParticipant,
 } from "@corvane/client-sdk/orchestrations/flow/participants.ts";
+import { outputName } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { dataText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
   isFilledText,
   isOneOf,
@@ -36,8 +37,8 @@ import {
   type WaitingComponent,
 } from "../component.ts";
 import { loadNodes, type NodeState } from "../store.ts";
-import { fileIdsIn, filesLinkedIn, filesStartedWith, presentFile } from "./files.ts";
-import { instructionsOf, startTexts } from "./instructions.ts";
+import { fileIdsIn, filesLinkedIn, filesStartedWith, presentFile, withAttachments } from "./files.ts";
+import { instructionsOf, startedText, startTexts } from "./instructions.ts";
 
 export function memberProfile(
   { plane, run }: NodeContext,
@@ -322,6 +323,15 @@ function saidBy(context: NodeContext, wait: ValueRecord, answers: readonly TaskA
   return { done, common, comment };
 }
 
+/** For whoever reads what the flow has brought, should it end with the approval. */
+function approvedText(context: NodeContext, comment: string): ValueRecord {
+  const approved = dataText(withAttachments(context, startedText(context) ?? context.input));
+  if (!approved) return {};
+  const label = outputName("comment", createTranslator(context.run.locale));
+  const remarks = context.arrivals.flatMap((arrival) => arrival.remarks);
+  return { text: [approved, ...remarks, ...(comment ? [`${label}: ${comment}`] : [])].join("\n\n") };
+}
+
 function resultOf(
   context: NodeContext,
   wait: ValueRecord,
@@ -349,6 +359,7 @@ function resultOf(
     outputs: {
       ...common,
       out: comment,
+      ...(isApproved && approvedText(context, comment)),
       comment,
       decision: isApproved ? "APPROVED" : "REJECTED",
       approval_rule: isForAll ? "ALL" : "ANY",
@@ -429,7 +440,12 @@ export const member: WaitingComponent = {
       const isApproved = decisionIn(answer) === "APPROVED";
       const comment = valueText(valueAt(answer, "comment"));
       return {
-        outputs: { ...outputs, decision: isApproved ? "APPROVED" : "REJECTED", comment },
+        outputs: {
+          ...outputs,
+          ...(isApproved && approvedText(context, comment)),
+          decision: isApproved ? "APPROVED" : "REJECTED",
+          comment,
+        },
         omissions: [],
         outcome: isApproved ? "approved" : "rejected",
       };
