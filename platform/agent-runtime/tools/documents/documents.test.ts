@@ -274,17 +274,20 @@ test("a search finds plain phrases as they read on the page, and gives the file'
   const { cwd, prompt, toolResults } = await startConversation([
     [
       ...cases.map(([query]) => ({ tool: "search_files", input: { query } })),
-      { tool: "search_files", input: { query: "l  W", pattern: true } },
+      ...["l  W", "l(?! [W*]) "].map((query) => ({ tool: "search_files", input: { query, pattern: true } })),
       { tool: "read_file", input: { path: "mail.eml", from: 4 } },
     ],
     "Done.",
   ]);
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
+  const twoBlanks =
+    'list.csv:2:Karl  Weber,"Harbour Street 12\nlist.xlsx:3:A2: Karl  Weber | B2: Harbour Street 12\\n20457 Hamburg';
   expect(toolResults()).toEqual([
     ...cases.map(([, ...found]) => found.join("\n")),
     // Whoever gives two blanks in a regular expression means them.
-    'list.csv:2:Karl  Weber,"Harbour Street 12\nlist.xlsx:3:A2: Karl  Weber | B2: Harbour Street 12\\n20457 Hamburg',
+    twoBlanks,
+    twoBlanks,
     "4\tThe café is closed.",
   ]);
 });

@@ -32,7 +32,7 @@ export const usualSigns = (text: string): string =>
 
 /** What must stay as it is in a regular expression, or else a set, the blank between two words or a single character. */
 const PATTERN_PART =
-  /\\.|\[(?:\\.|[^\]\\])*\]|\(\?(?:[a-z]*-[a-z]+:|<[^=!>]+>)|(?<![\s^(|]|\(\?:|^)( )(?![ )|*+?{])|[^]/g;
+  /\\.|\[(?:\\.|[^\]\\])*\]|\(\?(?:[a-z]*-[a-z]+:|<[^=!>]+>)|(?<![\s^(|]|\(\?(?::|<?[!=])|^)( )(?![ )|*+?{])|[^]/g;
 const RANGE = /[^\\]-./g;
 
 /** Letters of the languages that need no blanks between words. */
