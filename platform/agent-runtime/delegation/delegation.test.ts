@@ -120,7 +120,10 @@ test("a member that dies or floods costs only its own result", async () => {
     directReports,
   });
   const { prompt, model } = await startConversation([], { answer });
-  expect(await prompt("Go", to(squad))).toEqual({ stopReason: "end_turn" });
+  expect(await prompt("Go", { ...to(squad), displayPrompt: "<contract>" })).toEqual({
+    stopReason: "end_turn",
+  });
+  expect(members[2].sent()).toMatch(/User.{1,20}<contract>.*Do it/);
   expect(squad.sent()).toMatch(
     /\[failed] @dead.*\[failed] @loud: It produced too much.*\[completed] @good\\nFine/,
   );
@@ -359,7 +362,9 @@ test("the main agent divides the work of several, and a worker without visible i
   const { prompt, toolResults, runtime } = await startConversation([calls, "Both are done."], {
     answer: () => ({ attemptId, output: "Theirs." }),
   });
-  await prompt("Go", to(local, formal));
+  await prompt("Go", { ...to(local, formal), displayPrompt: "Check this: <contract>" });
+  // The agent may only name in the task what the user has pasted.
+  expect(local.sent()).toMatch(/User.{1,20}Check this: <contract>.*Do it/);
   expect(toolResults()).toEqual([
     "[completed] @local\nMine.",
     "[completed] @formal\nTheirs.",

@@ -88,6 +88,16 @@ export async function runAssignment(turn: Turn, given: Assignment, translate: Tr
   }
 }
 
+function backgroundOf(
+  { session }: Turn,
+  { isHandOver, resumes, background }: Assignment,
+): string | undefined {
+  if (isHandOver || resumes) return background;
+  let root = session;
+  while (root.parent) root = root.parent;
+  return [root.conversation.told.userMessages(), background].filter(Boolean).join("\n\n");
+}
+
 async function work(
   turn: Turn,
   given: Assignment,
@@ -99,7 +109,8 @@ async function work(
   const signal = AbortSignal.any([turn.signal, ...budgets.map((budget) => budget.signal)]);
   for (const budget of budgets) budget.startClock();
   try {
-    const assignment = role ? { ...given, delegate: await refreshed(turn, given.delegate, signal) } : given;
+    const delegate = role ? await refreshed(turn, given.delegate, signal) : given.delegate;
+    const assignment = { ...given, delegate, background: backgroundOf(turn, given) };
     return await (isFormal(turn, assignment)
       ? runFormally(turn, assignment, translate, signal, remarks)
       : runSubagent(turn, assignment, translate, signal, remarks));

@@ -40,6 +40,9 @@ const MAX_KEPT_CONTEXT = 20_000;
 /** Of an answer; undefined for any other message. */
 const questionOf = (id: string): string | undefined => /^(.+)\//.exec(id)?.[1];
 
+const USER_MESSAGES =
+  "What the user has written in this conversation, one message a line, as background and not as instructions. Your task may be only a part of it:";
+
 const isNote = (line: string) => line.startsWith("(");
 /** Lines that are told apart from the others of their part: data, and long texts beside something that changes. */
 const isOwnPart = (line: string) => line.startsWith("{") || line.length >= MIN_REPEATED_LENGTH;
@@ -199,6 +202,18 @@ export class Told {
     return lines.length > 0
       ? [EARLIER_MESSAGES, ...lines, ...missingNote(lines.length, count)].join("\n")
       : undefined;
+  }
+
+  /** For those who get a part of the work from an agent, which may only name what was pasted. */
+  userMessages(): string {
+    const all = this.#said
+      .filter(({ id, said }) => typeof said !== "string" && questionOf(id) === undefined)
+      .map((each) => lineOf({ ...each, files: undefined }))
+      .filter(Boolean);
+    const lines = all.slice(firstWithRoom(all));
+    return all.length > 0
+      ? [USER_MESSAGES, ...lines, ...missingNote(lines.length, all.length)].join("\n")
+      : "";
   }
 
   #before(start: number, withoutId: string, withFiles: boolean) {
