@@ -12,7 +12,8 @@ test("what came from a phone isn't told as the user's own words", () => {
     { sequence: 4, at: 4, kind: "agent-message", text: "Fine" },
   ] as const;
   const transcript = companionTranscriptRows("s1", entries, new Set(), "1").map(
-    ({ body, saidLength, mayBeForwarded }) => ({
+    ({ at, body, saidLength, mayBeForwarded }) => ({
+      at,
       said: body.slice(0, saidLength),
       answered: "",
       mayBeForwarded,
@@ -27,5 +28,6 @@ test("what came from a phone isn't told as the user's own words", () => {
     now: new Date(),
   });
   expect(told).toContain(`"userSentEarlierMaybeOthersWords":"${letter}"`);
-  expect(told).toContain('"userSaidEarlier":"I like tea"');
+  // "Tomorrow" was another day then.
+  expect(told).toMatch(/"said":"19[^"]+","userSaidEarlier":"I like tea"/);
 });

@@ -24,6 +24,8 @@ export interface PartnerRecall {
   }[];
   readonly documents?: readonly { readonly title: string; readonly body: string }[];
   readonly transcript?: readonly {
+    /** In milliseconds: "tomorrow" was another day then. */
+    readonly at?: number;
     readonly said: string;
     readonly answered: string;
     readonly mayBeForwarded?: boolean;
@@ -90,7 +92,8 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
       fact: recalledText(content),
       said: `${lastConfirmedAt.slice(0, MINUTES)}Z`,
     })),
-    ...transcript.map(({ said, answered, mayBeForwarded }) => ({
+    ...transcript.map(({ at, said, answered, mayBeForwarded }) => ({
+      ...(at !== undefined && { said: localTime(new Date(at)) }),
       [mayBeForwarded ? "userSentEarlierMaybeOthersWords" : "userSaidEarlier"]: recalledText(said),
       // The answer to "What does this mail say?" is the mail.
       answerThatMayRepeatOthersTexts: recalledText(answered),

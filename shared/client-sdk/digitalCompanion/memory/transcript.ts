@@ -5,6 +5,8 @@ export interface CompanionTranscriptRow {
   readonly sessionId: string;
   /** Of the turn's first message. */
   readonly sequence: number;
+  /** When it was sent. */
+  readonly at: number;
   /** What the member typed, a line break, and what was answered. */
   readonly body: string;
   readonly saidLength: number;
@@ -16,6 +18,7 @@ export interface CompanionTranscriptRow {
 
 interface OpenTurn {
   readonly sequence: number;
+  readonly at: number;
   readonly said: string[];
   readonly answers: string[];
   isExcluded: boolean;
@@ -37,12 +40,13 @@ export function companionTranscriptRows(
   let turn: OpenTurn | undefined;
   const close = () => {
     if (turn && !turn.isExcluded && turn.answers.length > 0) {
-      const { mayBeForwarded } = turn;
+      const { sequence, at, mayBeForwarded } = turn;
       const said = turn.said.join("\n");
       const body = [said, ...turn.answers].join("\n");
       rows.push({
         sessionId,
-        sequence: turn.sequence,
+        sequence,
+        at,
         body,
         saidLength: said.length,
         mayBeForwarded,
@@ -55,7 +59,8 @@ export function companionTranscriptRows(
     if (entry.kind === "user-message") {
       if (!turn || turn.answers.length > 0) {
         close();
-        turn = { sequence: entry.sequence, said: [], answers: [], isExcluded: false, mayBeForwarded: false };
+        const { sequence, at } = entry;
+        turn = { sequence, at, said: [], answers: [], isExcluded: false, mayBeForwarded: false };
       }
       turn.said.push(typedText(entry));
       turn.isExcluded ||= excluded.has(entry.sequence);

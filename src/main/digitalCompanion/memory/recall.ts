@@ -254,14 +254,14 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
     const scored = await mapInTurns(found, (row) => ({ row, score: search(row.body) }));
     scored.sort((one, other) => other.score - one.score);
     const repeatsForgotten = await forgottenTest(record);
-    const passages: { said: string; answered: string; mayBeForwarded: boolean }[] = [];
-    await mapInTurns(scored, ({ row: { body, saidLength, mayBeForwarded } }) => {
+    const passages: { at: number; said: string; answered: string; mayBeForwarded: boolean }[] = [];
+    await mapInTurns(scored, ({ row: { at, body, saidLength, mayBeForwarded } }) => {
       if (passages.length === MAX_PASSAGES) return;
       const said = passage(body.slice(0, saidLength), terms, MAX_SAID);
       // What was asked for is told as a fact, or is forgotten.
       if (["explicit", "forget"].includes(admitDesktopDigitalCompanionMemory(said).decision)) return;
       const answered = passage(body.slice(saidLength + 1), terms, MAX_ANSWERED);
-      if (!repeatsForgotten(`${said}\n${answered}`)) passages.push({ said, answered, mayBeForwarded });
+      if (!repeatsForgotten(`${said}\n${answered}`)) passages.push({ at, said, answered, mayBeForwarded });
     });
     return passages;
   }
