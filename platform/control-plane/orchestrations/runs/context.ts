@@ -19,7 +19,7 @@ import { findAppearance } from "../../workspaces/membership.ts";
 import { orchestrationVariables } from "../services.ts";
 import { NodeFailure, type NodeContext, type RunComponent } from "./component.ts";
 import { incomingOf } from "./incoming.ts";
-import { missingBefore } from "./omissions.ts";
+import { missingBefore, searchedBefore } from "./omissions.ts";
 import type { RunPlan } from "./plan.ts";
 import { readSaidPath } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import type { FrameKey, NodeState, RunContent, StoredRun } from "./store.ts";
@@ -54,6 +54,11 @@ function findState(frame: Frame | undefined, id: string): NodeState | undefined 
   }
   return undefined;
 }
+
+const statesAround = ({ states, turn }: Frame): NodeState[] => [
+  ...states.values(),
+  ...(turn ? statesAround(turn.parent) : []),
+];
 
 function systemVariable({ plane, run }: RunSituation, name: string | undefined): unknown {
   if (name === "date" || name === "time") {
@@ -181,7 +186,13 @@ export function nodeContext(
     savedText: () => savedTextOf(Array.from(plan.byId.values()), content.values),
     read,
     textFor,
-    missingFor: (audience) => missingBefore(situation, node, audience),
+    missingFor: (audience) =>
+      [
+        missingBefore(situation, node, audience),
+        audience === "models" ? searchedBefore(plan, node, statesAround(frame)) : "",
+      ]
+        .filter(Boolean)
+        .join("\n\n"),
     resolve: (value) => resolveValue(value, read),
     databaseAddress: () => databaseAddress(situation, settings["connection_uri"], read),
     providers: plan.providersOf(node),

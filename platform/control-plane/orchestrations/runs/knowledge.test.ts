@@ -133,6 +133,40 @@ test("a long letter finds the passage that answers it, and a question about some
   expect(outputsOf(view, "other")?.["out"]).toEqual([]);
 });
 
+test("whoever goes on with a search's closest passages knows that it has found more", async () => {
+  const { plane, client, scope, api, knowledgeBaseId, flows } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const text = "# High water\n\nThe neap tide reaches five metres.";
+  const document = {
+    libraryId: knowledgeBaseId,
+    folderId: null,
+    title: "Neaps",
+    text,
+    format: "md",
+  } as const;
+  const { id: documentId } = await api.createKnowledgeDocument(document);
+  await vi.waitFor(async () =>
+    expect((await api.getKnowledgeDocument(documentId)).processing).toBeUndefined(),
+  );
+  const steps = {
+    begin: ["start"],
+    search: ["knowledge", { knowledgeBaseId, query: "{{input.input}}", topK: 1 }],
+    work: ["ai-worker", { agent_id: agent.id, task_template: "Answer" }],
+  } as const;
+  const links = [
+    ["begin", "search"],
+    ["search", "work"],
+  ] as const;
+  const flow = await flows.draw(graphOf(steps, links));
+  for (const input of ["Which tides are there?", "What are neaps?"]) {
+    const { id } = await flows.start(flow, { input });
+    await reached(plane, id, "work", "WAITING");
+  }
+  const briefs = plane.sql.all`SELECT record ->> 'taskBrief' AS text FROM executions ORDER BY id`;
+  expect(briefs.map(({ text: brief }) => String(brief).includes("closest of 2"))).toEqual([true, false]);
+});
+
 test("a document that nobody can review is kept as a draft, and the run says so", async () => {
   const { plane, client, addMember, knowledgeBaseId, documentId, open } = await setUp();
   const author = addMember("MEMBER");

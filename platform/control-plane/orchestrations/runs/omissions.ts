@@ -3,9 +3,10 @@ import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructur
 import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { joinOmissions, omissionsForModels, type Omission } from "@corvane/client-sdk/results/omissions.ts";
+import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import type { RunPlan } from "./plan.ts";
-import type { StoredRun } from "./store.ts";
+import type { NodeState, StoredRun } from "./store.ts";
 
 /** Adds what a step lacks to what the run has noted so far. */
 export const noteStep = (run: StoredRun, nodeId: string, omissions: readonly Omission[]): StoredRun => ({
@@ -18,6 +19,23 @@ export const forgetFailure = (run: StoredRun, nodeId: string): StoredRun => ({
   ...run,
   omissions: run.omissions?.filter((each) => each.reason !== "STEP_FAILED" || each.nodeId !== nodeId),
 });
+
+/** Of a search, a model gets the closest passages, and would take them for all that there is. */
+export function searchedBefore(plan: RunPlan, node: GraphNode, states: readonly NodeState[]): string {
+  const settings = JSON.stringify(plan.settingsOf(node));
+  const { incoming } = graphStructure(plan.graph);
+  const isGiven = ({ nodeId }: NodeState) =>
+    settings.includes(nodeId) || incoming.get(node.id)?.some(({ sourceNodeId }) => sourceNodeId === nodeId);
+  return states
+    .flatMap((state) => {
+      const { out, total } = state.outputs;
+      const isSearch = plan.byId.get(state.nodeId)?.componentKey === "native.knowledge";
+      return isSearch && Array.isArray(out) && isCount(total) && isGiven(state)
+        ? `The ${out.length} passages are the closest of ${total} that a search has found. If all of something is asked for, say that there may be more.`
+        : [];
+    })
+    .join("\n\n");
+}
 
 /** What the results lack that the step may be given, for whoever is asked to go on with them. */
 export function missingBefore(

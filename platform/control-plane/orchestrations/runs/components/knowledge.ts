@@ -22,6 +22,8 @@ import {
 import { chosenFileIds, readableFiles } from "./files.ts";
 
 const DEFAULT_RESULTS = 5;
+/** A search ranks no more. */
+const MAX_FOUND = 100;
 
 const folderIn = (value: unknown): string | undefined => {
   const folderId = valueAt(value, "folderId");
@@ -35,7 +37,7 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
   const folderId = folderIn(config["filters"]);
   const wanted = filtersOf(plane, reader, { libraryId, folderId });
   const filter = fragment`${wanted} AND ${knownTo(plane, reader, "", readersOf(context))}`;
-  const paging = { page: 1, pageSize: Number(config["topK"]) || DEFAULT_RESULTS };
+  const paging = { page: 1, pageSize: MAX_FOUND };
   const { items } = await retrieveEvidence(
     plane,
     reader,
@@ -44,8 +46,11 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
     filter,
   );
   const threshold = Number(config["threshold"]) || 0;
+  const fits = ({ score }: (typeof items)[number]) => score >= threshold;
+  const total = items.filter(fits).length;
   const out = items
-    .filter(({ score }) => score >= threshold)
+    .slice(0, Number(config["topK"]) || DEFAULT_RESULTS)
+    .filter(fits)
     .map(({ reference, documentId, revision, title, libraryName, headingPath, content, startMs, score }) => ({
       content,
       title,
@@ -61,7 +66,7 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
         }),
       },
     }));
-  return { outputs: { out }, omissions: [] };
+  return { outputs: { out, ...(total > out.length && { total }) }, omissions: [] };
 }
 
 function refusal({ run }: NodeContext, code: string): string {
