@@ -32,7 +32,7 @@ test("a page within the page isn't passed over, unless nobody sees it", () => {
   expect(htmlToText(page, { ...options, skipped: ["iframe"] })).toBe("# Jobs");
   expect(htmlToText(page)).toBe("# Jobs");
   const menu = '<object data="menu.pdf" type="application/pdf"><embed src="menu.pdf"></object>';
-  const shown = `${menu}<embed type="image/svg+xml" src="logo.svg"><embed src="prices.pdf">`;
+  const shown = `${menu}<embed type="image/svg+xml" src="logo.svg"><object><embed src="prices.pdf"></object>`;
   expect(htmlToText(shown, options).match(/\S+(?=\])/g)).toEqual([
     "https://a.test/menu.pdf",
     "https://a.test/prices.pdf",

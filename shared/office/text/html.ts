@@ -102,8 +102,8 @@ const frameFormat =
     // What stands within is only for browsers that can't show it, and often a link to it.
     if (name === "object") walk(children, builder);
     const { title = "", src = "", data = "", width, height, style = "", hidden, type = "" } = attribs ?? {};
-    if (/^(?:audio|image|video)\/|flash/i.test(type) || (name === "embed" && parent?.name === "object"))
-      return;
+    const isTwice = name === "embed" && parent?.name === "object" && parent.attribs.data;
+    if (/^(?:audio|image|video)\/|flash/i.test(type) || isTwice) return;
     const address = resolve(src || data || attribs?.["data-src"] || "about:blank");
     const isSeen =
       hidden === undefined &&

@@ -24,22 +24,31 @@ function isDrawnByScripts(content: string, text: string): boolean {
   return text.length < MAX_MENU_LENGTH && hasEmptyPlace(content);
 }
 
+/** What the page itself shows, without what stands beside it: trackers and templates name much that nobody sees. */
+export const shownMarkup = (content: string): string =>
+  content.replace(
+    /<(script|style|template|nav|aside|footer)(?=[\s>])[^]*?(?:<\/\1(?=[\s>])|$)|<!--[^]*?(?:-->|$)/gi,
+    "",
+  );
+
 /** With more text of its own, a page mostly says what it is asked for. */
 const MAX_SHORT_LENGTH = 3_000;
 const MAX_PLACES = 8;
-const EMPTY =
-  /<([a-z][\w-]{0,40})(?=[\s>])([^<>]*)>(?:\s|<!--[^<>]{0,100}-->|<([a-z]+)\b[^<>]*>\s*<\/\3>)*<\/\1>/gi;
+const EMPTY = /<([a-z][\w-]{0,40})(?=[\s>])([^<>]*)>(?:\s|<([a-z]+)\b[^<>]*>\s*<\/\3>)*<\/\1>/gi;
 const LISTING = /^(?:div|section|ul|ol|table|tbody)$/i;
-/** Advertisements and what only opens on a click. */
+/** Nearly every page has empty places, mostly for what nobody asks for. */
+const ASKED_FOR =
+  /job|career|vacanc|openings|positions|grnhse|stellen|emploi|pric(?:e|ing)|preis|tarif|(?<![a-z])(?:rates|dates|fees|results$)|event|calendar|schedule|agenda|termine|hours|products|offers|listing|catalog|reviews|courses|tickets|(?:list|table|rows)(?![a-z])/i;
+/** Advertisements, what only opens on a click, and what leads elsewhere. */
 const BESIDE =
-  /(?:^|[_-])ads?(?:[_\d-]|$)|gpt|banner|cookie|consent|modal|popup|overlay|toast|captcha|fb-root/i;
+  /(?:^|[_-])ads?(?:[_\d-]|$)|banner|cookie|consent|modal|popup|overlay|^search|cart|wish|menu|nav|related|viewed|recommend|contents/i;
 
 /** Where scripts would put jobs, prices or dates on a page whose other text is its own: there would seem to be none. */
 function emptyPlaces(content: string, text: string): string {
   if (text.length > MAX_SHORT_LENGTH || !/<script\b/i.test(content)) return "";
-  const names = Array.from(content.matchAll(EMPTY), ([, tag = "", attributes = ""]) =>
+  const names = Array.from(shownMarkup(content).matchAll(EMPTY), ([, tag = "", attributes = ""]) =>
     tag.includes("-") ? tag : LISTING.test(tag) && /\sid\s*=\s*["']?([\w-]+)/i.exec(attributes)?.[1],
-  ).filter((name) => name && !BESIDE.test(name));
+  ).filter((name) => name && ASKED_FOR.test(name) && !BESIDE.test(name));
   const places = [...new Set(names)].slice(0, MAX_PLACES).join(", ");
   return (
     places &&

@@ -66,12 +66,12 @@ const pages = {
   ],
   "/jobs": [
     "text/html",
-    '<h1>Open positions</h1><p>We look for people.</p><div id="gpt-ad"></div><div id="job-list"><i class="spinner"></i></div><script src="a.js"></script>',
+    '<h1>Open positions</h1><p>We look for people.</p><div id="gpt-ad"></div><div id="back-to-top"></div><ion-icon></ion-icon><div id="job-list"><i class="spinner"></i></div><script src="a.js"></script>',
     /^\(Scripts.*empty: job-list\.\)\n\n# Open/,
   ],
   "/lunch": [
     "text/html",
-    '<img src="/logo.png"><h1>Lunch this week</h1><p>Enjoy your meal.</p><img data-src="/up/lunch-1.jpg?x" src="data:,"><img alt="Prices &amp; times" src="a.png"><img src="b.png" width=20>',
+    '<script>a = \'<img alt="x">\'</script><img src="/logo.png"><img src="/count?id=1"><h1>Lunch this week</h1><p>Enjoy your meal.</p><img loading="lazy" width="100%" data-src="/up/lunch-1.jpg?x" src="data:,"><img alt="Prices &amp; times" src="a.png"><img src="b.png" width=20>',
     /^\(The page also shows .* here: lunch-1\.jpg; Prices & times\.\)\n\n# Lunch/,
   ],
   "/shop": [
