@@ -114,6 +114,9 @@ export const ANSWERING: readonly string[] = [
   "native.orchestration",
 ];
 
+/** They only decide: what came to them goes on to the next step. Whoever does a task gives their answer instead. */
+export const DECIDING: readonly string[] = ["native.condition", "native.join"];
+
 export const isApproval = ({ config }: Pick<NodeContext, "config">) => config["task_kind"] === "APPROVAL";
 
 interface Common {

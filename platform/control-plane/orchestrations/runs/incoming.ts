@@ -10,7 +10,7 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization";
-import { isApproval, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
+import { DECIDING, isApproval, type Arrival, type NodeContext, type RunComponent } from "./component.ts";
 import { attachedFileIds, fileIdsIn } from "./components/files.ts";
 import { startTexts } from "./components/instructions.ts";
 import type { Frame, RunSituation } from "./context.ts";
@@ -22,9 +22,6 @@ interface Incoming {
   /** What expressions read as "input": of an approval, the answer. */
   readonly named: unknown;
 }
-
-/** They only decide: what came to them goes on to the next step. Whoever does a task gives their answer instead. */
-const DECIDING = ["native.condition", "native.join"];
 
 /** What they are asked to sort goes on with what they say of it. */
 const SORTING = ["native.llm", "native.ai-worker", "native.digital-employee"];

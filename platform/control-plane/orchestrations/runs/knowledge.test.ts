@@ -152,11 +152,13 @@ test("whoever goes on with a search's closest passages knows that it has found m
   const steps = {
     begin: ["start"],
     search: ["knowledge", { knowledgeBaseId, query: "{{input.input}}", topK: 1 }],
+    check: ["condition", { conditions: [{ field: "{{input}}", operator: "is_not_empty" }] }],
     work: ["ai-worker", { agent_id: agent.id, task_template: "Answer" }],
   } as const;
   const links = [
     ["begin", "search"],
-    ["search", "work"],
+    ["search", "check"],
+    ["check.true", "work"],
   ] as const;
   const flow = await flows.draw(graphOf(steps, links));
   for (const input of ["Which tides are there?", "What are neaps?"]) {
