@@ -27,12 +27,18 @@ made or changed there is delivered to the user, those beyond the first ${MAX_OUT
 ${ONLY_LAST_MESSAGE} Keep scratch files in .tmp/. If you can't do the task, say why and end your answer with the line \
 "CORVANE_RESULT: BLOCKED".`;
 
+/** Of each skill, as all of them stand in every request to the model. The rest is beside them on disk. */
+const MAX_NAMED_SKILL_FILES = 20;
+
 function instructionsOf(
   { instructions, skills }: ExecutionAssignment,
   repository: Repository | undefined,
 ): string {
   const listed = skills.map(({ name, description, files }) => {
-    const others = otherSkillFiles(files.map(({ path }) => path));
+    const others = otherSkillFiles(
+      files.map(({ path }) => path),
+      MAX_NAMED_SKILL_FILES,
+    );
     return `- ${SKILLS_FOLDER}/${safeName(name)}/SKILL.md: ${description}${others && ` (with ${others})`}`;
   });
   const skillRules =

@@ -4,13 +4,16 @@ import { hasControlCharacter } from "../validation/values.ts";
 
 export const SKILL_MANIFEST = "SKILL.md";
 
-const MAX_NAMED_FILES = 100;
-
 /** For agents: a skill's instructions needn't name its other files, and would pass for all of it. */
-export function otherSkillFiles(paths: readonly string[]): string {
-  const others = paths.filter((path) => path !== SKILL_MANIFEST);
-  const rest = others.length > MAX_NAMED_FILES ? ` and ${others.length - MAX_NAMED_FILES} more` : "";
-  return others.slice(0, MAX_NAMED_FILES).join(", ") + rest;
+export function otherSkillFiles(paths: readonly string[], maximum: number): string {
+  // Hundreds of pictures or fonts must not push out the price rules.
+  const isRead = (path: string) => /\.(?:md|markdown|txt)$/i.test(path);
+  const others = paths
+    .filter((path) => path !== SKILL_MANIFEST)
+    .toSorted((one, other) => Number(isRead(other)) - Number(isRead(one)));
+  const rest = others.length > maximum ? ` and ${others.length - maximum} more` : "";
+  const named = others.slice(0, maximum).map((path) => (path.includes(",") ? `"${path}"` : path));
+  return named.join(", ") + rest;
 }
 
 const MIB = 1024 * 1024;

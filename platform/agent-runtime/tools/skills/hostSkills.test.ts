@@ -48,6 +48,7 @@ test("whoever reads a skill's instructions hears of its other files", async () =
     version: 1,
   };
   const content = "Write offers as we do.";
+  const pictures = Array.from({ length: 150 }, (_, index) => `assets/${index}.png`);
   const { length } = content;
   const chunk = { ...skill, content, offset: 0, returnedChars: length, totalChars: length, hasMore: false };
   const { cwd, runtime, settings, toolResults } = await startConversation(
@@ -56,13 +57,15 @@ test("whoever reads a skill's instructions hears of its other files", async () =
       answer: (method) =>
         method === CORVANE_LIST_WORKSPACE_SKILLS_METHOD
           ? { skills: [{ ...skill, description: "" }] }
-          : { ...chunk, resource: "SKILL.md", files: ["SKILL.md", "discounts.md"] },
+          : { ...chunk, resource: "SKILL.md", files: ["SKILL.md", ...pictures, "discounts, 2026.md"] },
     },
   );
   const corvane = { workspaceSkillLibrary: { version: 1 } };
   await runtime.call("initialize", { clientCapabilities: { _meta: { corvane } } });
   await runtime.prompt(await runtime.open(cwd, settings), "Write an offer");
   expect(toolResults()).toEqual([
-    expect.stringMatching(/^Write offers[^]*has these files.*: discounts\.md\]$/),
+    expect.stringMatching(
+      /^Write offers[^]*has these files.*: "discounts, 2026\.md", assets\/0\.png.* and 51 more\]$/,
+    ),
   ]);
 });

@@ -90,11 +90,17 @@ export function requireEnabled(skill: HostSkill): HostSkill {
   );
 }
 
-function filesNote(files: readonly string[], layer: HostSkill["layer"]): string | false {
-  const others = otherSkillFiles(files);
-  // Nothing else brings a template of an office program here.
+const MAX_NAMED_FILES = 100;
+
+/** Only what is on disk can be read if it is no text, such as a template of an office program. */
+function filesNote(files: readonly string[], layer: HostSkill["layer"], isOnDisk: boolean): string | false {
+  const others = otherSkillFiles(files, MAX_NAMED_FILES);
   const binaries =
-    layer === "personal" ? " (others than texts once skill_materialize has put them on disk)" : "";
+    layer === "personal"
+      ? " (others than texts once skill_materialize has put them on disk)"
+      : isOnDisk
+        ? ""
+        : " (only texts can be read)";
   return (
     others !== "" && `The skill also has these files. Read those that bear on the task${binaries}: ${others}`
   );
@@ -112,7 +118,9 @@ export async function readHostSkill(
   const directory = window.cloudSkillDirectory ?? window.localSkillDirectory;
   const notes = [
     window.hasMore && `The file goes on: read it again with offset ${window.nextOffset}.`,
-    resource === SKILL_MANIFEST && !window.hasMore && filesNote(window.files ?? [], layer),
+    resource === SKILL_MANIFEST &&
+      !window.hasMore &&
+      filesNote(window.files ?? [], layer, directory !== undefined),
     directory && `The skill's files are in ${directory}.`,
     window.runtimePreparation,
   ];
