@@ -599,10 +599,13 @@ test("after a loop that asks somebody about each file, the next step gets those 
     each: ["loop", { collection: ref("form", "files"), parallelism: 3 }],
     approve: ["member", task, "each"],
     work: ["ai-worker", { agent_id: agent.id, task_template: "Book the approved ones" }],
+    again: ["loop", { collection: ref("each"), parallelism: 3 }],
+    book: ["ai-worker", { agent_id: agent.id, task_template: "Book it" }, "again"],
   } as const;
   const links = [
     ["form", "each"],
     ["each", "work"],
+    ["each", "again"],
   ] as const;
   const flow = await draw(graphOf(steps, links));
   const owner = { type: RUN_FILE_OWNER, id: flow };
@@ -630,10 +633,10 @@ test("after a loop that asks somebody about each file, the next step gets those 
       accessToken,
     );
   }
-  await reached(plane, id, "work", "WAITING");
-  const given = plane.sql.all`SELECT file_name AS name FROM execution_inputs JOIN files ON id = file_id
-    ORDER BY name`;
-  expect(given.map(({ name }) => name)).toEqual(["acme.txt", "cord.txt"]);
+  await expect.poll(() => plane.sql.all`SELECT id FROM executions`).toHaveLength(4);
+  const given = plane.sql.all`SELECT group_concat(file_name, ' ' ORDER BY file_name) AS names
+    FROM execution_inputs JOIN files ON id = file_id GROUP BY attempt_id ORDER BY names`;
+  expect(given.map(({ names }) => names)).toEqual(["acme.txt", "acme.txt cord.txt", "cord.txt"]);
   expect(outputsOf(await view(id), "each")?.["out"]).toMatchObject([
     { files: [{ name: "acme.txt" }] },
     "已拒绝: Too high",

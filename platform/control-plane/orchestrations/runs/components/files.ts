@@ -118,6 +118,9 @@ export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
 function formFileIds({ plane, values, read }: NodeContext, isNamed: boolean): string[] {
   const current = fileIdsIn(read(["loop", "item"])).filter((id) => findFile(plane, id));
   if (current.length > 0) return current;
+  const around = read(["loop", "inputs"]);
+  // Where others of the list have brought a file, as those that were approved, one without it has none.
+  if (Array.isArray(around) && fileIdsIn(around).some((id) => findFile(plane, id))) return [];
   const own = fileIdsIn(values["files"]);
   return isNamed ? own : [...own, ...filesStartedWith(values).filter((id) => findFile(plane, id))];
 }
