@@ -84,7 +84,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
     [bridge, workspaceId, workItemId],
   );
   const data = useDetailData(target);
-  const { item, resources, collaboration, reload, reloadResources } = data;
+  const { item, resources, collaboration, reload, reloadResources, reloadIfChanged } = data;
   useTabTitle(embedded || !item ? undefined : `${item.identifier} ${item.title}`);
 
   const actionContext = useStableCallback((): ActionContext => ({
@@ -124,6 +124,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
       ...target,
       reload,
       reloadResources,
+      reloadIfChanged,
       onExecutionAttentionChange: () => actionContext().onExecutionAttentionChange?.(),
     };
     return {
@@ -165,6 +166,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
     workItemId,
     reload,
     reloadResources,
+    reloadIfChanged,
     actionContext,
     onNavigate,
     onOpenWorkItemDetail,

@@ -6,6 +6,7 @@ import { ExecutionApprovalCard } from "@corvane/product-ui/executions/ExecutionA
 import { HumanRequestReplyForm } from "@corvane/product-ui/executions/HumanRequestReplyForm.tsx";
 import { act } from "react";
 import { beforeEach, expect, test, vi } from "vitest";
+import { createTestHost } from "../../testing/host.ts";
 import { fakeBridge } from "../../testing/fakeBridge.ts";
 import { button, screen, show, user, waitFor, within } from "../../testing/page.tsx";
 import { fakeShell } from "../../testing/route.tsx";
@@ -132,6 +133,20 @@ test("an edit whose response gets lost is over once the task shows it", async ()
   await waitFor(() => expect(screen.queryByRole("textbox", { name: "Description" })).toBeNull());
   await screen.findByText("First and second");
   expect(Object.keys(localStorage).filter((key) => key.includes("field:"))).toEqual([]);
+});
+
+test("what changed while the page opened is shown once it follows the task", async () => {
+  const ids: string[] = [];
+  const host = createTestHost({
+    "realtime:subscribe": ({ subscriptionId }: { subscriptionId: string }) => void ids.push(subscriptionId),
+  });
+  const server = await open();
+  await screen.findByText("Budget");
+  server.item = { ...ITEM, title: "Budget 2027", version: 2 };
+  await waitFor(() => expect(ids.length).toBeGreaterThan(1));
+  for (const subscriptionId of ids)
+    host.push("realtime:message", { workspaceId: "w", subscriptionId, kind: "snapshot_barrier" });
+  await screen.findByText("Budget 2027");
 });
 
 test("a project beyond the first page is found by its name", async () => {

@@ -18,6 +18,7 @@ export interface PortContext extends DetailTarget {
   /** Reads the whole detail again. */
   readonly reload: () => void;
   readonly reloadResources: () => void;
+  readonly reloadIfChanged: () => unknown;
   readonly onExecutionAttentionChange: () => unknown;
 }
 
@@ -72,7 +73,10 @@ export function executionPort(page: PortContext): ExecutionPort {
               payload,
             });
         },
-        onSnapshotBarrier: () => notify(),
+        onSnapshotBarrier() {
+          notify();
+          void page.reloadIfChanged();
+        },
         onGap: reloadAll,
         onState: (state) => onState?.(desktopExecutionRealtimeState(state)),
       });

@@ -11,6 +11,7 @@ import { coalesce } from "@corvane/product-ui/data/coalesce.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect, useMemo, useRef } from "react";
 import { sleep } from "../../../shared/async/sleep.ts";
@@ -127,6 +128,12 @@ export function useDetailData(target: DetailTarget) {
     return { reload: reloading(), reloadResources: reloading("resources") };
   }, [invalidate, workItemId]);
 
+  /** Nothing tells the page of a change between its first read and the moment from which it follows the item. */
+  const reloadIfChanged = useStableCallback(async () => {
+    const latest = await controller.get(workspaceId, workItemId).catch(() => undefined);
+    if (latest && latest.version !== shown?.version) reloads.reload();
+  });
+
   const shownRevision = useRef(revision);
   useEffect(() => {
     if (shownRevision.current !== revision) reloads.reload();
@@ -140,6 +147,7 @@ export function useDetailData(target: DetailTarget) {
 
   return {
     ...reloads,
+    reloadIfChanged,
     item: shown,
     error: item.error,
     resources: resources.data ?? EMPTY_RESOURCES,
