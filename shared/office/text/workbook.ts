@@ -1,5 +1,9 @@
 import { CellReader, isOn, type StoredCell } from "@corvane/client-sdk/documents/spreadsheet/cells.ts";
-import { parseSpreadsheetStyles, STRUCK_OUT } from "@corvane/client-sdk/documents/spreadsheet/styles.ts";
+import {
+  BOLD,
+  parseSpreadsheetStyles,
+  STRUCK_OUT,
+} from "@corvane/client-sdk/documents/spreadsheet/styles.ts";
 import type { MissingResults } from "@corvane/client-sdk/documents/spreadsheet/formulas/results.ts";
 import type { Cell as Result } from "@corvane/client-sdk/documents/spreadsheet/formulas/values.ts";
 import {
@@ -37,6 +41,7 @@ export interface TextCell {
   readonly formula?: string;
   /** Of one that is merged with those beside it. */
   readonly lastColumn?: number;
+  readonly isBold?: boolean;
 }
 
 export interface TextRow {
@@ -183,6 +188,7 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
           ...(exact && { exact }),
           ...(saysMore && { formula }),
           ...(isWide && { lastColumn }),
+          ...(looks[cell.style]?.includes(BOLD) && { isBold: true }),
         });
       }
       above = above.filter(({ lastRow }) => lastRow >= number);

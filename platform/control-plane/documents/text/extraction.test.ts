@@ -194,7 +194,7 @@ test("each row of a list says whose it is, where a merged cell stands beside sev
   const sheet = workbook.addWorksheet("Orders");
   sheet.addRows([
     ["Customer", "Month", "EUR", "Total"],
-    ["Miller", "May", 5, 12],
+    ["Miller", "May", 5, "CHF 12"],
     ["", "June", 7, ""],
     ["Smith", "May", 9, 9],
   ]);
@@ -202,8 +202,8 @@ test("each row of a list says whose it is, where a merged cell stands beside sev
   const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
   const text = await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? "");
   expect(text.split("\n").slice(-3)).toEqual([
-    "| Miller | May | 5 | 12 |",
-    "| Miller | June | 7 | 12 〃 |",
+    "| Miller | May | 5 | CHF 12 |",
+    "| Miller | June | 7 | CHF 12 〃 |",
     "| Smith | May | 9 | 9 |",
   ]);
   const row = (begins: boolean, month: string) =>
@@ -230,6 +230,8 @@ test("columns with a name above several of them have both names, and forms keep 
   const teams = [
     ["North", "", "South", ""],
     ["Ann", "Bob", "Carl", "Dora"],
+    ["Eve", "Finn", "Gina", "Hugo"],
+    ["Room", 5, "Room", 6],
   ];
   const sheets = {
     Budget: [heads, "A1:A3", "B1:E1", "B2:C2", "D2:E2"],
@@ -247,11 +249,13 @@ test("columns with a name above several of them have both names, and forms keep 
   ).toEqual([
     "| Department | 2026 Q1 Plan | 2026 Q1 Actual | 2026 Q2 Plan | 2026 Q2 Actual |",
     "| Sales | 5 | 6 | 7 | 8 |",
-    "| Name | Ann Miller |",
+    "| Name | Ann Miller |  |  |",
     "| City | Rome | Country | Italy |",
     "| Phone | 4711 |  |  |",
     "| North |  | South |  |",
     "| Ann | Bob | Carl | Dora |",
+    "| Eve | Finn | Gina | Hugo |",
+    "| Room | 5 | Room | 6 |",
   ]);
 
   const cell = (text: string, properties = "") =>
@@ -279,16 +283,21 @@ test("tables below each other on a sheet have their own columns, and a gap withi
     ["Customer", "City", "Sales"],
     ["Miller", "Rome", 5],
     [],
-    ["Smith", "Bonn", 6],
+    ["Smith", "Bonn", "open"],
+    ["Weber", "Wien", 6],
     [],
     ["Warehouse"],
     ["Article", "Stock"],
     ["Paper", 50],
+    [],
+    ["Order", "Pieces"],
+    ["K-1", 7],
   ]);
+  sheet.getRow(12).font = { bold: true };
   const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
   const [line, three] = ["| --- | --- |", "| --- | --- | --- |"];
   expect(await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? "")).toBe(
-    `# Overview\n\n| Total |  | 11 |\n${three}\n\n| Customer | City | Sales |\n${three}\n| Miller | Rome | 5 |\n| Smith | Bonn | 6 |\n\nWarehouse\n\n| Article | Stock |\n${line}\n| Paper | 50 |`,
+    `# Overview\n\n| Total |  | 11 |\n${three}\n\n| Customer | City | Sales |\n${three}\n| Miller | Rome | 5 |\n| Smith | Bonn | open |\n| Weber | Wien | 6 |\n\nWarehouse\n\n| Article | Stock |\n${line}\n| Paper | 50 |\n\n| Order | Pieces |\n${line}\n| K-1 | 7 |`,
   );
 });
 

@@ -7,7 +7,7 @@ import { readSlides } from "@corvane/office/text/presentation.ts";
 import { markdownTable, shortMerged } from "@corvane/office/text/blocks.ts";
 import { readWorkbook, type TextCell, type TextRow } from "@corvane/office/text/workbook.ts";
 import { decodeHTML } from "entities";
-import { beginsTable, HEAD_ROWS, joinHeads } from "@corvane/office/text/tableHead.ts";
+import { HEAD_ROWS, hasNumbers, joinHeads, numberNames } from "@corvane/office/text/tableHead.ts";
 import { attributeOf, elementsOf } from "./markup.ts";
 
 /** The formats that are ZIP archives of XML, as Markdown. */
@@ -19,11 +19,11 @@ const SAME = " 〃";
 
 /**
  * Whoever finds a part of a long list has to read whose rows these are, where a merged cell says so once beside all of
- * them. A number may be their total, which counts only once.
+ * them. An amount may be their total, which counts only once.
  */
 export function writeMerged(above: string): string {
   const text = shortMerged(above, SAME);
-  return text === "" || /\p{L}/u.test(text) ? text : text + SAME;
+  return /\d/.test(text) ? text + SAME : text;
 }
 
 /** Rows from the first with several cells on, as one table. A total right above others stands in their columns. */
@@ -52,23 +52,34 @@ const headingOf = (name: string, isHidden: boolean): string => `# ${name}${isHid
 
 const isLine = ({ cells }: TextRow) => cells.length > 1;
 
-function beginsTableAt(rows: readonly TextRow[], at: number): boolean {
+const isBehindGap = (rows: readonly TextRow[], at: number) =>
+  (rows[at]?.number ?? 0) > (rows[at - 1]?.number ?? 0) + 1;
+
+function numberNamesAt(rows: readonly TextRow[], at: number): readonly TextCell[] {
   const next = rows.slice(at, at + HEAD_ROWS);
   const lines = next.slice(Math.max(0, next.findIndex(isLine)));
-  return beginsTable(lines.map(({ cells }) => cells));
+  const end = lines.findIndex((_, index) => index > 0 && isBehindGap(lines, index));
+  return numberNames(lines.slice(0, end === -1 ? undefined : end).map(({ cells }) => cells));
 }
 
 /** A sheet may have several tables below each other, with other columns, and above them a date or a total. */
 function* tablesOf(rows: readonly TextRow[]): Generator<readonly TextRow[]> {
   let start = 0;
-  for (const [at, { number, cells }] of rows.entries()) {
+  for (const [at, { cells }] of rows.entries()) {
     if (at === start) continue;
-    const isBehindGap = number > (rows[at - 1]?.number ?? 0) + 1;
+    const above = () => rows.slice(Math.max(start, at - HEAD_ROWS), at).map((row) => row.cells);
+    // Behind a gap, a list may go on with "on request" where its prices stand.
+    const isOther = (name: TextCell) => name.isBold === true || !hasNumbers(above(), name, "some");
     const isWiderThanAbove = () =>
       at - start < HEAD_ROWS &&
-      rows.slice(start, at).every((above) => above.cells.length < cells.length) &&
-      !beginsTableAt(rows, start);
-    if (!(isBehindGap || isWiderThanAbove()) || !beginsTableAt(rows, at)) continue;
+      above().every(({ length }) => length < cells.length) &&
+      // Names alone may be those of the columns.
+      above().some((row) => row.some((cell) => hasNumbers([row], cell))) &&
+      numberNamesAt(rows, start).length === 0;
+    const begins = isBehindGap(rows, at)
+      ? numberNamesAt(rows, at).some(isOther)
+      : isWiderThanAbove() && numberNamesAt(rows, at).length > 0;
+    if (!begins) continue;
     yield rows.slice(start, at);
     start = at;
   }

@@ -22,6 +22,7 @@ const scan = {
 
 /** Old prices and what was called off stand there to be seen as such. */
 export const STRUCK_OUT = "text-decoration:line-through";
+export const BOLD = "font-weight:700";
 
 type Theme = readonly (string | undefined)[];
 
@@ -54,7 +55,7 @@ function fontStyle({ content }: XmlElement, theme: Theme): string {
   const points = clamp(finiteNumber(attribute(scan.size.first(content), "val")) ?? 11, 8, 32);
   return joined([
     color && `color:${color}`,
-    isOn(scan.bold.first(content)) && "font-weight:700",
+    isOn(scan.bold.first(content)) && BOLD,
     isOn(scan.italic.first(content)) && "font-style:italic",
     isOn(scan.strike.first(content)) && STRUCK_OUT,
     `font-size:${Math.max(12, Math.round((points * 4) / 3))}px`,
