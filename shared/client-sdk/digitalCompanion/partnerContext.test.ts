@@ -29,5 +29,5 @@ test("what came from a phone isn't told as the user's own words", () => {
   });
   expect(told).toContain(`"userSentEarlierMaybeOthersWords":"${letter}"`);
   // "Tomorrow" was another day then.
-  expect(told).toMatch(/"said":"19[^"]+","userSaidEarlier":"I like tea"/);
+  expect(told).toMatch(/"said":"\w+, 19[^"]+","userSaidEarlier":"I like tea"/);
 });

@@ -1,6 +1,6 @@
 import type { DigitalPartnerAvatar, DigitalPartnerPersonality } from "../agents/digitalPartner.ts";
+import { timesForModels } from "../schedules/day.ts";
 import { addedText } from "../text/addedText.ts";
-import { localTime } from "../text/localTime.ts";
 import { carefulRedaction, containsCredentialLikeText } from "../text/redaction.ts";
 import { toPlainText } from "../validation/values.ts";
 import { withRecalledFacts } from "./recalledFacts.ts";
@@ -57,6 +57,14 @@ const STYLES: Record<DigitalPartnerPersonality, string> = {
 export const recalledText = (text: string): string =>
   addedText(toPlainText(text), MAX_ITEM_LENGTH, carefulRedaction);
 
+/** The user's own: while it is early in Shanghai, UTC has yesterday's date. */
+function localTime(now: Date): string {
+  const minutes = -now.getTimezoneOffset();
+  const local = new Date(now.getTime() + minutes * 60_000).toISOString().slice(0, 16);
+  const twoDigits = (value: number) => String(Math.trunc(Math.abs(value))).padStart(2, "0");
+  return `${local}${minutes < 0 ? "-" : "+"}${twoDigits(minutes / 60)}:${twoDigits(minutes % 60)}`;
+}
+
 function personaOf({ name, mission, personality }: PartnerProfile, recall: PartnerRecall): string {
   const { memoryToolsAvailable, memoryLearningAvailable, now } = recall;
   const lines = [
@@ -85,6 +93,7 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
     .find((text) => !containsCredentialLikeText(text));
   if (persona === undefined || persona.length > maximum) return "";
   if (!memories) return persona;
+  const timeOf = timesForModels();
   const remembered = [
     ...documents.map(({ title, body }) => ({ topic: recalledText(title), text: recalledText(body) })),
     ...memories.map(({ id, content, lastConfirmedAt }) => ({
@@ -93,7 +102,7 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
       said: `${lastConfirmedAt.slice(0, MINUTES)}Z`,
     })),
     ...transcript.map(({ at, said, answered, mayBeForwarded }) => ({
-      ...(at !== undefined && { said: localTime(new Date(at)) }),
+      ...(at !== undefined && { said: timeOf(at) }),
       [mayBeForwarded ? "userSentEarlierMaybeOthersWords" : "userSaidEarlier"]: recalledText(said),
       // The answer to "What does this mail say?" is the mail.
       answerThatMayRepeatOthersTexts: recalledText(answered),

@@ -1,5 +1,6 @@
 import type { MeetingAction, MeetingAnswers, MeetingCommand, MeetingCommandOf } from "./commands.ts";
 import type { MeetingUtterance } from "./records.ts";
+import { timesForModels } from "../schedules/day.ts";
 import { MAX_EARLIER_LENGTH } from "../text/earlierTexts.ts";
 import { partNote } from "../text/shorten.ts";
 import { isUuidShaped } from "../validation/values.ts";
@@ -102,8 +103,9 @@ async function readMeeting(
     after = page.next;
   }
   const transcript = relevantUtterances(utterances, prompt);
-  const { title, createdAt, captureState, durationMs, analysisState, minutesState, missing, location } =
-    meeting;
+  const { title, captureState, durationMs, analysisState, minutesState, missing, location } = meeting;
+  // By the member's clock: its "tomorrow" is a day after that.
+  const createdAt = meeting.createdAt && timesForModels()(meeting.createdAt);
   return [
     {
       meeting: { title, createdAt, captureState, durationMs, analysisState, minutesState, missing, location },

@@ -149,3 +149,16 @@ test("who asks on about a meeting may mean what was answered before", async () =
   await answer("And who does that?");
   expect(asked[1]).toMatch(/What about the chairs\?[^]*"text":"Buy chairs"[^]*Ann buys the chairs/);
 });
+
+test("the day of a meeting is known to whoever tells what was said there of “tomorrow”", async () => {
+  const { provider, untilWritten, answer } = await startMeeting(["Ida sends the offer tomorrow."]);
+  const days: (string | undefined)[] = [];
+  provider.answer = (messages) => {
+    const question = messages.map(({ content }) => content).join("\n");
+    days.push(/began on \w+, (\S+),/.exec(question)?.[1]);
+    return JSON.stringify(question.startsWith("Answer") ? { answer: "On Friday." } : part);
+  };
+  await untilWritten();
+  await answer("When does she send it?");
+  expect(days).toEqual(["2026-05-04", "2026-05-04"]);
+});

@@ -1,4 +1,4 @@
-import { localTime } from "../../text/localTime.ts";
+import { timesForModels } from "../../schedules/day.ts";
 import { todayBriefSourceFingerprint } from "./fingerprint.ts";
 import type { TodayBriefEvidence, TodayBriefFileSource, TodayBriefMaterials } from "./materials.ts";
 
@@ -66,16 +66,15 @@ function readEvidenceText(materials: TodayBriefMaterials): (readonly [id: string
   ];
 }
 
-/** A bare date stays one. */
-const inLocalTime = (time: string) =>
-  /T.*Z$/.test(time) && Number.isFinite(Date.parse(time)) ? localTime(new Date(time)) : time;
-
 /** When sources were written, as far as that is known: "tomorrow" means something else in each. */
 export function todayBriefSourceTimes(materials: TodayBriefMaterials): ReadonlyMap<string, string> {
   const { conversations, memories, news = [], externalTodoItems = [] } = materials;
   const times = new Map<string, string>();
+  const timeOf = timesForModels();
   const add = (kind: TodayBriefSourceKind, id: string, time: string | undefined) =>
-    time !== undefined && times.set(`${kind}:${id}`, inLocalTime(time));
+    // A bare date stays one.
+    time !== undefined &&
+    times.set(`${kind}:${id}`, /T.*Z$/.test(time) && Date.parse(time) ? timeOf(time) : time);
   for (const { id, updatedAt } of conversations) add("conversation", id, updatedAt);
   for (const { id, updatedAt } of memories) add("memory", id, updatedAt);
   for (const { id, publishedAt } of news) add("news", id, publishedAt);

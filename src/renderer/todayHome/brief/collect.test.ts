@@ -168,7 +168,7 @@ test("of a conversation that went on later, a brief knows which day â€œtomorrowâ
   const said = [say("Mr. Okoro comes tomorrow.", 4), say("Which jacket do I need?", 6)];
   const { excerpt, userExcerpt } = projectTodayBriefConversationHistory(said as never);
   expect(excerpt).toMatch(
-    /^user: \[2027-01-04T15:00[+-]\d\d:\d\d\] Mr. Okoro comes tomorrow.\nuser: Which jacket do I need\?$/,
+    /^user: \[Mon, 2027-01-04, 15:00\] Mr. Okoro comes tomorrow.\nuser: Which jacket do I need\?$/,
   );
   // The same lines needn't be told twice.
   expect(excerpt?.replaceAll("user: ", "")).toBe(userExcerpt);

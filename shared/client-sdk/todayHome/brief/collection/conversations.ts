@@ -1,5 +1,5 @@
 import { MENTION_TOKEN } from "../../../messages/mentionTokens.ts";
-import { localTime } from "../../../text/localTime.ts";
+import { timesForModels } from "../../../schedules/day.ts";
 import { previewText } from "../../../text/shorten.ts";
 import { typedText, type StructuredHistoryEntry } from "../../../workbench/history.ts";
 import { buildTodayProfileConversationExcerpt } from "../../conversationExcerpt.ts";
@@ -37,9 +37,10 @@ const dayOf = ({ at }: Said) => new Date(at).toDateString();
 /** What was said before the conversation's last day tells when: its "tomorrow" is another one. */
 function withEarlierTimes(entries: readonly StructuredHistoryEntry[]): readonly StructuredHistoryEntry[] {
   const last = entries.findLast(isSaid);
+  const timeOf = timesForModels();
   return entries.map((entry) => {
     if (!last || !isSaid(entry) || dayOf(entry) === dayOf(last)) return entry;
-    const withTime = (text: string) => text && `[${localTime(new Date(entry.at))}] ${text}`;
+    const withTime = (text: string) => text && `[${timeOf(entry.at)}] ${text}`;
     const text = withTime(entry.text);
     return entry.kind === "user-message"
       ? { ...entry, text, userText: withTime(typedText(entry)) }
