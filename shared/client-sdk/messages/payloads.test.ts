@@ -148,10 +148,12 @@ test.each([
 });
 
 test("detects web apps among the outputs and the pages that an agent asks to show", () => {
-  const files = ["site/index.html", "site/app.js", "other.css", "site/report.pdf"].map((path) => ({ path }));
+  const assets = ["site/app.js", "site/img/logo.png"];
+  const others = ["other.css", "site/report.pdf", "site/poster.png"];
+  const files = ["site/index.html", ...assets, ...others].map((path) => ({ path }));
   expect(splitOutputWebApps(files)).toEqual({
-    files: files.slice(2),
-    webApps: [{ entry: files[0], files: files.slice(0, 2) }],
+    files: files.slice(3),
+    webApps: [{ entry: files[0], files: files.slice(0, 3) }],
   });
   expect(
     ["http://localhost:3000/", "http://example.com/"].map((url) => outputFileForLocalUrl(url, files)),

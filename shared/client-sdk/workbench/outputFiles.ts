@@ -3,7 +3,9 @@ interface OutputFile {
 }
 
 const HTML = /\.html?$/i;
-const WEB_ASSET = /\.(?:css|m?js|json|map|wasm|png|jpe?g|gif|webp|avif|svg|ico|woff2?|ttf|otf)$/i;
+/** Pictures and data right beside a page may be what was asked for, such as the poster that was made of it. */
+const WEB_ASSET =
+  /(?:\.(?:css|m?js|map|wasm|ico|woff2?|ttf|otf)|\/[^/]*\.(?:json|png|jpe?g|gif|webp|avif|svg))$/i;
 
 const withSlashes = (path: string) => path.replaceAll("\\", "/");
 
@@ -23,11 +25,11 @@ export function splitOutputWebApps<File extends OutputFile>(
   const pages = outputs.filter(({ path }) => HTML.test(path));
   const webApps = pages.map((entry) => {
     const folder = withSlashes(entry.path).replace(/[^/]*$/, "");
-    const assets =
-      pages.length === 1
-        ? outputs.filter(({ path }) => WEB_ASSET.test(path) && withSlashes(path).startsWith(folder))
-        : [];
-    return { entry, files: [entry, ...assets] };
+    const isAsset = ({ path }: File) => {
+      const place = withSlashes(path);
+      return place.startsWith(folder) && WEB_ASSET.test(place.slice(folder.length));
+    };
+    return { entry, files: [entry, ...(pages.length === 1 ? outputs.filter(isAsset) : [])] };
   });
   const owned = new Set(webApps.flatMap(({ files }) => files));
   return { files: outputs.filter((file) => !owned.has(file)), webApps };
