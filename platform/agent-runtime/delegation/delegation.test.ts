@@ -5,6 +5,7 @@ import { pathToFileURL } from "node:url";
 import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { workMessageWorkbenchPrompt } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
+import { earlierLine } from "@corvane/client-sdk/text/earlierTexts.ts";
 import {
   CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
   CORVANE_RUN_AGENT_METHOD,
@@ -14,6 +15,7 @@ import {
   employeeOrchestrationMethod,
   previewEmployeeOrchestrationMethod,
 } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
+import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { MEETING_HEADING, workbenchSpeechToolContext } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
@@ -362,9 +364,11 @@ test("the main agent divides the work of several, and a worker without visible i
   const { prompt, toolResults, runtime } = await startConversation([calls, "Both are done."], {
     answer: () => ({ attemptId, output: "Theirs." }),
   });
-  await prompt("Go", { ...to(local, formal), displayPrompt: "Check this: <contract>" });
-  // The agent may only name in the task what the user has pasted.
-  expect(local.sent()).toMatch(/User.{1,20}Check this: <contract>.*Do it/);
+  const earlier = [{ id: "m1", line: earlierLine("Ann", "<contract>") }];
+  const displayPrompt = withEarlierMessages("Check it", { id: "m2", earlier });
+  await prompt(displayPrompt, { ...to(local, formal), displayPrompt });
+  // The agent may only name in the task what somebody has pasted, in a room also before anybody was asked.
+  expect(local.sent()).toMatch(/Ann.{1,20}<contract>.*User.{1,20}Check it.*Do it/);
   expect(toolResults()).toEqual([
     "[completed] @local\nMine.",
     "[completed] @formal\nTheirs.",

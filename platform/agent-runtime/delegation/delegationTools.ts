@@ -18,7 +18,7 @@ import {
 const agentId = () => text("The agentId from your list.");
 const task = () =>
   text(
-    "The whole task, with all that it needs to know: of this conversation, it sees only what the user has written.",
+    "The whole task, with all that it needs to know: of this conversation, it sees only what people have written.",
   );
 const invalid = (message: string) => new ToolFailure("TOOL_INPUT_INVALID", message);
 const overLimit = (message: string) => new ToolFailure("TOOL_DELEGATION_LIMIT", message);

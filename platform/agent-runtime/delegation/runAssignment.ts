@@ -95,7 +95,7 @@ function backgroundOf(
   if (isHandOver || resumes) return background;
   let root = session;
   while (root.parent) root = root.parent;
-  return [root.conversation.told.userMessages(), background].filter(Boolean).join("\n\n");
+  return [root.conversation.told.peoplesMessages(), background].filter(Boolean).join("\n\n");
 }
 
 async function work(
