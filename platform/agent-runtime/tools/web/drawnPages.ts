@@ -62,8 +62,8 @@ function dataIn(content: string): string {
   let data = "";
   for (let tag = opening.exec(content); tag; tag = opening.exec(content)) {
     closing.lastIndex = opening.lastIndex;
-    const end = closing.exec(content)?.index;
-    if (end === undefined) break;
+    // The end of a very long page is missing.
+    const end = closing.exec(content)?.index ?? content.length;
     const script = content.slice(opening.lastIndex, end).trim();
     opening.lastIndex = end;
     if (

@@ -76,8 +76,8 @@ const pages = {
   ],
   "/shop": [
     "text/html",
-    `<div id="app"></div><script>window.__STATE__ = ${JSON.stringify(Array.from({ length: 9_000 }, (_, id) => ({ id })))}</script>`,
-    /drawn by scripts.*"id":8999/s,
+    `<div id="app"></div><script>window.__STATE__ = ${JSON.stringify(Array.from({ length: 300_000 }, (_, id) => ({ id })))}</script>`,
+    /drawn by scripts.*"id":200000/s,
   ],
   "/hostile": ["text/html", '<div id="app"><script type="application/json">'.repeat(60_000), /drawn by/],
   "/old.csv": ["text/csv", Buffer.from("b5d8c7f82cd3e0b6ee", "hex"), "地区,余额"],
