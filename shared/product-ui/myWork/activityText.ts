@@ -14,3 +14,12 @@ export function describeActivity(
   if (kind === "ATTACHMENT_ADDED") return t("myWork.activity.attached", { name, text });
   return t("myWork.activity.updated", { name });
 }
+
+/** The same, with the decision that it may have ended in: "Moved it to Done" would pass for a yes. */
+export const describeLatest = (
+  { latestActivity, humanDecision }: Pick<WorkInboxItem, "latestActivity" | "humanDecision">,
+  t: Translate,
+): string =>
+  [describeActivity(latestActivity, t), humanDecision?.status === "REJECTED" && t("work.approval.denied")]
+    .filter(Boolean)
+    .join(" · ");

@@ -1,4 +1,5 @@
 import type { TodayDiaryContent, TodayDiaryEntry } from "@corvane/client-sdk/todayHome/diary.ts";
+import type { Translate } from "@corvane/localization";
 import BookOpen from "lucide-react/icons/book-open";
 import PenLine from "lucide-react/icons/pen-line";
 import Sparkles from "lucide-react/icons/sparkles";
@@ -17,6 +18,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { describeLatest } from "../../myWork/activityText.ts";
 import { useTodayHome } from "../context.ts";
 import type { TodayWorkSource } from "../types.ts";
 import type { TodayDiarySource } from "./port.ts";
@@ -36,18 +38,18 @@ const MAX_EVENTS = 50;
 /** The member's own clock, which is the one that their diary tells. */
 const clockOf = (time: string) => new Date(time).toTimeString().slice(0, 5);
 
-/** The conversations and the finished work of a day. */
-async function eventsOf(date: string, work: TodayWorkSource) {
+/** The conversations of a day, and what was done on tasks, also by others. */
+async function eventsOf(date: string, work: TodayWorkSource, t: Translate) {
   const [conversations, { items }] = await Promise.all([
     work.loadConversations(MAX_EVENTS),
     work.loadActivity(MAX_EVENTS),
   ]);
   const events = [
     ...conversations.map(({ title, updatedAt }) => ({ title, time: updatedAt, text: undefined })),
-    ...items.map(({ title, latestActivity: { occurredAt, summary } }) => ({
-      title,
-      time: occurredAt,
-      text: summary,
+    ...items.map((item) => ({
+      title: item.title,
+      time: item.latestActivity.occurredAt,
+      text: describeLatest(item, t),
     })),
   ];
   return events
@@ -196,7 +198,7 @@ export function Diary({ source }: { readonly source: TodayDiarySource }) {
   });
   const compose = useMutation(
     async () => {
-      const events = await eventsOf(today, workSource);
+      const events = await eventsOf(today, workSource, t);
       if (events.length === 0) throw new Error("TODAY_DIARY_EMPTY");
       return source.compose(today, events);
     },

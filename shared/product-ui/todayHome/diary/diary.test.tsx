@@ -9,9 +9,14 @@ test("a page is written from the whole day, by its member's clock", async () => 
     title: `Talk ${minute}`,
     updatedAt: new Date(begun + minute * 60_000).toISOString(),
   })).toReversed();
+  const done = { kind: "STATUS_CHANGED", summary: "DONE", actorName: "Ben" };
   const workSource = {
     loadConversations: async (size = 3) => talks.slice(0, size),
-    loadActivity: async () => ({ items: [] }),
+    loadActivity: async () => ({
+      items: [
+        { title: "Budget", latestActivity: { ...done, occurredAt: new Date(begun + 3_600_000).toJSON() } },
+      ],
+    }),
   };
   const compose = vi.fn(async () => ({ title: "Busy", text: "Twelve talks." }));
   const store = { list: async () => ({ items: [], hasMore: false }) };
@@ -26,5 +31,9 @@ test("a page is written from the whole day, by its member's clock", async () => 
     title,
     time: `00:${String(11 - index).padStart(2, "0")}`,
   }));
-  expect(compose).toHaveBeenCalledWith(expect.any(String), events.toReversed());
+  expect(compose).toHaveBeenCalledWith(expect.any(String), [
+    ...events.toReversed(),
+    // The diary is its member's, who hasn't done this.
+    { title: "Budget", time: "01:00", text: expect.stringContaining("Ben") },
+  ]);
 });

@@ -14,7 +14,7 @@ import { useNow } from "../../components/text/useNow.ts";
 import type { InvalidationSource } from "../../data/invalidation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { describeActivity } from "../../myWork/activityText.ts";
+import { describeLatest } from "../../myWork/activityText.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { lazyScreen } from "../../start/lazyScreen.tsx";
 import { useBriefSchedule } from "../brief/useBrief.ts";
@@ -221,22 +221,13 @@ function Recent() {
       onChanged: workSource.onWorkChanged,
       onShowAll: home.onShowTasks,
       load: async () =>
-        (await workSource.loadActivity()).items.map(
-          ({ id, title, latestActivity, humanDecision, projectLabel }) => ({
-            id,
-            title,
-            preview: [
-              describeActivity(latestActivity, t),
-              // "Moved it to Done" would pass for a yes.
-              humanDecision?.status === "REJECTED" && t("work.approval.denied"),
-              projectLabel,
-            ]
-              .filter(Boolean)
-              .join(" · "),
-            at: latestActivity.occurredAt,
-            onOpen: () => home.onOpenTask(id),
-          }),
-        ),
+        (await workSource.loadActivity()).items.map((item) => ({
+          id: item.id,
+          title: item.title,
+          preview: [describeLatest(item, t), item.projectLabel].filter(Boolean).join(" · "),
+          at: item.latestActivity.occurredAt,
+          onOpen: () => home.onOpenTask(item.id),
+        })),
     },
     notifications: {
       onChanged: workSource.onWorkChanged,
