@@ -1,5 +1,5 @@
 import type { DigitalPartnerAvatar, DigitalPartnerPersonality } from "../agents/digitalPartner.ts";
-import { timesForModels } from "../schedules/day.ts";
+import { localTime, timesForModels } from "../schedules/day.ts";
 import { addedText } from "../text/addedText.ts";
 import { carefulRedaction, containsCredentialLikeText } from "../text/redaction.ts";
 import { toPlainText } from "../validation/values.ts";
@@ -56,14 +56,6 @@ const STYLES: Record<DigitalPartnerPersonality, string> = {
 /** For the trusted context, which is refused as a whole when it holds a secret. */
 export const recalledText = (text: string): string =>
   addedText(toPlainText(text), MAX_ITEM_LENGTH, carefulRedaction);
-
-/** The user's own: while it is early in Shanghai, UTC has yesterday's date. */
-function localTime(now: Date): string {
-  const minutes = -now.getTimezoneOffset();
-  const local = new Date(now.getTime() + minutes * 60_000).toISOString().slice(0, 16);
-  const twoDigits = (value: number) => String(Math.trunc(Math.abs(value))).padStart(2, "0");
-  return `${local}${minutes < 0 ? "-" : "+"}${twoDigits(minutes / 60)}:${twoDigits(minutes % 60)}`;
-}
 
 function personaOf({ name, mission, personality }: PartnerProfile, recall: PartnerRecall): string {
   const { memoryToolsAvailable, memoryLearningAvailable, now } = recall;

@@ -22,3 +22,14 @@ export function timesForModels(timeZone?: string): (time: number | string) => st
   });
   return (time) => times.format(new Date(time));
 }
+
+/**
+ * Such as "2026-12-31T17:05+08:00", which programs read, too. The user's own: while it is early in Shanghai, UTC has
+ * yesterday's date.
+ */
+export function localTime(time: Date): string {
+  const minutes = -time.getTimezoneOffset();
+  const local = new Date(time.getTime() + minutes * 60_000).toISOString().slice(0, 16);
+  const twoDigits = (value: number) => String(Math.trunc(Math.abs(value))).padStart(2, "0");
+  return `${local}${minutes < 0 ? "-" : "+"}${twoDigits(minutes / 60)}:${twoDigits(minutes % 60)}`;
+}

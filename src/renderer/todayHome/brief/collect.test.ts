@@ -1,3 +1,4 @@
+import { todayBriefTodoSource } from "@corvane/client-sdk/todayHome/brief/collection/todos.ts";
 import {
   projectTodayBriefConversationHistory,
   todayBriefConversationTranscript,
@@ -172,4 +173,12 @@ test("of a conversation that went on later, a brief knows which day â€œtomorrowâ
   );
   // The same lines needn't be told twice.
   expect(excerpt?.replaceAll("user: ", "")).toBe(userExcerpt);
+});
+
+test("a brief knows by its member's clock when a to-do is due", () => {
+  const dueAt = (time: string) =>
+    todayBriefTodoSource({ id: "1", title: "Pay", dueAt: time } as never).dueAt ?? "";
+  const time = "2026-05-04T16:30:00.000Z";
+  vi.spyOn(Date.prototype, "getTimezoneOffset").mockReturnValueOnce(-480);
+  expect([dueAt(time), dueAt("2026-05-05")]).toEqual(["2026-05-05T00:30+08:00", "2026-05-05"]);
 });

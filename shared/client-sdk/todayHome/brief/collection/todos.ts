@@ -1,5 +1,6 @@
 import type { ExternalTodo } from "../../../externalTodos/records.ts";
 import type { ExternalTodoWorkflowDetail } from "../../../externalTodos/workflow.ts";
+import { localTime } from "../../../schedules/day.ts";
 import { partNote, previewText } from "../../../text/shorten.ts";
 import { present } from "../../../validation/values.ts";
 import type { TodayBriefTodoSource } from "../materials.ts";
@@ -46,5 +47,6 @@ export const todayBriefTodoSource = ({
     nodeName,
     summary: briefFormSummary || undefined,
     createdAt: receivedAt,
-    dueAt,
+    // By the member's clock, as it is told. A bare date stays one.
+    dueAt: dueAt?.includes("T") ? localTime(new Date(dueAt)) : dueAt,
   }) as TodayBriefTodoSource;
