@@ -428,21 +428,32 @@ test("the root's depth and time limits hold further down", async () => {
 });
 
 test("an employee's rejected answer is withdrawn and revised", async () => {
-  const employee = await worker("employee", ["Rude.", "Polite."], { workerKind: "DIGITAL_EMPLOYEE" });
+  const employee = await worker("employee", ["Fine.", "Rude.", "Polite."], {
+    workerKind: "DIGITAL_EMPLOYEE",
+  });
   const replyEvaluation = {
     status: "REJECTED",
     code: "EMPLOYEE_REPLY_EVALUATION_REJECTED",
     failedReasons: ["Be polite"],
   };
+  const evidence: unknown[] = [];
   const { runtime, cwd, settings } = await startConversation([], {
-    answer: (_method, params) => ({ gateId: "g", passed: params.answer === "Polite.", replyEvaluation }),
+    answer(_method, params) {
+      if (params.evidence !== undefined) evidence.push(params.evidence);
+      return { gateId: "g", passed: params.answer !== "Rude.", replyEvaluation };
+    },
   });
   await runtime.call("initialize", {
     clientCapabilities: { _meta: { corvane: { employeeReplyEvaluation: { version: 1 } } } },
   });
-  await runtime.prompt(await runtime.open(cwd, settings), "Go", to(employee));
+  const session = await runtime.open(cwd, settings);
+  await runtime.prompt(session, "Check <contract>", to(employee));
+  await runtime.prompt(session, "Go", to(employee));
   expect(employee.sent()).toContain("Be polite");
-  expect(runtime.extensions("messagePhase")).toEqual(["discarded", "final_answer"]);
+  expect(runtime.extensions("messagePhase")).toEqual(["final_answer", "discarded", "final_answer"]);
+  // What comes from an earlier message isn't invented.
+  expect(evidence.at(-1)).toContain("<contract>");
+  expect(evidence.at(-1)).not.toContain("Be polite");
 });
 
 test.each([

@@ -18,6 +18,7 @@ import { TeamBudget } from "./teamBudget.ts";
 
 /** A rejected answer is written once more. */
 const MAX_REVISIONS = 1;
+const REJECTED = "Your answer did not pass its evaluation:";
 
 /** Without a model of its own it works with the conversation's. */
 function settingsFor({ settings }: Session, { coordinationRuntime: own }: AcpAgentDelegate): Settings {
@@ -59,11 +60,16 @@ const promptFor = (
   wikiFolder: undefined,
 });
 
-/** The latest results first: where there is too much to judge, the oldest are missing. */
+/**
+ * What it was told, also before this task, and what it has found. The latest first: where there is too much to judge,
+ * the oldest is missing. What was rejected must not count as said.
+ */
 const evidenceOf = ({ conversation }: Session, context: string | undefined, meeting: string) =>
   [
     context,
-    ...conversation.messages.flatMap(({ role, text }) => (role === "tool" ? [text] : [])).toReversed(),
+    ...conversation.messages
+      .flatMap(({ role, text }) => (role === "assistant" || text.startsWith(REJECTED) ? [] : [text]))
+      .toReversed(),
     meeting,
   ].join("\n\n");
 
@@ -136,7 +142,7 @@ export async function runSubagent(
       if (reasons === undefined) return { status: "completed", text: answer };
       if (revisions === MAX_REVISIONS)
         return { status: "failed", text: translate("replyRejected", { reasons }) };
-      asked = `Your answer did not pass its evaluation: ${reasons}\nGive the whole answer again, corrected.`;
+      asked = `${REJECTED} ${reasons}\nGive the whole answer again, corrected.`;
       text = asked;
     }
   } finally {
