@@ -1,3 +1,4 @@
+import { localTime } from "@corvane/client-sdk/schedules/day.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { describeRoster } from "../delegation/roster.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -136,12 +137,11 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
 
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 
-/** The local date. The first answer would wait for the system's formatter, which takes long to load. */
-function localDate(now: Date): string {
-  return [now.getFullYear(), now.getMonth() + 1, now.getDate()]
-    .map((part) => String(part).padStart(2, "0"))
-    .join("-");
-}
+/**
+ * Such as "2026-12-31 (UTC+08:00)": calendars and to-dos tell their times in UTC. The first answer would wait for the
+ * system's formatter, which takes long to load.
+ */
+const localDate = (now: Date): string => localTime(now).replace(/T.{5}(.+)/, " (UTC$1)");
 
 /** The system prompt in the user's language, by topics, so that it can be told what has changed. */
 export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
