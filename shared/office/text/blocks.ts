@@ -34,7 +34,7 @@ interface TableCell {
 /** Gives such a cell its text. */
 export type WriteMerged = (above: string) => string;
 
-const MAX_MERGED_LENGTH = 100;
+const MAX_MERGED_LENGTH = 50;
 const AS_ABOVE = " (merged, as above)";
 
 /** Without the mark that it may have got in the row above. */
