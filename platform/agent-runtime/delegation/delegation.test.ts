@@ -259,17 +259,19 @@ test("who goes on in a conversation knows all that the user has read there, and 
   const look = (said: string): Reply => ({ tool: "list_files", input: {}, said });
   const [ada, bob] = await Promise.all([
     worker("ada", [look("<ada's table>"), "<ada's end>", "Yes."]),
-    worker("bob", ["Fine."]),
+    worker("bob", ["Fine.", "Yes."]),
   ]);
-  const { prompt, model } = await startConversation([look("<own table>"), "<own end>", "Well."]);
-  await prompt("Begin");
+  const goOn = { tool: "agent_run", input: { agentId: "bob", task: "Go on" } };
+  const { prompt, model } = await startConversation([look("<own table>"), "<own end>", goOn, "Well."]);
+  await prompt("Begin", { displayPrompt: "<contract>" });
   await prompt("Compare", to(ada));
   await prompt("Check it", to(bob));
   expect(bob.sent()).toMatch(
     /Answer.{1,20}<own table>.*Answer.{1,20}<own end>.*ada.{1,20}<ada's table>.*ada.{1,20}<ada's end>/,
   );
   expect(bob.sent().match(/'s table/g)).toHaveLength(1);
-  await prompt("And now?");
+  await prompt("And now?", to(ada, bob));
+  expect([bob.requests.length, bob.sent().match(/<contract>/g)]).toEqual([2, ["<contract>"]]);
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toMatch(
     /@ada\\n<ada's end>.{1,20}What @ada has written.{1,20}<ada's table>/,
   );

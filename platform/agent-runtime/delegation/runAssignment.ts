@@ -88,14 +88,14 @@ export async function runAssignment(turn: Turn, given: Assignment, translate: Tr
   }
 }
 
-function backgroundOf(
-  { session }: Turn,
-  { isHandOver, resumes, background }: Assignment,
-): string | undefined {
+function backgroundOf(turn: Turn, assignment: Assignment): string | undefined {
+  const { delegate, isHandOver, resumes, background } = assignment;
   if (isHandOver || resumes) return background;
-  let root = session;
+  let root = turn.session;
   while (root.parent) root = root.parent;
-  return [root.conversation.told.peoplesMessages(), background].filter(Boolean).join("\n\n");
+  // A formal run starts afresh.
+  const read = isFormal(turn, assignment) ? [] : turn.session.conversation.withDelegate(delegate.id).messages;
+  return [root.conversation.told.peoplesMessages(read), background].filter(Boolean).join("\n\n");
 }
 
 async function work(
@@ -110,7 +110,8 @@ async function work(
   for (const budget of budgets) budget.startClock();
   try {
     const delegate = role ? await refreshed(turn, given.delegate, signal) : given.delegate;
-    const assignment = { ...given, delegate, background: backgroundOf(turn, given) };
+    const background = backgroundOf(turn, { ...given, delegate });
+    const assignment = { ...given, delegate, background };
     return await (isFormal(turn, assignment)
       ? runFormally(turn, assignment, translate, signal, remarks)
       : runSubagent(turn, assignment, translate, signal, remarks));

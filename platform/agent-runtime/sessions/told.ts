@@ -204,15 +204,19 @@ export class Told {
       : undefined;
   }
 
-  /** For those who get a part of the work from an agent, which may only name what was pasted. */
-  peoplesMessages(): string {
+  /** What those haven't read yet who get a part of the work from an agent, which may only name what was pasted. */
+  peoplesMessages(read: readonly { readonly text: string }[]): string {
     const all = this.#said
       .filter(({ id }) => questionOf(id) === undefined)
-      .map((each) => lineOf({ ...each, files: undefined }))
-      .filter(Boolean);
-    const lines = all.slice(firstWithRoom(all));
-    return all.length > 0
-      ? [PEOPLES_MESSAGES, ...lines, ...missingNote(lines.length, all.length)].join("\n")
+      .map((each) => ({ id: each.id, line: lineOf({ ...each, files: undefined }) }))
+      .filter(({ line }) => line !== "");
+    const latest = all.slice(firstWithRoom(all.map(({ line }) => line)));
+    // What is no message, such as who takes part, may have changed and changed back.
+    const news = latest.filter(({ id, line }) => id === "" || !read.some(({ text }) => text.includes(line)));
+    return news.length > 0
+      ? [PEOPLES_MESSAGES, ...news.map(({ line }) => line), ...missingNote(latest.length, all.length)].join(
+          "\n",
+        )
       : "";
   }
 
