@@ -292,12 +292,15 @@ test("tables below each other on a sheet have their own columns, and a gap withi
     [],
     ["Order", "Pieces"],
     ["K-1", 7],
+    [],
+    ["Total", 2000],
+    ["Tax", 380],
   ]);
-  sheet.getRow(12).font = { bold: true };
+  for (const row of [12, 15]) sheet.getRow(row).font = { bold: true };
   const bytes = new Uint8Array(await workbook.xlsx.writeBuffer());
   const [line, three] = ["| --- | --- |", "| --- | --- | --- |"];
   expect(await extractText(bytes, KNOWLEDGE_FILE_TYPES.get("xlsx") ?? "")).toBe(
-    `# Overview\n\n| Total |  | 11 |\n${three}\n\n| Customer | City | Sales |\n${three}\n| Miller | Rome | 5 |\n| Smith | Bonn | open |\n| Weber | Wien | 6 |\n\nWarehouse\n\n| Article | Stock |\n${line}\n| Paper | 50 |\n\n| Order | Pieces |\n${line}\n| K-1 | 7 |`,
+    `# Overview\n\n| Total |  | 11 |\n${three}\n\n| Customer | City | Sales |\n${three}\n| Miller | Rome | 5 |\n| Smith | Bonn | open |\n| Weber | Wien | 6 |\n\nWarehouse\n\n| Article | Stock |\n${line}\n| Paper | 50 |\n\n| Order | Pieces |\n${line}\n| K-1 | 7 |\n| Total | 2000 |\n| Tax | 380 |`,
   );
 });
 

@@ -68,8 +68,9 @@ function* tablesOf(rows: readonly TextRow[]): Generator<readonly TextRow[]> {
   for (const [at, { cells }] of rows.entries()) {
     if (at === start) continue;
     const above = () => rows.slice(Math.max(start, at - HEAD_ROWS), at).map((row) => row.cells);
-    // Behind a gap, a list may go on with "on request" where its prices stand.
-    const isOther = (name: TextCell) => name.isBold === true || !hasNumbers(above(), name, "some");
+    // Behind a gap, a list may go on with "on request" where its prices stand, or with a total of 2000.
+    const isOther = (name: TextCell) =>
+      (name.isBold === true && /\p{L}/u.test(name.text)) || !hasNumbers(above(), name, "some");
     const isWiderThanAbove = () =>
       at - start < HEAD_ROWS &&
       above().every(({ length }) => length < cells.length) &&
