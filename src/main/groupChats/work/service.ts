@@ -14,6 +14,7 @@ import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.t
 import { loadOrchestrationEntryInput } from "@corvane/client-sdk/orchestrations/client.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { timesForModels } from "@corvane/client-sdk/schedules/day.ts";
 import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import {
@@ -42,11 +43,14 @@ interface SummarisedMessage {
 }
 
 /** One line for each message; names and texts stay apart, whatever they hold. */
-const workMessageSummaryContent = (messages: readonly SummarisedMessage[]): string =>
+const workMessageSummaryContent = (
+  messages: readonly SummarisedMessage[],
+  timeOf = timesForModels(),
+): string =>
   messages
     .filter(({ content }) => content.trim() !== "")
     .map(({ senderName, content, createdAt }) =>
-      JSON.stringify({ at: createdAt, from: senderName, text: content }),
+      JSON.stringify({ at: timeOf(createdAt), from: senderName, text: content }),
     )
     .join("\n");
 
