@@ -7,6 +7,7 @@ import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { workMessageWorkbenchPrompt } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
 import { earlierLine } from "@corvane/client-sdk/text/earlierTexts.ts";
 import {
+  ASKED_BEFORE_MARKER,
   CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
   CORVANE_RUN_AGENT_METHOD,
   MAX_DELEGATE_OUTPUT_LENGTH,
@@ -439,23 +440,31 @@ test("an employee's rejected answer is withdrawn and revised", async () => {
     failedReasons: ["Be polite"],
   };
   const evidence: unknown[] = [];
+  const briefs: unknown[] = [];
   const { runtime, cwd, settings } = await startConversation([], {
     answer(_method, params) {
       if (params.evidence !== undefined) evidence.push(params.evidence);
-      return { gateId: "g", passed: params.answer !== "Rude.", replyEvaluation };
+      if (params.taskBrief !== undefined) briefs.push(params.taskBrief);
+      return { gateId: "g", passed: params.answer !== "Rude.", replyEvaluation, renderedContext: "Be kind." };
     },
   });
   await runtime.call("initialize", {
-    clientCapabilities: { _meta: { corvane: { employeeReplyEvaluation: { version: 1 } } } },
+    clientCapabilities: {
+      _meta: {
+        corvane: { employeeReplyEvaluation: { version: 1 }, digitalEmployeeContext: { version: 1 } },
+      },
+    },
   });
   const session = await runtime.open(cwd, settings);
-  await runtime.prompt(session, "Check <contract>", to(employee));
-  await runtime.prompt(session, "Go", to(employee));
+  for (const displayPrompt of ["Check <contract>", "And now?"])
+    await runtime.prompt(session, displayPrompt, { ...to(employee), displayPrompt });
   expect(employee.sent()).toContain("Be polite");
   expect(runtime.extensions("messagePhase")).toEqual(["final_answer", "discarded", "final_answer"]);
   // What comes from an earlier message isn't invented.
   expect(evidence.at(-1)).toContain("<contract>");
   expect(evidence.at(-1)).not.toContain("Be polite");
+  // What it knows is looked up by what the question goes on from, too.
+  expect(briefs).toEqual(["Check <contract>", `And now?${ASKED_BEFORE_MARKER}Check <contract>`]);
 });
 
 test.each([

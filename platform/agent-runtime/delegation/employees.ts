@@ -4,6 +4,7 @@ import { MAX_AGENT_PROMPT_LENGTH, MAX_EMPLOYEE_BRIEF_LENGTH } from "@corvane/cli
 import { readEmployeeReplyEvaluation } from "@corvane/client-sdk/agents/replyEvaluation.ts";
 import { isFilledText, ownValue, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
+  ASKED_BEFORE_MARKER,
   delegateWorkerId,
   CORVANE_CREATE_DIGITAL_EMPLOYEE_METHOD,
   CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD,
@@ -36,9 +37,12 @@ const wholeTask = ({ task, resumes }: Assignment) => (resumes ? `${resumes.task}
 /** A digital employee's role, memory and the knowledge that fits the task, fetched anew for each task. */
 export async function loadEmployeeContext(turn: Turn, assignment: Assignment): Promise<string | undefined> {
   if (!serves(assignment, turn, "digitalEmployeeContext")) return undefined;
+  // An agent may only write that it is to answer the user's question.
+  const before = turn.session.root.conversation.told.askedBefore(!assignment.isHandOver);
+  const brief = [wholeTask(assignment), before].filter(Boolean).join(ASKED_BEFORE_MARKER);
   const params = {
     employeeId: delegateWorkerId(assignment.delegate),
-    taskBrief: toPlainText(wholeTask(assignment).slice(0, MAX_EMPLOYEE_BRIEF_LENGTH), " "),
+    taskBrief: toPlainText(brief.slice(0, MAX_EMPLOYEE_BRIEF_LENGTH), " "),
   };
   return (await callHost({ turn }, CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD, params, contextSchema))
     .renderedContext;

@@ -91,11 +91,9 @@ export async function runAssignment(turn: Turn, given: Assignment, translate: Tr
 function backgroundOf(turn: Turn, assignment: Assignment): string | undefined {
   const { delegate, isHandOver, resumes, background } = assignment;
   if (isHandOver || resumes) return background;
-  let root = turn.session;
-  while (root.parent) root = root.parent;
   // A formal run starts afresh.
   const read = isFormal(turn, assignment) ? [] : turn.session.conversation.withDelegate(delegate.id).messages;
-  return [root.conversation.told.peoplesMessages(read), background].filter(Boolean).join("\n\n");
+  return [turn.session.root.conversation.told.peoplesMessages(read), background].filter(Boolean).join("\n\n");
 }
 
 async function work(

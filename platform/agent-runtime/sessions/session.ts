@@ -208,6 +208,11 @@ export class Session {
     });
   }
 
+  /** The conversation with the user. */
+  get root(): Session {
+    return this.parent?.root ?? this;
+  }
+
   /** Charges a model call to the conversation's open goal. */
   countTokens(tokens: number): void {
     if (this.parent) this.parent.countTokens(tokens);

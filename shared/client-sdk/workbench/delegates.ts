@@ -18,6 +18,8 @@ export const MAX_DELEGATE_OUTPUT_LENGTH = 2_000_000;
 
 /** In a formal run's prompt, what follows this line is not the task. */
 export const DELEGATION_BACKGROUND_MARKER = "\n\n--- Background ---\n";
+/** In the brief by which an employee's knowledge is chosen, the user's last messages before the task follow this line. */
+export const ASKED_BEFORE_MARKER = "\n\n--- Asked before ---\n";
 
 /** Comes right behind that line. */
 export const WRITTEN_BY_AGENT = "Another agent has written this task.";

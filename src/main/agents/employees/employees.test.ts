@@ -2,6 +2,7 @@ import type { KnowledgeFileInput } from "@corvane/client-sdk/agents/inputs.ts";
 import { setImmediate } from "node:timers/promises";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { attachmentEvidenceLocatorFromCitation } from "@corvane/client-sdk/files/evidence.ts";
+import { ASKED_BEFORE_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test, vi } from "vitest";
 import { startScriptedProvider } from "../../../../platform/agent-runtime/testing/scriptedProvider.ts";
@@ -186,6 +187,21 @@ test("an employee knows what is asked within a long mail, also one in the work i
   expect(given(mail, { source: { type: "CONVERSATION", id } })).toContain("五百元");
   const inItem = { source: { type: "WORK_ITEM", id: workItemId }, workItemId } as const;
   expect(given(withBackground(mail, "Please reply"), inItem)).toContain("五百元");
+});
+
+test("an employee knows what a question is about that goes on from another one, and what a new one is about", async () => {
+  const { agents, id, employee, upload } = await startEmployee();
+  const places = Array.from({ length: 20 }, (_, index) => `Place${index}`);
+  const rules = ["Parental leave", "Pension", ...Array.from({ length: 15 }, (_, index) => `Rule${index}`)];
+  await upload(
+    rules.map((rule) => places.map((place) => `## ${rule} ${place}\nAgreed.`).join("\n")).join("\n"),
+  );
+  const context = (...asked: string[]) =>
+    agents.prepareDigitalEmployeeContext(id, employee, asked.join(ASKED_BEFORE_MARKER), undefined, false);
+  expect(await context("And in Place7?", "How long is parental leave in Place3?")).toContain(
+    "Parental leave Place7",
+  );
+  expect(await context("What about the pension?", "How long is parental leave?")).toContain("Pension Place");
 });
 
 test("with a control plane that can't tell what is open to everybody, an employee works in rooms without it", async () => {
