@@ -299,8 +299,12 @@ test("while an administrator is to decide, the phone is told, and may go on with
 });
 
 test("in the cloud, a step's question that is days old is asked again, and no message but a no refuses it", async () => {
-  const { scope, plane, wait } = await startTestWorkspace();
-  const days = () => wait(3 * 24 * 60 * 60_000);
+  const { scope, plane } = await startTestWorkspace();
+  // With the clock three days ahead, the agent at work would pass for lost.
+  const age = 3 * 24 * 60 * 60_000;
+  const days = () =>
+    plane.sql.run`UPDATE assistant_channel_messages SET received_at = received_at - ${age},
+      reply = iif(reply ->> '$.sentAt' IS NULL, reply, json_set(reply, '$.sentAt', (reply ->> '$.sentAt') - ${age}))`;
   const replies: Reply[] = [{ tool: "run_command", input: { command: "touch a" } }, "Left out.", "Nine."];
   using provider = await startScriptedProvider(() => {
     // The agent has worked for so long that its question can't answer the first message any more.
