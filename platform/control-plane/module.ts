@@ -204,6 +204,16 @@ export class ApiError extends Error {
   }
 }
 
+/** For what may be gone by now, or may not be the caller's to read: undefined then. */
+export function unlessRefused<Result>(read: () => Result): Result | undefined {
+  try {
+    return read();
+  } catch (failure) {
+    if (failure instanceof ApiError) return undefined;
+    throw failure;
+  }
+}
+
 /** Rejects a write by a caller who hasn't seen the current version. */
 export function requireVersion(tag: string, version: number, code = "VERSION_CONFLICT"): void {
   if (tag !== `"${version}"`) throw new ApiError(409, code);

@@ -12,7 +12,7 @@ import { actAs } from "../executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, OVERNIGHT_MS, unattended, type ExecutionTask } from "../executions/services.ts";
 import { isFrozen, requireAllowed, WORKSPACE_FROZEN } from "../governance/services.ts";
-import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { ApiError, unlessRefused, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireLauncher } from "../orchestrations/services.ts";
 import { workItemRecords, type WorkItem } from "../workItems/services.ts";
 import { guardedAutomation } from "./edits.ts";
@@ -78,14 +78,11 @@ function failedFlowOf(
 ): string | undefined {
   const flowId = flowRunOf(plane, id, attempt);
   if (status !== "FAILED" || !flowId || !workItemId) return undefined;
-  try {
+  // What the run had done may no longer be kept.
+  return unlessRefused(() => {
     const hasItem = plane.service(workItemRecords).find(caller, workItemId) !== undefined;
     return hasItem && requireLauncher(plane).canRetry(caller, flowId) ? flowId : undefined;
-  } catch (failure) {
-    // What the run had done is no longer kept.
-    if (failure instanceof ApiError) return undefined;
-    throw failure;
-  }
+  });
 }
 
 interface Start {

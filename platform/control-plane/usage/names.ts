@@ -3,16 +3,11 @@ import type { UsageAttribution } from "@corvane/client-sdk/usage/reportQuery.ts"
 import { agentDirectory } from "../agents/services.ts";
 import { findMember } from "../memberships/services.ts";
 import { modelLabels } from "../models/labels.ts";
-import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { unlessRefused, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { findProject } from "../projects/services.ts";
 import { listRuntimes } from "../runtimes/services.ts";
 
 type NameReader = (id: string) => Omit<UsageEntity, "id"> | undefined;
-
-const absentUnless = (failure: unknown) => {
-  if (failure instanceof ApiError) return undefined;
-  throw failure;
-};
 
 function readerFor(plane: ControlPlane, caller: WorkspaceCaller, attribution: UsageAttribution): NameReader {
   switch (attribution) {
@@ -29,14 +24,11 @@ function readerFor(plane: ControlPlane, caller: WorkspaceCaller, attribution: Us
         );
       };
     case "AGENT":
-      return (id) => {
-        try {
+      return (id) =>
+        unlessRefused(() => {
           const { name, avatarObjectId } = plane.service(agentDirectory).require(caller, id, "VIEW");
           return { name, avatarObjectId: avatarObjectId ?? undefined };
-        } catch (failure) {
-          return absentUnless(failure);
-        }
-      };
+        });
     case "PROJECT":
       return (id) => {
         const project = findProject(plane, caller, id);

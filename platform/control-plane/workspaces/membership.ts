@@ -1,7 +1,7 @@
 import { WORKSPACE_ROLES, type WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { DELETED } from "@corvane/client-sdk/identity/deletion.ts";
 import { toNameSearchKey, withoutAccents } from "@corvane/localization/nameSearch.ts";
-import { ApiError, type Principal, type ControlPlane } from "../module.ts";
+import { ApiError, unlessRefused, type Principal, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { serviceKey } from "../services.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
@@ -68,14 +68,8 @@ export function requireMembership(
 }
 
 /** For work that goes on without a request: undefined once the member may no longer do it. */
-export function findMembership(...member: Parameters<typeof requireMembership>): Membership | undefined {
-  try {
-    return requireMembership(...member);
-  } catch (failure) {
-    if (failure instanceof ApiError) return undefined;
-    throw failure;
-  }
-}
+export const findMembership = (...member: Parameters<typeof requireMembership>): Membership | undefined =>
+  unlessRefused(() => requireMembership(...member));
 
 /** In SQL, for columns that name a workspace and somebody who may have left it. */
 export const isFormerMember = (workspaceId: Fragment, actorId: Fragment): Fragment =>

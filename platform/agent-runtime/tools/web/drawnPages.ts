@@ -32,7 +32,7 @@ export const shownMarkup = (content: string): string =>
   );
 
 /** With more text of its own, a page mostly says what it is asked for. */
-const MAX_SHORT_LENGTH = 3_000;
+export const MAX_SHORT_LENGTH = 3_000;
 const MAX_PLACES = 8;
 const EMPTY = /<([a-z][\w-]{0,40})(?=[\s>])([^<>]*)>(?:\s|<([a-z]+)\b[^<>]*>\s*<\/\3>)*<\/\1>/gi;
 const LISTING = /^(?:div|section|ul|ol|table|tbody)$/i;

@@ -1,9 +1,7 @@
 import { decodeHTML } from "entities";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
-import { shownMarkup } from "./drawnPages.ts";
+import { MAX_SHORT_LENGTH, shownMarkup } from "./drawnPages.ts";
 
-/** With more text of its own, a page mostly says what it is asked for. */
-const MAX_TEXT_LENGTH = 3_000;
 const MAX_NAMED = 8;
 const MAX_NAME_LENGTH = 80;
 /** In points. Smaller ones have no room for words. */
@@ -33,7 +31,7 @@ function nameOf(tag: string): string {
 
 /** Menus, prices and notices are often put up as pictures: the text beside them would pass for all that is there. */
 export function pictureNote(content: string, text: string): string {
-  if (text.length > MAX_TEXT_LENGTH) return "";
+  if (text.length > MAX_SHORT_LENGTH) return "";
   const names = new Set(Array.from(shownMarkup(content).matchAll(/<img\b[^<>]*/gi), ([tag]) => nameOf(tag)));
   names.delete("");
   const named = [...names].slice(0, MAX_NAMED).join("; ");

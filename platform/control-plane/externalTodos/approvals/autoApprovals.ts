@@ -18,6 +18,7 @@ import {
   ApiError,
   controlPlaneModule,
   requireVersion,
+  unlessRefused,
   type ControlPlane,
   type WorkspaceCaller,
 } from "../../module.ts";
@@ -121,13 +122,8 @@ function changedAgent(
   { agentId, agent }: Pick<StoredAdministration, "agentId" | "agent">,
 ): AutoApprovalAdminSettings["changedAgent"] {
   if (!agentId || !agent) return undefined;
-  let current: JudgingAgent;
-  try {
-    current = readAgent(plane, caller, agentId);
-  } catch (failure) {
-    if (failure instanceof ApiError) return undefined;
-    throw failure;
-  }
+  const current = unlessRefused(() => readAgent(plane, caller, agentId));
+  if (!current) return undefined;
   const fingerprint = fingerprintOf(current);
   if (fingerprint === fingerprintOf(agent)) return undefined;
   const { instructions, model } = current;

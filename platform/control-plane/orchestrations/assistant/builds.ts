@@ -21,7 +21,7 @@ import { newId } from "../../ids.ts";
 import { askModel, MODEL_REQUIRED } from "../../models/askModel.ts";
 import { findOffering, mayUse, type Offering } from "../../models/offerings.ts";
 import { resolvePurpose } from "../../models/purposes.ts";
-import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { ApiError, unlessRefused, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import { requireEditor, requirePresent } from "../access.ts";
 import { workspacePolicy } from "../governance/policy.ts";
@@ -47,14 +47,7 @@ export function requireAssistant(plane: ControlPlane, caller: WorkspaceCaller): 
 /** The first that the workspace allows the assistant, or else its own choice. */
 export function findAssistantModel(plane: ControlPlane, caller: WorkspaceCaller): Offering | undefined {
   const { assistantAllowedModels: allowed } = workspacePolicy(plane, caller);
-  if (allowed.length === 0) {
-    try {
-      return resolvePurpose(plane, caller, "WORKSPACE_UTILITY");
-    } catch (failure) {
-      if (failure instanceof ApiError) return undefined;
-      throw failure;
-    }
-  }
+  if (allowed.length === 0) return unlessRefused(() => resolvePurpose(plane, caller, "WORKSPACE_UTILITY"));
   for (const { provider, model } of allowed) {
     const offering = findOffering(plane, caller, "CHAT", provider, model);
     if (offering && mayUse(offering, caller)) return offering;

@@ -2,7 +2,7 @@ import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/fil
 import { isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { copyFile, listFiles } from "../../files/fileStore.ts";
 import { requireDocumentFile } from "../../knowledge/services.ts";
-import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { unlessRefused, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import { readersOfTask } from "../readers.ts";
 import { COMMENT_FILE_OWNER, type WorkItem } from "../services.ts";
@@ -21,12 +21,9 @@ function findDocumentFile(
   reference: string,
 ): FileRecord | undefined {
   const [documentId = ""] = reference.split(":", 1);
-  try {
-    return requireDocumentFile(plane, caller, documentId, readersOfTask(plane, item.id) ?? "everybody");
-  } catch (failure) {
-    if (failure instanceof ApiError) return undefined;
-    throw failure;
-  }
+  return unlessRefused(() =>
+    requireDocumentFile(plane, caller, documentId, readersOfTask(plane, item.id) ?? "everybody"),
+  );
 }
 
 /**
