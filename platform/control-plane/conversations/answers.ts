@@ -3,7 +3,11 @@ import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
-import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import {
+  isTerminalExecutionState,
+  type ExecutionRecord,
+  type HumanRequestRecord,
+} from "@corvane/client-sdk/executions/records.ts";
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
@@ -100,14 +104,20 @@ function readText({ text, state, failureReason }: StoredMessage): string {
   return state === "CANCELLED" && text !== "" ? `${text}\n(The member has stopped this answer here.)` : text;
 }
 
-/** What the worker waits to be told, in a conversation's words. */
-export function openQuestion(plane: ControlPlane, attemptId: string): string | undefined {
-  const request = listHumanRequests(plane, attemptId).findLast(({ status }) => status === "PENDING");
-  if (!request) return undefined;
-  const questions = request.questions.map(({ question, options }) =>
-    [question, ...options.map(({ label }) => `- ${label}`)].join("\n"),
+const openRequest = (plane: ControlPlane, attemptId: string) =>
+  listHumanRequests(plane, attemptId).findLast(({ status }) => status === "PENDING");
+
+/** With what leads up to it, such as the offers to choose from. */
+function questionText(plane: ControlPlane, { attemptId, prompt, questions }: HumanRequestRecord): string {
+  const said = visibleExecutionReply(plane.service(executionQueue).saidBeforeQuestion(attemptId)).trim();
+  const asked = questions.length > 0 ? questions : [{ question: prompt, options: [] }];
+  const texts = asked.map(({ question, options }) =>
+    // An agent that got stuck asks with its last words.
+    [said.endsWith(question) ? "" : question, ...options.map(({ label }) => `- ${label}`)]
+      .filter(Boolean)
+      .join("\n"),
   );
-  return questions.join("\n\n") || request.prompt;
+  return [said, ...texts].filter(Boolean).join("\n\n");
 }
 
 /**
@@ -119,7 +129,7 @@ export function answerNext(
   caller: WorkspaceCaller,
   { id, workerId, answeredSequence, attemptId, runtimeId }: StoredConversation,
 ): void {
-  if (attemptId !== null && openQuestion(plane, attemptId) === undefined) return;
+  if (attemptId !== null && !openRequest(plane, attemptId)) return;
   const ofConversation = fragment`conversation_id = ${id}`;
   const isAsked = fragment`(sequence > ${answeredSequence} AND role = 'USER')`;
   const asked = selectMessages(plane, fragment`${ofConversation} AND ${isAsked} ORDER BY sequence`);
@@ -206,21 +216,31 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
   if (execution.source.type !== CONVERSATION_SOURCE) return;
   const [conversation] = selectConversations(plane, fragment`attempt_id = ${execution.id}`);
   if (!conversation) return;
-  if (!isTerminalExecutionState(execution.state)) return announce(plane, conversation);
   const queue = plane.service(executionQueue);
   const locale = queue.localeOf(execution.id) ?? defaultLocale;
+  const post = (answer: Parameters<typeof postedAnswer>[3]) =>
+    postedAnswer(
+      plane,
+      { ...workspaceScopeOf(plane, conversation.workspaceId), actorId: conversation.actorId },
+      { type: "ACTOR", id: conversation.actorId },
+      { ...answer, locale },
+      MAX_CONVERSATION_MESSAGE_LENGTH,
+    );
+  if (!isTerminalExecutionState(execution.state)) {
+    const request = openRequest(plane, execution.id);
+    // What its member answers would be about nothing, once the run is over.
+    if (request) {
+      const question = post({ text: questionText(plane, request) });
+      appendMessage(plane, conversation, { role: "ASSISTANT", state: "COMPLETED", ...question });
+    }
+    return announce(plane, conversation);
+  }
   const { response, omissions, files } = queue.result(execution.id);
   const succeeded = execution.state === "SUCCEEDED";
   // Whoever stops an answer has often read enough of it.
   const begun =
     execution.state === "CANCELLED" ? visibleExecutionReply(queue.written(execution.id)).trim() : "";
-  const { text, fileIds } = postedAnswer(
-    plane,
-    { ...workspaceScopeOf(plane, conversation.workspaceId), actorId: conversation.actorId },
-    { type: "ACTOR", id: conversation.actorId },
-    succeeded ? { text: response, omissions, locale } : { text: begun, locale },
-    MAX_CONVERSATION_MESSAGE_LENGTH,
-  );
+  const { text, fileIds } = post(succeeded ? { text: response, omissions } : { text: begun });
   appendMessage(plane, conversation, {
     role: "ASSISTANT",
     text,

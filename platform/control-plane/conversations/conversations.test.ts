@@ -160,24 +160,29 @@ test("a worker knows what its member has read of a stopped answer, and why there
   expect((await run()).prompt).toContain(`"text":"${detail}"`);
 });
 
-test("what is written while a worker asks answers it", async () => {
-  const { send, read, run, report, claim } = await start();
+test("what is written while a worker asks answers it, and the question stays", async () => {
+  const { send, read, texts, run, report, claim } = await start();
   await send("Order tents");
   const asking = await run();
   await send("Five of them");
-  const questions = [{ id: "1", question: "Which colour?", options: [], allowCustom: true, multiple: false }];
+  const questions = [{ id: "1", question: "Which one?", options: [], allowCustom: true, multiple: false }];
   await report(asking, 1, {
-    messages: [{ kind: "TEXT", content: "There are many." }],
+    messages: [{ kind: "TEXT", content: "Alpha wants 12, Beta 9." }],
     outcome: { type: "ASKED", sessionId: "s", kind: "CLARIFICATION", prompt: "?", questions },
   });
-  expect((await read()).pending).toMatchObject({
-    asks: true,
-    written: { text: "There are many.\n\nWhich colour?" },
-  });
-  await send("Red");
+  expect((await read()).pending).toMatchObject({ asks: true, written: { text: "" } });
+  await send("The latter");
   const goesOn = await run();
-  expect([goesOn.attemptId, goesOn.resume?.response]).toEqual([asking.attemptId, "Five of them\n\nRed"]);
+  expect([goesOn.attemptId, goesOn.resume?.response]).toEqual([
+    asking.attemptId,
+    "Five of them\n\nThe latter",
+  ]);
   await report(goesOn, 1, { outcome: { type: "SUCCEEDED", response: "Ordered" } });
+  expect((await texts()).slice(2).map(([, text]) => text)).toEqual([
+    "Alpha wants 12, Beta 9.\n\nWhich one?",
+    "The latter",
+    "Ordered",
+  ]);
   expect(await claim()).toBeUndefined();
 });
 

@@ -39,7 +39,7 @@ import { originAssertions } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { findAppearance } from "../workspaces/membership.ts";
-import { announce, answerNext, followExecution, openQuestion } from "./answers.ts";
+import { announce, answerNext, followExecution } from "./answers.ts";
 import {
   appendMessage,
   conversationMigrations,
@@ -118,8 +118,7 @@ function pendingAnswer(plane: ControlPlane, { attemptId }: StoredConversation): 
   if (!execution) return undefined;
   const { id, createdAt, progressSummary: content, lastActivityAt: occurredAt, logVersion } = execution;
   const progress = content ? [{ sequence: logVersion, kind: execution.state, content, occurredAt }] : [];
-  const text = [queue.written(id), openQuestion(plane, id)].filter(Boolean).join("\n\n");
-  const written = { text, seq: logVersion };
+  const written = { text: queue.written(id), seq: logVersion };
   const asks = queue.asksRequester(id);
   return { streamId: id, startedAt: createdAt, progress, attemptId: id, asks, written };
 }

@@ -77,15 +77,15 @@ export const placesOfOutputs = ({ sql }: ControlPlane, attemptId: string): Reado
     ),
   );
 
-/** An answer to the agent's question is such a step, too, for whoever has read what stood before it. */
+/** Its question ends what it says, too. `isReadWithQuestion` gives what leads up to that. */
 export const textSinceLastStep = (
   { sql }: ControlPlane,
   attemptId: string,
-  isReadWithQuestions = false,
+  isReadWithQuestion = false,
 ): string =>
   (sql.get`SELECT group_concat(content, '' ORDER BY seq) AS text FROM execution_messages
     WHERE attempt_id = ${attemptId} AND kind = 'TEXT' AND seq > (
       SELECT ifnull(max(seq), 0) FROM execution_messages
-      WHERE attempt_id = ${attemptId} AND (kind = 'TOOL_CALL' OR tool = ${DISCARDED_TEXT} OR (${Number(isReadWithQuestions)} AND kind = 'HUMAN_RESOLVED')))`?.[
+      WHERE attempt_id = ${attemptId} AND (kind = 'TOOL_CALL' OR tool = ${DISCARDED_TEXT} OR kind = ${isReadWithQuestion ? "HUMAN_RESOLVED" : "HUMAN_REQUEST"}))`?.[
     "text"
   ] ?? "") as string;

@@ -198,7 +198,7 @@ export interface ExecutionQueue {
   answersIn(reader: WorkspaceCaller, id: string): string[];
   /** Why agents couldn't do there what they were asked, in the same way. */
   blockedIn(reader: WorkspaceCaller, workItemId: string): string[];
-  /** What the agent has said since its last step. */
+  /** What the agent has said since its last step or question. */
   written(attemptId: string): string;
   /** For places that show the question alone: what leads up to it. */
   saidBeforeQuestion(attemptId: string): string;

@@ -14,8 +14,9 @@ export function withMessages(written: Written, messages: readonly ExecutionMessa
     if (message.seq !== seq + 1) return undefined;
     seq = message.seq;
     if (message.kind === "TEXT") text += message.content;
-    // What an agent says before a step isn't its answer, nor is what has broken off.
-    else if (message.kind === "TOOL_CALL" || message.tool === DISCARDED_TEXT) text = "";
+    // What an agent says before a step isn't its answer, nor is what has broken off. A question stands among the messages.
+    else if (["TOOL_CALL", "HUMAN_RESOLVED"].includes(message.kind) || message.tool === DISCARDED_TEXT)
+      text = "";
   }
   return { text, seq };
 }
