@@ -3,10 +3,14 @@ import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
 import { knowledgeCenterBase } from "@corvane/client-sdk/knowledge/resources.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { fileLink } from "@corvane/client-sdk/text/fileLinks.ts";
 import { expect, test, vi } from "vitest";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { actAs } from "../../executions/queue.ts";
-import { executionQueue } from "../../executions/services.ts";
+import { appendMessages } from "../../executions/messages.ts";
+import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
+import { requireExecution } from "../../executions/store.ts";
+import { finish } from "../../executions/transitions.ts";
 import { storeFile } from "../../files/fileStore.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { workItemRecords } from "../../workItems/services.ts";
@@ -223,6 +227,47 @@ test.each([
     expect(items.map(({ title }) => title)).toEqual(added);
   },
 );
+
+test("what agents write in a loop gets into a library, and not the form's files that they have read", async () => {
+  const { plane, client, scope, api, knowledgeBaseId, flows } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const output = (name: string) =>
+    `{{upstream.${nodeId(name)}.outputs.${name === "form" ? "files" : "out"}}}`;
+  const sourceFileIds = [output("each")];
+  const steps = {
+    form: ["user-input", { acceptFiles: true }],
+    each: ["loop", { collection: output("form") }],
+    work: ["ai-worker", { agent_id: agent.id, task_template: "Sum up" }, "each"],
+    add: ["knowledge", { knowledgeBaseId, operation: "WRITE", sourceFileIds }],
+  } as const;
+  const links = [
+    ["form", "each"],
+    ["each", "add"],
+  ] as const;
+  const flow = await flows.draw(graphOf(steps, links));
+  const store = (type: string, id: string, fileName: string) =>
+    storeFile(
+      plane,
+      scope,
+      { type, id },
+      { fileName, mediaType: "text/plain", content: Buffer.from(fileName) },
+    );
+  const invoice = await store(RUN_FILE_OWNER, flow, "invoice.txt");
+  const { id } = await flows.start(flow, { files: [{ id: invoice.id }] });
+  await reached(plane, id, "work", "WAITING");
+  const [{ id: attemptId } = { id: "" }] = plane.service(executionQueue).list(scope);
+  const made = await store(OUTPUT_OWNER, attemptId, "summary.txt");
+  const content = `${fileLink(made.id, "summary.txt")} of ${fileLink(invoice.id, "invoice.txt")}`;
+  plane.transaction(() => {
+    const execution = requireExecution(plane, attemptId);
+    appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content }]);
+    finish(plane, execution, "SUCCEEDED");
+  });
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  const { items } = await api.listKnowledgeDocuments({ libraryId: knowledgeBaseId });
+  expect(items.map(({ title }) => title)).toEqual(["summary", "Tides"]);
+});
 
 test("what a room starts brings in only what everybody may read, also in called flows and another try", async () => {
   const { plane, client, scope, api: knowledge, knowledgeBaseId, documentId, open, flows } = await setUp();

@@ -164,15 +164,18 @@ export const workFileIds = (context: NodeContext, isNamed = false): string[] => 
  */
 export function chosenFileIds(context: NodeContext, field: string): string[] {
   const { plane, run, config, settings, values } = context;
-  const chosen = fileIdsIn(config[field]);
-  if (chosen.length > 0) return chosen;
+  const started = filesStartedWith(values);
   const sourceIds = collectUpstreamReferences(settings[field]).map(({ sourceNodeId }) => sourceNodeId);
+  const sources = runGraph(plane, run).nodes.filter(({ id }) => sourceIds.includes(id));
+  // Of what agents have made in its turns, a loop has the links alone.
+  const isLoop = sources.some(({ componentKey }) => componentKey === "native.loop");
+  const linked = isLoop ? filesLinkedIn(context, JSON.stringify(config[field])) : [];
+  const made = linked.filter((id) => !started.includes(id));
+  const chosen = [...new Set([...fileIdsIn(config[field]), ...made])];
+  if (chosen.length > 0) return chosen;
   if (sourceIds.length === 0) return incomingFileIds(context);
-  const isAnswer = runGraph(plane, run).nodes.some(
-    (node) => sourceIds.includes(node.id) && ANSWERING.includes(node.componentKey) && !isApproval(node),
-  );
-  const started = isAnswer ? filesStartedWith(values) : [];
-  return incomingFileIds(context, true).filter((id) => !started.includes(id));
+  const isAnswer = sources.some((node) => ANSWERING.includes(node.componentKey) && !isApproval(node));
+  return incomingFileIds(context, true).filter((id) => !isAnswer || !started.includes(id));
 }
 
 /** Those that people have attached to their answers, also before steps that only decide. */
