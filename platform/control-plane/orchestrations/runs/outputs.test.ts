@@ -148,14 +148,20 @@ test("whoever asks for an approval reads what they have asked for, or why it was
     ["approve.approved", "last"],
   ] as const;
   const refused = ["approve.rejected", "refuse"] as const;
+  const listed = [
+    ["begin", "list"],
+    ["list", "approve"],
+  ] as const;
+  const list = ["mock-data", { data: ["Taxi", "Bus"] }] as const;
   for (const [last, drawn, approved = "Taxi"] of [
+    ["output", listed, "Taxi\n\nBus\n\n审批意见: Too late"],
     ["output", links.slice(0, 1), "Taxi\n\n审批意见: Too late"],
     ["output", links],
     ["end", links],
     ["output", [...links, refused]],
     ["end", [...links, refused]],
   ] as const) {
-    const steps = { begin: ["start"], approve, last: [last], refuse: ["output"] } as const;
+    const steps = { begin: ["start"], list, approve, last: [last], refuse: ["output"] } as const;
     const isLinked = ([name]: [string, unknown]) =>
       drawn.some((link) => /\w+/.exec(link[0])?.[0] === name || link[1] === name);
     const flow = await draw(graphOf(Object.fromEntries(Object.entries(steps).filter(isLinked)), drawn));

@@ -325,11 +325,14 @@ function saidBy(context: NodeContext, wait: ValueRecord, answers: readonly TaskA
 
 /** For whoever reads what the flow has brought, should it end with the approval. */
 function approvedText(context: NodeContext, comment: string): ValueRecord {
-  const approved = dataText(withAttachments(context, startedText(context) ?? context.input));
-  if (!approved) return {};
+  const approved = withAttachments(context, startedText(context) ?? context.input);
+  if (!dataText(approved)) return {};
   const label = outputName("comment", createTranslator(context.run.locale));
   const remarks = context.arrivals.flatMap((arrival) => arrival.remarks);
-  return { text: [approved, ...remarks, ...(comment ? [`${label}: ${comment}`] : [])].join("\n\n") };
+  if (comment) remarks.push(`${label}: ${comment}`);
+  // Beside a remark, a list or a table is no data any more.
+  const text = remarks.length > 0 ? trimText(context.textFor("asked", approved)) : dataText(approved);
+  return { text: [text, ...remarks].join("\n\n") };
 }
 
 function resultOf(
