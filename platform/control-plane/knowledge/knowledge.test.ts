@@ -218,6 +218,19 @@ test("what is asked for is found among hundreds of other words like it", async (
   expect((await owner.api.retrieveKnowledgeEvidence("", request)).items[0]?.title).toBe("Ziele");
 });
 
+test("agents hear that a list goes on behind the passage that answers them", async () => {
+  const { owner, add, ready } = await start();
+  const steps = Array.from({ length: 60 }, (_, step) => `${step + 1}. Hand over the keys of room ${step}.`);
+  const text = `# Leaving\n\nWhen somebody resigns:\n\n${steps.join("\n")}\n\n# Contact\n\nWhoever resigns asks Carla.`;
+  await ready(owner, await add(owner, PERSONAL_LIBRARY, "Staff.md", text));
+  const request = { query: "resigns", page: 1, pageSize: 10, locale: "en-US" } as const;
+  const { items } = await owner.api.retrieveKnowledgeEvidence("", request);
+  expect(Object.fromEntries(items.map(({ headingPath, isPart }) => [headingPath[0], isPart]))).toEqual({
+    Leaving: true,
+    Contact: false,
+  });
+});
+
 test("agents hear which documents a search can't look into, as far as they may know of them", async () => {
   const { owner, addLibrary, addMember, clientOf, add, ready } = await start();
   const closed = await addLibrary("Closed", { visibility: "members" });

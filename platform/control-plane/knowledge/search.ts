@@ -3,6 +3,7 @@ import {
   SEARCH_SORTS,
   type KnowledgeEvidence,
   type KnowledgePage,
+  type KnowledgePassageRecord,
   type KnowledgeSearchHit,
   type KnowledgeSearchPage,
   type UnsearchedDocuments,
@@ -249,6 +250,18 @@ async function rankPassages(plane: ControlPlane, terms: readonly string[], condi
     .toSorted((one, other) => other.score - one.score);
 }
 
+/** Of a long list, only the passage with its first words may be found. */
+const isPartOfSection = (
+  { sql }: ControlPlane,
+  { workspaceId, id }: StoredDocument,
+  revision: number,
+  { ordinal, headingPath }: KnowledgePassageRecord,
+): boolean =>
+  sql.get`SELECT 1 FROM knowledge_passages
+    WHERE workspace_id = ${workspaceId} AND document_id = ${id} AND revision = ${revision}
+      AND ordinal IN (${ordinal - 1}, ${ordinal + 1}) AND heading_path = ${JSON.stringify(headingPath)}` !==
+  undefined;
+
 /** The passages that bear most on a question, from any documents. */
 export async function retrieveEvidence(
   plane: ControlPlane,
@@ -268,7 +281,8 @@ export async function retrieveEvidence(
     pageSize,
     items: ranked.slice((page - 1) * pageSize, page * pageSize).flatMap(({ row, passage, score }) => {
       if (!passage) return [];
-      const { id, title, libraryId } = toDocument(row);
+      const document = toDocument(row);
+      const { id, title, libraryId } = document;
       const revision = row["revision"] as number;
       return {
         reference: referenceOf(id, revision, passage.ordinal),
@@ -278,6 +292,7 @@ export async function retrieveEvidence(
         revision,
         headingPath: passage.headingPath,
         content: passage.content,
+        isPart: isPartOfSection(plane, document, revision, passage),
         startMs: passage.startMs,
         score: Math.min(1, score),
       };

@@ -421,6 +421,8 @@ export interface KnowledgeEvidence {
   readonly revision: number;
   readonly headingPath: readonly string[];
   readonly content: string;
+  /** Whether its section holds more than this passage. */
+  readonly isPart?: boolean | undefined;
   readonly startMs?: number | undefined;
   readonly score: number;
 }

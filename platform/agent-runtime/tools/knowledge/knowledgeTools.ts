@@ -31,11 +31,13 @@ const evidenceSchema = z.lazy(() =>
     unsearched: z.optional(unsearchedSchema),
     items: z.array(
       z.object({
+        reference: z.optional(z.string()),
         documentId: z.string(),
         title: z.string(),
         libraryName: z.string(),
         headingPath: z.array(z.string()),
         content: z.string(),
+        isPart: z.optional(z.boolean()),
       }),
     ),
   }),
@@ -88,6 +90,12 @@ function unsearchedNote(rest: z.output<typeof unsearchedSchema> | undefined): st
   return `\n\n(Scans, pictures and what isn't read yet aren't searched, and may hold it, too: ${named}. knowledge_documents finds them by title.)`;
 }
 
+/** Else the first of a list's steps would pass for all of them. */
+function restNote(reference = ""): string {
+  const before = Math.max(Number(reference.split(".").at(-1)) - 1, 0);
+  return `\n[This is only a part of its section. knowledge_read has the rest, from page ${Math.floor(before / PAGE) + 1}.]`;
+}
+
 export const knowledgeSearch = defineTool({
   name: "knowledge_search",
   kind: "read",
@@ -104,8 +112,8 @@ export const knowledgeSearch = defineTool({
     const input = { query, ...within(libraryId), page, pageSize: PASSAGES };
     const { items, total, unsearched } = await ask(context, "retrieve_evidence", input, evidenceSchema);
     const passages = items.map(
-      ({ title, libraryName, headingPath, content, documentId }) =>
-        `## ${[title, ...headingPath].join(" › ")}\n(${libraryName || "the user's own documents"}, document ${documentId})\n${content}`,
+      ({ title, libraryName, headingPath, content, documentId, isPart, reference }) =>
+        `## ${[title, ...headingPath].join(" › ")}\n(${libraryName || "the user's own documents"}, document ${documentId})\n${content}${isPart ? restNote(reference) : ""}`,
     );
     return {
       text:
