@@ -1,5 +1,18 @@
+import type { ControlPlane, Migration } from "../module.ts";
+import type { WorkItem } from "./services.ts";
+import { parseRecord, searchTextOf } from "./store.ts";
+
+function searchWholeDescriptions({ sql }: ControlPlane): void {
+  // Shorter ones are found whole already.
+  for (const { id } of sql.all`SELECT id FROM work_items WHERE length(record ->> 'description') > 900`) {
+    const stored = sql.get`SELECT record FROM work_items WHERE id = ${id as string}`;
+    if (stored)
+      sql.run`UPDATE work_items SET search_text = ${searchTextOf(parseRecord<WorkItem>(stored))} WHERE id = ${id as string}`;
+  }
+}
+
 /** `record` is the item; the columns before it repeat what lists filter and sort by. */
-export const workItemMigrations = {
+export const workItemMigrations: Readonly<Record<string, Migration>> = {
   "create-work-items": `
     CREATE TABLE work_items (
       position INTEGER PRIMARY KEY,
@@ -152,4 +165,6 @@ export const workItemMigrations = {
 
   "search-without-accents": `
     UPDATE work_items SET search_text = without_accents(search_text) WHERE search_text <> without_accents(search_text)`,
+
+  "search-whole-descriptions": searchWholeDescriptions,
 };

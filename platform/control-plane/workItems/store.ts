@@ -14,7 +14,6 @@ import type { WorkItem } from "./services.ts";
 
 /** Conditions here refer to `work_items` as `item`. */
 
-const SEARCHED_DESCRIPTION_LENGTH = 2000;
 const NO_DUE_DATE = "9999-99";
 
 export const currentTime = ({ now }: ControlPlane): string => new Date(now()).toISOString();
@@ -112,15 +111,15 @@ export function requireWritable(
 /** How texts are stored and looked for. */
 export const searchKey = (text: string): string => withoutAccents(text.toLowerCase());
 
+export const searchTextOf = ({ identifier, title, description }: WorkItem): string =>
+  searchKey(`${identifier} ${title}\n${description}`).toWellFormed();
+
 export function saveItem({ sql }: ControlPlane, item: WorkItem): void {
-  const { id, identifier, title, description } = item;
-  const searchText = searchKey(
-    `${identifier} ${title}\n${description.slice(0, SEARCHED_DESCRIPTION_LENGTH)}`,
-  ).toWellFormed();
+  const { id } = item;
   sql.run`INSERT INTO work_items
       (id, workspace_id, status, urgency, project_id, parent_id, created_by, due_key, updated_at, search_text, record)
     VALUES (${id}, ${item.workspaceId}, ${item.status}, ${urgencyOf(item.priority)}, ${item.projectId ?? null},
-      ${item.parentId ?? null}, ${item.createdBy}, ${item.dueDate ?? NO_DUE_DATE}, ${item.updatedAt}, ${searchText},
+      ${item.parentId ?? null}, ${item.createdBy}, ${item.dueDate ?? NO_DUE_DATE}, ${item.updatedAt}, ${searchTextOf(item)},
       ${JSON.stringify(item)})
     ON CONFLICT (id) DO UPDATE SET
       (status, urgency, project_id, parent_id, due_key, updated_at, search_text, record) =

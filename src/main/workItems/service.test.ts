@@ -150,6 +150,7 @@ test("search gives the same results whether a filter matches few items or many",
     priority: "URGENT",
     status: "BLOCKED",
     dueDate: "2027-01-01T23:59",
+    description: `${"As we said, ".repeat(1000)}call Ms Hoffmann`,
   }).id;
   const last = owner.create("Notes", { description: "About team-2" }).id;
   const search = (query: Partial<WorkMonitorQuery>) =>
@@ -159,6 +160,7 @@ test("search gives the same results whether a filter matches few items or many",
   const queries: Partial<WorkMonitorQuery>[] = [
     { q: "über" },
     { q: "预算" },
+    { q: "hoffmann" },
     { q: '"季度 100%' },
     { statuses: ["BLOCKED", "DONE"] },
     { priorities: ["URGENT"] },
