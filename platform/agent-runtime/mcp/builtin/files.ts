@@ -4,7 +4,15 @@ import { partNote, type PartUnit } from "@corvane/client-sdk/text/shorten.ts";
 import { readFolder } from "@corvane/node/folderEntries.ts";
 import { markdownAsRead } from "../../tools/files/asRead.ts";
 import { typedPattern } from "../../tools/files/nearPassage.ts";
-import { DOCUMENT, MAIL, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "../../tools/files/unsearched.ts";
+import {
+  DOCUMENT,
+  hasDocuments,
+  IN_MAILS,
+  MAIL,
+  mayHoldWords,
+  unsearchedNote,
+  WITHOUT_TEXT,
+} from "../../tools/files/unsearched.ts";
 import { optional, text } from "../../tools/input.ts";
 import { filePage, pathField, readInRoot, resolveInRoot, rootFolder, writeInRoot } from "./root.ts";
 import { pageField, servedTool } from "./servedTool.ts";
@@ -53,6 +61,7 @@ const searchTool = (name: string, kind: RegExp) =>
       const matches: string[] = [];
       const unsearched = new Set<string>();
       const withoutText = new Set<string>();
+      const withDocuments = new Set<string>();
       let count = 0;
       let room = MAX_FOUND_CHARACTERS;
       for await (const file of filesBelow(await rootFolder(), kind)) {
@@ -60,6 +69,7 @@ const searchTool = (name: string, kind: RegExp) =>
         const content = DOCUMENT.test(file) ? undefined : await readWords(file).catch(() => undefined);
         if (content === undefined) unsearched.add(file);
         else if (content.includes("\0") && mayHoldWords(file)) withoutText.add(file);
+        else if (MAIL.test(file) && hasDocuments(content)) withDocuments.add(file);
         if (!content || content.includes("\0")) continue;
         const read = MARKDOWN.test(file) ? markdownAsRead(content).split("\n") : undefined;
         content.split("\n").forEach((line, index) => {
@@ -73,6 +83,7 @@ const searchTool = (name: string, kind: RegExp) =>
       return [
         listOf(matches, count, "lines"),
         ...unsearchedNote(withoutText, WITHOUT_TEXT),
+        ...unsearchedNote(withDocuments, IN_MAILS),
         ...unsearchedNote(unsearched),
       ].join("\n");
     },

@@ -292,6 +292,28 @@ test("a search finds plain phrases as they read on the page, and gives the file'
   ]);
 });
 
+test("a search says that it leaves out the documents that mails bring", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    { tool: "search_files", input: { query: "delivery" } },
+    "Done.",
+  ]);
+  const mailWith = (disposition: string) =>
+    `Content-Type: multipart/mixed; boundary=b\n\n--b\n\nSee below.\n--b\nContent-Transfer-Encoding: base64\nContent-Disposition: ${disposition}\n\nJVBERg==\n--b--\n`;
+  const mails = {
+    "offer.eml": 'attachment;\n filename="Offer; new.pdf"',
+    "umlaut.eml": "attachment; filename*=utf-8''Angebot%20M%C3%A4rz.docx; size=4",
+    "logo.eml": 'inline; filename="logo.png"',
+  };
+  for (const [name, disposition] of Object.entries(mails))
+    await writeFile(path.join(cwd, name), mailWith(disposition));
+  await prompt("Who delivers?");
+  expect(toolResults()).toEqual([
+    expect.stringMatching(
+      /^\(Nothing is found\.\)\n\(Documents attached to mails .*: offer\.eml, umlaut\.eml\)$/,
+    ),
+  ]);
+});
+
 test("documents are read as text but never overwritten with it, and damaged ones fail with a code", async () => {
   const { cwd, prompt, runtime, toolResults, offeredTools } = await startConversation([
     { tool: "read_file", input: { path: "a.docx", lines: 1 } },

@@ -15,7 +15,15 @@ import { documentAsRead, mailAsRead, markdownAsRead } from "./asRead.ts";
 import { GAP, typedPattern, WIDE, withAnySigns } from "./nearPassage.ts";
 import { attachedName } from "./attachedName.ts";
 import { isPrivate } from "./privateFiles.ts";
-import { DOCUMENT, MAIL, mayHoldWords, unsearchedNote, WITHOUT_TEXT } from "./unsearched.ts";
+import {
+  DOCUMENT,
+  hasDocuments,
+  IN_MAILS,
+  MAIL,
+  mayHoldWords,
+  unsearchedNote,
+  WITHOUT_TEXT,
+} from "./unsearched.ts";
 import { visibleName } from "./visibleName.ts";
 
 /** A file or folder. */
@@ -407,6 +415,7 @@ async function searchDocuments(): Promise<void> {
   const { documentText } = await import("@corvane/office/text/documentText.ts");
   const { lettersOfMail, readMail } = await import("@corvane/office/text/mail.ts");
   const partlyScanned = new Set<string>();
+  const withDocuments = new Set<string>();
   // No command finds anything in them.
   findsTyped = true;
   for (const [name, file] of documents) {
@@ -417,6 +426,7 @@ async function searchDocuments(): Promise<void> {
       if (statSync(file).size > MAX_DOCUMENT_BYTES) continue;
       const bytes = readFileSync(file);
       const letters = isMail ? lettersOfMail(bytes) : undefined;
+      if (letters !== undefined && hasDocuments(letters)) withDocuments.add(name);
       if (letters !== undefined && !neededLetters.every((each) => letters.includes(each))) {
         emit({ searched: name });
         continue;
@@ -440,7 +450,7 @@ async function searchDocuments(): Promise<void> {
     partlyScanned,
     "Some pages have no text and may be scans, which aren't searched",
   );
-  for (const remark of remarks) emit({ remark });
+  for (const remark of [...remarks, ...unsearchedNote(withDocuments, IN_MAILS)]) emit({ remark });
 }
 
 function walk(start: string, attached?: AttachedPlace): void {

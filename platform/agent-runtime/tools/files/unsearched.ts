@@ -12,6 +12,14 @@ export const mayHoldWords = (file: string): boolean => !LEFT_BY_PROGRAMS.test(fi
 
 export const WITHOUT_TEXT = "Pictures, archives and the like aren't searched, and may hold it, too";
 
+const NAMED_FILE = /^content-(?:type|disposition):.*?name=(?:"([^"\n]+)|([^;"\n]+))/gim;
+
+/** Of a mail as it is read, with its headers. */
+export const hasDocuments = (mail: string): boolean =>
+  Array.from(mail.matchAll(NAMED_FILE)).some(([, quoted, name = ""]) => DOCUMENT.test(quoted ?? name));
+
+export const IN_MAILS = "Documents attached to mails aren't searched, and may hold it, too";
+
 const MAX_NAMED = 10;
 
 /** Names what could not be searched: whoever looks for something must not take it for absent. */
