@@ -222,14 +222,13 @@ export class Told {
       : "";
   }
 
-  /** What the user has asked just before, the latest first: "And in Poland?" means nothing without it. */
+  /** What people have asked just before, the latest first: "And in Poland?" means nothing without it. */
   askedBefore(withLatest: boolean): string {
     return this.#said
-      .flatMap(({ id, said }) =>
-        typeof said === "string" || questionOf(id) !== undefined || (id === this.#messageId && !withLatest)
-          ? []
-          : said.text.replace(MENTION_TOKEN, " "),
-      )
+      .filter(({ id }) => id !== "" && questionOf(id) === undefined && (withLatest || id !== this.#messageId))
+      .map(({ said }) => valueAt(typeof said === "string" ? parseJson(said) : said, "text"))
+      .filter(isString)
+      .map((text) => text.replace(MENTION_TOKEN, " "))
       .filter((text) => text.trim() !== "")
       .slice(-MAX_ASKED_BEFORE)
       .toReversed()
