@@ -17,6 +17,8 @@ const NEXT_FIELDS = [
   ["nextPageToken"],
   ["has_more"],
   ["data", "has_more"],
+  ["hasMore"],
+  ["data", "hasMore"],
   ["paging", "next"],
 ];
 

@@ -73,6 +73,7 @@ test("tables read back as they were written", async () => {
     rowCount: 2,
     rows: rows.slice(1),
   });
+  expect(JSON.parse(await csv("read_csv", { path: "a.csv", limit: 1 }))).toMatchObject({ hasMore: true });
   // Of a German Excel, and of one in Chinese that takes an unmarked file for an older encoding.
   await writeFile(
     path.join(env.ROOT_DIRECTORY, "b.csv"),

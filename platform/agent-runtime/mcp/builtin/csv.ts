@@ -34,7 +34,14 @@ export const csvTools = [
     },
     async run({ path, from = 1, limit = DEFAULT_ROWS }) {
       const [header = [], ...rows] = parseCsv(decodeText(await readInRoot(path)));
-      const result = { header, rowCount: rows.length, rows: rows.slice(from - 1, from - 1 + limit) };
+      const end = from - 1 + limit;
+      const result = {
+        // A flow that goes through the rows knows by it that they aren't all.
+        ...(end < rows.length && { hasMore: true }),
+        header,
+        rowCount: rows.length,
+        rows: rows.slice(from - 1, end),
+      };
       const to = from + seenCount(result);
       await noteReadPart(path, { from, to: to > rows.length ? Infinity : to });
       return result;

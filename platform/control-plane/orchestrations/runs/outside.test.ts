@@ -115,6 +115,8 @@ test.each([
   [{ results: [1], next: "https://a.test/?page=2" }, ["FIRST_PAGE"]],
   [{ results: [1], paging: { next: { after: "1" } } }, ["FIRST_PAGE"]],
   [{ code: 0, data: { items: [1], has_more: true } }, ["FIRST_PAGE"]],
+  [{ hasMore: true, rows: [1] }, ["FIRST_PAGE"]],
+  [{ hasMore: false, rows: [1] }, undefined],
   [{ results: [1], next: null, has_more: false, nextPageToken: "" }, undefined],
   [{ results: [1], links: { next: "https://a.test/?page=2" } }, ["FIRST_PAGE"]],
   [{ results: [1], links: { next: "https://a.test/?page=2" }, meta: { has_more: false } }, undefined],
