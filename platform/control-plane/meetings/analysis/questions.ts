@@ -75,8 +75,8 @@ Notes of a participant: ${JSON.stringify(notesOf(plane, id).map(({ text }) => te
 Transcript, as [line number, speaker, text]:
 ${JSON.stringify(read.map(({ seq, speakerLabel = "", text }) => [seq, speakerLabel, text]))}
 
-Passages of the workspace's documents that may help, as [number, title, text]:
-${JSON.stringify(passages.map(({ title, content }, index) => [index + 1, title, content]))}`;
+Passages of the workspace's documents that may help, as [number, title, text, whether it is only a part of its section]:
+${JSON.stringify(passages.map(({ title, content, isPart }, index) => [index + 1, title, content, isPart]))}`;
   const result = await askModel(plane, caller, { prompt, schema: answerSchema });
   const cited = new Set(result.lines);
   const citations = read

@@ -141,7 +141,8 @@ test("whoever goes on with a search's closest passages knows that it has found m
   const { plane, client, scope, api, knowledgeBaseId, flows } = await setUp();
   await registerTestDesktop(plane, scope);
   const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
-  const text = "# High water\n\nThe neap tide reaches five metres.";
+  const piers = Array.from({ length: 80 }, (_, pier) => `- Pier ${pier} stays dry for an hour.`);
+  const text = `# High water\n\nThe neap tide reaches five metres:\n\n${piers.join("\n")}`;
   const document = {
     libraryId: knowledgeBaseId,
     folderId: null,
@@ -165,12 +166,16 @@ test("whoever goes on with a search's closest passages knows that it has found m
     ["check.true", "work"],
   ] as const;
   const flow = await flows.draw(graphOf(steps, links));
-  for (const input of ["Which tides are there?", "What are neaps?"]) {
+  for (const input of ["Which tides are there?", "What are neaps?", "spring"]) {
     const { id } = await flows.start(flow, { input });
     await reached(plane, id, "work", "WAITING");
   }
-  const briefs = plane.sql.all`SELECT record ->> 'taskBrief' AS text FROM executions ORDER BY id`;
-  expect(briefs.map(({ text: brief }) => String(brief).includes("closest of 2"))).toEqual([true, false]);
+  const briefs = plane.sql.all`SELECT task ->> 'prompt' AS text FROM execution_tasks ORDER BY attempt_id`;
+  expect(briefs.map(({ text: brief }) => String(brief))).toEqual([
+    expect.stringContaining("closest of 2"),
+    expect.stringContaining("the section goes on"),
+    expect.not.stringContaining("there may be more"),
+  ]);
 });
 
 test("a document that nobody can review is kept as a draft, and the run says so", async () => {

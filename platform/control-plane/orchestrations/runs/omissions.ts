@@ -3,7 +3,7 @@ import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructur
 import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
 import type { Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { joinOmissions, omissionsForModels, type Omission } from "@corvane/client-sdk/results/omissions.ts";
-import { isCount } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
 import { DECIDING, isApproval } from "./component.ts";
 import type { RunPlan } from "./plan.ts";
@@ -37,9 +37,15 @@ export function searchedBefore(plan: RunPlan, node: GraphNode, states: readonly 
     .flatMap((state) => {
       const { out, total } = state.outputs;
       const isSearch = plan.byId.get(state.nodeId)?.componentKey === "native.knowledge";
-      return isSearch && Array.isArray(out) && isCount(total) && isGiven(state)
-        ? `The ${out.length} passages are the closest of ${total} that a search has found. If all of something is asked for, say that there may be more.`
-        : [];
+      if (!isSearch || !Array.isArray(out) || !isGiven(state)) return [];
+      const isPart = out.some(
+        (passage) => valueAt(valueAt(passage, "source"), "isOnlyPartOfSection") === true,
+      );
+      if (!isCount(total) && !isPart) return [];
+      const found = isCount(total)
+        ? `The ${out.length} passages are the closest of ${total} that a search has found.`
+        : "Of some passages that a search has found, the section goes on in the document.";
+      return `${found} If all of something is asked for, say that there may be more.`;
     })
     .join("\n\n");
 }

@@ -51,18 +51,17 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
   const out = items
     .slice(0, Number(config["topK"]) || DEFAULT_RESULTS)
     .filter(fits)
-    .map(({ reference, documentId, revision, title, libraryName, headingPath, content, startMs, score }) => ({
+    .map(({ content, title, score, revision, isPart, startMs, ...source }) => ({
       content,
       title,
       score,
       source: {
-        reference,
-        documentId,
-        libraryName,
-        headingPath,
+        ...source,
+        // Else the first of a list's steps would pass for all of them.
+        ...(isPart && { isOnlyPartOfSection: true }),
         ...(startMs !== undefined && { startMs }),
-        route: knowledgeDocumentRoute(documentId, {
-          passage: { ordinal: Number(reference.split(".").at(-1)), revision },
+        route: knowledgeDocumentRoute(source.documentId, {
+          passage: { ordinal: Number(source.reference.split(".").at(-1)), revision },
         }),
       },
     }));
