@@ -232,6 +232,7 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
     if (request) {
       const question = post({ text: questionText(plane, request) });
       appendMessage(plane, conversation, { role: "ASSISTANT", state: "COMPLETED", ...question });
+      notify(plane, conversation, execution, question.text);
     }
     return announce(plane, conversation);
   }
