@@ -130,6 +130,12 @@ export const exportPdf = defineTool({
     if (!/\.pdf$/i.test(given))
       throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
     const page = await authorizePath(context, source, "read", "read");
+    // Anything else would be printed as the signs that it is stored with.
+    if (!/\.(?:x?html?|svg)$/i.test(page.path))
+      throw new ToolFailure(
+        "TOOL_INPUT_INVALID",
+        `${page.name} is no HTML file. Write its content as one, with its layout, and print that. If it must look exactly as it does now, a command may be able to convert it.`,
+      );
     const html = await readPlace(page, MAX_HTML_BYTES);
     await showContents(context, async () => new Map([[page.name, shownText(html, context)]]));
     const place = await authorizePath(context, given, "change", "write");

@@ -98,6 +98,17 @@ test("a PDF that isn't the agent's own is printed anew only by whoever has read 
   expect(nextDay.toolResults()[1]).toContain("you haven't read all of it");
 });
 
+test("an office file or a Markdown text isn't printed as the signs that it is stored with", async () => {
+  const print = (source: string) => ({ tool: "export_pdf", input: { source, path: "report.pdf" } });
+  const environment = { CORVANE_DOCUMENT_PRINT_ENDPOINT: "http://127.0.0.1:9" };
+  const replies = [[print("report.docx"), print("report.md")], "Done."];
+  const { cwd, prompt, toolResults } = await startConversation(replies, { environment });
+  await writeFile(path.join(cwd, "report.docx"), await sampleDocument());
+  await writeFile(path.join(cwd, "report.md"), "# Report");
+  await prompt("Send it as PDF");
+  expect(toolResults()).toEqual(Array(2).fill(expect.stringContaining("is no HTML file")));
+});
+
 test("a search looks into documents, and names those that it can't read", async () => {
   const search = (input: object) => ({ tool: "search_files", input });
   const { cwd, prompt, toolResults } = await startConversation([
