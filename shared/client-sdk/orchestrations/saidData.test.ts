@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { automationPrompt } from "../automations/prompt.ts";
 import { listIn, readSaidPath } from "./saidData.ts";
 
 test.each([
@@ -20,6 +21,9 @@ test.each([
   [{ text: "Two names", files: [], names: ["Ann", "Bob"] }, ["Ann", "Bob"]],
   [{ text: "", files: [] }, []],
   [{ text: "Nobody can say", files: [] }, undefined],
+  [{ input: '["Ann","Bob"]', fields: {}, files: [] }, ["Ann", "Bob"]],
+  [{ input: automationPrompt("Write to them", { payload: '{"names":["Ann"]}' }), files: [] }, ["Ann"]],
+  [{ input: "Read them", files: ["a.pdf"] }, ["a.pdf"]],
 ])("for each of %j goes through %j", (value, list) => {
   expect(listIn(value)).toEqual(list);
 });

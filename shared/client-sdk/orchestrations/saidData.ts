@@ -1,3 +1,4 @@
+import { startedWith } from "../automations/prompt.ts";
 import { findReferredName } from "./fieldNames.ts";
 import { answerText, queriedRows, toolText } from "./typedValues.ts";
 import { readOwnPath } from "../results/presentation.ts";
@@ -73,8 +74,18 @@ function ownParts(value: unknown): unknown {
   return isNamed || (files.length === 0 && isFilledText(text)) ? others : files;
 }
 
+/** What a run was started with, if whoever has called it sent data: that comes as a text, beside a list of no files. */
+function sentData(value: unknown): unknown {
+  const { input, files } = isRecord(value) ? value : {};
+  const isCall = isString(input) && Array.isArray(files) && files.length === 0;
+  return isCall ? resultIn(startedWith(input)) : undefined;
+}
+
 /** What "for each" goes through. */
 export function listIn(value: unknown): unknown {
+  const sent = sentData(value);
+  const list = onlyList(sent) ?? listWithin(sent);
+  if (list) return list;
   const said = saidData(value);
   const own = ownParts(value);
   return onlyList(said) ?? onlyList(own) ?? listWithin(said ?? own);
