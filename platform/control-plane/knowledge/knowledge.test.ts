@@ -221,13 +221,14 @@ test("what is asked for is found among hundreds of other words like it", async (
 test("agents hear that a list goes on behind the passage that answers them", async () => {
   const { owner, add, ready } = await start();
   const steps = Array.from({ length: 60 }, (_, step) => `${step + 1}. Hand over the keys of room ${step}.`);
-  const text = `# Leaving\n\nWhen somebody resigns:\n\n${steps.join("\n")}\n\n# Contact\n\nWhoever resigns asks Carla.`;
+  const handover = ["a", "b"].map((part) => `Who resigns hands over ${`${part} `.repeat(400)}`).join("\n\n");
+  const text = `# Leaving\n\nWhen somebody resigns:\n\n${steps.join("\n")}\n\n# Handover\n\n${handover}`;
   await ready(owner, await add(owner, PERSONAL_LIBRARY, "Staff.md", text));
   const request = { query: "resigns", page: 1, pageSize: 10, locale: "en-US" } as const;
   const { items } = await owner.api.retrieveKnowledgeEvidence("", request);
   expect(Object.fromEntries(items.map(({ headingPath, isPart }) => [headingPath[0], isPart]))).toEqual({
     Leaving: true,
-    Contact: false,
+    Handover: false,
   });
 });
 

@@ -3,7 +3,6 @@ import {
   SEARCH_SORTS,
   type KnowledgeEvidence,
   type KnowledgePage,
-  type KnowledgePassageRecord,
   type KnowledgeSearchHit,
   type KnowledgeSearchPage,
   type UnsearchedDocuments,
@@ -24,7 +23,7 @@ import {
 } from "../documents/text/words.ts";
 import type { ControlPlane } from "../module.ts";
 import { databaseReader } from "../storage/databaseReader.ts";
-import { fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
+import { fragment, joinFragments, type Fragment, type Row } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
 import { readableDocuments, type Reader } from "./access.ts";
@@ -250,17 +249,23 @@ async function rankPassages(plane: ControlPlane, terms: readonly string[], condi
     .toSorted((one, other) => other.score - one.score);
 }
 
-/** Of a long list, only the passage with its first words may be found. */
-const isPartOfSection = (
+/** Of a long list, only the passage with its first words may be found. Nothing is missing that is given beside it. */
+export function markParts(
   { sql }: ControlPlane,
-  { workspaceId, id }: StoredDocument,
-  revision: number,
-  { ordinal, headingPath }: KnowledgePassageRecord,
-): boolean =>
-  sql.get`SELECT 1 FROM knowledge_passages
-    WHERE workspace_id = ${workspaceId} AND document_id = ${id} AND revision = ${revision}
-      AND ordinal IN (${ordinal - 1}, ${ordinal + 1}) AND heading_path = ${JSON.stringify(headingPath)}` !==
-  undefined;
+  { workspaceId }: Reader,
+  given: readonly KnowledgeEvidence[],
+): KnowledgeEvidence[] {
+  const references = new Set(given.map(({ reference }) => reference));
+  return given.map((passage) => {
+    const { documentId, revision, reference, headingPath } = passage;
+    const ordinal = Number(reference.split(".").at(-1));
+    const beside = sql.all`SELECT ordinal FROM knowledge_passages
+      WHERE workspace_id = ${workspaceId} AND document_id = ${documentId} AND revision = ${revision}
+        AND ordinal IN (${ordinal - 1}, ${ordinal + 1}) AND heading_path = ${JSON.stringify(headingPath)}`;
+    const isGiven = (row: Row) => references.has(referenceOf(documentId, revision, row["ordinal"] as number));
+    return { ...passage, isPart: !beside.every(isGiven) };
+  });
+}
 
 /** The passages that bear most on a question, from any documents. */
 export async function retrieveEvidence(
@@ -275,27 +280,21 @@ export async function retrieveEvidence(
   const ranked = [...Map.groupBy(inTurn(found), ({ row }) => row["position"]).values()].map((same) =>
     same.reduce((best, each) => (each.score > best.score ? each : best)),
   );
-  return {
-    total: ranked.length,
-    page,
-    pageSize,
-    items: ranked.slice((page - 1) * pageSize, page * pageSize).flatMap(({ row, passage, score }) => {
-      if (!passage) return [];
-      const document = toDocument(row);
-      const { id, title, libraryId } = document;
-      const revision = row["revision"] as number;
-      return {
-        reference: referenceOf(id, revision, passage.ordinal),
-        documentId: id,
-        title,
-        libraryName: libraries.find(plane, reader, libraryId)?.name ?? "",
-        revision,
-        headingPath: passage.headingPath,
-        content: passage.content,
-        isPart: isPartOfSection(plane, document, revision, passage),
-        startMs: passage.startMs,
-        score: Math.min(1, score),
-      };
-    }),
-  };
+  const items = ranked.slice((page - 1) * pageSize, page * pageSize).flatMap(({ row, passage, score }) => {
+    if (!passage) return [];
+    const { id, title, libraryId } = toDocument(row);
+    const revision = row["revision"] as number;
+    return {
+      reference: referenceOf(id, revision, passage.ordinal),
+      documentId: id,
+      title,
+      libraryName: libraries.find(plane, reader, libraryId)?.name ?? "",
+      revision,
+      headingPath: passage.headingPath,
+      content: passage.content,
+      startMs: passage.startMs,
+      score: Math.min(1, score),
+    };
+  });
+  return { total: ranked.length, page, pageSize, items: markParts(plane, reader, items) };
 }

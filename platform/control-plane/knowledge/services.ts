@@ -7,7 +7,7 @@ export { filtersOf } from "./documentList.ts";
 export { addFileToLibrary, requireDocumentFile } from "./documentFiles.ts";
 export { findReadableFolder } from "./folders.ts";
 export { listLibraries } from "./libraries.ts";
-export { retrieveEvidence } from "./search.ts";
+export { markParts, retrieveEvidence } from "./search.ts";
 export { isOpenTo, knownTo } from "./workers.ts";
 
 /** What libraries have decided about documents that members submitted. */

@@ -7,6 +7,7 @@ import {
   filtersOf,
   isOpenTo,
   knownTo,
+  markParts,
   requireLibrary,
   retrieveEvidence,
 } from "../../../knowledge/services.ts";
@@ -48,10 +49,9 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
   const threshold = Number(config["threshold"]) || 0;
   const fits = ({ score }: (typeof items)[number]) => score >= threshold;
   const total = items.filter(fits).length;
-  const out = items
-    .slice(0, Number(config["topK"]) || DEFAULT_RESULTS)
-    .filter(fits)
-    .map(({ content, title, score, revision, isPart, startMs, ...source }) => ({
+  const given = items.slice(0, Number(config["topK"]) || DEFAULT_RESULTS).filter(fits);
+  const out = markParts(plane, reader, given).map(
+    ({ content, title, score, revision, isPart, startMs, ...source }) => ({
       content,
       title,
       score,
@@ -64,7 +64,8 @@ async function retrieve(context: NodeContext, libraryId: string): Promise<NodeRe
           passage: { ordinal: Number(source.reference.split(".").at(-1)), revision },
         }),
       },
-    }));
+    }),
+  );
   return { outputs: { out, ...(total > out.length && { total }) }, omissions: [] };
 }
 
