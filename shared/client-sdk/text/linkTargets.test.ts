@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { resolveMessageAttachment, normalizeLocalFileReference } from "./linkTargets.ts";
+import { normalizeLocalFileReference, resolveMessageAttachment, shownPictures } from "./linkTargets.ts";
 
 test.each([
   ["file:///C:/Plans/q3.md", "C:/Plans/q3.md"],
@@ -33,4 +33,12 @@ test("a link finds its attachment by id, by path, or by a name that only one has
     "attachment://a9",
   ];
   expect(links.map(idOf)).toEqual(["A1", "A1", "a3", "a4", undefined, undefined]);
+});
+
+test("a text with a large embedded picture can be read for its others", () => {
+  const embedded = `data:image/png;base64,${"A".repeat(12_000_000)}`;
+  expect([...shownPictures(`![](${embedded}) ![](a(1).png)`)].map(({ length }) => length)).toEqual([
+    embedded.length,
+    8,
+  ]);
 });

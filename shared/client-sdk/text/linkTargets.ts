@@ -4,7 +4,7 @@ import { hasControlCharacter } from "../validation/values.ts";
 const MAX_LENGTH = 4096;
 
 const LINK =
-  /(!?)\[((?:\\.|[^\\[\]])*)\]\((?:<([^<>\n]*)>|((?:\([^()\s]*\)|[^()\s])*))(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'))?\)/g;
+  /(!?)\[((?:\\.|[^\\[\]])*)\]\((?:<([^<>\n]*)>|([^()\s]*(?:\([^()\s]*\)[^()\s]*)*))(?:[ \t]+(?:"[^"\n]*"|'[^'\n]*'))?\)/g;
 
 interface WrittenLink {
   readonly whole: string;
