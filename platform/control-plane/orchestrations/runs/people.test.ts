@@ -601,11 +601,15 @@ test("after a loop that asks somebody about each file, the next step gets those 
     work: ["ai-worker", { agent_id: agent.id, task_template: "Book the approved ones" }],
     again: ["loop", { collection: ref("each"), parallelism: 3 }],
     book: ["ai-worker", { agent_id: agent.id, task_template: "Book it" }, "again"],
+    // Of another list, whose turns need what the run was started with.
+    topics: ["loop", { collection: ["Taxes"] }],
+    answer: ["ai-worker", { agent_id: agent.id, task_template: "Look into it" }, "topics"],
   } as const;
   const links = [
     ["form", "each"],
     ["each", "work"],
     ["each", "again"],
+    ["each", "topics"],
   ] as const;
   const flow = await draw(graphOf(steps, links));
   const owner = { type: RUN_FILE_OWNER, id: flow };
@@ -633,10 +637,11 @@ test("after a loop that asks somebody about each file, the next step gets those 
       accessToken,
     );
   }
-  await expect.poll(() => plane.sql.all`SELECT id FROM executions`).toHaveLength(4);
+  await expect.poll(() => plane.sql.all`SELECT id FROM executions`).toHaveLength(5);
   const given = plane.sql.all`SELECT group_concat(file_name, ' ' ORDER BY file_name) AS names
     FROM execution_inputs JOIN files ON id = file_id GROUP BY attempt_id ORDER BY names`;
-  expect(given.map(({ names }) => names)).toEqual(["acme.txt", "acme.txt cord.txt", "cord.txt"]);
+  const all = "acme.txt bolt.txt cord.txt";
+  expect(given.map(({ names }) => names)).toEqual(["acme.txt", all, "acme.txt cord.txt", "cord.txt"]);
   expect(outputsOf(await view(id), "each")?.["out"]).toMatchObject([
     { files: [{ name: "acme.txt" }] },
     "已拒绝: Too high",

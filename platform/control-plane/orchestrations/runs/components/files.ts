@@ -1,5 +1,6 @@
 import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { createReadStream } from "node:fs";
+import { isDeepStrictEqual } from "node:util";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { attachmentResponseName } from "@corvane/client-sdk/files/attachmentResponses.ts";
 import { decodedPart } from "@corvane/client-sdk/orchestrations/addressSecrets.ts";
@@ -116,11 +117,13 @@ export const filesLinkedIn = (context: NodeContext, text: string): string[] =>
  * files, a turn has its own.
  */
 function formFileIds({ plane, values, read }: NodeContext, isNamed: boolean): string[] {
-  const current = fileIdsIn(read(["loop", "item"])).filter((id) => findFile(plane, id));
+  const item = read(["loop", "item"]);
+  const current = fileIdsIn(item).filter((id) => findFile(plane, id));
   if (current.length > 0) return current;
   const around = read(["loop", "inputs"]);
+  const isOneOfThem = Array.isArray(around) && around.some((each) => isDeepStrictEqual(each, item));
   // Where others of the list have brought a file, as those that were approved, one without it has none.
-  if (Array.isArray(around) && fileIdsIn(around).some((id) => findFile(plane, id))) return [];
+  if (isOneOfThem && fileIdsIn(around).some((id) => findFile(plane, id))) return [];
   const own = fileIdsIn(values["files"]);
   return isNamed ? own : [...own, ...filesStartedWith(values).filter((id) => findFile(plane, id))];
 }
