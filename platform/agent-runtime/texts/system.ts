@@ -138,10 +138,19 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 
 /**
- * Such as "2026-12-31 (UTC+08:00)": calendars and to-dos tell their times in UTC. The first answer would wait for the
- * system's formatter, which takes long to load.
+ * Such as "2026-12-31 (UTC+01:00; from 2027-03-28 UTC+02:00)": calendars and to-dos tell their times in UTC, also those
+ * after the clocks change. The first answer would wait for the system's formatter, which takes long to load.
  */
-const localDate = (now: Date): string => localTime(now).replace(/T.{5}(.+)/, " (UTC$1)");
+function localDate(now: Date): string {
+  const dayAndZone = (time: Date) => localTime(time).replace(/T.{5}/, " UTC").split(" ");
+  const [today, zone] = dayAndZone(now);
+  for (let days = 0; days < 366; days++) {
+    const noon = new Date(now.getFullYear(), now.getMonth(), now.getDate() + days, 12);
+    if (noon.getTimezoneOffset() !== now.getTimezoneOffset())
+      return `${today} (${zone}; from ${dayAndZone(noon).join(" ")})`;
+  }
+  return `${today} (${zone})`;
+}
 
 /** The system prompt in the user's language, by topics, so that it can be told what has changed. */
 export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
