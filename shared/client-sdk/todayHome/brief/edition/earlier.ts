@@ -1,3 +1,4 @@
+import { isCalendarDate } from "../../../usage/reportQuery.ts";
 import { isRecord, isString, parseJson } from "../../../validation/values.ts";
 import { wallClock } from "../../nextTime.ts";
 import type { TodayBriefFact } from "../facts.ts";
@@ -57,6 +58,9 @@ export function previousTodayBriefEdition(
   return latest && cards.length > 0 ? { id: latest.id, localDate: latest.localDate, cards } : undefined;
 }
 
+/** Editions tell the same time by the clocks of where they were made. */
+const minuteOf = (time: string) => Math.floor(Date.parse(time) / 60_000);
+
 /** What tells one version of a source from the next. */
 function sourceVersions(materials: TodayBriefMaterials): ReadonlyMap<string, string> {
   const { conversations, externalTodoItems = [] } = materials;
@@ -67,7 +71,7 @@ function sourceVersions(materials: TodayBriefMaterials): ReadonlyMap<string, str
     // A form that couldn't be read in time is no change.
     ...externalTodoItems.map(
       ({ id, title, nodeName, dueAt }) =>
-        [`external-todo:${id}`, JSON.stringify([title, nodeName, dueAt])] as const,
+        [`external-todo:${id}`, JSON.stringify([title, nodeName, dueAt && minuteOf(dueAt)])] as const,
     ),
   ]);
 }
@@ -103,8 +107,10 @@ export function untoldTodayBriefFacts(
   const dueDays = new Map<string, string>(
     input.externalTodoItems?.flatMap(({ id, dueAt }) => {
       const time = Date.parse(dueAt ?? "");
-      const day = Number.isNaN(time) ? "" : new Date(wallAt(time)).toISOString().slice(0, 10);
-      return day === "" ? [] : [[`external-todo:${id}`, day] as const];
+      if (dueAt === undefined || Number.isNaN(time)) return [];
+      // A bare date is that day everywhere.
+      const day = isCalendarDate(dueAt) ? dueAt : new Date(wallAt(time)).toISOString().slice(0, 10);
+      return [[`external-todo:${id}`, day] as const];
     }),
   );
   const today = dayNames(localDate);

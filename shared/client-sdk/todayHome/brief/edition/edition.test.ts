@@ -187,6 +187,12 @@ test.each<[string, string, Partial<TodayBriefMaterials>, readonly string[]]>([
     { externalTodoItems: [{ ...bill, summary: "40 €" }] },
     ["other"],
   ],
+  [
+    "when a due time is told by another clock",
+    "2026-05-05",
+    { externalTodoItems: [{ ...bill, dueAt: "2026-05-08T01:00+08:00" }] },
+    ["other"],
+  ],
 ])("%s, what was told comes only with news", (_, localDate, change, keys) => {
   const facts = [...told.harnessFacts.facts, others];
   const now = { ...told.input, ...change };
@@ -197,6 +203,16 @@ test.each<[string, string, Partial<TodayBriefMaterials>, readonly string[]]>([
   expect(untoldTodayBriefFacts([dated], told.input, [earlier], day)).toHaveLength(
     localDate === "2026-05-14" ? 1 : 0,
   );
+});
+
+test("a to-do that is due on a day comes due on that day, also in America", () => {
+  const bills = { ...told.input, externalTodoItems: [{ ...bill, dueAt: "2026-05-08" }] };
+  const comesOn = (localDate: string) =>
+    untoldTodayBriefFacts(told.harnessFacts.facts, bills, [{ ...told, input: bills }], {
+      localDate,
+      timeZone: "America/Los_Angeles",
+    }).map(({ key }) => key);
+  expect([comesOn("2026-05-07"), comesOn("2026-05-08")]).toEqual([[], ["pay"]]);
 });
 
 test.each([
