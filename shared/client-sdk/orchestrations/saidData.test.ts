@@ -18,6 +18,7 @@ test.each([
 
 test.each([
   [{ columns: ["name"], rows: [] }, []],
+  ['{"hasMore":true,"header":["name"],"rowCount":350,"rows":[["Ann"]]}', [["Ann"]]],
   [{ text: "Two names", files: [], names: ["Ann", "Bob"] }, ["Ann", "Bob"]],
   [{ text: "", files: [] }, []],
   [{ text: "Nobody can say", files: [] }, undefined],

@@ -2,7 +2,7 @@ import { startedWith } from "../automations/prompt.ts";
 import { findReferredName } from "./fieldNames.ts";
 import { answerText, queriedRows, toolText } from "./typedValues.ts";
 import { readOwnPath } from "../results/presentation.ts";
-import { isFilledText, isRecord, isString, parseGivenJson } from "../validation/values.ts";
+import { isFilledText, isRecord, isString, isTextList, parseGivenJson } from "../validation/values.ts";
 
 /** Texts in JSON may hold code, too, but none that ends at the beginning of a line. */
 const CODE = [/```(?:json)?(.*?)```/gs, /^[^\S\n]*```(?:json)?(.*?)^[^\S\n]*```/gms];
@@ -57,6 +57,9 @@ function onlyList(data: unknown): unknown {
 
 /** Others add its length or a status: `{"code":0,"data":{"total":2,"rows":[…]}}`. */
 function listWithin(data: unknown): unknown {
+  const { columns, header = columns, rows } = isRecord(data) ? data : {};
+  // The names of a table's columns are no second list.
+  if (isTextList(header) && Array.isArray(rows)) return rows;
   const parts = isRecord(data) ? Object.values(data) : [];
   const lists = parts.filter(Array.isArray);
   const records = lists.length === 0 ? parts.filter(isRecord) : [];
