@@ -311,6 +311,7 @@ test("a search says that it leaves out the documents that mails bring", async ()
   const mailWith = (disposition: string) =>
     `Content-Type: multipart/mixed; boundary=b\n\n--b\n\nSee below.\n--b\nContent-Transfer-Encoding: base64\nContent-Disposition: ${disposition}\n\nJVBERg==\n--b--\n`;
   const mails = {
+    "long.eml": 'attachment;\n filename*0="Offer for the new ";\n filename*1="harbour.pdf"',
     "offer.eml": 'attachment;\n filename="Offer; new.pdf"',
     "umlaut.eml": "attachment; filename*=utf-8''Angebot%20M%C3%A4rz.docx; size=4",
     "logo.eml": 'inline; filename="logo.png"',
@@ -320,7 +321,7 @@ test("a search says that it leaves out the documents that mails bring", async ()
   await prompt("Who delivers?");
   expect(toolResults()).toEqual([
     expect.stringMatching(
-      /^\(Nothing is found\.\)\n\(Documents attached to mails .*: offer\.eml, umlaut\.eml\)$/,
+      /^\(Nothing is found\.\)\n\(Documents attached to mails .*: long\.eml, offer\.eml, umlaut\.eml\)$/,
     ),
   ]);
 });

@@ -12,7 +12,7 @@ export const mayHoldWords = (file: string): boolean => !LEFT_BY_PROGRAMS.test(fi
 
 export const WITHOUT_TEXT = "Pictures, archives and the like aren't searched, and may hold it, too";
 
-const NAMED_FILE = /^content-(?:type|disposition):.*?name=(?:"([^"\n]+)|([^;"\n]+))/gim;
+const NAMED_FILE = /^content-(?:type|disposition):.*?name(?:\*0)?=(?:"([^"\n]+)|([^;"\n]+))/gim;
 
 /** Of a mail as it is read, with its headers. */
 export const hasDocuments = (mail: string): boolean =>
