@@ -233,46 +233,58 @@ test.each([
   },
 );
 
-test("what agents write in a loop gets into a library, and not the form's files that they have read", async () => {
-  const { plane, client, scope, api, knowledgeBaseId, flows } = await setUp();
-  await registerTestDesktop(plane, scope);
-  const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
-  const output = (name: string) =>
-    `{{upstream.${nodeId(name)}.outputs.${name === "form" ? "files" : "out"}}}`;
-  const sourceFileIds = [output("each")];
-  const steps = {
-    form: ["user-input", { acceptFiles: true }],
-    each: ["loop", { collection: output("form") }],
-    work: ["ai-worker", { agent_id: agent.id, task_template: "Sum up" }, "each"],
-    add: ["knowledge", { knowledgeBaseId, operation: "WRITE", sourceFileIds }],
-  } as const;
-  const links = [
-    ["form", "each"],
-    ["each", "add"],
-  ] as const;
-  const flow = await flows.draw(graphOf(steps, links));
-  const store = (type: string, id: string, fileName: string) =>
-    storeFile(
-      plane,
-      scope,
-      { type, id },
-      { fileName, mediaType: "text/plain", content: Buffer.from(fileName) },
-    );
-  const invoice = await store(RUN_FILE_OWNER, flow, "invoice.txt");
-  const { id } = await flows.start(flow, { files: [{ id: invoice.id }] });
-  await reached(plane, id, "work", "WAITING");
-  const [{ id: attemptId } = { id: "" }] = plane.service(executionQueue).list(scope);
-  const made = await store(OUTPUT_OWNER, attemptId, "summary.txt");
-  const content = `${fileLink(made.id, "summary.txt")} of ${fileLink(invoice.id, "invoice.txt")}`;
-  plane.transaction(() => {
-    const execution = requireExecution(plane, attemptId);
-    appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content }]);
-    finish(plane, execution, "SUCCEEDED");
-  });
-  expect(await settled(plane, id)).toBe("COMPLETED");
-  const { items } = await api.listKnowledgeDocuments({ libraryId: knowledgeBaseId });
-  expect(items.map(({ title }) => title)).toEqual(["summary", "Tides"]);
-});
+test.each([
+  ["write in a loop", "each", "out"],
+  ["write and somebody approves", "check", "files"],
+])(
+  "what agents %s gets into a library, and not the form's files that they have read",
+  async (_, from, path) => {
+    const { plane, client, scope, api, knowledgeBaseId, flows } = await setUp();
+    await registerTestDesktop(plane, scope);
+    const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+    const sourceFileIds = [`{{upstream.${nodeId(from)}.outputs.${path}}}`];
+    const steps = {
+      form: ["user-input", { acceptFiles: true }],
+      each: ["loop", { collection: `{{upstream.${nodeId("form")}.outputs.files}}` }],
+      work: ["ai-worker", { agent_id: agent.id, task_template: "Sum up" }, "each"],
+      check: ["member", { member_id: scope.actorId, task_kind: "APPROVAL", instructions: "Is it right?" }],
+      add: ["knowledge", { knowledgeBaseId, operation: "WRITE", sourceFileIds }],
+    } as const;
+    const links = [
+      ["form", "each"],
+      ["each", "check"],
+      ["check.approved", "add"],
+    ] as const;
+    const flow = await flows.draw(graphOf(steps, links));
+    const store = (type: string, id: string, fileName: string) =>
+      storeFile(
+        plane,
+        scope,
+        { type, id },
+        { fileName, mediaType: "text/plain", content: Buffer.from(fileName) },
+      );
+    const invoice = await store(RUN_FILE_OWNER, flow, "invoice.txt");
+    const { id } = await flows.start(flow, { files: [{ id: invoice.id }] });
+    await reached(plane, id, "work", "WAITING");
+    const [{ id: attemptId } = { id: "" }] = plane.service(executionQueue).list(scope);
+    const made = await store(OUTPUT_OWNER, attemptId, "summary.txt");
+    const content = `${fileLink(made.id, "summary.txt")} of ${fileLink(invoice.id, "invoice.txt")}`;
+    plane.transaction(() => {
+      const execution = requireExecution(plane, attemptId);
+      appendMessages(plane, execution, [{ kind: "FINAL_RESPONSE", content }]);
+      finish(plane, execution, "SUCCEEDED");
+    });
+    await reached(plane, id, "check", "WAITING");
+    const taskId = String(outputsOf(await flows.view(id), "check")?.["task_id"]);
+    const { workspaceId, accessToken } = scope;
+    const mine = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", workspaceId });
+    const { version } = await mine.getWorkItem(taskId, accessToken);
+    await mine.decideWorkItemHumanDecision(taskId, String(version), { decision: "APPROVED" }, accessToken);
+    expect(await settled(plane, id)).toBe("COMPLETED");
+    const { items } = await api.listKnowledgeDocuments({ libraryId: knowledgeBaseId });
+    expect(items.map(({ title }) => title)).toEqual(["summary", "Tides"]);
+  },
+);
 
 test("what a room starts brings in only what everybody may read, also in called flows and another try", async () => {
   const { plane, client, scope, api: knowledge, knowledgeBaseId, documentId, open, flows } = await setUp();

@@ -166,19 +166,24 @@ export const workFileIds = (context: NodeContext, isNamed = false): string[] => 
  * fields. Where somebody has answered without a file, what the run was started with isn't theirs.
  */
 export function chosenFileIds(context: NodeContext, field: string): string[] {
-  const { plane, run, config, settings, values } = context;
+  const { plane, run, config, settings, values, read } = context;
   const started = filesStartedWith(values);
+  const madeIn = (given: unknown) =>
+    filesLinkedIn(context, JSON.stringify(given)).filter((id) => !started.includes(id));
   const sourceIds = collectUpstreamReferences(settings[field]).map(({ sourceNodeId }) => sourceNodeId);
   const sources = runGraph(plane, run).nodes.filter(({ id }) => sourceIds.includes(id));
   // Of what agents have made in its turns, a loop has the links alone.
   const isLoop = sources.some(({ componentKey }) => componentKey === "native.loop");
-  const linked = isLoop ? filesLinkedIn(context, JSON.stringify(config[field])) : [];
-  const made = linked.filter((id) => !started.includes(id));
-  const chosen = [...new Set([...fileIdsIn(config[field]), ...made])];
+  const chosen = [...new Set([...fileIdsIn(config[field]), ...(isLoop ? madeIn(config[field]) : [])])];
   if (chosen.length > 0) return chosen;
   if (sourceIds.length === 0) return incomingFileIds(context);
-  const isAnswer = sources.some((node) => ANSWERING.includes(node.componentKey) && !isApproval(node));
-  return incomingFileIds(context, true).filter((id) => !isAnswer || !started.includes(id));
+  // An approval's own files are what somebody has attached to it. Its text links to what they have approved.
+  const approvals = sources.filter((node) => isApproval(node));
+  const approved = madeIn(approvals.map(({ id }) => read(["upstream", id, "outputs", "text"])));
+  const isMade =
+    approved.length > 0 || sources.some((node) => ANSWERING.includes(node.componentKey) && !isApproval(node));
+  const incoming = incomingFileIds(context, true).filter((id) => !isMade || !started.includes(id));
+  return [...new Set([...approved, ...incoming])];
 }
 
 /** Those that people have attached to their answers, also before steps that only decide. */
