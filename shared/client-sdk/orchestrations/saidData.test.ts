@@ -18,7 +18,14 @@ test.each([
 
 test.each([
   [{ columns: ["name"], rows: [] }, []],
-  ['{"hasMore":true,"header":["name"],"rowCount":350,"rows":[["Ann"]]}', [["Ann"]]],
+  [
+    [{ type: "text", text: '{"header":["name"],"rowCount":350,"rows":[["Ann"],["Bob"]]}' }],
+    [["Ann"], ["Bob"]],
+  ],
+  [
+    [{ type: "text", text: '{"hasMore":false,"rows":[{"name":"Ann"},{"name":"Bob"}]}' }],
+    [{ name: "Ann" }, { name: "Bob" }],
+  ],
   [{ text: "Two names", files: [], names: ["Ann", "Bob"] }, ["Ann", "Bob"]],
   [{ text: "", files: [] }, []],
   [{ text: "Nobody can say", files: [] }, undefined],

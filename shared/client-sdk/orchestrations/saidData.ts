@@ -91,5 +91,6 @@ export function listIn(value: unknown): unknown {
   if (list) return list;
   const said = saidData(value);
   const own = ownParts(value);
-  return onlyList(said) ?? onlyList(own) ?? listWithin(said ?? own);
+  // What a tool has said comes in a list of texts, mostly of one.
+  return onlyList(said) ?? listWithin(said) ?? onlyList(own) ?? listWithin(said ?? own);
 }
