@@ -201,7 +201,10 @@ test("an employee knows what a question is about that goes on from another one, 
   expect(await context("And in Place7?", "How long is parental leave in Place3?")).toContain(
     "Parental leave Place7",
   );
-  expect(await context("What about the pension?", "How long is parental leave?")).toContain("Pension Place");
+  const alone = (await context("What about the pension?")).match(/Pension Place\d+/g);
+  expect(
+    (await context("What about the pension?", "How long is parental leave?")).match(/Pension Place\d+/g),
+  ).toEqual(expect.arrayContaining(alone ?? ["Pension"]));
 });
 
 test("with a control plane that can't tell what is open to everybody, an employee works in rooms without it", async () => {
