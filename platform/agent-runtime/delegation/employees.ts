@@ -4,11 +4,11 @@ import { MAX_AGENT_PROMPT_LENGTH, MAX_EMPLOYEE_BRIEF_LENGTH } from "@corvane/cli
 import { readEmployeeReplyEvaluation } from "@corvane/client-sdk/agents/replyEvaluation.ts";
 import { isFilledText, ownValue, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
-  ASKED_BEFORE_MARKER,
   delegateWorkerId,
   CORVANE_CREATE_DIGITAL_EMPLOYEE_METHOD,
   CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD,
   CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD,
+  withAskedBefore,
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import {
   employeeOrchestrationMethod,
@@ -39,7 +39,7 @@ export async function loadEmployeeContext(turn: Turn, assignment: Assignment): P
   if (!serves(assignment, turn, "digitalEmployeeContext")) return undefined;
   // An agent may only write that it is to answer the user's question.
   const before = turn.session.root.conversation.told.askedBefore(!assignment.isHandOver);
-  const brief = [wholeTask(assignment), before].filter(Boolean).join(ASKED_BEFORE_MARKER);
+  const brief = withAskedBefore(wholeTask(assignment), before);
   const params = {
     employeeId: delegateWorkerId(assignment.delegate),
     taskBrief: toPlainText(brief.slice(0, MAX_EMPLOYEE_BRIEF_LENGTH), " "),

@@ -1,5 +1,6 @@
 import { earlierMessageLines, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
+import { withAskedBefore } from "@corvane/client-sdk/workbench/delegates.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
@@ -168,6 +169,7 @@ export function answerNext(
   ];
   const timeOf = saidTimesFor(plane, caller);
   const answers = plane.service(executionQueue).answersIn(caller, id);
+  const earlierAsked = earlier.filter(({ role }) => role === "USER");
   const missing = files.all.filter((file) => !ownFileIds.has(file.id)).length;
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
@@ -182,7 +184,11 @@ export function answerNext(
         ...sentNowNote(plane, inputFileIds, sentIds),
       ],
     ),
-    userText: joinUserTexts([...earlier.filter(({ role }) => role === "USER"), ...asked]),
+    userText: joinUserTexts([...earlierAsked, ...asked]),
+    subject: withAskedBefore(
+      [...asked, ...references].map(({ text }) => text).join("\n"),
+      earlierAsked.map(({ text }) => text),
+    ),
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     inputFileIds,

@@ -7,7 +7,7 @@ import { pagesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { expect, test } from "vitest";
 import { testAgent } from "../agents/testing/workers.ts";
 import { actAs } from "../executions/queue.ts";
-import { OUTPUT_OWNER } from "../executions/services.ts";
+import { executionQueue, OUTPUT_OWNER } from "../executions/services.ts";
 import { startTestRunner } from "../executions/testing/runner.ts";
 import { storeFile } from "../files/fileStore.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
@@ -158,6 +158,17 @@ test("a worker knows what its member has read of a stopped answer, and why there
   await report(blocked, 1, { outcome: { type: "FAILED", code: "TASK_BLOCKED", detail } });
   await send("The latter");
   expect((await run()).prompt).toContain(`"text":"${detail}"`);
+});
+
+test("what is looked up for a question goes by the one before it, however long the conversation", async () => {
+  const { plane, send, run, report } = await start();
+  for (const text of ["Garden party.".repeat(50), "How long is parental leave in Germany?"]) {
+    await send(text);
+    await report(await run(), 1, { outcome: { type: "SUCCEEDED", response: "Noted" } });
+  }
+  await send("And in Poland?");
+  const { attemptId } = await run();
+  expect(plane.service(executionQueue).subjectOf(attemptId)).toMatch(/^And in Poland\?[^]*parental leave/);
 });
 
 test("what is written while a worker asks answers it, and the question stays", async () => {

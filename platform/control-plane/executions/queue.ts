@@ -164,7 +164,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     localeOf: (attemptId) => findExecution(plane, attemptId)?.control.locale,
     subjectOf(attemptId) {
       const { taskBrief, workItemId } = requireExecution(plane, attemptId).record;
-      const { prompt } = taskOf(plane, attemptId);
+      const { prompt, subject } = taskOf(plane, attemptId);
+      if (subject !== undefined) return subject;
       const [request = ""] = requestOf(prompt).split(DELEGATION_BACKGROUND_MARKER, 1);
       if (request.length > taskBrief.length) return request;
       // "Please reply" is about the mail in the work item.

@@ -85,6 +85,8 @@ export interface ExecutionTask {
   /** What people have typed of the prompt. Nothing else of it permits anything. */
   readonly userText: string;
   readonly source: ExecutionRecord["source"];
+  /** What it is about, where the beginning of the prompt doesn't tell. */
+  readonly subject?: string;
   readonly workItemId?: string | null;
   readonly orchestrationChild?: boolean;
   /** By default "WORKSPACE" with a work item, else "PRIVATE". */

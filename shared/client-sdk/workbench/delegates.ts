@@ -20,6 +20,13 @@ export const MAX_DELEGATE_OUTPUT_LENGTH = 2_000_000;
 export const DELEGATION_BACKGROUND_MARKER = "\n\n--- Background ---\n";
 /** In the brief by which an employee's knowledge is chosen, the user's last messages before the task follow this line. */
 export const ASKED_BEFORE_MARKER = "\n\n--- Asked before ---\n";
+const MAX_ASKED_BEFORE = 3;
+
+/** Such a brief, from messages in their order: "And in Poland?" means nothing without them. */
+export const withAskedBefore = (task: string, messages: readonly string[]): string => {
+  const asked = messages.filter((text) => text.trim() !== "").slice(-MAX_ASKED_BEFORE);
+  return [task, asked.toReversed().join("\n")].filter(Boolean).join(ASKED_BEFORE_MARKER);
+};
 
 /** Comes right behind that line. */
 export const WRITTEN_BY_AGENT = "Another agent has written this task.";
