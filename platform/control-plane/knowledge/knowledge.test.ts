@@ -218,6 +218,26 @@ test("what is asked for is found among hundreds of other words like it", async (
   expect((await owner.api.retrieveKnowledgeEvidence("", request)).items[0]?.title).toBe("Ziele");
 });
 
+test("agents find what only a document's title names", async () => {
+  const { owner, add, ready } = await start();
+  for (const name of ["Data sheet PX-370", "Data sheet PX-390", "Data sheet PX-380", "Garage rules"]) {
+    const text = name.startsWith("Data")
+      ? "# Power\n\nIt consumes 512 W.\n\n# Weight\n\n20 kg"
+      : "Badges open the gate.";
+    await ready(owner, await add(owner, PERSONAL_LIBRARY, `${name}.md`, text));
+  }
+  const ask = async (query: string) => {
+    const request = { query, page: 1, pageSize: 10, locale: "en-US" } as const;
+    const { items } = await owner.api.retrieveKnowledgeEvidence("", request);
+    return items.map(({ title, content }) => `${title}: ${content}`);
+  };
+  expect((await ask("How much power does the PX-380 consume?"))[0]).toBe(
+    "Data sheet PX-380: It consumes 512 W.",
+  );
+  expect(await ask("garage")).toEqual(["Garage rules: Badges open the gate."]);
+  expect(await ask("bakery")).toEqual([]);
+});
+
 test("agents hear that a list goes on behind the passage that answers them", async () => {
   const { owner, add, ready } = await start();
   const steps = Array.from({ length: 60 }, (_, step) => `${step + 1}. Hand over the keys of room ${step}.`);

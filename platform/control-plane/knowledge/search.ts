@@ -230,23 +230,54 @@ export const referenceOf = (documentId: string, revision: number, ordinal: numbe
 /** Most words of a letter or a spoken question only lead to what is asked. */
 const ASKED_TERMS = 3;
 
+/** More documents are seldom named by a question. */
+const MAX_TITLED = 20;
+
+/**
+ * What a document is about often stands in its title alone, as in "Data sheet PX-380". So whatever text such a document
+ * has is considered, too, and holds its title's words.
+ */
 async function rankPassages(plane: ControlPlane, terms: readonly string[], condition: Fragment) {
   const wanted = await wantedTerms(plane, terms);
   const rows = await plane.service(databaseReader).all(
-    fragment`WITH hits AS MATERIALIZED (${selectRanked(INDEX, wanted)})
-      SELECT passages.*, data ${fromIndex}
-      WHERE ${condition} AND passages.revision <> ${TITLE_REVISION}
-      ORDER BY rank LIMIT ${MAX_EVIDENCE}`,
+    fragment`WITH hits AS MATERIALIZED (${selectRanked(INDEX, wanted)}),
+      found AS MATERIALIZED (
+        SELECT passage, hits.rank AS rank, documents.position AS document, passages.revision
+        ${fromIndex} WHERE ${condition}),
+      best AS MATERIALIZED (
+        SELECT passage, rank FROM found WHERE revision <> ${TITLE_REVISION} ORDER BY rank LIMIT ${MAX_EVIDENCE}),
+      titled AS MATERIALIZED (
+        SELECT document, rank FROM found WHERE revision = ${TITLE_REVISION} ORDER BY rank LIMIT ${MAX_TITLED}),
+      inside AS MATERIALIZED (
+        SELECT passages.position AS passage, titled.rank + ifnull(found.rank, 0) AS rank
+        FROM titled CROSS JOIN knowledge_documents AS documents ON documents.position = titled.document
+        CROSS JOIN knowledge_passages AS passages
+          ON passages.workspace_id = documents.workspace_id AND passages.document_id = documents.id
+            AND passages.revision = ifnull(${field("publishedRevision")}, ${field("revision")})
+        LEFT JOIN found ON found.passage = passages.position
+        WHERE passages.position NOT IN (SELECT passage FROM best)
+        ORDER BY 2, ordinal LIMIT ${MAX_EVIDENCE})
+      SELECT passages.*, data
+      FROM (SELECT 0 AS place, * FROM best UNION ALL SELECT 1, * FROM inside) AS hits
+      CROSS JOIN knowledge_passages AS passages ON passages.position = hits.passage
+      CROSS JOIN knowledge_documents AS documents
+        ON documents.workspace_id = passages.workspace_id AND documents.id = passages.document_id
+      ORDER BY place, rank, ordinal`,
   );
   const passages = rows.map(passageOf);
   const scores = shareLikeScores(
     wanted,
-    passages.map((passage) => new Set(indexTerms(passageText(passage)))),
+    rows.map((row, index) => {
+      const { title, tags } = toDocument(row);
+      const passage = passages[index];
+      return new Set(indexTerms([title, ...tags, passage ? passageText(passage) : ""].join("\n")));
+    }),
     ASKED_TERMS,
   );
   return rows
     .map((row, index) => ({ row, passage: passages[index], score: scores[index] ?? 0 }))
-    .toSorted((one, other) => other.score - one.score);
+    .toSorted((one, other) => other.score - one.score)
+    .slice(0, MAX_EVIDENCE);
 }
 
 /** Of a long list, only the passage with its first words may be found. Nothing is missing that is given beside it. */

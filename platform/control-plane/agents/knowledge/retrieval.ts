@@ -1,6 +1,8 @@
+import path from "node:path";
 import type { KnowledgeHit, KnowledgePassage } from "@corvane/client-sdk/agents/knowledge.ts";
 import { ASKED_BEFORE_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import { askedParts, inTurn } from "../../documents/text/askedParts.ts";
+import { indexTerms } from "../../documents/text/terms.ts";
 import { selectLikeWords, selectRanked, shareLikeScores, withLikeWords } from "../../documents/text/words.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
@@ -36,7 +38,13 @@ interface FoundPassage extends KnowledgePassage {
   readonly score: number;
 }
 
-/** The index picks the candidates. Each then scores the share of the query that it holds. */
+/** More of them are seldom named by a question. */
+const MAX_NAMED = 20;
+
+/**
+ * The index picks the candidates. Each then scores the share of the query that it holds, with its source's name: what a
+ * document is about often stands there alone, as in "Data sheet PX-380.pdf".
+ */
 export function retrieve(
   plane: ControlPlane,
   among: readonly Source[],
@@ -44,23 +52,51 @@ export function retrieve(
 ): FoundPassage[] {
   if (terms.length === 0 || among.length === 0) return [];
   const wanted = withLikeWords(terms, allRows(plane, selectLikeWords(terms)));
-  const byId = new Map(among.map((source) => [source.id, source]));
+  const byId = new Map(
+    among.map((source) => {
+      const name = new Set(indexTerms(path.parse(source.displayName).name));
+      return [source.id, { source, name }];
+    }),
+  );
+  const ids = [...byId.keys()];
+  const shares = shareLikeScores(
+    wanted,
+    [...byId.values()].map(({ name }) => name),
+  );
+  const named = ids
+    .map((id, index) => ({ id, share: shares[index] ?? 0 }))
+    .filter(({ share }) => share > 0)
+    .toSorted((one, other) => other.share - one.share)
+    .slice(0, MAX_NAMED)
+    .map(({ id }) => id);
   const candidates = allRows(
     plane,
-    fragment`SELECT id, source_id, ordinal, version, heading_path, content
-      FROM (${selectRanked("knowledge_index", wanted)}) CROSS JOIN knowledge_chunks ON position = passage
-      WHERE ordinal >= 0 AND source_id IN (SELECT value FROM json_each(${JSON.stringify([...byId.keys()])}))
-      ORDER BY rank LIMIT ${MAX_CANDIDATES}`,
-  ).map((row) => {
+    fragment`WITH hits AS MATERIALIZED (${selectRanked("knowledge_index", wanted)}),
+      best AS MATERIALIZED (
+        SELECT position AS chunk, rank FROM hits CROSS JOIN knowledge_chunks ON position = passage
+        WHERE ordinal >= 0 AND source_id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))
+        ORDER BY rank LIMIT ${MAX_CANDIDATES}),
+      inside AS MATERIALIZED (
+        SELECT position AS chunk, key + ifnull(rank, 0) AS rank
+        FROM json_each(${JSON.stringify(named)}) CROSS JOIN knowledge_chunks ON source_id = value
+        LEFT JOIN hits ON passage = position
+        WHERE ordinal >= 0 AND position NOT IN (SELECT chunk FROM best)
+        ORDER BY 2, ordinal LIMIT ${MAX_CANDIDATES})
+      SELECT id, source_id, ordinal, version, heading_path, content
+      FROM (SELECT 0 AS place, * FROM best UNION ALL SELECT 1, * FROM inside)
+      CROSS JOIN knowledge_chunks ON position = chunk ORDER BY place, rank, ordinal`,
+  ).flatMap((row) => {
+    const known = byId.get(row["source_id"] as string);
+    if (!known) return [];
     const passage = passageOf(row);
     const found = {
       ...passage,
       chunkId: row["id"] as string,
       chunkOrdinal: row["ordinal"] as number,
       isEdited: row["version"] !== 1,
-      source: byId.get(row["source_id"] as string) as Source,
+      source: known.source,
     };
-    return { found, has: new Set(passageTerms(passage)) };
+    return [{ found, has: new Set([...known.name, ...passageTerms(passage)]) }];
   });
   const scores = shareLikeScores(
     wanted,
@@ -68,7 +104,8 @@ export function retrieve(
   );
   return candidates
     .map(({ found }, index) => ({ ...found, score: scores[index] ?? 0 }))
-    .toSorted((one, other) => other.score - one.score);
+    .toSorted((one, other) => other.score - one.score)
+    .slice(0, MAX_CANDIDATES);
 }
 
 /** With all that opens the source's file at the passage. */

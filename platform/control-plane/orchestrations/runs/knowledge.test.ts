@@ -146,7 +146,7 @@ test("whoever goes on with a search's closest passages knows that it has found m
   const document = {
     libraryId: knowledgeBaseId,
     folderId: null,
-    title: "Neaps",
+    title: "Harbour tables",
     text,
     format: "md",
   } as const;
