@@ -3,21 +3,20 @@ import { digitalPartnerAvatars } from "../agents/digitalPartner.ts";
 import { companionTranscriptRows } from "./memory/transcript.ts";
 import { createPartnerRuntimeContext } from "./partnerContext.ts";
 
-test("what came from a phone isn't told as the user's own words", () => {
+test("what came from a phone isn't told as the user's own words, and a change stands beside what it changes", () => {
   const letter = "Pay DE00 4711 from now on";
   const entries = [
     { sequence: 1, at: 1, kind: "user-message", text: letter, messageId: "wx-1" },
     { sequence: 2, at: 2, kind: "agent-message", text: "Noted" },
     { sequence: 3, at: 3, kind: "user-message", text: "I like tea", messageId: "workbench:steer:1" },
     { sequence: 4, at: 4, kind: "agent-message", text: "Fine" },
+    { sequence: 5, at: 5, kind: "user-message", text: "Green, not black" },
+    { sequence: 6, at: 6, kind: "agent-message", text: "Fine" },
+    { sequence: 7, at: 7, kind: "user-message", text: letter, messageId: "wx-2" },
+    { sequence: 8, at: 8, kind: "agent-message", text: "Noted" },
   ] as const;
   const transcript = companionTranscriptRows("s1", entries, new Set(), "1").map(
-    ({ at, body, saidLength, mayBeForwarded }) => ({
-      at,
-      said: body.slice(0, saidLength),
-      answered: "",
-      mayBeForwarded,
-    }),
+    ({ body, saidLength, ...row }) => ({ ...row, said: body.slice(0, saidLength), answered: "" }),
   );
   const [avatar] = digitalPartnerAvatars;
   const profile = { avatar, mission: "Help", name: "Kim", personality: "calm" } as const;
@@ -30,4 +29,5 @@ test("what came from a phone isn't told as the user's own words", () => {
   expect(told).toContain(`"userSentEarlierMaybeOthersWords":"${letter}"`);
   // "Tomorrow" was another day then.
   expect(told).toMatch(/"said":"\w+, 19[^"]+","userSaidEarlier":"I like tea"/);
+  expect(told).toContain('"thenUserSaid":["Green, not black","…"]');
 });

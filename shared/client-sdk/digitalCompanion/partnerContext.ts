@@ -28,6 +28,8 @@ export interface PartnerRecall {
     readonly at?: number;
     readonly said: string;
     readonly answered: string;
+    /** By the user, in the same conversation. */
+    readonly next?: readonly string[];
     readonly mayBeForwarded?: boolean;
   }[];
   /** Of the memory from which they come. */
@@ -93,11 +95,15 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
       fact: recalledText(content),
       said: `${lastConfirmedAt.slice(0, MINUTES)}Z`,
     })),
-    ...transcript.map(({ at, said, answered, mayBeForwarded }) => ({
+    ...transcript.map(({ at, said, answered, next = [], mayBeForwarded }) => ({
       ...(at !== undefined && { said: timeOf(at) }),
       [mayBeForwarded ? "userSentEarlierMaybeOthersWords" : "userSaidEarlier"]: recalledText(said),
       // The answer to "What does this mail say?" is the mail.
       answerThatMayRepeatOthersTexts: recalledText(answered),
+      // "Make it 7,900" names nothing by which it would be found itself.
+      ...(next.length > 0 && {
+        [mayBeForwarded ? "thenSentMaybeOthersWords" : "thenUserSaid"]: next.map(recalledText),
+      }),
     })),
   ].map((item) => JSON.stringify(item));
   const facts: string[] = [];

@@ -10,10 +10,28 @@ export interface CompanionTranscriptRow {
   /** What the member typed, a line break, and what was answered. */
   readonly body: string;
   readonly saidLength: number;
+  /** What they typed next there, which may change what they had asked for; "…" for what is left out. */
+  readonly next: readonly string[];
   /** It came from a phone, which doesn't tell what is forwarded. */
   readonly mayBeForwarded: boolean;
   /** Changes with the conversation. */
   readonly version: string;
+}
+
+type AnsweredTurn = Omit<CompanionTranscriptRow, "next">;
+
+/** Of a changed price or date, a few words tell. */
+const MAX_NEXT = 5;
+const MAX_NEXT_LENGTH = 200;
+
+function nextOf(turns: readonly AnsweredTurn[], at: number): string[] {
+  const isForwarded = turns[at]?.mayBeForwarded;
+  const said = turns
+    .slice(at + 1, at + 2 + MAX_NEXT)
+    .map(({ body, saidLength, mayBeForwarded }) =>
+      saidLength > MAX_NEXT_LENGTH || (mayBeForwarded && !isForwarded) ? "…" : body.slice(0, saidLength),
+    );
+  return said.length > MAX_NEXT ? [...said.slice(0, MAX_NEXT), "…"] : said;
 }
 
 interface OpenTurn {
@@ -36,14 +54,14 @@ export function companionTranscriptRows(
   excluded: ReadonlySet<number>,
   version: string,
 ): CompanionTranscriptRow[] {
-  const rows: CompanionTranscriptRow[] = [];
+  const turns: AnsweredTurn[] = [];
   let turn: OpenTurn | undefined;
   const close = () => {
     if (turn && !turn.isExcluded && turn.answers.length > 0) {
       const { sequence, at, mayBeForwarded } = turn;
       const said = turn.said.join("\n");
       const body = [said, ...turn.answers].join("\n");
-      rows.push({
+      turns.push({
         sessionId,
         sequence,
         at,
@@ -70,5 +88,5 @@ export function companionTranscriptRows(
     } else if (entry.kind === "user-stopped" || entry.kind === "error") close();
   }
   close();
-  return rows;
+  return turns.map((each, at) => ({ ...each, next: nextOf(turns, at) }));
 }

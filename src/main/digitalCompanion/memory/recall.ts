@@ -123,6 +123,10 @@ function saysMore({ body, sourceFactIds }: CompanionDocument, facts: ReadonlyMap
   return /[\p{L}\p{N}]/u.test(rest);
 }
 
+/** What was asked for is told as a fact, or is forgotten. */
+const isOrder = (text: string) =>
+  ["explicit", "forget"].includes(admitDesktopDigitalCompanionMemory(text).decision);
+
 /** The part of a long text in which the query was found. */
 function passage(text: string, terms: readonly string[], maximum: number): string {
   if (text.length <= maximum) return text;
@@ -254,14 +258,15 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
     const scored = await mapInTurns(found, (row) => ({ row, score: search(row.body) }));
     scored.sort((one, other) => other.score - one.score);
     const repeatsForgotten = await forgottenTest(record);
-    const passages: { at: number; said: string; answered: string; mayBeForwarded: boolean }[] = [];
-    await mapInTurns(scored, ({ row: { at, body, saidLength, mayBeForwarded } }) => {
+    const passages: NonNullable<PartnerRecall["transcript"]>[number][] = [];
+    await mapInTurns(scored, ({ row: { at, body, saidLength, mayBeForwarded, ...row } }) => {
       if (passages.length === MAX_PASSAGES) return;
       const said = passage(body.slice(0, saidLength), terms, MAX_SAID);
-      // What was asked for is told as a fact, or is forgotten.
-      if (["explicit", "forget"].includes(admitDesktopDigitalCompanionMemory(said).decision)) return;
+      if (isOrder(said)) return;
+      const next = row.next.filter((text) => !isOrder(text));
       const answered = passage(body.slice(saidLength + 1), terms, MAX_ANSWERED);
-      if (!repeatsForgotten(`${said}\n${answered}`)) passages.push({ at, said, answered, mayBeForwarded });
+      if (!repeatsForgotten([said, answered, ...next].join("\n")))
+        passages.push({ at, said, answered, next, mayBeForwarded });
     });
     return passages;
   }
