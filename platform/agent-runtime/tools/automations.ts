@@ -43,11 +43,15 @@ export const createAutomation = defineTool({
     "Sets up work that is done again and again at set times, when the user asks for it. Nobody is there to be asked during a run, so the runbook must hold all that it needs to know.",
   fields: {
     title: text("A short name in the user's language, at most 160 characters."),
-    runbook: text("What to do in each run, as complete instructions in the user's language."),
+    runbook: text(
+      "What to do in each run, as complete instructions in the user's language. A run can't read what is attached to this conversation: copy such files into the folder first.",
+    ),
     schedule: text(SCHEDULE),
     timezone: optional(text(TIME_ZONE)),
     executorName: optional(
-      text("The agent, digital employee or squad that does it, if the user has named one."),
+      text(
+        "The agent, digital employee or squad that does it, if the user has named one. A run has only their connectors, none of this conversation's: if the work needs one, tell the user before you set it up.",
+      ),
     ),
     showInWorkspace: optional(
       flag(
