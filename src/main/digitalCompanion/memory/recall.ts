@@ -263,10 +263,13 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
       if (passages.length === MAX_PASSAGES) return;
       const said = passage(body.slice(0, saidLength), terms, MAX_SAID);
       if (isOrder(said)) return;
-      const next = row.next.filter((text) => !isOrder(text));
       const answered = passage(body.slice(saidLength + 1), terms, MAX_ANSWERED);
-      if (!repeatsForgotten([said, answered, ...next].join("\n")))
-        passages.push({ at, said, answered, next, mayBeForwarded });
+      const repeats = (later: readonly string[]) => repeatsForgotten([said, answered, ...later].join("\n"));
+      if (repeats([])) return;
+      const later = row.next.map((text) => (isOrder(text) ? "…" : text));
+      // What was said later takes nothing from an answer that may be told.
+      const next = repeats(later) ? ["…"] : later;
+      passages.push({ at, said, answered, next, mayBeForwarded });
     });
     return passages;
   }
