@@ -44,13 +44,13 @@ export const createAutomation = defineTool({
   fields: {
     title: text("A short name in the user's language, at most 160 characters."),
     runbook: text(
-      "What to do in each run, as complete instructions in the user's language. A run can't read what is attached to this conversation: copy such files into the folder first.",
+      "What to do in each run, as complete instructions in the user's language. A run can't read what is attached to this conversation: copy such files into the folder first or, where it works without the folder, write here what it needs of them.",
     ),
     schedule: text(SCHEDULE),
     timezone: optional(text(TIME_ZONE)),
     executorName: optional(
       text(
-        "The agent, digital employee or squad that does it, if the user has named one. A run has only their connectors, none of this conversation's: if the work needs one, tell the user before you set it up.",
+        "The agent, digital employee or squad that does it, if the user has named one. A run has only the connectors of whoever does it, not those that the user has added to this conversation: if the work needs one of these, tell the user before you set it up.",
       ),
     ),
     showInWorkspace: optional(
