@@ -260,6 +260,9 @@ test("an agent that works on a part of a task, or after another one, knows what 
   await attach(before, "Prices.txt");
   const blocks = [{ kind: "PARAGRAPH" as const, text: "Cedar takes 4,200." }];
   addComment(plane, before, { author: { type: "AGENT", id: newId() }, blocks, mentions: [] }, []);
+  const correction = [{ kind: "PARAGRAPH" as const, text: "It has to print in colour." }];
+  const author = { type: "MEMBER" as const, id: caller.actorId };
+  addComment(plane, whole, { author, blocks: correction, mentions: [] }, []);
   plane.sql.run`INSERT INTO work_dependencies (work_item_id, blocker_id) VALUES (${part.id}, ${before.id})`;
   const { prompt } = workPrompt(plane, caller, part, "Analyst", { askedBy: caller.actorId });
   expect(prompt.match(/^\(Files of .* don't have: \[.*?\]/gm)).toEqual([
@@ -267,4 +270,5 @@ test("an agent that works on a part of a task, or after another one, knows what 
     `(Files of ${before.identifier} that you don't have: ["Prices.txt"]`,
   ]);
   expect(prompt).toMatch(/Ask for prices\n\{"from":.*"text":"Cedar takes 4,200\."\}$/m);
+  expect(prompt).toMatch(/Buy a printer\n.*\n\{"from":.*"text":"It has to print in colour\."\}$/m);
 });

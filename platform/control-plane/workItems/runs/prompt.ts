@@ -159,11 +159,15 @@ export function describeItem(
   const awaited = blockers.map((blocker) => resultOf(plane, blocker));
   const said = comments.map(({ blocks }) => commentPlainText(blocks));
   // Where there is too much, the discussion matters most.
-  const first = firstWithRoom([...results, ...awaited, ...flows.map(({ text }) => text), ...said]);
+  const told = [...results, ...awaited, ...flows.map(({ text }) => text), ...said];
+  const first = firstWithRoom(told);
+  const around = parent ? commentsOf(plane, parent) : [];
+  const firstAround = firstWithRoom([...around.map(({ blocks }) => commentPlainText(blocks)), ...told]);
   const firstAwaited = first - results.length;
   const firstFlow = firstAwaited - awaited.length;
   const firstComment = firstFlow - flows.length;
   const tell = commentTeller(plane, caller, comments, documents);
+  const tellAround = commentTeller(plane, caller, around);
   const askingReply = comments.find(({ id }) => id === askedIn);
   const repliedTo = comments.findIndex(({ id }) => id === askingReply?.parentId);
   return [
@@ -173,6 +177,14 @@ export function describeItem(
           parent.title,
           ...(parent.description
             ? [earlierLine(parent.identifier, earlierText(toldDescription(parent, false)))]
+            : []),
+          // People correct there what the description says.
+          ...(around.length > 0
+            ? [
+                "What was said there since, one comment a line. What is asked there isn't asked of you:",
+                ...around.slice(firstAround).map((comment) => tellAround(comment)),
+                ...missingNote(around.length - firstAround, around.length, "comments"),
+              ]
             : []),
           ...filesElsewhereNotes(plane, caller, item, [parent]),
         ])
