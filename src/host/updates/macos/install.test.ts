@@ -23,7 +23,8 @@ const tools = {
     cp -R "$1" "$2"`,
   open: `echo "$2 $4" >>"$FOLDER/started"
     "$2/Contents/MacOS/Corvane" "$4" >/dev/null 2>&1 &`,
-  chflags: "exit 0",
+  // Nothing is removed before the new version runs.
+  chflags: '[ ! -e "$FOLDER/late-signal" ] || kill -TERM "$PPID"',
   // A machine that dies once the old version is out of the way.
   mv: `/bin/mv "$@"
     case $2 in *.previous) [ ! -e "$FOLDER/power-cut" ] || kill -KILL "$PPID" ;; esac`,
@@ -109,6 +110,7 @@ linuxTest("the new version takes over, or else the old one runs again", async ()
     [{ marker: "broken-image" }, { code: 1, version: "1.0.0", started: 1 }],
     [{ marker: "full-disk" }, { code: 1, version: "1.0.0", started: 1 }],
     [{ marker: "impatient-user" }, { code: 1, version: "1.0.0", started: 1 }],
+    [{ marker: "late-signal" }, { code: 143, version: "2.0.0", started: 1 }],
   ] as const;
   await Promise.all(
     cases.map(async ([options, outcome]) => {

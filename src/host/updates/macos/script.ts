@@ -128,7 +128,10 @@ finish() {
     rmdir "$mount_point" 2>/dev/null
   fi
   remove_tree "$staging" || log "The staging copy remains: $staging"
-  if ! $installed; then
+  if $installed; then
+    # The signal may have come just before.
+    remove_tree "$backup" || log "The backup remains: $backup"
+  else
     if $backup_created && exists "$backup"; then restore_backup; fi
     # The application ends whatever happens here, and nobody else would start it again.
     [ "$code" -eq 0 ] || wait_for_parent
