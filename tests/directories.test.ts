@@ -2,14 +2,14 @@ import { mkdtemp } from "node:fs/promises";
 import path from "node:path";
 import { expect } from "vitest";
 import type { DirectorySelection } from "../src/shared/directories/types.ts";
-import { nextFilePicker } from "./support/application.ts";
+import { confirmFilePicker, nextFilePicker } from "./support/application.ts";
 import { journey } from "./support/journey.ts";
 
 journey("a project folder chosen in the picker stays granted in its workspace only", async ({ app }) => {
   const folder = await mkdtemp(path.join(app.instance.folder, "project-"));
   const opened = nextFilePicker(app.page);
   const picked = app.invoke<DirectorySelection>("directories.pickProject", folder);
-  await (await opened).getByRole("button", { name: "选择此目录" }).click();
+  await confirmFilePicker(await opened);
   const selection = await picked;
   expect(selection).toEqual({ path: folder, bookmark: expect.stringMatching(/^selection:/) });
 

@@ -5,7 +5,7 @@ import { startScriptedProvider, type Reply } from "../platform/agent-runtime/tes
 import { addPersonalWikiPage } from "../platform/control-plane/personalWiki/personalWiki.ts";
 import type { PersonalWikiDocument, PersonalWikiLocalSnapshot } from "../src/shared/personalWiki/records.ts";
 import type { PersonalWikiIndexResult } from "../src/shared/personalWiki/wikiIndex.ts";
-import { nextFilePicker, nextWindow } from "./support/application.ts";
+import { confirmFilePicker, nextFilePicker, nextWindow } from "./support/application.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
 import { seedWiki } from "./tour/seeds/wiki.ts";
@@ -18,7 +18,7 @@ journey("a new wiki keeps its notes as files, and shows what other programs writ
     workspaceId,
     "笔记",
   );
-  await (await opened).getByRole("button", { name: "在此创建" }).click();
+  await confirmFilePicker(await opened);
   const { activeRepositoryId: id, repositories } = await creating;
   const root = repositories[0]?.path ?? "";
   expect(path.basename(root)).toBe("笔记");

@@ -13,7 +13,7 @@ import {
 } from "../platform/control-plane/models/testing/providerServer.ts";
 import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
 import { scriptBrief } from "../src/main/todayHome/brief/testing/briefScript.ts";
-import { nextFilePicker, nextWindow } from "./support/application.ts";
+import { confirmFilePicker, nextFilePicker, nextWindow } from "./support/application.ts";
 import { createAgent } from "./support/agents.ts";
 import { openExecutions } from "./support/executions.ts";
 import { clickHovered } from "./support/hover.ts";
@@ -80,7 +80,7 @@ async function createFlow(app: SignedInApplication, colleagueId: string): Promis
 async function createWiki(app: SignedInApplication): Promise<void> {
   const opened = nextFilePicker(app.page);
   const creating = app.invoke("personalWiki.createRepository", app.workspace.id, "Notes");
-  await (await opened).getByRole("button", { name: "Create here" }).click();
+  await confirmFilePicker(await opened);
   await creating;
 }
 
