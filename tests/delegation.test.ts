@@ -138,6 +138,12 @@ journey("mentioned agents, employees and squads run from the workbench", async (
   await app.page.getByRole("button", { name: "发送回答" }).click();
   await until("it has finished", () => queue.find(attemptId)?.state === "SUCCEEDED");
 
+  // The next one goes on with what that one has made, although another conversation has run meanwhile.
+  await say(`/formal ${mentions.writer} Shorten the notes`, "completed", asked.id);
+  expect(JSON.stringify(provider.requests.findLast(({ stream }) => stream)?.messages)).toContain(
+    "inputs/notes.md",
+  );
+
   // A squad is locked while it works, and stopping the conversation stops its delegate.
   const slow = await run(`/formal ${mentions.squad} Take your time`);
   const running = await until("it runs", async () =>

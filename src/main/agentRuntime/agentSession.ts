@@ -93,6 +93,13 @@ export interface PromptTurnContext {
   ) => Promise<unknown>;
   /** Fetches a file of the chat that the turn answers. */
   readonly openChatFile?: ((fileId: string) => Promise<unknown>) | undefined;
+  /**
+   * The files that the user has given and those that delegates have made elsewhere, each as it is after so many of the
+   * session's events.
+   */
+  readonly conversationFiles?:
+    | ((given: readonly PromptAttachment[], updatesThrough: number) => Promise<readonly PromptAttachment[]>)
+    | undefined;
   /** Sends a screen command to the conversation's screen, and returns its result. */
   readonly workbenchUi?: (command: WorkbenchUiCommand, signal: AbortSignal) => Promise<unknown>;
   /** Applies the workspace's rules where nobody decides on the agent's steps. */

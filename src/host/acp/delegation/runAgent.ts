@@ -164,9 +164,10 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
   const prompt = paused ? boundedAgentRunContinuationPrompt(paused, message) : message;
 
   const source = turn.context.companionMemorySource;
-  const result = await projectRun(call, host, delegate, (onProgress) => {
+  const result = await projectRun(call, host, delegate, async (onProgress) => {
     // A run that ended blocked has no request to answer.
-    if (paused?.result.humanRequestId === undefined)
+    if (paused?.result.humanRequestId === undefined) {
+      const files = await turn.context.conversationFiles?.(attachments, session.updates.checkpoint);
       return executeMention(
         host.workspaceId,
         delegate,
@@ -174,12 +175,13 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
           prompt,
           userText,
           isReadByOthers: readersOf(call) !== "user",
-          attachments,
+          attachments: files ?? attachments,
           source: source && `${source.sessionId}:${source.sourceSequence}`,
         },
         signal,
         onProgress,
       );
+    }
     if (!continueMention) return refuse("WORKBENCH_AGENT_RUNTIME_RESUME_UNAVAILABLE");
     const { attemptId, humanRequestId, provider, model, runtimeId } = paused.result;
     const resumption = {

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { conversation, messages } from "../../../shared/testing/conversations.ts";
 import type { AvailableCommand } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import type { WorkbenchResourcePort } from "../filePorts.ts";
+import type { WorkbenchAttachmentPort, WorkbenchResourcePort } from "../filePorts.ts";
 import { asOwner, chunk, createWorkbench, owner, place } from "../testing/workbench.ts";
 import { mergeWorkbenchCommands } from "./commands.ts";
 
@@ -49,6 +49,31 @@ test("pages and lists show what is not saved yet", async () => {
     { state: "running" },
   ]);
   await expect(w.workbench.listSessionsPage("w1", 1, 101)).rejects.toThrow("WORKBENCH_PAGE_INVALID");
+});
+
+test.each([
+  ["the corrected letter, not the first one", ["user letter", "agent letter"], [1]],
+  ["only the latest correction", ["user letter", "agent letter", "agent letter"], [2]],
+  ["a letter that the user has sent after that", ["user letter", "agent letter", "user letter"], [0, 2]],
+  ["pasted pictures, which all have one name", ["user image", "user image", "agent image"], [0, 1, 2]],
+  ["what was made from nothing, beside the rest", ["user letter", "agent offer"], [0, 1]],
+])("an agent in a folder of its own goes on with %s", async (_, sent, expected) => {
+  const files = sent.map((each) => ({ ...file(each.split(" ")[1] ?? "", "text/plain"), sourceSha256: "0" }));
+  const history = sent.map((each, index) => ({
+    kind: each.startsWith("user") ? ("user-message" as const) : ("agent-message" as const),
+    sequence: index + 1,
+    at: 1,
+    text: each,
+    messageId: `m${index}`,
+    attachments: files.slice(index, index + 1),
+  }));
+  const w = withStored({ history }, { resolve: async () => import.meta.filename });
+  const resolve = async (_cwd: string, ids: readonly string[]) => ids.map((id) => ({ id }));
+  w.workbench.setAttachmentPort({ resolve } as unknown as WorkbenchAttachmentPort);
+  await w.send("Now put the date at the top");
+  const { options } = await w.prompts.next();
+  const given = await asOwner(() => options.turnContext?.conversationFiles?.([], 0));
+  expect(given?.map(({ id }) => files.findIndex((each) => each.id === id))).toEqual(expected);
 });
 
 test("an output file that has disappeared is dropped, but not what the agent has deleted, nor while the whole directory is unreachable", async () => {

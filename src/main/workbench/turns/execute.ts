@@ -8,6 +8,7 @@ import { notifyClarification, notifyInbox } from "../engine/inbox.ts";
 import { resolveAttachments } from "../engine/resolvers.ts";
 import { update, type WorkbenchEngine, type WorkbenchResidentSession } from "../engine/state.ts";
 import { readConversationArchive } from "../queries/archive.ts";
+import { filesToGoOnWith } from "../queries/conversationFiles.ts";
 import { publicWorkbenchAttachments } from "../records/history.ts";
 import type { LiveSession, SessionHead } from "../records/liveSession.ts";
 import { executionPromptWithAttachmentContext, requireNotCancelled } from "../run/executionPrompt.ts";
@@ -96,6 +97,20 @@ function chatFileOpener(
   );
 }
 
+/** Rooms and phones send along what they have, without what was taken back there. */
+function conversationFiles(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  request: Submission["request"],
+): PromptTurnContext["conversationFiles"] {
+  if (isUnwatched(resident.session.id, request)) return undefined;
+  return bindWorkbenchAccess(async (given, updatesThrough) => {
+    await waitForPromptUpdates(resident, updatesThrough);
+    const { head, history } = await engine.records.require(resident.session.id);
+    return filesToGoOnWith(engine, head, history, given);
+  });
+}
+
 /** What accompanies a message to the runtime, whether it starts a turn or steers one. */
 export function promptOptions(
   engine: WorkbenchEngine,
@@ -133,6 +148,7 @@ export function promptOptions(
       transcribeAudio: async (attachmentId: string, signal: AbortSignal, retry: boolean | undefined) =>
         requireTool(resident.speechTools, attachmentId)(attachmentId, signal, retry),
       openChatFile: chatFileOpener(engine, submission),
+      conversationFiles: conversationFiles(engine, resident, request),
       workbenchUi: bindWorkbenchAccess(requestUi.bind(undefined, engine, sessionId)),
       readConversationArchive: bindWorkbenchAccess(() =>
         readConversationArchive(engine, sessionId, requesterContext?.locale),
