@@ -17,11 +17,15 @@ interface ConversationFile {
   readonly isMade: boolean;
 }
 
-/**
- * Each file as it was left last: under a known name, an agent has delivered that file's new version, unless the user has
- * sent several of that name, as pasted pictures are.
- */
-function latestFiles(history: readonly StructuredHistoryEntry[]): ConversationFile[] {
+/** What the control plane takes: the work must not fail over an old file that nobody has asked about. */
+const MAX_FILE_BYTES = 200 * 1024 * 1024;
+/** Most of a long conversation's files may be gone. */
+const MAX_TRIED = 5 * MAX_AGENT_ATTACHMENTS;
+
+/** The user's own by id. Resolving writes their copies again, which would break off another run's upload. */
+export type ResolvedFiles = Map<string, Promise<PromptAttachment | undefined>>;
+
+function filesOf(history: readonly StructuredHistoryEntry[]): ConversationFile[] {
   const files = new Map<string, ConversationFile>();
   for (const entry of history) {
     for (const file of attachmentsOf(entry)) {
@@ -31,14 +35,38 @@ function latestFiles(history: readonly StructuredHistoryEntry[]): ConversationFi
       files.set(file.id, { file, isMade });
     }
   }
-  const byName = Map.groupBy(files.values(), ({ file }) => file.name);
-  return [...files.values()].filter((each) => {
-    const namesakes = byName.get(each.file.name) ?? [];
-    const later = namesakes.slice(namesakes.indexOf(each) + 1);
-    return each.isMade
-      ? later.length === 0
-      : !later.some(({ isMade }) => isMade) || namesakes.filter(({ isMade }) => !isMade).length > 1;
-  });
+  return [...files.values()];
+}
+
+/**
+ * Each file as it was left last: under a known name, an agent has delivered that file's new version, unless the user has
+ * sent several of that name, as pasted pictures are. A version that is gone replaces nothing.
+ */
+async function openLatest(
+  files: readonly ConversationFile[],
+  open: (file: ConversationFile) => Promise<PromptAttachment | undefined>,
+): Promise<PromptAttachment[]> {
+  const sent = Map.groupBy(
+    files.filter(({ isMade }) => !isMade),
+    ({ file }) => file.name,
+  );
+  const opened: PromptAttachment[] = [];
+  const names = new Set<string>();
+  const madeNames = new Set<string>();
+  let tried = 0;
+  for (const each of files.toReversed()) {
+    if (opened.length === MAX_AGENT_ATTACHMENTS || tried === MAX_TRIED) break;
+    const { name } = each.file;
+    if (each.isMade ? names.has(name) : madeNames.has(name) && sent.get(name)?.length === 1) continue;
+    tried += 1;
+    // One that the user has deleted is no reason to do nothing.
+    const file = await open(each).catch(() => undefined);
+    if (!file) continue;
+    opened.push(file);
+    names.add(name);
+    if (each.isMade) madeNames.add(name);
+  }
+  return opened.toReversed();
 }
 
 /**
@@ -47,29 +75,43 @@ function latestFiles(history: readonly StructuredHistoryEntry[]): ConversationFi
  */
 export async function filesToGoOnWith(
   engine: WorkbenchEngine,
-  { directory, directoryBookmark, desensitizationEnabled }: SessionHead,
+  { directory, directoryBookmark, desensitizationEnabled = false }: SessionHead,
   history: readonly StructuredHistoryEntry[],
   given: readonly PromptAttachment[],
+  resolved: ResolvedFiles,
 ): Promise<PromptAttachment[]> {
-  async function open({ file, isMade }: ConversationFile): Promise<PromptAttachment | undefined> {
-    const { id, name, mediaType, path = "" } = file;
-    if (!isMade) {
-      const chosen = { attachmentIds: [id], desensitizationEnabled: desensitizationEnabled ?? false };
-      return given.find((each) => each.id === id) ?? (await resolveAttachments(engine, directory, chosen))[0];
-    }
-    const place = await engine.ports.resourcePort?.resolve(directory, directoryBookmark, path);
-    if (place === undefined) return undefined;
-    // The user may have changed it since.
-    const { size } = await stat(place);
-    return size > 0 ? { id, name, mediaType, size, uri: pathToFileURL(place).href } : undefined;
+  const isSendable = (size: number) => size > 0 && size <= MAX_FILE_BYTES;
+
+  async function openSent({ id, size }: WorkbenchMessageAttachment): Promise<PromptAttachment | undefined> {
+    const current = given.find((each) => each.id === id);
+    if (current || !isSendable(size)) return current;
+    const known = resolved.get(id);
+    if (known) return known;
+    const chosen = { attachmentIds: [id], desensitizationEnabled };
+    const resolving = resolveAttachments(engine, directory, chosen).then(([file]) => file);
+    resolved.set(id, resolving);
+    return resolving;
   }
+
+  async function openMade(file: WorkbenchMessageAttachment): Promise<PromptAttachment | undefined> {
+    const { id, name, mediaType, path = "", sourceSha256 } = file;
+    const port = engine.ports.resourcePort;
+    const place = await port?.resolve(directory, directoryBookmark, path);
+    if (!port || place === undefined) return undefined;
+    // The user may have changed it since, and what they write leaves this computer only redacted.
+    const { size } = await stat(place);
+    if (!isSendable(size)) return undefined;
+    if (desensitizationEnabled) {
+      const { sha256 } = await port.readForShare(directory, directoryBookmark, path);
+      if ((await sha256()) !== sourceSha256) return undefined;
+    }
+    return { id, name, mediaType, size, uri: pathToFileURL(place).href };
+  }
+
   const known = new Set(history.flatMap(attachmentsOf).map(({ id }) => id));
-  const latest = latestFiles(history).slice(-MAX_AGENT_ATTACHMENTS);
-  // One that the user has deleted is no reason to do nothing.
-  const opened = await Promise.all(latest.map((each) => open(each).catch(() => undefined)));
-  return [
-    ...opened.filter((file) => file !== undefined),
-    // A message that was just put into the turn may not be recorded yet.
-    ...given.filter(({ id }) => !known.has(id)),
-  ].slice(-MAX_AGENT_ATTACHMENTS);
+  const latest = await openLatest(filesOf(history), ({ file, isMade }) =>
+    isMade ? openMade(file) : openSent(file),
+  );
+  // A message that was just put into the turn may not be recorded yet.
+  return [...latest, ...given.filter(({ id }) => !known.has(id))].slice(-MAX_AGENT_ATTACHMENTS);
 }

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { conversation, messages } from "../../../shared/testing/conversations.ts";
 import type { AvailableCommand } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import type { WorkbenchAttachmentPort, WorkbenchResourcePort } from "../filePorts.ts";
+import type { WorkbenchAttachmentPort, WorkbenchResourcePort, WorkbenchShareRead } from "../filePorts.ts";
 import { asOwner, chunk, createWorkbench, owner, place } from "../testing/workbench.ts";
 import { mergeWorkbenchCommands } from "./commands.ts";
 
@@ -74,6 +74,43 @@ test.each([
   const { options } = await w.prompts.next();
   const given = await asOwner(() => options.turnContext?.conversationFiles?.([], 0));
   expect(given?.map(({ id }) => files.findIndex((each) => each.id === id))).toEqual(expected);
+});
+
+test.each([
+  ["the agent's version is gone", {}, "gone", [0]],
+  ["the user has changed it, and sends files only redacted", { desensitizationEnabled: true }, "there", [0]],
+  ["it is there", {}, "there", [1]],
+])("agents asked at once go on with the right letter when %s", async (_, fields, state, expected) => {
+  const letters = [1, 2].map(() => ({ ...file("letter", "text/plain"), sourceSha256: "0".repeat(64) }));
+  const huge = { ...file("film", "video/mp4"), size: 1024 ** 3 };
+  const [sent, made] = letters;
+  const message = { at: 1, text: "letter" };
+  const history = [
+    { ...message, kind: "user-message" as const, sequence: 1, attachments: [huge, ...(sent ? [sent] : [])] },
+    {
+      ...message,
+      kind: "agent-message" as const,
+      sequence: 2,
+      messageId: "m",
+      attachments: made ? [made] : [],
+    },
+  ];
+  const w = withStored(
+    { history, ...fields },
+    {
+      resolve: async () => (state === "gone" ? `${import.meta.filename}.gone` : import.meta.filename),
+      readForShare: async () => ({ sha256: async () => "1".repeat(64) }) as WorkbenchShareRead,
+    },
+  );
+  const resolve = vi.fn(async (_cwd: string, ids: readonly string[]) => ids.map((id) => ({ id })));
+  w.workbench.setAttachmentPort({ resolve } as unknown as WorkbenchAttachmentPort);
+  await w.send("Now put the date at the top");
+  const { options } = await w.prompts.next();
+  const ask = () => asOwner(() => options.turnContext?.conversationFiles?.([], 0));
+  for (const given of await Promise.all([ask(), ask()]))
+    expect(given?.map(({ id }) => letters.findIndex((each) => each.id === id))).toEqual(expected);
+  // Their copies are written once, not under the other's upload.
+  expect(resolve).toHaveBeenCalledTimes(expected.includes(0) ? 1 : 0);
 });
 
 test("an output file that has disappeared is dropped, but not what the agent has deleted, nor while the whole directory is unreachable", async () => {

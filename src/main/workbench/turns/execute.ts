@@ -8,7 +8,7 @@ import { notifyClarification, notifyInbox } from "../engine/inbox.ts";
 import { resolveAttachments } from "../engine/resolvers.ts";
 import { update, type WorkbenchEngine, type WorkbenchResidentSession } from "../engine/state.ts";
 import { readConversationArchive } from "../queries/archive.ts";
-import { filesToGoOnWith } from "../queries/conversationFiles.ts";
+import { filesToGoOnWith, type ResolvedFiles } from "../queries/conversationFiles.ts";
 import { publicWorkbenchAttachments } from "../records/history.ts";
 import type { LiveSession, SessionHead } from "../records/liveSession.ts";
 import { executionPromptWithAttachmentContext, requireNotCancelled } from "../run/executionPrompt.ts";
@@ -104,10 +104,11 @@ function conversationFiles(
   request: Submission["request"],
 ): PromptTurnContext["conversationFiles"] {
   if (isUnwatched(resident.session.id, request)) return undefined;
+  const resolved: ResolvedFiles = new Map();
   return bindWorkbenchAccess(async (given, updatesThrough) => {
     await waitForPromptUpdates(resident, updatesThrough);
     const { head, history } = await engine.records.require(resident.session.id);
-    return filesToGoOnWith(engine, head, history, given);
+    return filesToGoOnWith(engine, head, history, given, resolved);
   });
 }
 
