@@ -177,9 +177,11 @@ journey(
     await first.click({ position: { x: 1, y: 1 } });
     await pages.evaluate((element) => element.scrollTo(0, element.scrollHeight));
     const last = pages.locator("[data-page='9']").getByText("Guide to the harbour");
-    const { width = 0 } = (await last.boundingBox()) ?? {};
-    await last.click({ position: { x: width - 1, y: 1 }, modifiers: ["Shift"] });
-    await page.keyboard.press("ControlOrMeta+c");
+    // As fast as can be: the browser tells of a selection some time later.
+    await last.evaluate((element) => {
+      getSelection()?.extend(element, element.childNodes.length);
+      document.execCommand("copy");
+    });
     const copied = () => page.evaluate<string>("navigator.clipboard.readText()");
     await expect.poll(async () => (await copied()).match(/Guide to the harbour/g)?.length).toBe(9);
   },

@@ -68,8 +68,12 @@ async function writePage(pdf: PDFDocumentProxy, number: number, container: HTMLE
 /** Of pages that have just been selected. */
 const writing = new Set<Promise<void>>();
 
+/** Has a page write its text if it has been selected, of which the browser tells some time later. */
+const unawaited = new Set<() => void>();
+
 /** Whoever copies at once gets these, too. */
 function copyWhenWritten(event: ClipboardEvent): void {
+  for (const select of unawaited) select();
   if (writing.size === 0) return;
   event.preventDefault();
   event.stopImmediatePropagation();
@@ -100,10 +104,12 @@ function PdfPage({ pdf, number }: { readonly pdf: PDFDocumentProxy; readonly num
     const onSelect = () => {
       const selection = isWritten ? null : getSelection();
       if (selection?.isCollapsed !== false || !selection.containsNode(sheet, true)) return;
+      unawaited.delete(onSelect);
       const awaited = write();
       writing.add(awaited);
       void awaited.then(() => writing.delete(awaited));
     };
+    unawaited.add(onSelect);
     document.addEventListener("selectionchange", onSelect);
     let drawing: AbortController | undefined;
     const resizes = new ResizeObserver(() => {
@@ -127,6 +133,7 @@ function PdfPage({ pdf, number }: { readonly pdf: PDFDocumentProxy; readonly num
     );
     visibility.observe(sheet);
     return () => {
+      unawaited.delete(onSelect);
       document.removeEventListener("selectionchange", onSelect);
       visibility.disconnect();
       clear();
