@@ -179,8 +179,8 @@ journey(
     const last = pages.locator("[data-page='9']").getByText("Guide to the harbour");
     // As fast as can be: the browser tells of a selection some time later.
     await last.evaluate((element) => {
-      getSelection()?.extend(element, element.childNodes.length);
-      document.execCommand("copy");
+      element.ownerDocument.getSelection()?.extend(element, element.childNodes.length);
+      element.ownerDocument.execCommand("copy");
     });
     const copied = () => page.evaluate<string>("navigator.clipboard.readText()");
     await expect.poll(async () => (await copied()).match(/Guide to the harbour/g)?.length).toBe(9);

@@ -425,7 +425,7 @@ test("an agent reads of a task's card what everybody in the room sees there, and
   expect(text).toMatch(/"text":"Task \S+ \(TODO, due 2027-01-15\): Offer for Smith"/);
   expect(text).toContain("not everybody here can see");
   expect(text).toContain('"text":"We close at noon"');
-  expect(text).not.toMatch(/cvn-|Dismiss|900/);
+  expect(text).not.toMatch(/cvn-|Dismiss|At most/);
 });
 
 test("an agent that has read a task's card hears how the task stands when it is asked again", async () => {
