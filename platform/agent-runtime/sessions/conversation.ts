@@ -320,6 +320,8 @@ export class Conversation {
   readonly attachments = new Map<string, GivenFile>();
   /** The web addresses that the user has named or allowed, or that a search has found, as keys. Whoever works in the conversation knows them. */
   readonly addresses: Set<string>;
+  /** The office files that the agent has read or written, by their paths, with the version that it knows. */
+  readonly documents = new Map<string, string>();
   /** What the agent knows already, and what was said as the user saw it, which is all that a delegate may receive. */
   told = new Told();
   pendingDelegation: PendingDelegation | undefined;
@@ -377,6 +379,11 @@ export class Conversation {
         break;
       case "web.permitted":
         this.#learnAddresses(data);
+        break;
+      case "documents.known":
+        if (isRecord(data.documents))
+          for (const [file, version] of Object.entries(data.documents))
+            this.documents.set(file, textOf(version));
         break;
       case "turn.urged":
         this.messages.push({ role: "user", text: textOf(data.text), isOwn: true });

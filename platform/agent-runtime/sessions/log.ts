@@ -65,7 +65,15 @@ function* passagesOf(text: string, wanted: string, length: number): Generator<st
 }
 
 /** Nobody has said these. In the data of a picture stands any short word, such as "VAT". */
-const UNSEARCHED = new Set(["extraContent", "addresses", "remarks", "images", "model", "profile"]);
+const UNSEARCHED = new Set([
+  "extraContent",
+  "addresses",
+  "documents",
+  "remarks",
+  "images",
+  "model",
+  "profile",
+]);
 
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === "string") yield value;

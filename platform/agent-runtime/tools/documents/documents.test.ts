@@ -71,6 +71,35 @@ test("another conversation can write the agent's own documents anew, until someb
   expect(second.runtime.toolCalls.at(-1)?.output).toEqual({ errorCode: "TOOL_DOCUMENT_HOLDS_MORE" });
 });
 
+test("a list that another conversation has added to is written anew only by whoever has read it again", async () => {
+  const write = (...clients: string[]) => ({
+    tool: "write_document",
+    input: { path: "clients.xlsx", content: clients.map((name) => `| ${name} |`).join("\n") },
+  });
+  const read = { tool: "read_file", input: { path: "clients.xlsx" } };
+  const { cwd, settings, runtime, session, prompt, toolResults } = await startConversation([
+    write("Miller"),
+    "Done.",
+    write("Miller", "Weber"),
+    "Done.",
+    write("Miller", "Braun"),
+    read,
+    write("Miller", "Weber", "Braun"),
+    "Done.",
+  ]);
+  await prompt("List our clients");
+  await runtime.call("session/close", { sessionId: session });
+  await runtime.prompt(await runtime.open(cwd, settings), "Add Weber");
+  const _meta = { corvane: { runtimeEnvironment: settings } };
+  await runtime.call("session/load", { sessionId: session, cwd, mcpServers: [], _meta });
+  await prompt("Add Braun");
+  expect(toolResults().slice(1)).toEqual([
+    expect.stringContaining("Read it again"),
+    expect.stringContaining("Weber"),
+    expect.stringContaining("clients.xlsx is written."),
+  ]);
+});
+
 test("a PDF that isn't the agent's own is printed anew only by whoever has read it to its end", async () => {
   await using printer = createServer((_, response) => response.end("%PDF-new")).listen(0, "127.0.0.1");
   await once(printer, "listening");

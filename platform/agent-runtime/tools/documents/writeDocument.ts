@@ -52,6 +52,13 @@ export const writeDocument = defineTool({
     const place = await authorizePath(context, given, "change", "write");
     const { bytes, remark: unsure } = await runOfficeJob("make", [content, extension, decimals], signal);
     const version = await replaceableVersion(turn, place, (old) => runOfficeJob("isAsMade", [old], signal));
+    const known = turn.session.conversation.documents.get(place.path);
+    // Another conversation has written it anew: what that has added would be lost.
+    if (version !== undefined && known !== undefined && known !== version)
+      throw new ToolFailure(
+        "TOOL_FILE_CHANGED",
+        `${place.name} has changed since you last read or wrote it. Read it again, and keep what was added.`,
+      );
     const { change, remark } = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
       if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;
       throw new ToolFailure(
@@ -59,6 +66,8 @@ export const writeDocument = defineTool({
         `${place.name} exists, and has more than Markdown can hold. Take another name.`,
       );
     });
+    const documents = { [place.path]: turn.writtenVersions.get(place.path) };
+    turn.session.record("documents.known", { documents });
     const leftOut = /!\[[^\]]*\]\(/.test(content) ? " Its pictures are left out." : "";
     return {
       text: `${place.name} is written.${leftOut}${unsure}${remark}`,
