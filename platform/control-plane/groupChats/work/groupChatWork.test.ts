@@ -411,3 +411,18 @@ test("tasks are suggested from the talk until somebody has taken them up", async
   expect((await ben.suggestRoomTasksV1(id)).items).toEqual(expected);
   expect(model.requests.at(-1)?.messages[0]?.content).toMatch(/Their number is \[left out/);
 });
+
+test("a task made of a message has what was said about it since", async () => {
+  const { plane, ada, ben, scope, room, message } = await start();
+  const model = await startModel(['{"title": "Send it", "description": ""}']);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
+  const { id } = await room();
+  await ada.sendGroupChatMessageV1(id, message("The offer is ready"));
+  const { message: asked } = await ben.sendGroupChatMessageV1(id, message("Can you send it by Friday?"));
+  await ben.sendGroupChatMessageV1(id, message("Sorry, by Wednesday"));
+  await ada.proposeRoomTaskV1(id, { sourceMessageId: asked.id });
+  expect(model.requests[0]?.messages[0]?.content).toMatch(
+    /message 2 of[^]*offer is ready[^]*"number":2,.*by Friday[^]*by Wednesday"}$/,
+  );
+});

@@ -193,13 +193,17 @@ export async function proposeTask(
   const { room } = requireReadable(plane, caller, roomId);
   const message = findMessage(plane, room.id, sourceMessageId);
   if (!message || message.recalledAt !== null) throw messageNotFound();
-  const { talk: earlier, count } = latestTalk(plane, caller, room.id, message.sequence);
-  const talk = [...earlier, message];
+  const { talk: before } = latestTalk(plane, caller, room.id, message.sequence);
+  const { talk: latest, count } = latestTalk(plane, caller, room.id);
+  // "On Wednesday already" and "in English, please" come after what they are about.
+  const later = latest.filter(({ sequence }) => sequence > message.sequence);
+  const earlier = before.slice(firstWithRoom([...before, ...later].map(({ content }) => content)));
+  const talk = [...earlier, message, ...later];
   const prompt = [
-    `Word message ${talk.length} of this chat as a task that somebody else can do without having read the chat. ${DATES}`,
+    `Word message ${earlier.length + 1} of this chat, with what later ones correct or add to it, as a task that somebody else can do without having read the chat. ${DATES}`,
     'Respond with JSON only: {"title": string, "description": string}.',
     `Write in the language of the chat. ${DATA_NOTICE}`,
-    talkAsData(plane, caller, room.id, talk, count + 1, message),
+    talkAsData(plane, caller, room.id, talk, count, message),
   ].join("\n");
   const { title, description } = await askModel(plane, caller, { prompt, schema: proposalSchema });
   return { sourceMessageId, title: title.slice(0, MAX_TITLE_LENGTH).toWellFormed(), description };
