@@ -51,7 +51,7 @@ const MAX_TASK_LENGTH =
 
 /** Otherwise it would take its own empty folder for the user's, and report that there is nothing. */
 const ELSEWHERE =
-  "You work in a new folder of your own. The user's folder is another one, which you can't see: of its files you have only what is attached to this task. If you need others, ask the user to attach them.";
+  "You work in a new folder of your own. The user's folder is another one, which you can't see: of its files you have only what is attached to this task. An attached file may be older than the one there. If you need others, ask the user to attach them.";
 
 /** Whoever adds up the files has to know that some are missing. */
 const filesNote = (all: number) =>

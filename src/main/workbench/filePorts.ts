@@ -76,7 +76,7 @@ export interface WorkbenchResourcePort {
     bookmark: string,
     link: Pick<AcpResourceLink, "uri" | "sourceUri" | "cloudFile">,
   ): Promise<WorkbenchMessageAttachment | undefined>;
-  /** The file that a delivery was copied from, relative to the working directory. */
+  /** The file in the working directory that an attachment or a delivery was copied from, relative to it. */
   resolveAttachmentSourcePath(cwd: string, bookmark: string, path: string): Promise<string | undefined>;
   /** A web URL opens in the system's browser. */
   open(cwd: string, bookmark: string, path: string): Promise<void>;

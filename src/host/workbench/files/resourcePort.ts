@@ -188,9 +188,8 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
   resolveAttachmentSourcePath(cwd: string, bookmark: string, input: string): Promise<string | undefined> {
     return withWorkbenchDirectoryAccess(bookmark, async () => {
       const copy = await resolveWorkbenchResource(cwd, input);
-      return isDelivery(copy.relativePath)
-        ? (await this.#deliverySource(cwd, copy))?.relativePath
-        : undefined;
+      const source = await this.#sourceOf(cwd, copy);
+      return source?.path === copy.path ? undefined : source?.relativePath;
     }).catch(() => undefined);
   }
 
@@ -215,7 +214,7 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
     const { attachments, shell } = this.#collaborators;
     return this.#withResource(cwd, bookmark, input, async (resource) => {
       const source = isDelivery(resource.relativePath)
-        ? (await this.#deliverySource(cwd, resource))?.path
+        ? (await this.#sourceOf(cwd, resource))?.path
         : await attachments?.resolveRevealPath(resource.path);
       // Best effort: there may be no file manager.
       await shell.opener.revealPath(source ?? resource.path).catch(() => undefined);
@@ -261,7 +260,7 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
     });
   }
 
-  async #deliverySource(cwd: string, copy: ResolvedWorkbenchResource) {
+  async #sourceOf(cwd: string, copy: ResolvedWorkbenchResource) {
     const source = await this.#collaborators.attachments?.resolveRevealPath(copy.path);
     return source === undefined ? undefined : resolveWorkbenchResource(cwd, source).catch(() => undefined);
   }

@@ -1,10 +1,13 @@
 import { stat } from "node:fs/promises";
+import { posix } from "node:path";
 import { pathToFileURL } from "node:url";
 import { MAX_AGENT_ATTACHMENTS } from "@corvane/client-sdk/agents/limits.ts";
 import type {
   StructuredHistoryEntry,
   WorkbenchMessageAttachment,
 } from "@corvane/client-sdk/workbench/history.ts";
+import { readPreviewPaths } from "@corvane/client-sdk/toolCalls/paths.ts";
+import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { PromptAttachment } from "../../agentRuntime/agentSession.ts";
 import { resolveAttachments } from "../engine/resolvers.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
@@ -13,6 +16,8 @@ import { attachmentsOf } from "./archive.ts";
 
 interface ConversationFile {
   readonly file: WorkbenchMessageAttachment;
+  /** The entry that brought it. */
+  readonly sequence: number;
   /** By an agent that works in a folder of its own. */
   readonly isMade: boolean;
 }
@@ -32,10 +37,23 @@ function filesOf(history: readonly StructuredHistoryEntry[]): ConversationFile[]
       const isMade = entry.kind === "agent-message";
       if (isMade && (file.path === undefined || file.sourceSha256 === undefined)) continue;
       files.delete(file.id);
-      files.set(file.id, { file, isMade });
+      files.set(file.id, { file, sequence: entry.sequence, isMade });
     }
   }
   return [...files.values()];
+}
+
+/** What the conversation's own agent has copied into its folder last, by the copy's path. */
+function copiedFiles(history: readonly StructuredHistoryEntry[]): ReadonlyMap<string, string> {
+  const sources = new Map<string, string>();
+  for (const entry of history) {
+    if (entry.kind !== "tool" || entry.actor || entry.toolCall.name !== "copy_file") continue;
+    const { status, input, output } = entry.toolCall;
+    const source = valueAt(input, "source");
+    const [copy] = readPreviewPaths(output);
+    if (status === "completed" && isString(source) && copy !== undefined) sources.set(copy, source);
+  }
+  return sources;
 }
 
 /**
@@ -75,11 +93,12 @@ async function openLatest(
  */
 export async function filesToGoOnWith(
   engine: WorkbenchEngine,
-  { directory, directoryBookmark, desensitizationEnabled = false }: SessionHead,
+  { directory, directoryBookmark, desensitizationEnabled = false, outputs }: SessionHead,
   history: readonly StructuredHistoryEntry[],
   given: readonly PromptAttachment[],
   resolved: ResolvedFiles,
 ): Promise<PromptAttachment[]> {
+  const port = engine.ports.resourcePort;
   const isSendable = (size: number) => size > 0 && size <= MAX_FILE_BYTES;
 
   async function openSent({ id, size }: WorkbenchMessageAttachment): Promise<PromptAttachment | undefined> {
@@ -95,7 +114,6 @@ export async function filesToGoOnWith(
 
   async function openMade(file: WorkbenchMessageAttachment): Promise<PromptAttachment | undefined> {
     const { id, name, mediaType, path = "", sourceSha256 } = file;
-    const port = engine.ports.resourcePort;
     const place = await port?.resolve(directory, directoryBookmark, path);
     if (!port || place === undefined) return undefined;
     // The user may have changed it since, and what they write leaves this computer only redacted.
@@ -108,10 +126,46 @@ export async function filesToGoOnWith(
     return { id, name, mediaType, size, uri: pathToFileURL(place).href };
   }
 
+  const copied = copiedFiles(history);
+  const continued = new Set<string>();
+
+  /** Where the conversation's own agent goes on with a file: what is attached stays as it was sent. */
+  async function findContinued({ name, uri }: PromptAttachment): Promise<string | undefined> {
+    const origin = await port?.resolveAttachmentSourcePath(directory, directoryBookmark, uri);
+    // Redaction may have made it a file of another kind.
+    if (origin !== undefined) return posix.basename(origin) === name ? origin : undefined;
+    const source = copied.get(name);
+    if (!port || source === undefined) return undefined;
+    const [copiedPlace, place] = await Promise.all(
+      [source, uri].map((file) => port.resolve(directory, directoryBookmark, file)),
+    );
+    return copiedPlace === place ? name : undefined;
+  }
+
+  async function openContinued(
+    file: PromptAttachment,
+    sentWith: number,
+  ): Promise<PromptAttachment | undefined> {
+    // What stands in the folder isn't redacted.
+    if (!port || desensitizationEnabled || !outputs) return undefined;
+    const path = await findContinued(file);
+    // Of a file that was sent several times, the earlier ones are to stay what they were.
+    if (path === undefined || continued.has(path)) return undefined;
+    continued.add(path);
+    const isChanged = outputs.files.some(
+      (each) => each.path === path && each.change !== "deleted" && (each.historySequence ?? 0) > sentWith,
+    );
+    if (!isChanged) return undefined;
+    const place = await port.resolve(directory, directoryBookmark, path);
+    const { size } = await stat(place);
+    return isSendable(size) ? { ...file, size, uri: pathToFileURL(place).href } : undefined;
+  }
+
   const known = new Set(history.flatMap(attachmentsOf).map(({ id }) => id));
-  const latest = await openLatest(filesOf(history), ({ file, isMade }) =>
-    isMade ? openMade(file) : openSent(file),
-  );
+  const latest = await openLatest(filesOf(history), async ({ file, sequence, isMade }) => {
+    const opened = await (isMade ? openMade(file) : openSent(file));
+    return opened && ((await openContinued(opened, sequence).catch(() => undefined)) ?? opened);
+  });
   // A message that was just put into the turn may not be recorded yet.
   return [...latest, ...given.filter(({ id }) => !known.has(id))].slice(-MAX_AGENT_ATTACHMENTS);
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { pathToFileURL } from "node:url";
 import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import { expect, test, vi } from "vitest";
 import { conversation, messages } from "../../../shared/testing/conversations.ts";
@@ -111,6 +112,67 @@ test.each([
     expect(given?.map(({ id }) => letters.findIndex((each) => each.id === id))).toEqual(expected);
   // Their copies are written once, not under the other's upload.
   expect(resolve).toHaveBeenCalledTimes(expected.includes(0) ? 1 : 0);
+});
+
+interface LetterCase {
+  readonly sent?: number;
+  /** The file in the folder that was attached. */
+  readonly origin?: string;
+  /** What the conversation's own agent has copied into the folder. */
+  readonly copied?: string;
+  readonly changedIn?: number;
+  readonly desensitizationEnabled?: boolean;
+}
+
+test.each<[string, LetterCase, string[]]>([
+  ["as the folder's file is now", { origin: "letter.txt" }, ["folder"]],
+  ["as the agent has changed its copy", { copied: "letter 1" }, ["folder"]],
+  ["as it was sent, beside another one of that name", { copied: "other/letter.txt" }, ["letter 1"]],
+  ["as it was sent after the last change", { origin: "letter.txt", changedIn: 1 }, ["letter 1"]],
+  ["redacted, as it was sent", { origin: "letter.txt", desensitizationEnabled: true }, ["letter 1"]],
+  ["as it was first, and as it is now", { origin: "letter.txt", sent: 2 }, ["letter 1", "folder"]],
+])("an agent in a folder of its own gets the letter %s", async (_, given, expected) => {
+  const { sent = 1, origin, copied, changedIn = sent + 1, desensitizationEnabled = false } = given;
+  const letters = Array.from({ length: sent }, () => file("letter.txt", "text/plain"));
+  const toolCall = { id: "t", name: "copy_file", title: "Write", kind: "edit", status: "completed" } as const;
+  const history = [
+    ...letters.map((letter, index) => ({
+      kind: "user-message" as const,
+      sequence: index + 1,
+      at: 1,
+      text: "letter",
+      attachments: [letter],
+    })),
+    {
+      kind: "tool" as const,
+      sequence: sent + 1,
+      at: 1,
+      toolCall: { ...toolCall, input: { source: copied }, output: { previewPaths: ["letter.txt"] } },
+    },
+  ];
+  const change = { id: "f", path: "letter.txt", change: "modified", updatedAt: 1 } as const;
+  const lists = { subagents: [], processes: [], browsers: [], sources: [] };
+  const files = [{ ...change, historySequence: changedIn }];
+  const outputs = { revision: 1, capturedAt: 1, freshness: "completed" as const, files, ...lists };
+  const w = withStored(
+    { history, outputs, desensitizationEnabled },
+    {
+      resolve: async (_cwd, _bookmark, path) => (path === "letter.txt" ? import.meta.filename : path),
+      resolveAttachmentSourcePath: async () => origin,
+    },
+  );
+  const resolve = async (_cwd: string, ids: readonly string[]) =>
+    ids.map((id) => ({
+      id,
+      name: "letter.txt",
+      uri: `letter ${letters.findIndex((each) => each.id === id) + 1}`,
+    }));
+  w.workbench.setAttachmentPort({ resolve } as unknown as WorkbenchAttachmentPort);
+  await w.send("Now put the date at the top");
+  const { options } = await w.prompts.next();
+  const result = await asOwner(() => options.turnContext?.conversationFiles?.([], 0));
+  const folder = pathToFileURL(import.meta.filename).href;
+  expect(result?.map(({ uri }) => (uri === folder ? "folder" : uri))).toEqual(expected);
 });
 
 test("an output file that has disappeared is dropped, but not what the agent has deleted, nor while the whole directory is unreachable", async () => {

@@ -189,7 +189,7 @@ test("held originals are bounded, and dropped with their scope", () => {
 });
 
 test("of a file in the working folder, the agent learns which one it is, unless files are redacted", async () => {
-  const { attachments, start, cwd, write, dialogs } = await setUp();
+  const { attachments, resources: own, start, cwd, write, dialogs } = await setUp();
   const file = await write("task/src/a.md");
   dialogs.open.mockResolvedValue([file, await write("b.md")]);
   const picked = await attachments.pick(cwd);
@@ -206,6 +206,14 @@ test("of a file in the working folder, the agent learns which one it is, unless 
   expect(await sourcesOf(picked, start().attachments)).toEqual([href, undefined]);
   turnRedactionOn();
   expect(await sourcesOf(staged)).toEqual([undefined]);
+
+  // The host knows it also once the file has changed.
+  await writeFile(file, "changed");
+  const copies = [...picked, ...(await attachments.stage(cwd, [byteFile()]))];
+  for (const { resources } of [{ resources: own }, start()]) {
+    const sources = copies.map((copy) => resources.resolveAttachmentSourcePath(cwd, "", copy.path));
+    expect(await Promise.all(sources)).toEqual(["src/a.md", undefined, undefined]);
+  }
 });
 
 test("after a restart an attachment is restored from its copy, never through a link", async () => {
