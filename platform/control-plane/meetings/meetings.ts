@@ -71,6 +71,31 @@ const NO_MINUTES: MeetingMinutes = {
   tasks: [],
 };
 
+const listed = (heading: string, lines: readonly string[]) => [
+  `${heading}:${lines.length > 0 ? "" : " none"}`,
+  ...lines.map((line) => `- ${line}`),
+];
+
+/** What was agreed stands before the topics: whoever shortens a text keeps its beginning. */
+const toldMinutes = ({ summary, decisions, tasks, discussion }: MeetingMinutes): string =>
+  [
+    summary,
+    ...listed(
+      "Decisions",
+      decisions.map(({ text }) => text),
+    ),
+    ...listed(
+      "Tasks",
+      tasks.map(({ text, owner, due }) => [text, owner, due].filter(Boolean).join(" · ")),
+    ),
+    ...listed(
+      "Topics",
+      discussion.topics.map(({ groupTitle, heading, text }) =>
+        [groupTitle, heading, text].filter(Boolean).join(": "),
+      ),
+    ),
+  ].join("\n");
+
 const viewFor = (plane: ControlPlane, caller: WorkspaceCaller, meeting: StoredMeeting) =>
   toMeeting(plane, meeting, missingRequirements(plane, caller));
 
@@ -160,7 +185,7 @@ export const meetings = controlPlaneModule({
     provide(meetingMinutes, (plane) => (owner, id) => {
       const meeting = plane.service(isOwnMeeting)(owner, id) ? findMeeting(plane, id) : undefined;
       const minutes = meeting?.minutesState === "READY" ? findMinutes(plane, id) : undefined;
-      return minutes && { title: meeting?.title ?? "", excerpt: minutes.summary };
+      return minutes && { title: meeting?.title ?? "", text: toldMinutes(minutes) };
     }),
     provide(runningAnswers, () => new Map()),
     provide(deletedContent, (plane) => () => removeDeletedSounds(plane)),

@@ -16,6 +16,7 @@ import { startScriptedProvider, type Reply } from "../../../agent-runtime/testin
 import { actAs } from "../../executions/queue.ts";
 import { documents, libraries } from "../../knowledge/store.ts";
 import { createMeeting, updateMeeting } from "../../meetings/store.ts";
+import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { projectTable } from "../../projects/store.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
@@ -214,6 +215,14 @@ test("a project's progress comes with a picture", async () => {
   );
 });
 
+function addMinutes(plane: ControlPlane, caller: WorkspaceCaller, title: string, minutes: object) {
+  const meeting = createMeeting(plane, caller, { actorId: caller.actorId, title } as never);
+  const nothing = { summary: "", discussion: { topics: [] }, decisions: [], tasks: [] };
+  plane.sql
+    .run`INSERT INTO meeting_minutes VALUES (${meeting.id}, ${JSON.stringify({ ...nothing, ...minutes })})`;
+  updateMeeting(plane, caller, meeting.id, { minutesState: "READY" });
+}
+
 test("minutes and decisions about documents are told of, though there is nothing to follow", async () => {
   const { plane, caller, refresh, list } = await setUp();
   const fields = { name: "Finance", description: "", visibility: "workspace" };
@@ -221,16 +230,38 @@ test("minutes and decisions about documents are told of, though there is nothing
   const library = libraries.create(plane, caller, "Created", { ...fields, ...access } as never);
   const document = { libraryId: library.id, ownerId: caller.actorId, title: "Prices", deletedAt: null };
   documents.create(plane, caller, "Created", { ...document, reviewStatus: "rejected", revision: 1 } as never);
-  const meeting = createMeeting(plane, caller, { actorId: caller.actorId, title: "Budget" } as never);
-  const minutes = JSON.stringify({ summary: "We save." });
-  plane.sql.run`INSERT INTO meeting_minutes VALUES (${meeting.id}, ${minutes})`;
-  updateMeeting(plane, caller, meeting.id, { minutesState: "READY" });
+  addMinutes(plane, caller, "Budget", { summary: "We save." });
   await refresh();
   const { items } = await list();
   expect(items.flatMap(({ sources }) => sources)).toEqual([]);
   expect(items.map(({ body }) => body).toSorted()).toEqual([
     "The minutes of the meeting “Budget” are ready.",
     "Your document “Prices” was returned by its reviewer.",
+  ]);
+});
+
+test("whoever comments on a meeting is answered from all of its minutes", async () => {
+  const { plane, client, scope, caller, token, refresh, newest } = await setUp();
+  addMinutes(plane, caller, "Budget", {
+    summary: "We save.",
+    discussion: { topics: [{ groupTitle: "Travel", text: "Trains are cheaper" }] },
+    decisions: [{ text: "No new cars" }],
+    tasks: [{ text: "Ask the bank", owner: "Ada", due: "2026-05-04" }],
+  });
+  await refresh();
+  const prompts: string[] = [];
+  const answer = (request: unknown) => {
+    prompts.push(JSON.stringify(request));
+    return JSON.stringify({ text: "Ask the bank." });
+  };
+  const model = await startScriptedProvider(answer, { moment: answer });
+  onTestFinished(model[Symbol.dispose]);
+  connectTestModel(plane, scope, { baseUrl: model.baseUrl, models: ["swift"] });
+  const comment = { clientRequestId: createUuidV7(), body: "What do I have to do?" };
+  await client.createTodayMomentCommentV1(scope.workspaceId, (await newest()).id, comment, token());
+  await refresh();
+  expect(prompts).toEqual([
+    expect.stringMatching(/We save[^]*No new cars[^]*Ask the bank · Ada · 2026-05-04[^]*Travel: Trains/),
   ]);
 });
 

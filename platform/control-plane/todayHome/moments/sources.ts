@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import { MOMENT_IMAGE_TYPES } from "@corvane/client-sdk/todayHome/moments/images.ts";
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import type {
   TodayMomentKind,
   TodayMomentsImage,
@@ -57,6 +58,8 @@ export interface SubjectState {
 
 const MAX_TITLE = 300;
 const MAX_RESULT = 4000;
+/** Those of a long meeting, with all that was agreed. */
+const MAX_MINUTES = 20_000;
 const MAX_IMAGES = 8;
 
 const titleOf = (text: string) => toPlainText(text).slice(0, MAX_TITLE).toWellFormed().trim() || "…";
@@ -179,7 +182,7 @@ function meetingState(plane: ControlPlane, caller: WorkspaceCaller, id: string):
   if (!minutes) return undefined;
   const title = titleOf(minutes.title);
   return {
-    facts: { title, minutes: toPlainText(minutes.excerpt).slice(0, MAX_RESULT).toWellFormed() },
+    facts: { title, minutes: shortenText(toPlainText(minutes.text), MAX_MINUTES, { locale: "en-US" }) },
     milestone: "MINUTES",
     kind: "discovery",
     sentence: { key: "todayMoments.body.meeting", values: { title } },
