@@ -86,9 +86,8 @@ export const groupChats = controlPlaneModule({
     findMembersWithoutTaskV1: (caller, _tenant, _workspace, body) => ({
       memberIds: findMembersWithoutTask(plane, caller, body),
     }),
-    describeTaskCardV1: (caller, _tenant, _workspace, roomId, taskId) => ({
-      text: describeTaskCard(plane, caller, roomId, taskId),
-    }),
+    describeTaskCardV1: (caller, _tenant, _workspace, roomId, taskId) =>
+      describeTaskCard(plane, caller, roomId, taskId),
     deleteGroupChatMessagesV1: (caller, _tenant, _workspace, roomId, { messageIds }) =>
       deleteMessages(plane, caller, roomId, messageIds),
     recallGroupChatMessageV1: (caller, _tenant, _workspace, roomId, messageId) =>

@@ -1,6 +1,9 @@
+import type { ToldTaskCard } from "@corvane/client-sdk/groupChats/work.ts";
+import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
+import { MAX_WORK_DESCRIPTION } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { answerPlaces, taskReaders } from "../audiences/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { toldStatus, workItemRecords } from "../workItems/services.ts";
+import { toldDescription, toldStatus, workItemRecords } from "../workItems/services.ts";
 import { findMembership } from "../workspaces/membership.ts";
 import { openRoom, requireReadable } from "./access.ts";
 import { participantsOf } from "./store.ts";
@@ -38,7 +41,7 @@ export function describeTaskCard(
   caller: WorkspaceCaller,
   roomId: string,
   taskId: string,
-): string {
+): ToldTaskCard {
   const room = openRoom(plane, caller, roomId)?.room;
   const records = plane.service(workItemRecords);
   const item = room && records.find(caller, taskId);
@@ -47,8 +50,15 @@ export function describeTaskCard(
       ? plane.service(taskReaders)(taskId) === "everybody"
       : item &&
         findMembersWithoutTask(plane, caller, { taskId, roomIds: [roomId], memberIds: [] }).length === 0;
-  if (!item || !isShown) return "(The card of a task that not everybody here can see.)";
+  if (!item || !isShown) return { text: "(The card of a task that not everybody here can see.)" };
   const { identifier, title, assignees, dueDate } = records.detail(caller, item);
   const facts = [toldStatus(item), assignees?.[0]?.displayName, dueDate && `due ${dueDate}`].filter(Boolean);
-  return `Task ${identifier} (${facts.join(", ")}): ${title}`;
+  const described = shortenText(toldDescription(item, false), MAX_WORK_DESCRIPTION, { locale: "en-US" });
+  return {
+    text: `Task ${identifier} (${facts.join(", ")}): ${title}`,
+    description: {
+      text: `Description of ${identifier}, without the task's comments and files:\n${described || "(none)"}`,
+      writtenAt: records.describedAt(item),
+    },
+  };
 }

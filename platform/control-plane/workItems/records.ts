@@ -3,7 +3,14 @@ import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.t
 import type { ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { pageByNumber } from "../storage/paging.ts";
-import { addEntry, announceChange, callerActor, subscribeAutomatically, subscriberIds } from "./activity.ts";
+import {
+  addEntry,
+  announceChange,
+  callerActor,
+  subscribeAutomatically,
+  subscriberIds,
+  type StoredEntry,
+} from "./activity.ts";
 import { addComment, commentTextsBy } from "./collaboration/commentStore.ts";
 import { listCurrentFiles } from "./files/versions.ts";
 import { containsWords } from "./lists/search.ts";
@@ -37,6 +44,11 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
     }),
   deliver: ({ actorId }, item, fileIds) =>
     plane.transaction(() => deliverFiles(plane, item, actorId, fileIds)),
+  describedAt: ({ id, createdAt }) => {
+    const change = plane.sql.get`SELECT record FROM work_timeline
+      WHERE work_item_id = ${id} AND type = 'DESCRIPTION_CHANGED' ORDER BY position DESC LIMIT 1`;
+    return change ? parseRecord<StoredEntry>(change).occurredAt : createdAt;
+  },
   files: (caller, item) => listCurrentFiles(plane, caller, item),
   subscribers: (item) => subscriberIds(plane, item),
   choices: (caller, text, request) => {

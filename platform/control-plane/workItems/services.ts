@@ -128,6 +128,8 @@ export interface WorkItemRecords {
   comment(caller: WorkspaceCaller, item: WorkItem, said: SaidText, fileIds?: readonly string[]): void;
   /** Adds files of an orchestration's steps, which the caller has started, as comments of those that made them. */
   deliver(caller: WorkspaceCaller, item: WorkItem, fileIds: readonly string[]): void;
+  /** When its description was written, or changed last. */
+  describedAt(item: WorkItem): string;
   /** In their current versions. */
   files(caller: WorkspaceCaller, item: WorkItem): readonly WorkItemFile[];
   /** Those who get to know of its changes. */
@@ -155,7 +157,7 @@ export const automationModels =
   );
 
 export { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER } from "./fileOwners.ts";
-export { withFullText } from "./fullText.ts";
+export { toldDescription, withFullText } from "./fullText.ts";
 export { partInRequest, toldStatus } from "./requests.ts";
 
 export const workItemRecords = serviceKey<WorkItemRecords>("work item records");

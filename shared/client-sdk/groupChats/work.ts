@@ -19,6 +19,17 @@ export interface TaskProposal {
   readonly assigneeId?: string | undefined;
 }
 
+/** What agents read of a task's card. */
+export interface ToldTaskCard {
+  readonly text: string;
+  /** Only where everybody who reads the room sees the task. */
+  readonly description?: { readonly text: string; readonly writtenAt: string } | undefined;
+}
+
+/** For whoever is asked about the card itself. */
+export const wholeTaskCard = ({ text, description }: ToldTaskCard): string =>
+  description ? `${text}\n${description.text}` : text;
+
 export interface TaskShareRecipient {
   readonly type: "MEMBER" | "GROUP";
   readonly id: string;

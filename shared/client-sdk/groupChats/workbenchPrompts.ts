@@ -107,7 +107,10 @@ export function peopleLine(names: readonly string[]): string {
 
 /** As such a line. An agent that has read a card would take the task's state of that day for today's. */
 const tasksLine = (tasks: readonly string[]): string =>
-  earlierLine("The tasks of the latest cards in this chat, as they are now", [...new Set(tasks)].join("\n"));
+  earlierLine(
+    "The tasks of the latest cards in this chat, as they are now, without their descriptions",
+    [...new Set(tasks)].join("\n"),
+  );
 
 interface PromptParts {
   /** The message's own id. */

@@ -367,8 +367,11 @@ test("whoever leads a goal or finds tasks knows who has sent which file, and wha
   const announcement = { content: "Sign it by Friday", publishMode: "GROUP", fileIds: [] } as const;
   await ada.publishGroupChatAnnouncementV1(id, '"1"', { ...announcement, clientMessageId: "sign" });
   const caller = actAs(plane, { ...scope, locale: "en-US" });
-  const { id: taskId } = plane.service(workItemRecords).create(caller, { title: "Sign it" });
+  const { id: taskId } = plane
+    .service(workItemRecords)
+    .create(caller, { title: "Sign it", description: "In blue ink" });
   const card = SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "acme", taskId });
+  await ada.sendGroupChatMessageV1(id, message(card));
   await ada.sendGroupChatMessageV1(id, message(card));
 
   const tasks = [2, 3].map((number) => ({ number, title: `Message ${number}`, description: "" }));
@@ -378,7 +381,9 @@ test("whoever leads a goal or finds tasks knows who has sent which file, and wha
   const { items } = await ada.suggestRoomTasksV1(id);
   expect(items).toMatchObject([{ title: "Message 2" }]);
   await begin(id, "How long does Ben's contract run?");
-  for (const told of [model.requests[0]?.messages[0]?.content, (await run()).prompt]) {
+  const { prompt } = await run();
+  expect(prompt.match(/In blue ink/g)).toHaveLength(1);
+  for (const told of [model.requests[0]?.messages[0]?.content, prompt]) {
     expect(told).toMatch(/"files":\["contract.txt"\],"text":""}/);
     expect(told).toContain('"text":"Sign it by Friday"}');
   }

@@ -4,6 +4,7 @@ import type {
   MessageProgress,
   RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import { wholeTaskCard } from "@corvane/client-sdk/groupChats/work.ts";
 import { isFinishedRunStatus, runExecutionState } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { readableContent, readContent } from "@corvane/client-sdk/messages/content.ts";
 import { withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
@@ -36,7 +37,8 @@ function findQuoted(plane: ControlPlane, caller: WorkspaceCaller, room: Room, { 
   if (!message || message.recalledAt !== null) return { fileIds: [] };
   const { content, details, sequence } = message;
   const card = readContent(content);
-  const task = card.kind === "task" ? describeTaskCard(plane, caller, room.id, card.taskId) : "";
+  const task =
+    card.kind === "task" ? wholeTaskCard(describeTaskCard(plane, caller, room.id, card.taskId)) : "";
   const text = addedText(readableContent(content, details.mentions ?? [], { task })).trim();
   return {
     about: repliedToText(caller, quoted.senderName, text),

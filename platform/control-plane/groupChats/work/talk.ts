@@ -1,13 +1,14 @@
-import type {
-  TaskProposal,
-  TaskSharePage,
-  TaskShareInput,
-  TaskShareQuery,
-  TaskShareResult,
-  TaskSuggestion,
-  WorkMessagePromptRequest,
+import {
+  wholeTaskCard,
+  type TaskProposal,
+  type TaskSharePage,
+  type TaskShareInput,
+  type TaskShareQuery,
+  type TaskShareResult,
+  type TaskSuggestion,
+  type WorkMessagePromptRequest,
 } from "@corvane/client-sdk/groupChats/work.ts";
-import { toldContent } from "@corvane/client-sdk/messages/content.ts";
+import { readContent, toldContent } from "@corvane/client-sdk/messages/content.ts";
 import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import {
   earlierLine,
@@ -72,11 +73,30 @@ export function latestTalk(plane: ControlPlane, caller: WorkspaceCaller, roomId:
   return { talk: talk.slice(firstWithRoom(talk.map(({ content }) => content))), count };
 }
 
-/** Gives a room's messages as models read them: with all that people see there beside the text. */
-export function messageTeller(plane: ControlPlane, caller: WorkspaceCaller, roomId: string) {
+/**
+ * Gives a room's messages as models read them: with all that people see there beside the text. Of the tasks that were
+ * shared in `described`, it also tells what they say, once.
+ */
+export function messageTeller(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  roomId: string,
+  described: readonly StoredMessage[] = [],
+) {
   const timeOf = saidTimesFor(plane, caller);
-  const textOf = ({ content }: StoredMessage) =>
-    earlierText(toldContent(content, (taskId) => describeTaskCard(plane, caller, roomId, taskId)));
+  const latestCards = new Map(
+    described.flatMap((message) => {
+      const card = readContent(message.content);
+      return card.kind === "task" ? [[card.taskId, message] as const] : [];
+    }),
+  );
+  const textOf = (message: StoredMessage) =>
+    earlierText(
+      toldContent(message.content, (taskId) => {
+        const card = describeTaskCard(plane, caller, roomId, taskId);
+        return latestCards.get(taskId) === message ? wholeTaskCard(card) : card.text;
+      }),
+    );
   const filesOf = ({ sequence }: StoredMessage) =>
     attachmentsOf(plane, roomId, sequence).map(({ fileName }) => fileName);
   return (message: StoredMessage) => {

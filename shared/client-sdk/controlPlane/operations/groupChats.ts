@@ -21,6 +21,7 @@ import {
   type RoomDetail,
   type RoomPreference,
 } from "../../groupChats/records.ts";
+import type { ToldTaskCard } from "../../groupChats/work.ts";
 import {
   MAX_FORWARD_TARGETS,
   MAX_SELECTED_MESSAGES,
@@ -200,9 +201,7 @@ export const groupChatOperations = {
     body(taskAudienceSchema),
   ).returns<{ readonly memberIds: readonly string[] }>(),
   /** What everybody who reads the room sees on the task's card, for agents. */
-  describeTaskCardV1: operation(`GET ${ROOM}/tasks/{taskId}`, ...room, "taskId").returns<{
-    readonly text: string;
-  }>(),
+  describeTaskCardV1: operation(`GET ${ROOM}/tasks/{taskId}`, ...room, "taskId").returns<ToldTaskCard>(),
   /** Only for the caller. */
   deleteGroupChatMessagesV1: operation(
     `POST ${ROOM}/messages:delete`,

@@ -412,7 +412,7 @@ test("an agent reads of a task's card what everybody in the room sees there, and
   const { id: projectId } = await owner.createProject("Board");
   const items = [
     owner.create("Offer for Smith", { dueDate: "2027-01-15", description: "At most 900" }),
-    owner.create("Dismiss Ben", { projectId }),
+    owner.create("Dismiss Ben", { projectId, description: "Nobody may know" }),
   ];
   for (const { id: taskId } of items) {
     const content = SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "acme", taskId });
@@ -423,9 +423,43 @@ test("an agent reads of a task's card what everybody in the room sees there, and
   await say("By when?");
   const { text } = await ada.prompts.next();
   expect(text).toMatch(/"text":"Task \S+ \(TODO, due 2027-01-15\): Offer for Smith"/);
+  expect(text).toMatch(/"text":"Description of \S+, without the task's comments and files:\\nAt most 900"/);
   expect(text).toContain("not everybody here can see");
   expect(text).toContain('"text":"We close at noon"');
-  expect(text).not.toMatch(/cvn-|Dismiss|At most/);
+  expect(text).not.toMatch(/cvn-|Dismiss|Nobody may know/);
+});
+
+test("what a shared task says is told once, and again only when it has changed", async () => {
+  const { ada, agentId, owner, plane, roomId, workspaceId, say, wait } = await start();
+  const task = owner.create("Offer for Smith", { description: "At most 900" });
+  const content = SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "acme", taskId: task.id });
+  const share = () => ada.chat.sendMessage({ workspaceId, roomId, content });
+  const [coordinator, writer] = [new Told(), new Told()];
+  const ask = async () => {
+    wait(1000);
+    await say("Do this");
+    const { text, ...turn } = await ada.prompts.next();
+    turn.agent.emit({ kind: "agent-message", messageId: crypto.randomUUID(), text: "Done" });
+    turn.end();
+    const heard = coordinator.receive(text);
+    return [heard, writer.receive(coordinator.handOver("Do this", agentId, writer))].map(
+      (each) => each.match(/At most \d+/g) ?? [],
+    );
+  };
+  await share();
+  await share();
+  expect(await ask()).toEqual([["At most 900"], ["At most 900"]]);
+  expect(await ask()).toEqual([[], []]);
+  wait(1000);
+  plane.service(workItemRecords).update(owner.caller(), task, { description: "At most 800" });
+  expect(await ask()).toEqual([["At most 800"], ["At most 800"]]);
+  const { message } = await share();
+  expect(await ask()).toEqual([[], []]);
+
+  for (let count = 0; count < 31; count += 1)
+    await ada.chat.sendMessage({ workspaceId, roomId, content: `${count}` });
+  await say("And this?", ada, message?.id);
+  expect((await ada.prompts.next()).text).toContain("At most 800");
 });
 
 test("an agent that has read a task's card hears how the task stands when it is asked again", async () => {

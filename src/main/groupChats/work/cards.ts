@@ -1,17 +1,19 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { RoomMessage, RoomMessagePreview } from "@corvane/client-sdk/groupChats/records.ts";
+import type { ToldTaskCard } from "@corvane/client-sdk/groupChats/work.ts";
 import { toldContent } from "@corvane/client-sdk/messages/content.ts";
+import { fingerprint } from "@corvane/client-sdk/text/fingerprint.ts";
 import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
 
 type CardApi = Pick<WorkspaceApiScope["api"], "describeTaskCardV1">;
 
-async function describeTask(api: CardApi, roomId: string, taskId: string): Promise<string> {
+async function describeTask(api: CardApi, roomId: string, taskId: string): Promise<ToldTaskCard> {
   try {
-    return (await api.describeTaskCardV1(roomId, taskId)).text;
+    return await api.describeTaskCardV1(roomId, taskId);
   } catch (failure) {
     // An older control plane can't tell who sees the task.
     if (failureCode(failure) !== "ROUTE_NOT_FOUND") throw failure;
-    return "(The card of a task.)";
+    return { text: "(The card of a task.)" };
   }
 }
 
@@ -19,15 +21,52 @@ interface ReadMessage extends Pick<RoomMessage, "content"> {
   readonly quoted?: RoomMessagePreview | undefined;
 }
 
+/** With what the task says whose card the message is. */
+type Described = Pick<ToldTaskCard, "description">;
+
 /** Gives messages as agents read them, with words in place of the codes of cards and announcements. */
 export function cardReader(api: CardApi, roomId: string) {
-  const read = async (content: string) => toldContent(content, (taskId) => describeTask(api, roomId, taskId));
-  return async <Message extends ReadMessage>(message: Message): Promise<Message> => {
+  const read = async (content: string): Promise<ToldTaskCard> => {
+    const told = toldContent(content, (taskId) => describeTask(api, roomId, taskId));
+    return typeof told === "string" ? { text: told } : told;
+  };
+  return async <Message extends ReadMessage>(message: Message): Promise<Message & Described> => {
     const { quoted } = message;
+    const { text: content, description } = await read(message.content);
     return {
       ...message,
-      content: await read(message.content),
-      ...(quoted && { quoted: { ...quoted, content: await read(quoted.content) } }),
+      content,
+      description,
+      ...(quoted && { quoted: { ...quoted, content: (await read(quoted.content)).text } }),
     };
   };
+}
+
+type DescribedMessage = RoomMessage & Described;
+
+/**
+ * Adds what the tasks say that were shared in these messages or in the next one, each once. It stands where a task was
+ * shared or has changed since: agents that have read the messages up to there aren't told it again.
+ */
+export function withDescriptions(messages: readonly DescribedMessage[], next?: DescribedMessage) {
+  const all = next ? [...messages, next] : messages;
+  const described = new Set<string>();
+  const descriptions = all.flatMap(({ description, createdAt: sharedAt, sequence: shared }) => {
+    if (!description || described.has(description.text)) return [];
+    const { text, writtenAt } = description;
+    described.add(text);
+    const later = all.find(({ createdAt }) => createdAt >= writtenAt)?.sequence ?? Number.MAX_SAFE_INTEGER;
+    return {
+      id: `${fingerprint(text)}@${writtenAt}`,
+      sequence: writtenAt > sharedAt ? later : shared,
+      senderId: "",
+      senderType: "SYSTEM" as const,
+      senderName: "Task",
+      createdAt: writtenAt,
+      content: text,
+      attachments: [],
+    };
+  });
+  // Before the message that has the same place.
+  return [...descriptions, ...messages].toSorted((one, other) => one.sequence - other.sequence);
 }

@@ -13,6 +13,7 @@ import {
   workMessageWorkbenchPrompt,
   workMessageWorkbenchRequest,
 } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
+import { wholeTaskCard } from "@corvane/client-sdk/groupChats/work.ts";
 import { readContent } from "@corvane/client-sdk/messages/content.ts";
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import {
@@ -27,7 +28,7 @@ import type { MessageTransport } from "../../messageWorkbench/rooms/ports.ts";
 import { NO_ANSWER } from "../../messageWorkbench/rooms/publishing.ts";
 import type { GroupChatContext } from "../context.ts";
 import { downloadAttachment, uploadAttachment } from "../files.ts";
-import { cardReader } from "./cards.ts";
+import { cardReader, withDescriptions } from "./cards.ts";
 
 const EARLIER_MESSAGES = 30;
 const MAX_TASKS = 30;
@@ -132,7 +133,7 @@ async function readMessages(
     pages.unshift(page.messages.filter(isSaid));
     next = page.next?.beforeSequence;
   }
-  return messagesAsText(await Promise.all(pages.flat().map(cardReader(api, roomId))));
+  return messagesAsText(withDescriptions(await Promise.all(pages.flat().map(cardReader(api, roomId)))));
 }
 
 /** The message workbench's way to the rooms. */
@@ -149,14 +150,19 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     if (state === "cancelled") throw new Error("MESSAGE_WORKBENCH_WITHDRAWN");
     const names = new Map(participants.map(({ target, name }) => [target.id.toLowerCase(), name]));
     const read = cardReader(api, roomId);
-    const earlier = await Promise.all(
+    const sent = messages.find(({ id }) => id === execution.sourceMessageId);
+    const said = await Promise.all(
       messages
         .filter(({ sequence, senderType }) => sequence < message.sequence && senderType !== "SYSTEM")
         .map(read),
     );
-    const sent = messages.find(({ id }) => id === execution.sourceMessageId);
+    const earlier = withDescriptions(said, sent && (await read(sent)));
     const found = sent && (await findQuoted(api, roomId, sent, messages));
-    const quoted = found && (await read(found));
+    const referred = found && (await read(found));
+    const quoted = referred && {
+      ...referred,
+      content: wholeTaskCard({ text: referred.content, description: referred.description }),
+    };
     const { content } = await read(message);
     const missing = Math.max(0, message.sequence - 1 - EARLIER_MESSAGES);
     const older = missing > 0 ? olderMessagesFile(roomId, message.sequence) : undefined;
