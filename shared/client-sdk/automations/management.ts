@@ -5,9 +5,15 @@ import { count, list, trimmed, uuid } from "../validation/schemas.ts";
 import { present } from "../validation/values.ts";
 import { loadAutomationPageWithClient } from "./client.ts";
 import { AUTOMATION_LIMITS } from "./definition.ts";
-import { composeAutomationDescription, extractAutomationProfile, stripAutomationProfile } from "./profile.ts";
+import {
+  composeAutomationDescription,
+  extractAutomationProfile,
+  opensWorkspaceConversation,
+  stripAutomationProfile,
+} from "./profile.ts";
 import { defaultAutomationProfile } from "./profileDefaults.ts";
 import type { Automation, AutomationRecord } from "./records.ts";
+import { isAutomationWorkspaceConversationRun } from "./runs.ts";
 
 const PAGE_SIZE = 50;
 
@@ -64,7 +70,25 @@ interface Hooks {
   readonly afterDelete: (automationId: string) => Promise<void>;
 }
 
-const describe = ({ id, title, enabled, triggers, nextRunAt, recentRuns, pause }: AutomationRecord) =>
+const opensConversation = ({ description }: Pick<AutomationRecord, "description">) =>
+  opensWorkspaceConversation(extractAutomationProfile(description));
+
+/** A run that leaves its work to a conversation is completed as soon as it has asked for that. */
+const statusOfConversation = (status: string) => (status === "COMPLETED" ? "STARTED" : status);
+
+const note =
+  "STARTED says that a run was handed to a conversation in the user's workbench, which alone holds its results, and not that its work is done.";
+
+const describe = ({
+  id,
+  title,
+  description,
+  enabled,
+  triggers,
+  nextRunAt,
+  recentRuns,
+  pause,
+}: AutomationRecord) =>
   present({
     id,
     title,
@@ -74,7 +98,9 @@ const describe = ({ id, title, enabled, triggers, nextRunAt, recentRuns, pause }
       .map(({ schedule, timezone }) => ({ schedule, timezone })),
     nextRunAt,
     // Several may have run since its user last looked, and only the last one well.
-    recentRuns,
+    recentRuns: opensConversation({ description })
+      ? recentRuns.map((run) => ({ ...run, status: statusOfConversation(run.status) }))
+      : recentRuns,
     pausedBecause: pause?.code,
   });
 
@@ -93,8 +119,10 @@ export async function executeWorkbenchAutomation(
       own.push(...items.filter(({ createdBy }) => createdBy === actorId));
       last = totalPages;
     }
+    const shown = own.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE);
     return {
-      automations: own.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE).map(describe),
+      automations: shown.map(describe),
+      ...(shown.some(opensConversation) && { note }),
       page,
       totalPages: Math.max(1, Math.ceil(own.length / PAGE_SIZE)),
     };
@@ -105,6 +133,7 @@ export async function executeWorkbenchAutomation(
   if (command.operation === "get")
     return {
       ...describe(automation),
+      ...(opensConversation(automation) && { note }),
       runbook: stripAutomationProfile(automation.description),
       version: automation.version,
     };
@@ -156,8 +185,10 @@ export async function executeWorkbenchAutomation(
     await beforeEnable(automationId, automation);
     await api.authorizeAutomationRunsV1(automationId);
     const input = { kind: "MANUAL", payload: "" } as const;
-    const { status } = await api.triggerAutomationV1(automationId, { input, idempotencyKey });
-    return { id: automationId, title, run: status };
+    const run = await api.triggerAutomationV1(automationId, { input, idempotencyKey });
+    return isAutomationWorkspaceConversationRun(run)
+      ? { id: automationId, title, run: statusOfConversation(run.status), note }
+      : { id: automationId, title, run: run.status };
   }
   const enabled = command.operation === "enable";
   if (enabled) await beforeEnable(automationId, automation);

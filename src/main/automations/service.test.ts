@@ -442,9 +442,15 @@ test("an agent sets up and manages automations for its own user only", async () 
   expect(await manage(owner.actorId, earlier)).toMatchObject({
     schedules: [{ schedule: "0 8 * * 1-5" }, { schedule: "30 17 * * 5" }],
   });
+  // Its conversation is still to come.
   for (const _ of "ab")
-    await manage(owner.actorId, { operation: "run", automationId: id, idempotencyKey: "r" });
-  expect((await service.loadDetail(workspaceId, id)).runs).toHaveLength(1);
+    expect(
+      await manage(owner.actorId, { operation: "run", automationId: id, idempotencyKey: "r" }),
+    ).toMatchObject({ run: "STARTED" });
+  expect(await manage(owner.actorId, { operation: "get", automationId: id })).toMatchObject({
+    recentRuns: [{ status: "STARTED" }],
+  });
+  expect((await service.loadDetail(workspaceId, id)).runs).toMatchObject([{ status: "COMPLETED" }]);
   await manage(owner.actorId, { operation: "delete", automationId: id });
   expect(store.bindings.size).toBe(0);
 });
