@@ -176,6 +176,19 @@ export const createNotifier = (plane: ControlPlane): Notifier => ({
       for (const row of rows)
         announce(plane, workspaceId, row["actor_id"] as string, "NOTIFICATIONS_UPDATED");
     }),
+  correct: (workspaceId, key, body, mayRead) =>
+    plane.transaction(() => {
+      const rows = plane.sql.all`SELECT id, actor_id FROM notifications
+        WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND body <> ${body}`;
+      for (const row of rows) {
+        const actorId = row["actor_id"] as string;
+        if (!mayRead(actorId)) continue;
+        plane.sql.run`UPDATE notifications SET body = ${body}, wordings =
+          (SELECT json_group_object(key, json_set(value, '$.body', ${body})) FROM json_each(wordings))
+          WHERE id = ${row["id"] as string}`;
+        announce(plane, workspaceId, actorId, "NOTIFICATIONS_UPDATED");
+      }
+    }),
   reopen(workspaceId, key) {
     plane.sql.run`UPDATE notifications SET occasion = NULL
       WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND completed = 1`;

@@ -137,6 +137,8 @@ const NOTIFICATION_KINDS = {
   stopped: "EXECUTION",
 } as const satisfies Record<string, NotificationKind>;
 
+const notificationBody = (body: string, kind: TextKind): string => excerpt(textExcerpt(body, kind));
+
 interface WorkNotification {
   readonly about: keyof typeof NOTIFICATION_KINDS;
   readonly by: NamedActor;
@@ -166,10 +168,18 @@ export function notify(
         item: `${item.identifier} ${item.title}`,
       }),
     // A step stands as it would be taken.
-    body: excerpt(about === "approval" ? body : textExcerpt(body, bodyKind)),
+    body: about === "approval" ? excerpt(body) : notificationBody(body, bodyKind),
     target: { type: "WORK_ITEM", id: item.id },
     context: { workItemId: item.id, ...context },
     ...(key && { key }),
     ...(locale && { fallbackLocale: locale }),
   });
 }
+
+/** Some read nothing but their notifications, where what somebody has typed would stand uncorrected. */
+export const correctNotifications = (plane: ControlPlane, item: WorkItem, key: string, body: string): void =>
+  plane
+    .service(notifier)
+    .correct(item.workspaceId, key, notificationBody(body, "literal"), (actorId) =>
+      isVisibleTo(plane, actorId, item.id),
+    );

@@ -19,7 +19,13 @@ import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { idempotent } from "../../storage/idempotency.ts";
 import { findAppearance, hasRole } from "../../workspaces/membership.ts";
-import { callerActor, notify, subscribeAutomatically, subscriberIds } from "../activity.ts";
+import {
+  callerActor,
+  correctNotifications,
+  notify,
+  subscribeAutomatically,
+  subscriberIds,
+} from "../activity.ts";
 import { COMMENT_FILE_OWNER } from "../fileOwners.ts";
 import { presenter } from "../presenter.ts";
 import { requireChangeable } from "../requests.ts";
@@ -39,6 +45,9 @@ import {
 
 const memberIds = (mentions: readonly CommentMention[]) =>
   mentions.filter(({ type }) => type === "MEMBER").map(({ targetId }) => targetId);
+
+const mentionKey = (commentId: string) => `work-mention:${commentId}`;
+const commentKey = (commentId: string) => `work-comment:${commentId}`;
 
 const canBeMentioned = (plane: ControlPlane, item: WorkItem, actorId: string) =>
   findAppearance(plane, item.workspaceId, actorId) !== undefined && isVisibleTo(plane, actorId, item.id);
@@ -89,7 +98,7 @@ function recordMentions(
     by: author,
     to,
     body: commentPlainText(blocks),
-    key: `work-mention:${id}`,
+    key: mentionKey(id),
     context: { commentId: id },
     locale: caller.locale,
   });
@@ -157,6 +166,7 @@ function create(
     by: author,
     to: subscriberIds(plane, item).filter((id) => !memberIds(comment.mentions).includes(id)),
     body: commentPlainText(comment.blocks),
+    key: commentKey(comment.id),
     context: { commentId: comment.id },
     locale: caller.locale,
   });
@@ -228,6 +238,8 @@ export const changeComment = (
     // A flow that it has started may still read them.
     if (!previous.mentions.some(({ type }) => type === "ORCHESTRATION"))
       deleteUnusedUploads(plane, earlierFiles, COMMENT_FILE_OWNER);
+    for (const key of [mentionKey(id), commentKey(id)])
+      correctNotifications(plane, item, key, commentPlainText(comment.blocks));
     recordMentions(plane, caller, item, comment);
     if (!body) {
       plane.sql.run`DELETE FROM work_reactions WHERE comment_id = ${id}`;
