@@ -44,7 +44,7 @@ export const createAutomation = defineTool({
   fields: {
     title: text("A short name in the user's language, at most 160 characters."),
     runbook: text(
-      "What to do in each run, as complete instructions in the user's language. A run can't read what is attached to this conversation: copy such files into the folder first or, where it works without the folder, write here what it needs of them.",
+      "What to do in each run, as complete instructions in the user's language. A run can't read what is attached to this conversation: copy such files into the folder first or, where it works without the folder, write here what it needs of them. If a run needs such a file as it is on that day, let it work in the folder and name the file there: an attachment is a copy from when it was sent.",
     ),
     schedule: text(SCHEDULE),
     timezone: optional(text(TIME_ZONE)),
