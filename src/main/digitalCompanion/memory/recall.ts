@@ -261,9 +261,12 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
     const scored = await mapInTurns(found, (row) => ({ row, score: search(row.body) }));
     scored.sort((one, other) => other.score - one.score);
     const repeatsForgotten = await forgottenTest(record);
-    const passages: NonNullable<PartnerRecall["transcript"]>[number][] = [];
-    await mapInTurns(scored, ({ row: { at, body, saidLength, mayBeForwarded, ...row } }) => {
-      if (passages.length === MAX_PASSAGES) return;
+    type Passage = NonNullable<PartnerRecall["transcript"]>[number];
+    const passages: (Passage & { readonly at: number; readonly next: readonly string[] })[] = [];
+    const others: CompanionTranscriptRow[] = [];
+    await mapInTurns(scored, ({ row: found }) => {
+      if (passages.length === MAX_PASSAGES) return void others.push(found);
+      const { at, body, saidLength, mayBeForwarded, ...row } = found;
       const said = passage(body.slice(0, saidLength), terms, MAX_SAID);
       if (isOrder(said)) return;
       const answered = passage(body.slice(saidLength + 1), terms, MAX_ANSWERED);
@@ -274,7 +277,21 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
       const next = repeats(later) ? ["…"] : later;
       passages.push({ at, said, answered, next, mayBeForwarded });
     });
-    return passages;
+    // A price or date that was changed since often stands in other words than the question's: a few words tell.
+    const oldest = Math.min(...passages.map(({ at }) => at));
+    const later: Passage[] = [];
+    await mapInTurns(
+      others
+        .filter(({ at, saidLength }) => at > oldest && saidLength <= MAX_SAID)
+        .toSorted((one, other) => other.at - one.at),
+      ({ at, body, saidLength, mayBeForwarded }) => {
+        const said = body.slice(0, saidLength);
+        const isTold = later.length === MAX_PASSAGES || passages.some(({ next }) => next.includes(said));
+        if (!isTold && !isOrder(said) && !repeatsForgotten(said)) later.push({ at, said, mayBeForwarded });
+      },
+    );
+    // Long answers leave no room behind them.
+    return [...passages.slice(0, 1), ...later, ...passages.slice(1)];
   }
 
   return {
