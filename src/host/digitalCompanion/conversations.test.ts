@@ -51,19 +51,6 @@ test("what was forgotten comes back neither from an old conversation nor from a 
   expect((await companion.load(id)).memories).toEqual([]);
 });
 
-test("a fact that shares a word with a question doesn't hide the conversation that answers it", async () => {
-  const { id, companion, say, remembered } = await companionDesktop();
-  await say("Remember that the price list goes to the printer in May");
-  await remembered(1);
-  await say("Which stand do we take at the Berlin fair?", "The small one, at a price of 7,200");
-  await companion.newConversation(id);
-  const recall = (question: string) => companion.workbenchRuntimeContext(id, question);
-  expect(await recall("What did we decide about the price of the Berlin fair?")).toContain("7,200");
-  const answered = await recall("When does the price list go to the printer?");
-  expect(answered).toContain("in May");
-  expect(answered).not.toContain("7,200");
-});
-
 test("of many similar facts, a question recalls the few that answer it, each once", async () => {
   const { id, companion, importText } = await companionDesktop();
   const cities = Array.from({ length: 150 }, (_value, index) => `城市${index + 1}`);

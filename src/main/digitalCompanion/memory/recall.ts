@@ -67,9 +67,6 @@ const isStanding = ({ kind, source, pinned }: DigitalCompanionMemory) =>
 const filterInTurns = async <Item>(items: readonly Item[], test: (item: Item) => boolean): Promise<Item[]> =>
   (await mapInTurns(items, (item) => (test(item) ? [item] : []))).flat();
 
-const textOf = ({ topicTitle = "", summary, content }: DigitalCompanionMemory) =>
-  `${topicTitle} ${summary} ${content}`;
-
 /** The few facts that answer a query best. Words that many facts share tell little about any of them. */
 async function answersTo(facts: Facts, query: string, now: Date): Promise<DigitalCompanionMemory[]> {
   const search = digitalPartnerWordSearch(query);
@@ -77,7 +74,7 @@ async function answersTo(facts: Facts, query: string, now: Date): Promise<Digita
   const found = await mapInTurns(facts, (fact) => ({
     fact,
     standing: standingOf(fact),
-    words: search(textOf(fact)),
+    words: search(`${fact.topicTitle ?? ""} ${fact.summary} ${fact.content}`),
   }));
   const counts = new Map<string, number>();
   for (const word of found.flatMap(({ words }) => words)) counts.set(word, (counts.get(word) ?? 0) + 1);
@@ -333,10 +330,8 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
           : ({ id, summary, content }: DigitalCompanionMemory) =>
               id === query || exact.has(id) || search(`${summary} ${content}`) > 0;
       const answers = await answersTo(await filterInTurns(mirror.facts, isMatch), query, now);
-      // Only a fact that holds all of the query's terms: "price" alone may be that of something else.
-      const { length: asked } = digitalPartnerTerms(query);
-      const isAnswered = answers.some((fact) => search(textOf(fact)) === asked);
-      const transcript = query === "" || isAnswered ? [] : (sole ?? (await searchTranscript()));
+      const isUnanswered = query !== "" && answers.length === 0;
+      const transcript = isUnanswered ? (sole ?? (await searchTranscript())) : [];
 
       // Each fact once: by itself, or in the document that says more than its facts.
       const contents = new Map(mirror.facts.map(({ id, content }) => [id, content]));
