@@ -72,12 +72,25 @@ export function presentAutomation(
     recentRuns: latest.map((run) => {
       const { id, status, isRejected, omissions = [], createdAt } = run;
       const isIncomplete = omissions.length > 0 || undefined;
-      return { id, status, isRejected, isIncomplete, waitsForModel: waitsForModel(run), createdAt };
+      const isInConversation = isLeftToConversation(run) || undefined;
+      return {
+        id,
+        status,
+        isRejected,
+        isIncomplete,
+        isInConversation,
+        waitsForModel: waitsForModel(run),
+        createdAt,
+      };
     }),
     createdByName: findAppearance(plane, caller.workspaceId, automation.createdBy)?.displayName,
     allowedActions: allowedActions(caller, automation),
   });
 }
+
+/** Once the conversation has ended, its desktop reports what that has omitted, if only that it was nothing. */
+const isLeftToConversation = ({ status, omissions, awaitsConversation, conversationOpenedAt }: StoredRun) =>
+  status === "COMPLETED" && !omissions && (awaitsConversation === true || conversationOpenedAt !== undefined);
 
 /** Once it is over, nobody takes the mark away. */
 const waitsForModel = (run: StoredRun): true | undefined =>

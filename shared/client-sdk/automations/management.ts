@@ -13,7 +13,6 @@ import {
 } from "./profile.ts";
 import { defaultAutomationProfile } from "./profileDefaults.ts";
 import type { Automation, AutomationRecord } from "./records.ts";
-import { isAutomationWorkspaceConversationRun } from "./runs.ts";
 
 const PAGE_SIZE = 50;
 
@@ -70,25 +69,11 @@ interface Hooks {
   readonly afterDelete: (automationId: string) => Promise<void>;
 }
 
-const opensConversation = ({ description }: Pick<AutomationRecord, "description">) =>
-  opensWorkspaceConversation(extractAutomationProfile(description));
-
 /** A run that leaves its work to a conversation is completed as soon as it has asked for that. */
-const statusOfConversation = (status: string) => (status === "COMPLETED" ? "STARTED" : status);
+const IN_CONVERSATION =
+  "HANDED OVER to a conversation in the user's workbench, which isn't known to be done yet";
 
-const note =
-  "STARTED says that a run was handed to a conversation in the user's workbench, which alone holds its results, and not that its work is done.";
-
-const describe = ({
-  id,
-  title,
-  description,
-  enabled,
-  triggers,
-  nextRunAt,
-  recentRuns,
-  pause,
-}: AutomationRecord) =>
+const describe = ({ id, title, enabled, triggers, nextRunAt, recentRuns, pause }: AutomationRecord) =>
   present({
     id,
     title,
@@ -98,9 +83,9 @@ const describe = ({
       .map(({ schedule, timezone }) => ({ schedule, timezone })),
     nextRunAt,
     // Several may have run since its user last looked, and only the last one well.
-    recentRuns: opensConversation({ description })
-      ? recentRuns.map((run) => ({ ...run, status: statusOfConversation(run.status) }))
-      : recentRuns,
+    recentRuns: recentRuns.map(({ isInConversation, ...run }) =>
+      isInConversation ? { ...run, status: IN_CONVERSATION } : run,
+    ),
     pausedBecause: pause?.code,
   });
 
@@ -119,10 +104,8 @@ export async function executeWorkbenchAutomation(
       own.push(...items.filter(({ createdBy }) => createdBy === actorId));
       last = totalPages;
     }
-    const shown = own.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE);
     return {
-      automations: shown.map(describe),
-      ...(shown.some(opensConversation) && { note }),
+      automations: own.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE).map(describe),
       page,
       totalPages: Math.max(1, Math.ceil(own.length / PAGE_SIZE)),
     };
@@ -133,7 +116,6 @@ export async function executeWorkbenchAutomation(
   if (command.operation === "get")
     return {
       ...describe(automation),
-      ...(opensConversation(automation) && { note }),
       runbook: stripAutomationProfile(automation.description),
       version: automation.version,
     };
@@ -185,10 +167,12 @@ export async function executeWorkbenchAutomation(
     await beforeEnable(automationId, automation);
     await api.authorizeAutomationRunsV1(automationId);
     const input = { kind: "MANUAL", payload: "" } as const;
-    const run = await api.triggerAutomationV1(automationId, { input, idempotencyKey });
-    return isAutomationWorkspaceConversationRun(run)
-      ? { id: automationId, title, run: statusOfConversation(run.status), note }
-      : { id: automationId, title, run: run.status };
+    const { status, omissions } = await api.triggerAutomationV1(automationId, { input, idempotencyKey });
+    const isInConversation =
+      status === "COMPLETED" &&
+      !omissions &&
+      opensWorkspaceConversation(extractAutomationProfile(description));
+    return { id: automationId, title, run: isInConversation ? IN_CONVERSATION : status };
   }
   const enabled = command.operation === "enable";
   if (enabled) await beforeEnable(automationId, automation);

@@ -297,9 +297,13 @@ test("a runtime that is still starting is tried again; a folder that is gone end
 });
 
 test("a run whose turn fails in its conversation has failed, and another says what it was refused there", async () => {
-  const { create, execute, service, workspaceId, sessions } = await setUp();
+  const { create, execute, service, workspaceId, sessions, owner } = await setUp();
   const id = await create({ reuseConversation: true });
   for (const payload of ["one", "two"]) await execute({ type: "TRIGGER", automationId: id, payload });
+  const toldToAgent = () =>
+    service.manageAutomationFromWorkbench(workspaceId, owner.actorId, { operation: "get", automationId: id });
+  const status = expect.stringContaining("HANDED OVER");
+  expect(await toldToAgent()).toMatchObject({ recentRuns: [{ status }, { status }] });
   const [session] = sessions.values();
   const [first, second] = session?.history ?? [];
   const refused = { name: "run_command", output: { errorCode: "TOOL_PERMISSION_DENIED" } };
@@ -326,6 +330,9 @@ test("a run whose turn fails in its conversation has failed, and another says wh
     },
     { status: "FAILED", failure: { code: "CONVERSATION_NETWORK", subject: "Ada" }, artifacts },
   ]);
+  expect(await toldToAgent()).toMatchObject({
+    recentRuns: [{ status: "COMPLETED", isIncomplete: true }, { status: "FAILED" }],
+  });
 });
 
 test("a run that has ended with a question lacks its answer, until somebody gives it", async () => {
@@ -446,10 +453,7 @@ test("an agent sets up and manages automations for its own user only", async () 
   for (const _ of "ab")
     expect(
       await manage(owner.actorId, { operation: "run", automationId: id, idempotencyKey: "r" }),
-    ).toMatchObject({ run: "STARTED" });
-  expect(await manage(owner.actorId, { operation: "get", automationId: id })).toMatchObject({
-    recentRuns: [{ status: "STARTED" }],
-  });
+    ).toMatchObject({ run: expect.stringContaining("HANDED OVER") });
   expect((await service.loadDetail(workspaceId, id)).runs).toMatchObject([{ status: "COMPLETED" }]);
   await manage(owner.actorId, { operation: "delete", automationId: id });
   expect(store.bindings.size).toBe(0);
