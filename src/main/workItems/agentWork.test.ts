@@ -2,13 +2,14 @@ import type { SquadSettings } from "@corvane/client-sdk/controlPlane/operations/
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { parseDelegationArtifacts } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import { parseWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import { expect, test } from "vitest";
 import { requestApproval } from "../../../platform/control-plane/executions/approvals.ts";
 import { claimNext } from "../../../platform/control-plane/executions/leases.ts";
 import { testAgent } from "../../../platform/control-plane/agents/testing/workers.ts";
 import { appendMessages } from "../../../platform/control-plane/executions/messages.ts";
-import { executionQueue } from "../../../platform/control-plane/executions/services.ts";
+import { executionQueue, OUTPUT_OWNER } from "../../../platform/control-plane/executions/services.ts";
 import {
   enterState,
   requireExecution,
@@ -243,6 +244,32 @@ test("a child that goes to an agent is a delegation, which is sent back and then
     reworkCount: 1,
   });
   expect((await items.get(workspaceId, child.id)).status).toBe("DONE");
+});
+
+test("what an agent corrects in a subtask stands where its work is accepted", async () => {
+  const { owner, items, workspaceId, agent, start, succeed, runs, plane, comment } = await setUp();
+  const parent = owner.create("Launch").id;
+  const child = owner.create("Draft the mail", { parentId: parent, assignees: [agent] });
+  const deliver = async (text: string, ...names: string[]) => {
+    const output = { type: OUTPUT_OWNER, id: runs(child.id)[0]?.id ?? "" };
+    const content = Buffer.from(text);
+    for (const fileName of names)
+      await storeFile(plane, owner.caller(), output, { fileName, mediaType: "text/plain", content });
+    succeed(child.id, text);
+  };
+  start(child);
+  await deliver("For 12 March", "mail.txt", "guests.txt");
+  const [before] = await items.listDelegations(workspaceId, parent);
+  await comment(child.id, "It is on the 19th");
+  await deliver("For 19 March", "mail.txt");
+  const [after] = await items.listDelegations(workspaceId, parent);
+  expect(after).toMatchObject({
+    status: "SUBMITTED",
+    resultSummary: expect.stringMatching(/^For 12 March[^]*For 19 March$/),
+  });
+  const filesOf = (each: typeof after) => parseDelegationArtifacts(each?.delivery ?? "");
+  expect(filesOf(after).map(({ fileName }) => fileName)).toEqual(["guests.txt", "mail.txt"]);
+  expect(filesOf(before)).not.toContainEqual(filesOf(after)[1]);
 });
 
 test.each([

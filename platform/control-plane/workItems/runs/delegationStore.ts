@@ -31,19 +31,28 @@ export const delegationOf = (
   { id: attemptId, ...scope }: Pick<ExecutionRecord, "id" | "tenantId" | "workspaceId">,
 ): Delegation | undefined => delegationTable.list(plane, scope, { where: { attemptId } }, 1)[0];
 
-/**
- * What a comment has the worker go on with, as one of a squad or in a subtask: a part that had failed, also after an
- * answer there, which may have been no more than "Which prices do you mean?".
- */
-export function partToGoOnWith(
+/** What the worker does there as one of a squad, or in a subtask. */
+export function partOf(
   plane: ControlPlane,
   { id, parentId = id, tenantId, workspaceId }: WorkItem,
   delegateId: string,
 ): Delegation | undefined {
   const where = { workItemId: [id, parentId], delegateId };
-  const part = delegationTable
+  return delegationTable
     .list(plane, { tenantId, workspaceId }, { where, descending: true })
     .find(({ workItemId, childWorkItemId = workItemId }) => childWorkItemId === id);
+}
+
+/**
+ * What a comment has the worker go on with: a part that had failed, also after an answer there, which may have been no
+ * more than "Which prices do you mean?".
+ */
+export function partToGoOnWith(
+  plane: ControlPlane,
+  item: WorkItem,
+  delegateId: string,
+): Delegation | undefined {
+  const part = partOf(plane, item, delegateId);
   const isAnswered = () =>
     part?.status === "SUBMITTED" &&
     plane.service(executionQueue).find(part.attemptId)?.source.type === "WORK_ITEM_COMMENT";

@@ -1,5 +1,6 @@
 import { workDelegationOperations } from "@corvane/client-sdk/controlPlane/operations/workCollaboration.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { parseDelegationArtifacts } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import type { WorkDelegation } from "@corvane/client-sdk/workItems/delegations.ts";
 import { readableAnswer } from "../../executions/omissions.ts";
 import { executionQueue } from "../../executions/services.ts";
@@ -11,7 +12,7 @@ import { addEntry, callerActor } from "../activity.ts";
 import type { WorkItem } from "../services.ts";
 import { requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
-import { delegationOf, delegationTable, partToGoOnWith, type Delegation } from "./delegationStore.ts";
+import { delegationOf, delegationTable, partOf, partToGoOnWith, type Delegation } from "./delegationStore.ts";
 import { enqueueWork, sandboxRuntimeFor, squadBriefing } from "./start.ts";
 import { followGivenUpPart } from "./status.ts";
 
@@ -52,6 +53,17 @@ function resumedPart(
   return source.type === "WORK_ITEM_COMMENT" ? partToGoOnWith(plane, item, workerId) : undefined;
 }
 
+/** A part that was brought, whose worker has now answered a comment. */
+function answeredPart(
+  plane: ControlPlane,
+  item: WorkItem,
+  { source, state, workerId }: ExecutionRecord,
+): Delegation | undefined {
+  if (source.type !== "WORK_ITEM_COMMENT" || state !== "SUCCEEDED") return undefined;
+  const part = partOf(plane, item, workerId);
+  return part?.status === "SUBMITTED" ? part : undefined;
+}
+
 /** A delegation follows its latest execution, and a new one that goes on after a failure. */
 export function followDelegation(
   plane: ControlPlane,
@@ -60,7 +72,9 @@ export function followDelegation(
   isNew: boolean,
 ): void {
   const { id: attemptId, state, failureSafeMessage } = execution;
-  const delegation = isNew ? resumedPart(plane, item, execution) : delegationOf(plane, execution);
+  const followed = isNew ? resumedPart(plane, item, execution) : delegationOf(plane, execution);
+  const answered = followed ? undefined : answeredPart(plane, item, execution);
+  const delegation = followed ?? answered;
   if (!delegation) return;
   const change = (fields: RecordChange<Delegation>) =>
     void delegationTable.update(
@@ -70,16 +84,22 @@ export function followDelegation(
       fields,
     );
   if (isNew) return change({ status: "RUNNING", attemptId });
-  if (delegation.status !== "RUNNING" || !isTerminalExecutionState(state)) return;
+  if ((!answered && delegation.status !== "RUNNING") || !isTerminalExecutionState(state)) return;
   if (state !== "SUCCEEDED") return change({ status: "FAILED", resultSummary: failureSafeMessage ?? "" });
   const queue = plane.service(executionQueue);
   const result = queue.result(attemptId);
-  const files = result.files.map(({ id, fileName }) => ({ fileId: id, fileName }));
+  const names = new Set(result.files.map(({ fileName }) => fileName));
+  // The answer may hold a new version, or no more than "You're welcome", so it stands below what was brought before.
+  const kept = parseDelegationArtifacts(answered?.delivery ?? "").filter(
+    ({ fileName }) => !names.has(fileName),
+  );
+  const files = [...kept, ...result.files].map(({ id, fileName }) => ({ fileId: id, fileName }));
+  const answer = readableAnswer(result.response, result.omissions, queue.localeOf(attemptId), {
+    maximum: MAX_SHOWN_RESULT,
+  });
   change({
     status: "SUBMITTED",
-    resultSummary: readableAnswer(result.response, result.omissions, queue.localeOf(attemptId), {
-      maximum: MAX_SHOWN_RESULT,
-    }),
+    resultSummary: answered?.resultSummary ? `${answered.resultSummary}\n\n---\n\n${answer}` : answer,
     delivery: JSON.stringify({ deliveryProtocol: "WORK_DELEGATION_ARTIFACTS_V1", files }),
   });
 }
