@@ -68,9 +68,10 @@ async function askInRoom(
   roomId: string,
   agentId: string,
   attachments: object[] = [],
+  clientMessageId = "last",
 ) {
   const content = `${mentionToken({ id: agentId, name: "Scout", type: "AGENT" })} Sum up`;
-  const body = { clientMessageId: "last", content, fileIds: [], orchestrationInputs: {} };
+  const body = { clientMessageId, content, fileIds: [], orchestrationInputs: {} };
   const { receipt, execution } = await api.registerMessageExecutionV1(roomId, body);
   if (!execution) throw new Error("Nobody was asked.");
   const transport = createMessageTransport({ context: async () => ({ ...scope, api }) } as never);
@@ -195,6 +196,12 @@ test("of pictures with one name, an agent in a task or room knows which came wit
   await api.sendGroupChatMessageV1(room.id, body);
   const { prompt } = await askInRoom(started, room.id, id, [{}]);
   expect(prompt).toContain("only the first 1 came with this message");
+  expect(prompt).not.toContain("your folder may hold an older one");
+  // Somebody else may have had it changed.
+  await api.sendGroupChatMessageV1(room.id, { ...body, clientMessageId: "2", fileIds: [await paste("2")] });
+  expect((await askInRoom(started, room.id, id, [], "3")).prompt).toMatch(
+    /your folder may hold an older one .*"text":"image.png"/,
+  );
 });
 
 test("an agent that had to wait for its turn knows what was corrected in its task meanwhile", async () => {

@@ -112,6 +112,19 @@ const tasksLine = (tasks: readonly string[]): string =>
     [...new Set(tasks)].join("\n"),
   );
 
+/**
+ * As such a line, where it is needed. An agent has a folder at each computer from which it is asked: one has it write a
+ * letter, and another has that changed.
+ */
+function sameNamesLine(earlier: readonly ShownMessage[]): string[] {
+  const names = earlier.flatMap(({ attachments }) => attachments.map(({ fileName }) => fileName));
+  const repeated = names.filter((name, index) => names.indexOf(name) < index);
+  if (repeated.length === 0) return [];
+  const note =
+    "Names under which several files were sent here. The attached ones stand in the order in which they were sent, and your folder may hold an older one than the last";
+  return [earlierLine(note, [...new Set(repeated)].join(", "))];
+}
+
 interface PromptParts {
   /** The message's own id. */
   readonly id: string;
@@ -175,6 +188,7 @@ export function workMessageWorkbenchPrompt(
     more: [
       ...(people.length > 1 ? [peopleLine(people)] : []),
       ...(tasks.length > 0 ? [tasksLine(tasks)] : []),
+      ...sameNamesLine(earlier),
     ],
     place: older && `${older.fileName}, which open_chat_file opens with the id ${older.id}`,
   });
