@@ -53,7 +53,8 @@ export function describeTaskCard(
   if (!item || !isShown) return { text: "(The card of a task that not everybody here can see.)" };
   const { identifier, title, assignees, dueDate } = records.detail(caller, item);
   const facts = [toldStatus(item), assignees?.[0]?.displayName, dueDate && `due ${dueDate}`].filter(Boolean);
-  const described = shortenText(toldDescription(item, false), MAX_WORK_DESCRIPTION, { locale: "en-US" });
+  const description = shortenText(item.description, MAX_WORK_DESCRIPTION, { locale: "en-US" });
+  const described = toldDescription({ ...item, description }, false);
   return {
     text: `Task ${identifier} (${facts.join(", ")}): ${title}`,
     description: {

@@ -105,10 +105,13 @@ export function peopleLine(names: readonly string[]): string {
   );
 }
 
-/** As such a line. An agent that has read a card would take the task's state of that day for today's. */
-const tasksLine = (tasks: readonly string[]): string =>
+/**
+ * As such a line. An agent that has read a card would take the task's state of that day for today's. What it has read of
+ * a description may be in a summary by now.
+ */
+const tasksLine = (tasks: readonly string[], place: string): string =>
   earlierLine(
-    "The tasks of the latest cards in this chat, as they are now, without their descriptions",
+    `The tasks of the latest cards in this chat, as they are now. What everybody here can see of their descriptions also stands in ${place}`,
     [...new Set(tasks)].join("\n"),
   );
 
@@ -130,7 +133,7 @@ interface PromptParts {
   readonly id: string;
   /** How many messages there are before it, with those that aren't given here. */
   readonly count: number;
-  /** Holds those that aren't given here. */
+  /** Holds all of them, with what the tasks say whose cards are there. */
   readonly older?: RoomAttachment | undefined;
   /** The files that go along with the message, by their ids. Of all others the agent learns how to open them. */
   readonly attached: ReadonlySet<string>;
@@ -140,7 +143,7 @@ interface PromptParts {
   readonly quietAnswer?: string | undefined;
   /** The names of all people in the room. */
   readonly people?: readonly string[] | undefined;
-  /** What the latest task cards say now. */
+  /** What the latest task cards say now, whose descriptions are in `older`. */
   readonly tasks?: readonly string[];
 }
 
@@ -154,6 +157,7 @@ export function workMessageWorkbenchPrompt(
   { id, count, older, attached, ownFiles = 0, quoted, quietAnswer, people = [], tasks = [] }: PromptParts,
 ): string {
   const timeOf = timesForModels();
+  const place = older && `${older.fileName}, which open_chat_file opens with the id ${older.id}`;
   const shown = earlier.slice(firstWithRoom(earlier.map(({ content }) => content)));
   // The agent has it already, and needs to know which one it is.
   const isShown = shown.some((message) => message.id === quoted?.id);
@@ -187,10 +191,10 @@ export function workMessageWorkbenchPrompt(
     count,
     more: [
       ...(people.length > 1 ? [peopleLine(people)] : []),
-      ...(tasks.length > 0 ? [tasksLine(tasks)] : []),
+      ...(place && tasks.length > 0 ? [tasksLine(tasks, place)] : []),
       ...sameNamesLine(earlier),
     ],
-    place: older && `${older.fileName}, which open_chat_file opens with the id ${older.id}`,
+    place,
   });
 }
 

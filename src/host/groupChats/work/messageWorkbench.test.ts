@@ -3,6 +3,7 @@ import path from "node:path";
 import type { GroupChatForwardInput } from "@corvane/client-sdk/groupChats/selections.ts";
 import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testAgent } from "../../../../platform/control-plane/agents/testing/workers.ts";
@@ -413,6 +414,7 @@ test("an agent reads of a task's card what everybody in the room sees there, and
   const items = [
     owner.create("Offer for Smith", { dueDate: "2027-01-15", description: "At most 900" }),
     owner.create("Dismiss Ben", { projectId, description: "Nobody may know" }),
+    owner.create("Approve it", { description: "x".repeat(50_000), askedActorIds: [owner.actorId] }),
   ];
   for (const { id: taskId } of items) {
     const content = SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "acme", taskId });
@@ -424,6 +426,7 @@ test("an agent reads of a task's card what everybody in the room sees there, and
   const { text } = await ada.prompts.next();
   expect(text).toMatch(/"text":"Task \S+ \(TODO, due 2027-01-15\): Offer for Smith"/);
   expect(text).toMatch(/"text":"Description of \S+, without the task's comments and files:\\nAt most 900"/);
+  expect(text).toContain('xx\\n\\n(20,000 of 50,000 characters; the rest is missing here)"');
   expect(text).toContain("not everybody here can see");
   expect(text).toContain('"text":"We close at noon"');
   expect(text).not.toMatch(/cvn-|Dismiss|Nobody may know/);
@@ -458,8 +461,17 @@ test("what a shared task says is told once, and again only when it has changed",
 
   for (let count = 0; count < 31; count += 1)
     await ada.chat.sendMessage({ workspaceId, roomId, content: `${count}` });
+  wait(1000);
+  plane.service(workItemRecords).update(owner.caller(), task, { description: "At most 700" });
+  expect(await ask()).toEqual([["At most 700"], ["At most 700"]]);
+  expect(await ask()).toEqual([[], []]);
   await say("And this?", ada, message?.id);
-  expect((await ada.prompts.next()).text).toContain("At most 800");
+  const { text, options } = await ada.prompts.next();
+  expect(text).toMatch(/this one refers to[^]*At most 700/);
+  // A summary may have taken its place.
+  const [, id = ""] = /all-messages.txt, which open_chat_file opens with the id ([\w-]+)/.exec(text) ?? [];
+  const opened = await options.turnContext.openChatFile?.(id);
+  expect(await readFile(new URL(String(valueAt(opened, "uri"))), "utf8")).toContain("At most 700");
 });
 
 test("an agent that has read a task's card hears how the task stands when it is asked again", async () => {

@@ -42,23 +42,24 @@ export function cardReader(api: CardApi, roomId: string) {
   };
 }
 
-type DescribedMessage = RoomMessage & Described;
+type Card = Pick<RoomMessage, "createdAt"> & Described;
 
 /**
- * Adds what the tasks say that were shared in these messages or in the next one, each once. It stands where a task was
- * shared or has changed since: agents that have read the messages up to there aren't told it again.
+ * Adds what the cards' tasks say, each once; of cards before these messages only what has changed since, as agents may
+ * know it as it was. It stands where it was shared or written: agents that have read up to there aren't told it again.
  */
-export function withDescriptions(messages: readonly DescribedMessage[], next?: DescribedMessage) {
-  const all = next ? [...messages, next] : messages;
+export function withDescriptions(messages: readonly RoomMessage[], cards: readonly Card[]) {
+  const start = messages[0]?.createdAt ?? "";
   const described = new Set<string>();
-  const descriptions = all.flatMap(({ description, createdAt: sharedAt, sequence: shared }) => {
+  const descriptions = cards.flatMap(({ description, createdAt: sharedAt }) => {
     if (!description || described.has(description.text)) return [];
     const { text, writtenAt } = description;
+    const since = writtenAt > sharedAt ? writtenAt : sharedAt;
+    if (writtenAt <= sharedAt && sharedAt < start) return [];
     described.add(text);
-    const later = all.find(({ createdAt }) => createdAt >= writtenAt)?.sequence ?? Number.MAX_SAFE_INTEGER;
     return {
       id: `${fingerprint(text)}@${writtenAt}`,
-      sequence: writtenAt > sharedAt ? later : shared,
+      sequence: messages.find(({ createdAt }) => createdAt >= since)?.sequence ?? Number.MAX_SAFE_INTEGER,
       senderId: "",
       senderType: "SYSTEM" as const,
       senderName: "Task",

@@ -107,13 +107,12 @@ function chooseFiles(
   return { files, attached, laterFiles: [...all.values()].filter(({ id }) => !attached.has(id)) };
 }
 
-/** What the latest task cards before a message say now. The agent may have read them long ago. */
-async function readTasks(api: WorkspaceApiScope["api"], roomId: string, before: string): Promise<string[]> {
+/** The latest task cards before a message, as they are now. The agent may have read them long ago. */
+async function readCards(api: WorkspaceApiScope["api"], roomId: string, before: string) {
   const found = await api.searchGroupChatMessagesV1("", roomId, before, "LINK");
   const cards = found.filter(({ message }) => readContent(message.content).kind === "task");
   const read = cardReader(api, roomId);
-  const tasks = await Promise.all(cards.slice(0, MAX_TASKS).map(({ message }) => read(message)));
-  return tasks.map(({ content }) => content).toReversed();
+  return (await Promise.all(cards.slice(0, MAX_TASKS).map(({ message }) => read(message)))).toReversed();
 }
 
 /** All that was said before a message, the oldest first. */
@@ -133,18 +132,19 @@ async function readMessages(
     pages.unshift(page.messages.filter(isSaid));
     next = page.next?.beforeSequence;
   }
-  return messagesAsText(withDescriptions(await Promise.all(pages.flat().map(cardReader(api, roomId)))));
+  const messages = await Promise.all(pages.flat().map(cardReader(api, roomId)));
+  return messagesAsText(withDescriptions(messages, messages));
 }
 
 /** The message workbench's way to the rooms. */
 export const createMessageTransport = (core: GroupChatContext): MessageTransport => ({
   async instruct({ owner, roomId, execution, message, attachments }) {
     const { api } = await ownedContext(core, owner);
-    const [{ group, messages }, participants, { state }, tasks] = await Promise.all([
+    const [{ group, messages }, participants, { state }, cards] = await Promise.all([
       api.getGroupChatV1(roomId, message.sequence + 1, EARLIER_MESSAGES + 1, 0, ""),
       api.listGroupChatParticipantsV1(roomId),
       api.getMessageExecutionV1(roomId, execution.sourceMessageId),
-      readTasks(api, roomId, execution.sourceMessageId),
+      readCards(api, roomId, execution.sourceMessageId),
     ]);
     // Since the message was sent, this computer may have been off.
     if (state === "cancelled") throw new Error("MESSAGE_WORKBENCH_WITHDRAWN");
@@ -156,7 +156,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         .filter(({ sequence, senderType }) => sequence < message.sequence && senderType !== "SYSTEM")
         .map(read),
     );
-    const earlier = withDescriptions(said, sent && (await read(sent)));
+    const earlier = withDescriptions(said, sent ? [...cards, await read(sent)] : cards);
     const found = sent && (await findQuoted(api, roomId, sent, messages));
     const referred = found && (await read(found));
     const quoted = referred && {
@@ -165,7 +165,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     };
     const { content } = await read(message);
     const missing = Math.max(0, message.sequence - 1 - EARLIER_MESSAGES);
-    const older = missing > 0 ? olderMessagesFile(roomId, message.sequence) : undefined;
+    const older = missing > 0 || cards.length > 0 ? olderMessagesFile(roomId, message.sequence) : undefined;
     const { attached, laterFiles, files } = chooseFiles(
       quoted?.attachments,
       earlier.flatMap(({ attachments: shared }) => shared),
@@ -194,7 +194,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         quoted,
         quietAnswer: execution.unasked ? NO_ANSWER : undefined,
         people: participants.flatMap(({ target, name }) => (target.type === "MEMBER" ? name : [])),
-        tasks,
+        tasks: cards.map((card) => card.content),
       }),
       isOwnChat: isOwnChat(
         group,
