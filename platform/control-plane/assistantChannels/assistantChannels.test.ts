@@ -229,6 +229,9 @@ test("in the cloud, each message goes on with the files that were sent and made 
   const given = plane.sql.all`SELECT file_name AS name FROM execution_inputs JOIN files ON files.id = file_id
     WHERE attempt_id = ${latest?.id ?? ""} ORDER BY name`;
   expect(given.map(({ name }) => name)).toEqual(["letter.txt", "theirs.txt"]);
+  // Else an earlier file would pass for one that follows its question.
+  const prompts = [provider.requests[0], provider.requests.at(-1)].map((request) => JSON.stringify(request));
+  expect(prompts.map((text) => text.includes("None of the attached files came with"))).toEqual([false, true]);
 });
 
 test("the cloud's questions reach the phone with what leads up to each, and are answered with all files", async () => {

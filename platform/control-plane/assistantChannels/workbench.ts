@@ -130,6 +130,10 @@ const MORE_FILES_WAIT_MS = 2500;
 /** Services take no answer to a message that is older. The conversation has it. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
 
+/** "What does this receipt come to?" is often sent before the receipt, and an earlier one would pass for it. */
+const NO_FILE_YET =
+  "None of the attached files came with this request. One that it speaks of may still be on its way.";
+
 const ASSISTANT: WorkerProfile = {
   id: "00000000-0000-7000-8000-000000000002",
   name: "Assistant",
@@ -396,11 +400,13 @@ export class CloudMessageWorkbench {
     const earlier = earlierMessageLines(history);
     const files = filesToGoOnWith(plane, earlierFiles(plane, owner));
     const inputFileIds = [...files.fitting.map((file) => file.id), ...fileIds];
+    const hasFiles = members.some(({ message }) => message.files.length > 0);
     const background = [
       ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
       ...missingNote(files.fitting.length, files.all.length, "files"),
       ...files.versionsNote,
       ...sentNowNote(plane, inputFileIds, fileIds),
+      ...(hasFiles || inputFileIds.length === 0 ? [] : [NO_FILE_YET]),
     ];
     const prompt = withBackground(background.join("\n"), text || "(files only)");
     plane.transaction(() => {
