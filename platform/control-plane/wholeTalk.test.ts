@@ -4,6 +4,7 @@ import type { MeetingCommand } from "@corvane/client-sdk/meetings/commands.ts";
 import { readWorkbenchMeetingContext } from "@corvane/client-sdk/meetings/workbenchContext.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { expect, test } from "vitest";
 import { createMessageTransport } from "../../src/main/groupChats/work/transport.ts";
 import { startModel } from "../agent-runtime/testing/model.ts";
@@ -26,7 +27,7 @@ import { copyReferencedDocuments } from "./workItems/files/documents.ts";
 import { replaceFile } from "./workItems/files/versions.ts";
 import { enqueueWork } from "./workItems/runs/start.ts";
 import { triggerWorker } from "./workItems/runs/triggers.ts";
-import { workPrompt } from "./workItems/runs/prompt.ts";
+import { commentsOf, workPrompt } from "./workItems/runs/prompt.ts";
 import { WORK_ITEM_FILE_OWNER, workItemRecords } from "./workItems/services.ts";
 
 const numbers = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
@@ -274,6 +275,44 @@ test("an agent that had to wait for its turn knows what was corrected in its tas
   expect(resume?.response).toMatch(/"Those with a porch"}\n.*once more[^]*\nSee above$/);
   expect(resume?.response).not.toContain("Green ones");
 });
+
+test.each([
+  ["its task", "description"],
+  ["the comment that asked it", "comment"],
+])(
+  "whoever reads an agent's result learns that %s was changed since it had begun",
+  async (_what, changed) => {
+    const { plane, caller, api, run, report, wait } = await start();
+    const { id } = await api.createAgentV1(testAgent("Scout"));
+    const records = plane.service(workItemRecords);
+    const item = records.create(caller, { title: "Tents", description: "Order 3 tents" });
+    const bodyOf = (text: string) => ({
+      blocks: [{ kind: "PARAGRAPH" as const, text }],
+      mentions: [],
+      attachmentIds: [],
+    });
+    const author = { type: "MEMBER", id: caller.actorId } as const;
+    const comment = addComment(plane, item, { ...bodyOf("Order them"), author }, []);
+    const noted = async (change?: () => void) => {
+      enqueueWork(plane, caller, item, { id }, { type: "WORK_ITEM_COMMENT", id: comment.id }, {});
+      const assignment = await run();
+      wait(1);
+      change?.();
+      await report(assignment, 1, { outcome: { type: "SUCCEEDED", response: "Ordered" } });
+      wait(1);
+      return commentPlainText(commentsOf(plane, item).at(-1)?.blocks ?? []).includes(
+        "has been changed since",
+      );
+    };
+    expect(await noted()).toBe(false);
+    const change = () =>
+      changed === "comment"
+        ? changeComment(plane, caller, comment.id, "0", bodyOf("Order two"))
+        : records.update(caller, item, { description: "Order 5 tents" });
+    expect(await noted(change)).toBe(true);
+    expect(await noted()).toBe(false);
+  },
+);
 
 test("what was said while an agent waited leaves room for its work", async () => {
   const { plane, caller, api, run, wait } = await start();

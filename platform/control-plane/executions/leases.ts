@@ -269,6 +269,7 @@ export function claimNext(
       sequence: 0,
       directives: { revision: 0, pause: false, hasStepRules: work.hasStepRules },
     };
+    record.knowsUntil = control.lease.claimedAt;
     enterState(plane, execution, "LEASED");
     return { attemptId: record.id, leaseId, fencingToken: record.fencingToken, taskToken, ...work };
   }

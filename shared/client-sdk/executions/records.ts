@@ -202,6 +202,8 @@ export interface ExecutionRecord {
   readonly version: number;
   readonly createdAt: string;
   readonly startedAt?: string | undefined;
+  /** Its agent knows nothing of what has changed since. */
+  readonly knowsUntil?: string | undefined;
   readonly lastActivityAt: string;
   readonly finishedAt?: string | undefined;
 }

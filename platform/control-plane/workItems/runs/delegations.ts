@@ -13,6 +13,7 @@ import type { WorkItem } from "../services.ts";
 import { requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
 import { delegationOf, delegationTable, partOf, partToGoOnWith, type Delegation } from "./delegationStore.ts";
+import { resultOfRun } from "./results.ts";
 import { enqueueWork, sandboxRuntimeFor, squadBriefing } from "./start.ts";
 import { followGivenUpPart } from "./status.ts";
 
@@ -87,7 +88,7 @@ export function followDelegation(
   if ((!answered && delegation.status !== "RUNNING") || !isTerminalExecutionState(state)) return;
   if (state !== "SUCCEEDED") return change({ status: "FAILED", resultSummary: failureSafeMessage ?? "" });
   const queue = plane.service(executionQueue);
-  const result = queue.result(attemptId);
+  const result = resultOfRun(plane, item, execution);
   const names = new Set(result.files.map(({ fileName }) => fileName));
   // The answer may hold a new version, or no more than "You're welcome", so it stands below what was brought before.
   const kept = parseDelegationArtifacts(answered?.delivery ?? "").filter(

@@ -22,6 +22,7 @@ import { isVisibleTo, itemNotFound, loadItem, projectOf } from "../store.ts";
 import { unfinishedExecutions } from "../writes.ts";
 import { addCompletion, clearCompletions } from "./completions.ts";
 import { followDelegation } from "./delegations.ts";
+import { resultOfRun } from "./results.ts";
 import { followStatus, workerOf } from "./status.ts";
 import { releaseTriggers } from "./triggers.ts";
 
@@ -49,7 +50,7 @@ const localeOf = (plane: ControlPlane, attemptId: string) =>
 function publishResult(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): void {
   const { id, source, requesterId } = execution;
   const by = workerOf(execution);
-  const { response: answer, omissions, files } = plane.service(executionQueue).result(id);
+  const { response: answer, omissions, files } = resultOfRun(plane, item, execution);
   const { text: response, fileIds } = postedAnswer(
     plane,
     { ...item, actorId: requesterId },
