@@ -300,9 +300,7 @@ test.each([
       change?.();
       await report(assignment, 1, { outcome: { type: "SUCCEEDED", response: "Ordered" } });
       wait(1);
-      return commentPlainText(commentsOf(plane, item).at(-1)?.blocks ?? []).includes(
-        "has been changed since",
-      );
+      return commentPlainText(commentsOf(plane, item).at(-1)?.blocks ?? []).includes("have changed since");
     };
     expect(await noted()).toBe(false);
     const change = () =>

@@ -89,10 +89,10 @@ export const omissionMessages = defineMessages({
     "웹페이지 {count}개만 읽었습니다. 링크된 페이지 중 읽지 않은 것이 있습니다.",
   ],
   "omission.REQUEST_CHANGED": [
-    "开始处理后，任务要求有过修改，此结果可能未包含这些修改。",
-    "What was asked for has been changed since the work began. This may not take that into account.",
-    "作業の開始後に依頼内容が変更されました。この結果には反映されていない可能性があります。",
-    "작업이 시작된 후 요청 내용이 변경되었습니다. 이 결과에는 반영되지 않았을 수 있습니다.",
+    "开始处理后，任务要求或附件有过更改，此结果可能未考虑这些更改。",
+    "The request or its files have changed since the work began. This may not take that into account.",
+    "作業の開始後に依頼内容または添付ファイルが変更されました。この結果には反映されていない可能性があります。",
+    "작업이 시작된 후 요청 내용이나 첨부 파일이 변경되었습니다. 이 결과에는 반영되지 않았을 수 있습니다.",
   ],
   "omission.ROWS_CUT": [
     "只读取了前 {count} 行，后面还有更多。",

@@ -16,7 +16,7 @@ export function resultOfRun(
   const isChanged =
     (comment?.updatedAt ?? "") > knowsUntil ||
     plane.sql.get`SELECT 1 FROM work_timeline WHERE work_item_id = ${item.id}
-      AND type IN ('DESCRIPTION_CHANGED', 'ACCEPTANCE_CRITERIA_CHANGED')
+      AND type IN ('DESCRIPTION_CHANGED', 'ACCEPTANCE_CRITERIA_CHANGED', 'ATTACHMENT_ADDED')
       AND record ->> 'occurredAt' > ${knowsUntil}` !== undefined;
   return isChanged
     ? { ...result, omissions: [...result.omissions, { reason: "REQUEST_CHANGED" as const }] }
