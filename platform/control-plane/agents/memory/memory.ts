@@ -64,9 +64,9 @@ function retained(
   return memories.list(plane, scope, { where: { employeeId, status }, filter, descending: true }, MAX_LISTED);
 }
 
-/** With all that its reviewer has written into it. */
+/** With all that its reviewer has written into it. The day alone would not tell which of two instructions is the later one. */
 function renderMemoryEntry({ subject, summary, occurredAt, experience }: EmployeeMemory): string {
-  const entry = `- ${subject}, ${occurredAt.slice(0, 10)}: ${summary}`;
+  const entry = `- ${subject}, ${occurredAt}: ${summary}`;
   if (!experience) return entry;
   const { scenario, methodSteps, result, resultStatus, lessons, reusableWhen } = experience;
   const parts = {

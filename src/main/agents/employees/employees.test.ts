@@ -244,6 +244,27 @@ test("what is shared of a turn yields its candidates once, and only promoted one
   expect(await context()).not.toContain("一律用中文");
 });
 
+test("of two instructions of the same day, an employee can tell the later one", async () => {
+  const { agents, id, employee, owner, client } = await startEmployee();
+  const { tenantId, accessToken } = owner.scope;
+  await agents.updateMemoryPolicy(id, employee, 0, { autoPromoteLowRisk: true, retentionDays: 365 });
+  const tell = async (sourceSequence: number, time: string, text: string) => {
+    const turn = { employeeIds: [employee], sourceSessionId: "s", sourceSequence, text, isShared: true };
+    const occurredAt = `2026-05-04T${time}:00.000Z`;
+    await client.proposeDigitalEmployeeConversationMemoryV1(
+      tenantId,
+      id,
+      { ...turn, occurredAt },
+      accessToken,
+    );
+  };
+  await tell(1, "09:30", "From now on write letters in German.");
+  await tell(2, "16:05", "From now on write letters in English.");
+  const context = await agents.prepareDigitalEmployeeContext(id, employee, "Write to Mia", undefined, false);
+  expect(context).toMatch(/09:30\b.*German/);
+  expect(context).toMatch(/16:05\b.*English/);
+});
+
 test("an employee keeps in mind what bears on its task, however much it has learnt since, and how it was done", async () => {
   const { agents, id, employee, owner, client } = await startEmployee();
   const { tenantId, accessToken } = owner.scope;
