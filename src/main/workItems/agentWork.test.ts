@@ -246,31 +246,38 @@ test("a child that goes to an agent is a delegation, which is sent back and then
   expect((await items.get(workspaceId, child.id)).status).toBe("DONE");
 });
 
-test("what an agent corrects in a subtask stands where its work is accepted", async () => {
-  const { owner, items, workspaceId, agent, start, succeed, runs, plane, comment } = await setUp();
-  const parent = owner.create("Launch").id;
-  const child = owner.create("Draft the mail", { parentId: parent, assignees: [agent] });
-  const deliver = async (text: string, ...names: string[]) => {
-    const output = { type: OUTPUT_OWNER, id: runs(child.id)[0]?.id ?? "" };
-    const content = Buffer.from(text);
-    for (const fileName of names)
-      await storeFile(plane, owner.caller(), output, { fileName, mediaType: "text/plain", content });
-    succeed(child.id, text);
-  };
-  start(child);
-  await deliver("For 12 March", "mail.txt", "guests.txt");
-  const [before] = await items.listDelegations(workspaceId, parent);
-  await comment(child.id, "It is on the 19th");
-  await deliver("For 19 March", "mail.txt");
-  const [after] = await items.listDelegations(workspaceId, parent);
-  expect(after).toMatchObject({
-    status: "SUBMITTED",
-    resultSummary: expect.stringMatching(/^For 12 March[^]*For 19 March$/),
-  });
-  const filesOf = (each: typeof after) => parseDelegationArtifacts(each?.delivery ?? "");
-  expect(filesOf(after).map(({ fileName }) => fileName)).toEqual(["guests.txt", "mail.txt"]);
-  expect(filesOf(before)).not.toContainEqual(filesOf(after)[1]);
-});
+test.each(["first", "after a failure"])(
+  "what an agent says to a result that it brought %s stands below that where it is accepted",
+  async (when) => {
+    const { owner, items, workspaceId, agent, start, succeed, runs, plane, comment, drive } = await setUp();
+    const parent = owner.create("Launch").id;
+    const child = owner.create("Draft the mail", { parentId: parent, assignees: [agent] });
+    const deliver = async (text: string, ...names: string[]) => {
+      const output = { type: OUTPUT_OWNER, id: runs(child.id)[0]?.id ?? "" };
+      const content = Buffer.from(text);
+      for (const fileName of names)
+        await storeFile(plane, owner.caller(), output, { fileName, mediaType: "text/plain", content });
+      succeed(child.id, text);
+    };
+    start(child);
+    if (when !== "first") {
+      drive(child.id, (execution) => fail(plane, execution, "EXECUTION_AGENT_FAILED"));
+      await comment(child.id, "Try again");
+    }
+    await deliver("For 12 March", "mail.txt", "guests.txt");
+    const [before] = await items.listDelegations(workspaceId, parent);
+    await comment(child.id, "It is on the 19th");
+    await deliver("For 19 March", "mail.txt");
+    const [after] = await items.listDelegations(workspaceId, parent);
+    expect(after).toMatchObject({
+      status: "SUBMITTED",
+      resultSummary: expect.stringMatching(/^For 12 March[^]*For 19 March$/),
+    });
+    const filesOf = (each: typeof after) => parseDelegationArtifacts(each?.delivery ?? "");
+    expect(filesOf(after).map(({ fileName }) => fileName)).toEqual(["guests.txt", "mail.txt"]);
+    expect(filesOf(before)).not.toContainEqual(filesOf(after)[1]);
+  },
+);
 
 test.each([
   ["Translate the contracts", "Translator"],

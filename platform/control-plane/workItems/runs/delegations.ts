@@ -84,14 +84,22 @@ export function followDelegation(
       { id: delegation.id, tag: null, eventType: "DELEGATION_UPDATED" },
       fields,
     );
-  if (isNew) return change({ status: "RUNNING", attemptId });
+  // Why it had failed is no result.
+  const isFailed = delegation.status === "FAILED";
+  if (isNew)
+    return change({
+      status: "RUNNING",
+      attemptId,
+      ...(isFailed && { resultSummary: "", delivery: "" }),
+    });
   if ((!answered && delegation.status !== "RUNNING") || !isTerminalExecutionState(state)) return;
   if (state !== "SUCCEEDED") return change({ status: "FAILED", resultSummary: failureSafeMessage ?? "" });
   const queue = plane.service(executionQueue);
   const result = resultOfRun(plane, item, execution);
   const names = new Set(result.files.map(({ fileName }) => fileName));
-  // The answer may hold a new version, or no more than "You're welcome", so it stands below what was brought before.
-  const kept = parseDelegationArtifacts(answered?.delivery ?? "").filter(
+  // An answer may hold a new version, or no more than "You're welcome", so it stands below what was brought before.
+  const before = execution.source.type === "WORK_ITEM_COMMENT" ? delegation : undefined;
+  const kept = parseDelegationArtifacts(before?.delivery ?? "").filter(
     ({ fileName }) => !names.has(fileName),
   );
   const files = [...kept, ...result.files].map(({ id, fileName }) => ({ fileId: id, fileName }));
@@ -100,7 +108,7 @@ export function followDelegation(
   });
   change({
     status: "SUBMITTED",
-    resultSummary: answered?.resultSummary ? `${answered.resultSummary}\n\n---\n\n${answer}` : answer,
+    resultSummary: before?.resultSummary ? `${before.resultSummary}\n\n---\n\n${answer}` : answer,
     delivery: JSON.stringify({ deliveryProtocol: "WORK_DELEGATION_ARTIFACTS_V1", files }),
   });
 }
