@@ -24,6 +24,8 @@ const foundSchema = z.lazy(() =>
 const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
 
 const SCHEDULE = 'Five CRON fields in the time zone below, such as "0 9 * * 1-5" for every weekday at nine.';
+const REFUSED =
+  "What takes the user's permission is refused in a run, where nobody is asked: commands, deletions, files outside the folder, and changes of their reminders, wiki and the like. If the work needs one of these, tell the user before you set it up.";
 const TIME_ZONE = 'An IANA time zone, such as "Asia/Shanghai"; the user\'s own by default.';
 
 /** A model that has missed the response calls again with the same input. */
@@ -44,7 +46,7 @@ export const createAutomation = defineTool({
   fields: {
     title: text("A short name in the user's language, at most 160 characters."),
     runbook: text(
-      "What to do in each run, as complete instructions in the user's language. A run can't read what is attached to this conversation: copy such files into the folder first or, where it works without the folder, write here what it needs of them. If a run needs such a file as it is on that day, let it work in the folder and name the file there: an attachment is a copy from when it was sent.",
+      `What to do in each run, as complete instructions in the user's language. A run can't read what is attached to this conversation: copy such files into the folder first or, where it works without the folder, write here what it needs of them. If a run needs such a file as it is on that day, let it work in the folder and name the file there: an attachment is a copy from when it was sent. ${REFUSED}`,
     ),
     schedule: text(SCHEDULE),
     timezone: optional(text(TIME_ZONE)),
@@ -144,7 +146,7 @@ export const changeAutomation = defineTool({
     ),
     newRunbook: optional(
       text(
-        'For "rewrite": all that it is to do in each run, in the place of its earlier instructions. Read these first, with list_automations and its id.',
+        `For "rewrite": all that it is to do in each run, in the place of its earlier instructions. Read these first, with list_automations and its id. ${REFUSED}`,
       ),
     ),
     title: optional(text('For "rewrite": another name. By itself, it leaves the instructions as they are.')),
