@@ -51,6 +51,7 @@ test("without words to look for, a library's documents are listed, and not only 
     documentId: "d1",
     title: "Travel",
     library: "Rules",
+    folder: "Abroad",
     updatedAt: "2026-05-04",
     excerpt: "",
   };
@@ -60,6 +61,7 @@ test("without words to look for, a library's documents are listed, and not only 
       { tool: "knowledge_documents", input: { library: LIBRARY, query: "*", page: 2 } },
       { tool: "knowledge_documents", input: {} },
       { tool: "knowledge_documents", input: { query: "*" } },
+      { tool: "knowledge_documents", input: { query: "abroad" } },
       "Done.",
     ],
     {
@@ -74,7 +76,8 @@ test("without words to look for, a library's documents are listed, and not only 
     expect.stringMatching(/^- Travel .*More follows: ask for page 2/s),
     expect.stringMatching(/^- Travel [^\n]*$/),
     expect.stringMatching(/^- Travel /),
-    expect.stringMatching(/^- Travel /),
+    expect.stringMatching(/^- Travel \(Rules, folder Abroad,(?!.*not the names)/s),
+    expect.stringMatching(/^- Travel .*not the names of folders/s),
   ]);
   const asked = { name: "search_documents", input: { query: "", libraryIds: [LIBRARY], pageSize: 20 } };
   const all = { name: "search_documents", input: { query: "", page: 1, pageSize: 20 } };
@@ -84,5 +87,6 @@ test("without words to look for, a library's documents are listed, and not only 
     { params: { name: "list_libraries" } },
     { params: all },
     { params: all },
+    { params: { input: { query: "abroad" } } },
   ]);
 });

@@ -61,6 +61,7 @@ const documentsSchema = z.lazy(() =>
         documentId: z.string(),
         title: z.string(),
         library: z.string(),
+        folder: z.optional(z.string()),
         updatedAt: z.string(),
         excerpt: z.string(),
       }),
@@ -127,12 +128,16 @@ export const knowledgeSearch = defineTool({
 const OTHERS =
   "\n\n(Documents in none of these libraries, such as the user's own, aren't counted here: the query \"*\" lists all documents.)";
 
+/** Else the documents that mention a folder's name would pass for those in it. */
+const FOLDERS =
+  "\n\n(Titles and texts were searched, not the names of folders. The list of a library, without a query, shows each document's folder.)";
+
 export const knowledgeDocuments = defineTool({
   name: "knowledge_documents",
   kind: "read",
   isReadOnly: true,
   description:
-    "Finds documents in the organization's knowledge libraries by their titles and content. Without a query it lists the libraries or, with a library, all its documents: do that for questions about all of them.",
+    "Finds documents in the organization's knowledge libraries by their titles and content. Without a query it lists the libraries or, with a library, all its documents: do that for questions about all of them, or about a folder.",
   fields: { query: optional(text("Words to look for.")), library, page: optional(count("From 1.")) },
   title: ({ query }, translate) =>
     query ? translate("knowledgeSearch", { query }) : translate("knowledgeLibraries"),
@@ -151,11 +156,11 @@ export const knowledgeDocuments = defineTool({
     const input = { query, ...within(libraryId), page, pageSize: PAGE };
     const found = await ask(context, "search_documents", input, documentsSchema);
     const lines = found.documents.map(
-      ({ title, library, documentId, updatedAt, excerpt }) =>
-        `- ${title} (${library || "the user's own documents"}, changed ${updatedAt.slice(0, 10)}, document ${documentId}) ${excerpt}`,
+      ({ title, library, folder, documentId, updatedAt, excerpt }) =>
+        `- ${title} (${library || "the user's own documents"}${folder ? `, folder ${folder}` : ""}, changed ${updatedAt.slice(0, 10)}, document ${documentId}) ${excerpt}`,
     );
     const text = lines.join("\n") + more(found.total, page, PAGE) || "(Nothing is found.)";
-    return { text: text + unsearchedNote(found.unsearched) };
+    return { text: text + (query ? FOLDERS : "") + unsearchedNote(found.unsearched) };
   },
 });
 
