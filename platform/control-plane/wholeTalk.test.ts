@@ -312,6 +312,22 @@ test.each([
   },
 );
 
+test("an agent that goes on after its question knows what was taken out of its task", async () => {
+  const { plane, caller, api, queue, run, report, wait } = await start();
+  const { id } = await api.createAgentV1(testAgent("Scout"));
+  const records = plane.service(workItemRecords);
+  const item = records.create(caller, { title: "Camp", description: "Order 3 tents and 2 tables" });
+  enqueueWork(plane, caller, item, { id }, { type: "WORK_ITEM", id: item.id }, {});
+  const assignment = await run();
+  await report(assignment, 1, {
+    outcome: { type: "ASKED", sessionId: "1", kind: "CLARIFICATION", prompt: "Which?", questions: [] },
+  });
+  wait(1);
+  records.update(caller, item, { description: "Order 3 tents" });
+  queue.answer(assignment.attemptId, { response: "Red ones", userText: "Red ones" });
+  expect((await run()).resume?.response).toMatch(/since you last read it[^]*Order 3 tents"}\n[^]*Red ones$/);
+});
+
 test("what was said while an agent waited leaves room for its work", async () => {
   const { plane, caller, api, run, wait } = await start();
   const { id } = await api.createAgentV1(testAgent("Scout"));

@@ -176,7 +176,7 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
   const before = executionsBefore(plane, after);
   const earlierResults = takeOver(plane, record.id, before);
   const newsSince = (knownUntil?: string) =>
-    task.request ? plane.services(taskNews).map((tell) => tell(record, prompt, knownUntil)) : [];
+    task.request ? plane.services(taskNews).map((tell) => tell(record, knownUntil)) : [];
   const news = newsSince();
   const { resume } = control;
   const unknown = resume ? newsSince(resume.knowsUntil ?? record.createdAt) : news;

@@ -304,8 +304,7 @@ export interface TaskNews {
  * Called at each claim of a task with a `request`: what people have changed or said there while it waited for its turn, or
  * since the time until which its session, which goes on, knows it.
  */
-export const taskNews =
-  serviceKey<(execution: ExecutionRecord, prompt: string, knownUntil?: string) => TaskNews>("taskNews");
+export const taskNews = serviceKey<(execution: ExecutionRecord, knownUntil?: string) => TaskNews>("taskNews");
 
 /** Whether the requester has agreed beforehand that others read what their own logins open. */
 export const ownLoginAgreements = serviceKey<(attemptId: string) => OwnLoginsUse>("own login agreements");

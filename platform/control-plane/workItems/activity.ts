@@ -100,6 +100,17 @@ export function toTimelineEntry(present: Presenter, { actor, ...entry }: StoredE
   };
 }
 
+/** Whether somebody has done any of this there since that time. */
+export const hasEntriesSince = (
+  { sql }: ControlPlane,
+  { id }: Pick<WorkItem, "id">,
+  since: string,
+  types: readonly WorkTimelineType[],
+): boolean =>
+  sql.get`SELECT 1 FROM work_timeline WHERE work_item_id = ${id}
+    AND type IN (SELECT value FROM json_each(${JSON.stringify(types)})) AND record ->> 'occurredAt' > ${since}` !==
+  undefined;
+
 /** An item always has one, its creation. */
 export const latestEntry = ({ sql }: ControlPlane, workItemId: string): StoredEntry =>
   parseRecord(

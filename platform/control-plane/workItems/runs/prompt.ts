@@ -18,6 +18,7 @@ import { listProjectResources } from "../../projects/services.ts";
 import type { StoredComment } from "../collaboration/commentStore.ts";
 import { filesElsewhereNotes } from "../files/versions.ts";
 import type { ReferencedDocuments } from "../files/documents.ts";
+import { hasEntriesSince } from "../activity.ts";
 import { presenter } from "../presenter.ts";
 import { toldDescription } from "../fullText.ts";
 import { toldStatus } from "../requests.ts";
@@ -91,7 +92,7 @@ export function describeChanges(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-  prompt: string,
+  askedAt: string,
   isNew: (comment: StoredComment) => boolean,
   documents: ReferencedDocuments,
   goingOn?: GoingOn,
@@ -99,9 +100,12 @@ export function describeChanges(
   const comments = commentsOf(plane, item);
   const tell = commentTeller(plane, caller, comments, documents);
   const texts = [item.title, toldDescription(item), ...item.acceptanceCriteria];
-  const isKnown = texts.every((text) =>
-    [text, JSON.stringify(text).slice(1, -1)].some((told) => prompt.includes(told)),
-  );
+  // What was only taken out would still be done.
+  const hasChanged = hasEntriesSince(plane, item, askedAt, [
+    "TITLE_CHANGED",
+    "DESCRIPTION_CHANGED",
+    "ACCEPTANCE_CRITERIA_CHANGED",
+  ]);
   const since = goingOn
     ? "you last read it; what you know of it is older"
     : "you were asked; the request is older";
@@ -109,7 +113,7 @@ export function describeChanges(
   const said = comments.filter((comment) => comment.author.type === "MEMBER" && isNew(comment));
   const first = firstWithRoom(said.map(({ blocks }) => commentPlainText(blocks)));
   return section(heading, [
-    ...(isKnown ? [] : [earlierLine(item.identifier, earlierText(texts.filter(Boolean).join("\n\n")))]),
+    ...(hasChanged ? [earlierLine(item.identifier, earlierText(texts.filter(Boolean).join("\n\n")))] : []),
     ...said.slice(first).map((comment) => tell(comment)),
     ...missingNote(said.length - first, said.length, "comments"),
     ...(said.some(({ id }) => goingOn?.asked.has(id))

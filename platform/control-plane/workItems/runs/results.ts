@@ -1,6 +1,7 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { executionQueue } from "../../executions/services.ts";
 import type { ControlPlane } from "../../module.ts";
+import { hasEntriesSince } from "../activity.ts";
 import { loadComment } from "../collaboration/commentStore.ts";
 import type { WorkItem } from "../services.ts";
 
@@ -15,9 +16,11 @@ export function resultOfRun(
   const comment = source.type === "WORK_ITEM_COMMENT" ? loadComment(plane, source.id) : undefined;
   const isChanged =
     (comment?.updatedAt ?? "") > knowsUntil ||
-    plane.sql.get`SELECT 1 FROM work_timeline WHERE work_item_id = ${item.id}
-      AND type IN ('DESCRIPTION_CHANGED', 'ACCEPTANCE_CRITERIA_CHANGED', 'ATTACHMENT_ADDED')
-      AND record ->> 'occurredAt' > ${knowsUntil}` !== undefined;
+    hasEntriesSince(plane, item, knowsUntil, [
+      "DESCRIPTION_CHANGED",
+      "ACCEPTANCE_CRITERIA_CHANGED",
+      "ATTACHMENT_ADDED",
+    ]);
   return isChanged
     ? { ...result, omissions: [...result.omissions, { reason: "REQUEST_CHANGED" as const }] }
     : result;

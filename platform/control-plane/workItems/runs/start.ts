@@ -176,7 +176,6 @@ export function renewTask(
 export function newsOfTask(
   plane: ControlPlane,
   { workItemId, workspaceId, requesterId: actorId, workerId, createdAt }: ExecutionRecord,
-  prompt: string,
   knownUntil?: string,
 ): TaskNews {
   // What was asked for goes on when its requester may only read by now.
@@ -204,7 +203,7 @@ export function newsOfTask(
   const replaced = versions.filter(({ fileId }) => !fileIds.includes(fileId));
   const goingOn = knownUntil === undefined ? undefined : { asked, replaced };
   return {
-    text: describeChanges(plane, caller, item, prompt, isNew, documents, goingOn),
+    text: describeChanges(plane, caller, item, createdAt, isNew, documents, goingOn),
     fileIds,
     replacedIds: replaced.map(({ fileId }) => fileId),
   };
