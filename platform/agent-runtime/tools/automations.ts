@@ -52,7 +52,7 @@ export const createAutomation = defineTool({
     timezone: optional(text(TIME_ZONE)),
     executorName: optional(
       text(
-        "The agent, digital employee or squad that does it, if the user has named one. A run has only the connectors of whoever does it, not those that the user has added to this conversation: if the work needs one of these, tell the user before you set it up.",
+        "The agent, digital employee or squad that does it, if the user has named one. A run has only the connectors of whoever does it, not those that the user has added to this conversation: if the work needs one of these, tell the user before you set it up. Of its connectors, it uses only the tools that are set to “Allow” in their lists: if the work needs some, tell the user that, too.",
       ),
     ),
     showInWorkspace: optional(
