@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { storeFile } from "../../files/fileStore.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { testAgent } from "../testing/workers.ts";
+import { renderKnowledge } from "./retrieval.ts";
 import { FILE_OWNER } from "./store.ts";
 
 test("an employee knows what its documents say of a subject that only their names tell", async () => {
@@ -27,4 +28,8 @@ test("an employee knows what its documents say of a subject that only their name
     "Data sheet PX-380.md: It consumes 512 W.",
   );
   expect(await ask("bakery")).toEqual([]);
+  // It has no excerpt then, but still its documents.
+  expect(renderKnowledge(plane, scope, id, [scope.actorId], "What do you have?")).toContain(
+    "Data sheet PX-370.md; Data sheet PX-390.md; Data sheet PX-380.md",
+  );
 });
