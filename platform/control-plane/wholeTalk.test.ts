@@ -196,7 +196,7 @@ test("of pictures with one name, an agent in a task or room knows which came wit
   };
   await api.sendGroupChatMessageV1(room.id, body);
   const { prompt } = await askInRoom(started, room.id, id, [{}]);
-  expect(prompt).toContain("only the first 1 came with this message");
+  expect(prompt).toContain("only the last 1 came with this message");
   expect(prompt).not.toContain("your folder may hold an older one");
   // Somebody else may have had it changed.
   await api.sendGroupChatMessageV1(room.id, { ...body, clientMessageId: "2", fileIds: [await paste("2")] });

@@ -137,7 +137,7 @@ interface PromptParts {
   readonly older?: RoomAttachment | undefined;
   /** The files that go along with the message, by their ids. Of all others the agent learns how to open them. */
   readonly attached: ReadonlySet<string>;
-  /** How many of its own the message has, which stand before those. */
+  /** How many of its own the message has, which stand behind those. */
   readonly ownFiles?: number;
   readonly quoted?: SentMessage | undefined;
   readonly quietAnswer?: string | undefined;
@@ -176,7 +176,7 @@ export function workMessageWorkbenchPrompt(
     prompt,
     // Pasted pictures all have one name, and "this" would be any of them.
     ...(ownFiles > 0 && attached.size > 0
-      ? [`(Of the attached files, only the first ${ownFiles} came with this message.)`]
+      ? [`(Of the attached files, only the last ${ownFiles} came with this message.)`]
       : []),
   ].join("\n\n");
   return withEarlierMessages(text, {

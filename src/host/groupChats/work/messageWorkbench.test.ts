@@ -26,6 +26,7 @@ import { protectWorkbench } from "../../../main/workbench/access/protectWorkbenc
 import type { DigitalEmployeeMemoryConsolidator } from "../../../main/workbench/ports.ts";
 import { createWorkbench, permission } from "../../../main/workbench/testing/workbench.ts";
 import { startTeam } from "../../../main/workItems/testing/team.ts";
+import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
 import type { MessageExecutionView } from "../../../shared/groupChats/executions.ts";
 import { lazy } from "../../../shared/async/lazy.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
@@ -127,8 +128,12 @@ async function start() {
   /** Until nothing is left to be done, nor to be written. */
   const delivered = () =>
     vi.waitFor(async () => expect(await readdir(path.join(root, "active"))).toEqual([]));
-  const say = (text: string, { chat }: Pick<typeof ada, "chat"> = ada, replyTo?: string) =>
-    chat.sendMessage({ workspaceId, roomId, content: `${mention} ${text}`, replyTo });
+  const say = (
+    text: string,
+    { chat }: Pick<typeof ada, "chat"> = ada,
+    replyTo?: string,
+    attachments: readonly MessageAttachment[] = [],
+  ) => chat.sendMessage({ workspaceId, roomId, content: `${mention} ${text}`, replyTo, attachments });
   return { ...team, root, ada, ben, agentId, run, roomId, answers, list, say, delivered };
 }
 
@@ -348,14 +353,17 @@ test("only those whom a message asks work on it, with what it refers to, however
     owner.accessToken,
   );
   const viewer = await run(ben);
+  const fileOf = (fileName: string) => ({
+    fileName,
+    mediaType: "text/plain",
+    bytes: new TextEncoder().encode(fileName),
+  });
   const write = (text: string, file?: string) =>
     viewer.chat.sendMessage({
       workspaceId,
       roomId,
       content: text,
-      attachments: file
-        ? [{ fileName: file, mediaType: "text/plain", bytes: new TextEncoder().encode(file) }]
-        : [],
+      attachments: file ? [fileOf(file)] : [],
     });
   const { message: old } = await write("The old plan", "plan.txt");
   for (let count = 0; count < 31; count++) await write(`[notes](mention://agent/${otherId}) @Notes ${count}`);
@@ -384,7 +392,10 @@ test("only those whom a message asks work on it, with what it refers to, however
   await answer();
   await say("what does it say?", ada, old?.id);
   expect(await answer()).toContain('"text":"The old plan","files":["plan.txt"]');
-  expect(asked).toEqual([["figures.txt"], ["figures.txt"], [], ["plan.txt"]]);
+  await say("and this?", ada, undefined, [fileOf("new.txt")]);
+  expect(await answer()).toContain("only the last 1 came with this message");
+  const files = [["figures.txt"], ["figures.txt"], [], ["plan.txt"], ["figures.txt", "new.txt"]];
+  expect(asked).toEqual(files);
 });
 
 test("an agent answers what is asked about a message that is forwarded to it, once", async () => {

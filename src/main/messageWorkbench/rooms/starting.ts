@@ -245,12 +245,11 @@ export class RoomStarts {
       userText,
       trustedContext: `${PUBLIC_CONTEXT}\n\n${binding.targetIds.length > 1 ? OTHERS_ANSWER : ONLY_LAST_MESSAGE}`,
       attach: async (place) => {
-        const attachmentIds = [
-          ...(await this.#sessions.stage(place, job.attachments)),
-          ...(await this.#attachShared(job, binding, files)),
-        ];
+        const own = await this.#sessions.stage(place, job.attachments);
+        const shared = await this.#attachShared(job, binding, files);
         await this.#journal.save(binding);
-        return attachmentIds;
+        // Before all of them, some agents also get the files of earlier messages.
+        return [...shared, ...own];
       },
     };
   }
