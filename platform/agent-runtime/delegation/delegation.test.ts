@@ -347,7 +347,9 @@ test("a worker whose instructions are hidden says what it can't see, or what it 
   expect(runtime.said()).toContain(
     "Of the 50 files attached in this conversation, I get at most the latest 20.",
   );
-  expect(prompts.at(-1)).toMatch(/^Add up these invoices\n.*attached 50 files.*at most the latest 20/s);
+  expect(prompts.at(-1)).toMatch(
+    /^Add up these invoices\n.*attached 50 files.*at most the latest 20.*latest message: \["0.pdf"/s,
+  );
 
   const directReports = [(await worker("report", [])).delegate];
   await prompt("Go", to(await worker("lead", ["Done."], { prefersFormalRun: true, directReports })));

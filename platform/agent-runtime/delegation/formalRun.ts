@@ -12,6 +12,7 @@ import {
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import { meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts";
+import type { Prompt } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
@@ -58,6 +59,12 @@ const filesNote = (all: number) =>
   all > MAX_AGENT_ATTACHMENTS &&
   `The user has attached ${all} files in the conversation. You get at most the latest ${MAX_AGENT_ATTACHMENTS}, so say in your answer how many are missing.`;
 
+/** Asked what "this" says, it would take any of the conversation's files for it. Rooms and phones tell by themselves. */
+const sentNote = ({ attachments, isUnwatched }: Prompt) =>
+  attachments.length > 0 &&
+  !isUnwatched &&
+  `Of the attached files, only the last came with the user's latest message: ${JSON.stringify(attachments.map(({ name }) => name))}`;
+
 /** The task comes first: its beginning is the run's title. An execution knows only the leader of a squad. */
 function promptOf(
   { delegate, task, background, resumes, isHandOver }: Assignment,
@@ -93,10 +100,8 @@ export async function runFormally(
   remarks: string[],
 ): Promise<Outcome> {
   const { delegate, task, resumes } = given;
-  const background = [
-    given.isHandOver ? turn.session.conversation.told.background() : given.background,
-    meetingContextIn(turn.prompt.text),
-  ]
+  const before = given.isHandOver ? turn.session.conversation.told.background() : given.background;
+  const background = [before, before && sentNote(turn.prompt), meetingContextIn(turn.prompt.text)]
     .filter(Boolean)
     .join("\n\n");
   const assignment = { ...given, background };

@@ -188,6 +188,8 @@ test("a delegate learns where the files are that the user has sent before", () =
     ["turn.started", { task: "Rent?", displayTask: "Rent?" }],
   ]);
   expect(said.handOver("Rent?", "ada", new Told())).toContain(file);
+  // In a folder of its own, it has them elsewhere.
+  expect(said.background()).toMatch(/contract\.txt"}$/);
 });
 
 test("agents aren't given what was taken back in a chat before they were asked, but answers on their way there", () => {

@@ -58,6 +58,9 @@ const lineOf = ({ said, files = "" }: Said): string => {
   return text || files ? earlierLine(said.from, text + files) : "";
 };
 
+/** For whoever has them in another folder, their names: "the one from Miller" is one of them. */
+const withoutPlaces = (files = "") => files.replaceAll(/^(- .+?): (?:file:|\/|attachments\/).*$/gm, "$1");
+
 /** What an agent has been told besides the user's message, and what was said in its conversation. */
 export class Told {
   #said: Said[] = [];
@@ -229,11 +232,11 @@ export class Told {
       .map((text) => text.replace(MENTION_TOKEN, " "));
   }
 
-  #before(start: number, withoutId: string, withFiles: boolean) {
+  #before(start: number, withoutId: string, withPlaces: boolean) {
     const said = this.#said
       .slice(start)
       .filter(({ id, by = "" }) => id !== this.#messageId && (by === "" || !isSameId(by, withoutId)))
-      .map((each) => lineOf(withFiles ? each : { ...each, files: undefined }))
+      .map((each) => lineOf(withPlaces ? each : { ...each, files: withoutPlaces(each.files) }))
       .filter((line) => line !== "" && (start === 0 || !isNote(line)));
     return { lines: said.slice(firstWithRoom(said)), count: said.length };
   }
