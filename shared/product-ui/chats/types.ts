@@ -4,6 +4,7 @@ import type { ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
 import type { WorkItemFullText, WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
 import type { HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { createContext, use } from "react";
+import type { InvalidationSource } from "../data/invalidation.ts";
 
 /** A message of a room, or of a conversation with a worker. */
 export interface ChatMessage extends ShownMessage {
@@ -38,6 +39,7 @@ export interface ChatScope {
   readonly downloadHref: (file: RoomAttachment) => string;
   readonly openFile: (file: RoomAttachment) => void;
   readonly loadTask: (taskId: string) => Promise<SharedTask>;
+  readonly onTaskChanged: (taskId: string) => InvalidationSource;
   readonly openTask: (taskId: string) => void;
   readonly decideTask: (
     taskId: string,

@@ -1,6 +1,6 @@
 import { downloadContentUrl, inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { withRouteParameters, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
-import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
+import { payloadString, WORK_ITEM_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { defaultWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import { RoomsScreenProvider, type RoomsScreen } from "@corvane/product-ui/chats/rooms/screen.ts";
@@ -10,6 +10,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { use, useMemo, type ReactNode } from "react";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { subscribeDesktopRealtime, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
 import { RouteContext, useNavigation } from "../shell/context.ts";
 import { workbenchError } from "../workbench/errors.ts";
@@ -80,6 +81,11 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
           fullText: item.fullText,
         };
       },
+      onTaskChanged: (taskId) =>
+        onWorkspaceEvents(
+          workspaceId,
+          ({ aggregateType, aggregateId }) => aggregateType === WORK_ITEM_AGGREGATE && aggregateId === taskId,
+        ),
       openTask: (taskId) => void openNewTab(`/issues/${taskId}`),
       decideTask: workItems.decideHumanDecision,
       openRun: (attemptId) => void openNewTab(`/runs/${attemptId}`),

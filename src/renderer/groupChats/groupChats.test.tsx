@@ -1,5 +1,6 @@
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView, ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
+import { SHARED_TASK_PREFIX } from "@corvane/client-sdk/messages/markers.ts";
 import { entryQuestion } from "@corvane/product-ui/orchestrations/runs/entry/entryInputs.ts";
 import {
   subscribeProductQuickCreate,
@@ -121,6 +122,26 @@ test("a new message reads its own room again, and no list", async () => {
   await screen.findByText("Ben: News");
   await waitFor(() => expect(shell.shell.setBadge).toHaveBeenLastCalledWith("groupChat", 2));
   expect(load.mock.calls.length + loadRecent.mock.calls.length).toBe(reads);
+});
+
+test("a task's card in an open chat says how the task stands now", async () => {
+  const ids: string[] = [];
+  const taskId = crypto.randomUUID();
+  const card = SHARED_TASK_PREFIX + JSON.stringify({ workspaceSlug: "design", taskId });
+  const task = { identifier: "ACME-1", title: "Call the caterer", status: "TODO", version: 1 };
+  const get = vi.fn(async () => ({ ...task, allowedActions: [] }) as never);
+  const { bridge, emit } = fakeBridge({
+    groupChats: { load: async () => view("a", card), markRead: async () => {} },
+    realtime: { subscribe: async ({ subscriptionId }) => void ids.push(subscriptionId) },
+    workItems: { get },
+  });
+  await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account });
+  await screen.findByText("ACME-1 · To do");
+  get.mockResolvedValue({ ...task, status: "CANCELLED", allowedActions: [] } as never);
+  const event = { aggregateType: "work_item", aggregateId: taskId, eventType: "WORK_ITEM_CHANGED" };
+  for (const subscriptionId of ids)
+    await emit(bridge.realtime.onMessage, { kind: "event", subscriptionId, event } as never);
+  await screen.findByText("ACME-1 · Cancelled");
 });
 
 test("an agent's file stands there once, and a message forwarded alone names its author", async () => {

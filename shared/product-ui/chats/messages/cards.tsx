@@ -27,8 +27,13 @@ const CARD =
 
 export function TaskCard({ taskId }: { readonly taskId: string }) {
   const [t, format] = [useTranslate(), useFormat()];
-  const { loadTask, openTask, decideTask, viewerId, workspaceId } = useChatScope();
-  const task = useQuery({ key: ["chats", "task", taskId], load: () => loadTask(taskId), staleMs: 30_000 });
+  const { loadTask, onTaskChanged, openTask, decideTask, viewerId, workspaceId } = useChatScope();
+  const task = useQuery({
+    key: ["chats", "task", taskId],
+    load: () => loadTask(taskId),
+    invalidateOn: [onTaskChanged(taskId)],
+    staleMs: 30_000,
+  });
   if (task.error !== undefined && !task.data) {
     return (
       <p className={`${CARD} flex items-center gap-2 text-muted`}>
