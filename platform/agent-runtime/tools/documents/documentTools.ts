@@ -11,7 +11,7 @@ import { replaceFile } from "../files/replaceFile.ts";
 import { count, optional, text } from "../input.ts";
 import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
 import { asPdf, extensionOf, isDocument, readBytes, unreadable } from "./documentJobs.ts";
-import { replaceableVersion } from "./writeDocument.ts";
+import { noteWritten, replaceableVersion } from "./writeDocument.ts";
 
 const MAX_PAGES = 4;
 const MAX_OFFICE_BYTES = 25 * 1024 * 1024;
@@ -146,6 +146,7 @@ export const exportPdf = defineTool({
     const version = await replaceableVersion(turn, place, isAsPrinted);
     const sealed = Buffer.concat([pdf, Buffer.from(sealOf(pdf))]);
     const { change, remark } = await replaceFile(turn, place, sealed, version);
+    noteWritten(turn, place);
     const leftOut = OUTSIDE_PICTURE.test(html.toString())
       ? " Pictures that aren't data: URLs are left out."
       : "";

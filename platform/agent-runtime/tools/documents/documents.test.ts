@@ -50,7 +50,8 @@ test("another conversation can write the agent's own documents anew, until someb
   const files = ["a.docx", "a.xlsx", "changed.docx"];
   const first = await startConversation([files.map(write), "Done."]);
   await first.prompt("Write");
-  const second = await startConversation([files.map(write), "Done."]);
+  const read = (file: string) => ({ tool: "read_file", input: { path: file } });
+  const second = await startConversation([files.map(read), files.map(write), "Done."]);
   for (const file of files) {
     const bytes = await readFile(path.join(first.cwd, file));
     const entries = await Promise.all(
@@ -63,7 +64,7 @@ test("another conversation can write the agent's own documents anew, until someb
     await writeFile(path.join(second.cwd, file), file === "changed.docx" ? await writeZip(typed) : bytes);
   }
   await second.prompt("Make them shorter");
-  expect(second.toolResults()).toEqual([
+  expect(second.toolResults().slice(files.length)).toEqual([
     expect.stringContaining("a.docx is written."),
     expect.stringContaining("a.xlsx is written."),
     expect.stringContaining("Take another name"),
@@ -71,7 +72,7 @@ test("another conversation can write the agent's own documents anew, until someb
   expect(second.runtime.toolCalls.at(-1)?.output).toEqual({ errorCode: "TOOL_DOCUMENT_HOLDS_MORE" });
 });
 
-test("a list that another conversation has added to is written anew only by whoever has read it again", async () => {
+test("a document is replaced only by a conversation that knows what is in it", async () => {
   const write = (...clients: string[]) => ({
     tool: "write_document",
     input: { path: "clients.xlsx", content: clients.map((name) => `| ${name} |`).join("\n") },
@@ -80,6 +81,8 @@ test("a list that another conversation has added to is written anew only by whoe
   const { cwd, settings, runtime, session, prompt, toolResults } = await startConversation([
     write("Miller"),
     "Done.",
+    write("Weber"),
+    read,
     write("Miller", "Weber"),
     "Done.",
     write("Miller", "Braun"),
@@ -87,21 +90,21 @@ test("a list that another conversation has added to is written anew only by whoe
     write("Miller", "Weber", "Braun"),
     "Done.",
   ]);
+  const refused = expect.stringContaining("you haven't read it as it is now");
+  const written = expect.stringContaining("clients.xlsx is written.");
   await prompt("List our clients");
   await runtime.call("session/close", { sessionId: session });
-  await runtime.prompt(await runtime.open(cwd, settings), "Add Weber");
+  await runtime.prompt(await runtime.open(cwd, settings), "List Weber");
+  expect(toolResults()).toEqual([refused, expect.stringContaining("Miller"), written]);
   const _meta = { corvane: { runtimeEnvironment: settings } };
   await runtime.call("session/load", { sessionId: session, cwd, mcpServers: [], _meta });
   await prompt("Add Braun");
-  expect(toolResults().slice(1)).toEqual([
-    expect.stringContaining("Read it again"),
-    expect.stringContaining("Weber"),
-    expect.stringContaining("clients.xlsx is written."),
-  ]);
+  expect(toolResults().slice(1)).toEqual([refused, expect.stringContaining("Weber"), written]);
 });
 
 test("a PDF that isn't the agent's own is printed anew only by whoever has read it to its end", async () => {
-  await using printer = createServer((_, response) => response.end("%PDF-new")).listen(0, "127.0.0.1");
+  const long = samplePdf("One\nTwo\nThree\nFour\nFive", 400);
+  await using printer = createServer((_, response) => response.end(long)).listen(0, "127.0.0.1");
   await once(printer, "listening");
   const read = (from: number) => ({ tool: "read_file", input: { path: "long.pdf", from } });
   const print = { tool: "export_pdf", input: { source: "page.html", path: "long.pdf" } };
@@ -111,20 +114,20 @@ test("a PDF that isn't the agent's own is printed anew only by whoever has read 
   const replies = [read(1), print, read(2001), print, "Done."];
   const { cwd, prompt, toolResults } = await startConversation(replies, { environment });
   await writeFile(path.join(cwd, "page.html"), "<p>Shorter</p>");
-  await writeFile(path.join(cwd, "long.pdf"), samplePdf("One\nTwo\nThree\nFour\nFive", 400));
+  await writeFile(path.join(cwd, "long.pdf"), long);
   await prompt("Correct the first page");
   expect(toolResults()[1]).toContain("you haven't read all of it");
   expect(toolResults()[3]).toContain("long.pdf is written.");
 
-  const nextDay = await startConversation([print, "Done.", print, "Done."], { environment });
+  const nextDay = await startConversation([read(1), print, "Done.", print, "Done."], { environment });
   const printed = await readFile(path.join(cwd, "long.pdf"));
   await writeFile(path.join(nextDay.cwd, "page.html"), "<p>Corrected</p>");
   await writeFile(path.join(nextDay.cwd, "long.pdf"), printed);
   await nextDay.prompt("Correct the last page");
-  expect(nextDay.toolResults()).toEqual([expect.stringContaining("long.pdf is written.")]);
+  expect(nextDay.toolResults()[1]).toContain("long.pdf is written.");
   await appendFile(path.join(nextDay.cwd, "long.pdf"), "a comment of the user's");
   await nextDay.prompt("Correct the first page");
-  expect(nextDay.toolResults()[1]).toContain("you haven't read all of it");
+  expect(nextDay.toolResults()[2]).toContain("you haven't read all of it");
 });
 
 test("an office file or a Markdown text isn't printed as the signs that it is stored with", async () => {

@@ -12,7 +12,14 @@ import { readBytes } from "./documentJobs.ts";
 
 const MADE = [".docx", ".xlsx"] as const;
 
-/** What the file holds now, if all of that came from here, though perhaps days ago. */
+/** The conversation may go on after a restart. */
+export const noteWritten = ({ session, writtenVersions }: Turn, { path: file }: Place): void =>
+  session.record("documents.known", { documents: { [file]: writtenVersions.get(file) } });
+
+/**
+ * What the file holds now, if all of that came from here, though perhaps days ago. Last week's minutes, or what another
+ * conversation has added, are replaced only by who has read them.
+ */
 export async function replaceableVersion(
   { session }: Turn,
   place: Place,
@@ -25,7 +32,12 @@ export async function replaceableVersion(
   const file = await openFile(place.path, place.name);
   try {
     const opened = versionOf(await file.stat());
-    return (await isAsMade(await readBytes(file, place))) ? opened : undefined;
+    if (!(await isAsMade(await readBytes(file, place)))) return undefined;
+    if (session.conversation.documents.get(place.path) === opened) return opened;
+    throw new ToolFailure(
+      "TOOL_FILE_CHANGED",
+      `${place.name} exists, and you haven't read it as it is now. Read it, and write it with all that is to stay, or take another name for another document.`,
+    );
   } finally {
     await file.close();
   }
@@ -52,13 +64,6 @@ export const writeDocument = defineTool({
     const place = await authorizePath(context, given, "change", "write");
     const { bytes, remark: unsure } = await runOfficeJob("make", [content, extension, decimals], signal);
     const version = await replaceableVersion(turn, place, (old) => runOfficeJob("isAsMade", [old], signal));
-    const known = turn.session.conversation.documents.get(place.path);
-    // Another conversation has written it anew: what that has added would be lost.
-    if (version !== undefined && known !== undefined && known !== version)
-      throw new ToolFailure(
-        "TOOL_FILE_CHANGED",
-        `${place.name} has changed since you last read or wrote it. Read it again, and keep what was added.`,
-      );
     const { change, remark } = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
       if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;
       throw new ToolFailure(
@@ -66,8 +71,7 @@ export const writeDocument = defineTool({
         `${place.name} exists, and has more than Markdown can hold. Take another name.`,
       );
     });
-    const documents = { [place.path]: turn.writtenVersions.get(place.path) };
-    turn.session.record("documents.known", { documents });
+    noteWritten(turn, place);
     const leftOut = /!\[[^\]]*\]\(/.test(content) ? " Its pictures are left out." : "";
     return {
       text: `${place.name} is written.${leftOut}${unsure}${remark}`,

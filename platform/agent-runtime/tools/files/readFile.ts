@@ -155,7 +155,7 @@ async function readPart(
       const { text, part } = window.finish(isWhole);
       // A PDF may be printed again, but text must never replace an office file.
       if (/\.pdf$/i.test(place.path)) addReadPart(session, place.path, version, part);
-      else session.record("documents.known", { documents: { [place.path]: version } });
+      session.record("documents.known", { documents: { [place.path]: version } });
       const isViewable = !session.settings.cloud && findVision(context) !== undefined;
       if (isViewable) return { text: `${text}\n(${WITHOUT_LOOK}: view_pages shows them.)`, ...reported };
       // Where more follows, that is the last word.
