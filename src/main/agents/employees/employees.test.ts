@@ -207,6 +207,17 @@ test("an employee knows what a question is about that goes on from another one, 
   ).toEqual(expect.arrayContaining(alone ?? ["Pension"]));
 });
 
+test("an employee hears that a list goes on behind the passage that it gets", async () => {
+  const { agents, id, employee, upload } = await startEmployee();
+  const steps = Array.from({ length: 60 }, (_, step) => `${step + 1}. Hand over the keys of room ${step}.`);
+  const contact = "# Contact\n\nWhoever resigns asks Carla.";
+  await upload(`# Leaving\n\nWhen somebody resigns:\n\n${steps.join("\n")}\n\n${contact}`);
+  const context = await agents.prepareDigitalEmployeeContext(id, employee, "Mia resigns", undefined, false);
+  expect(context).toContain("asks Carla");
+  expect(context.match(/only a part/g)).toHaveLength(1);
+  expect(context).toMatch(/room 0\.[^#]*only a part/);
+});
+
 test("with a control plane that can't tell what is open to everybody, an employee works in rooms without it", async () => {
   const { agents, id, employee, upload, client } = await startEmployee();
   await upload(HANDBOOK);
