@@ -125,10 +125,10 @@ const texts = {
     "이 질문은 실행 페이지에서 이미 답변되어 그 답변으로 실행이 계속되었습니다. 이번 메시지는 전달되지 않았으니 필요하면 다시 보내 주세요.",
   ],
   worksElsewhere: [
-    "我在自己的文件夹中工作，看不到本对话文件夹中的文件。请把我需要的文件作为附件发送。",
-    "I work in a folder of my own and can't see the files in this conversation's folder. Please attach those that I need.",
-    "私は専用のフォルダーで作業しており、この会話のフォルダーにあるファイルは見えません。必要なファイルは添付してください。",
-    "저는 별도의 폴더에서 작업하므로 이 대화의 폴더에 있는 파일을 볼 수 없습니다. 필요한 파일은 첨부해 주세요.",
+    "我在自己的文件夹中工作，看不到本对话文件夹中的文件。请把我需要的文件作为附件发送，我收到的附件可能包含之后在那里所做的修改。",
+    "I work in a folder of my own and can't see the files in this conversation's folder. Please attach those that I need: I may get them with changes made there since.",
+    "私は専用のフォルダーで作業しており、この会話のフォルダーにあるファイルは見えません。必要なファイルは添付してください。添付後にそのフォルダーで加えられた変更も届くことがあります。",
+    "저는 별도의 폴더에서 작업하므로 이 대화의 폴더에 있는 파일을 볼 수 없습니다. 필요한 파일은 첨부해 주세요. 첨부한 뒤 그 폴더에서 바뀐 내용도 함께 전달될 수 있습니다.",
   ],
   getsLatestFiles: [
     "本对话附加了 {all} 个文件，我最多只能收到最近的 {given} 个。",

@@ -54,6 +54,8 @@ export interface PromptAttachment {
   readonly sourceUri?: string;
   readonly mediaType: string;
   readonly size: number;
+  /** What goes in its place if it changes while it is read. */
+  readonly asSent?: PromptAttachment;
 }
 
 /** The requester: passed to the agent, never stored with the conversation. */

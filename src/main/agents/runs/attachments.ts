@@ -28,6 +28,8 @@ const attachmentSchema = z.lazy(() =>
   }),
 );
 
+const statusOf = ({ uri }: PromptAttachment) => stat(URL.parse(uri) ?? "").catch(() => undefined);
+
 async function openAttachment(uri: string, size: number): Promise<Blob> {
   try {
     const blob = await openAsBlob(fileURLToPath(uri));
@@ -80,10 +82,7 @@ export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }
     attachment: PromptAttachment,
   ): Promise<string> {
     const { id, uri } = attachment;
-    const changedAt = await stat(URL.parse(uri) ?? "").then(
-      ({ mtimeMs }) => mtimeMs,
-      () => 0,
-    );
+    const changedAt = (await statusOf(attachment))?.mtimeMs ?? 0;
     const key = JSON.stringify([scope.actorId, scope.workspaceId, id, uri, changedAt]);
     const known = mentionAttachmentUploads.get(key);
     if (known) return known;
@@ -95,6 +94,19 @@ export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }
       () => mentionAttachmentUploads.get(key) === started && mentionAttachmentUploads.delete(key),
     );
     return started;
+  }
+
+  /** What a program goes on writing, such as a log, can't be read to its end. */
+  async function uploadLatest(scope: AgentServiceScope, attachment: PromptAttachment): Promise<string> {
+    const { asSent } = attachment;
+    if (!asSent) return uploadMentionAttachment(scope, attachment);
+    const before = await statusOf(attachment);
+    const { size } = before ?? attachment;
+    return uploadMentionAttachment(scope, { ...attachment, size }).catch(async (failure: unknown) => {
+      const after = await statusOf(attachment);
+      if (after && after.mtimeMs === before?.mtimeMs) throw failure;
+      return uploadMentionAttachment(scope, asSent);
+    });
   }
 
   return {
@@ -109,7 +121,7 @@ export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }
       const scope = await scopeOf(workspaceId);
       const fileIds: string[] = [];
       // Parallel uploads of one workspace conflict in the file service.
-      for (const attachment of attachments) fileIds.push(await uploadMentionAttachment(scope, attachment));
+      for (const attachment of attachments) fileIds.push(await uploadLatest(scope, attachment));
       return fileIds;
     },
   };

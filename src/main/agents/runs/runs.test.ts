@@ -244,6 +244,9 @@ test("under the earlier policy the control plane starts tests and runs, with the
   const upload = () => agents.uploadWorkbenchAttachments(id, [attachment]);
   const uploaded = await upload();
   expect(await upload()).toEqual(uploaded);
+  // The newer version is gone before it can be read.
+  const newer = { ...attachment, uri: `${uri}.gone`, asSent: attachment };
+  expect(await agents.uploadWorkbenchAttachments(id, [newer])).toEqual(uploaded);
   // Redaction was switched on meanwhile.
   await writeFile(file, randomBytes(bytes.length));
   expect(await upload()).not.toEqual(uploaded);

@@ -1,5 +1,5 @@
-import { stat } from "node:fs/promises";
-import { posix } from "node:path";
+import { realpath, stat } from "node:fs/promises";
+import { join, posix } from "node:path";
 import { pathToFileURL } from "node:url";
 import { MAX_AGENT_ATTACHMENTS } from "@corvane/client-sdk/agents/limits.ts";
 import type {
@@ -157,8 +157,10 @@ export async function filesToGoOnWith(
     );
     if (!isChanged) return undefined;
     const place = await port.resolve(directory, directoryBookmark, path);
+    // A link that has taken its place leads to what nobody has sent.
+    if (place !== join(await realpath(directory), path)) return undefined;
     const { size } = await stat(place);
-    return isSendable(size) ? { ...file, size, uri: pathToFileURL(place).href } : undefined;
+    return isSendable(size) ? { ...file, size, uri: pathToFileURL(place).href, asSent: file } : undefined;
   }
 
   const known = new Set(history.flatMap(attachmentsOf).map(({ id }) => id));

@@ -1,4 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { mkdtempDisposable, realpath, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { cloudWorkbenchSessionDirectory } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import { expect, test, vi } from "vitest";
@@ -121,6 +124,8 @@ interface LetterCase {
   /** What the conversation's own agent has copied into the folder. */
   readonly copied?: string;
   readonly changedIn?: number;
+  /** Where the folder's file leads to by now. */
+  readonly link?: string;
   readonly desensitizationEnabled?: boolean;
 }
 
@@ -130,9 +135,24 @@ test.each<[string, LetterCase, string[]]>([
   ["as it was sent, beside another one of that name", { copied: "other/letter.txt" }, ["letter 1"]],
   ["as it was sent after the last change", { origin: "letter.txt", changedIn: 1 }, ["letter 1"]],
   ["redacted, as it was sent", { origin: "letter.txt", desensitizationEnabled: true }, ["letter 1"]],
+  [
+    "as it was sent, not another file by a link",
+    { origin: "letter.txt", link: "salaries.txt" },
+    ["letter 1"],
+  ],
   ["as it was first, and as it is now", { origin: "letter.txt", sent: 2 }, ["letter 1", "folder"]],
 ])("an agent in a folder of its own gets the letter %s", async (_, given, expected) => {
-  const { sent = 1, origin, copied, changedIn = sent + 1, desensitizationEnabled = false } = given;
+  const {
+    sent = 1,
+    origin,
+    copied,
+    changedIn = sent + 1,
+    desensitizationEnabled = false,
+    link = "letter.txt",
+  } = given;
+  await using folder = await mkdtempDisposable(join(await realpath(tmpdir()), "letters-"));
+  const inFolder = (name: string) => join(folder.path, name);
+  await writeFile(inFolder(link), "Dear Ann");
   const letters = Array.from({ length: sent }, () => file("letter.txt", "text/plain"));
   const toolCall = { id: "t", name: "copy_file", title: "Write", kind: "edit", status: "completed" } as const;
   const history = [
@@ -155,9 +175,9 @@ test.each<[string, LetterCase, string[]]>([
   const files = [{ ...change, historySequence: changedIn }];
   const outputs = { revision: 1, capturedAt: 1, freshness: "completed" as const, files, ...lists };
   const w = withStored(
-    { history, outputs, desensitizationEnabled },
+    { history, outputs, desensitizationEnabled, directory: folder.path },
     {
-      resolve: async (_cwd, _bookmark, path) => (path === "letter.txt" ? import.meta.filename : path),
+      resolve: async (_cwd, _bookmark, path) => (path === "letter.txt" ? inFolder(link) : path),
       resolveAttachmentSourcePath: async () => origin,
     },
   );
@@ -168,11 +188,11 @@ test.each<[string, LetterCase, string[]]>([
       uri: `letter ${letters.findIndex((each) => each.id === id) + 1}`,
     }));
   w.workbench.setAttachmentPort({ resolve } as unknown as WorkbenchAttachmentPort);
-  await w.send("Now put the date at the top");
+  await w.send("Now put the date at the top", { directory: folder.path });
   const { options } = await w.prompts.next();
   const result = await asOwner(() => options.turnContext?.conversationFiles?.([], 0));
-  const folder = pathToFileURL(import.meta.filename).href;
-  expect(result?.map(({ uri }) => (uri === folder ? "folder" : uri))).toEqual(expected);
+  const current = pathToFileURL(inFolder(link)).href;
+  expect(result?.map(({ uri }) => (uri === current ? "folder" : uri))).toEqual(expected);
 });
 
 test("an output file that has disappeared is dropped, but not what the agent has deleted, nor while the whole directory is unreachable", async () => {
