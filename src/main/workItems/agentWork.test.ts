@@ -147,6 +147,25 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   expect(runs(id)).toHaveLength(3);
 });
 
+test("what a deleted comment has asked for ends, and the agent takes up what it was asked after that", async () => {
+  const { owner, items, workspaceId, agent, runs, comment, drive } = await setUp();
+  const { id } = owner.create("Chairs", { assignees: [agent] });
+  await comment(id, "Order 10");
+  drive(id, () => {});
+  await comment(id, "Order 12");
+  const { comments } = await items.loadCollaboration(workspaceId, id);
+  const first = comments.items.find(({ comment: each }) => each.blocks[0]?.text === "Order 10")?.comment;
+  await items.collaborate(workspaceId, id, {
+    command: "delete",
+    commentId: first?.id,
+    expectedVersion: first?.version,
+  });
+  expect(runs(id).map(({ state, taskBrief }) => [state, taskBrief.split("\n")[0]])).toEqual([
+    ["QUEUED", "Order 12"],
+    ["CANCELLED", "Order 10"],
+  ]);
+});
+
 test("a run asks for approval, fails and is retried once, unseen outside its private project", async () => {
   const { owner, items, workspaceId, agent, runs, drive, start, plane, join } = await setUp();
   const item = owner.create("Clean up", {

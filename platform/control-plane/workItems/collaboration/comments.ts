@@ -30,7 +30,7 @@ import { COMMENT_FILE_OWNER } from "../fileOwners.ts";
 import { presenter } from "../presenter.ts";
 import { requireChangeable } from "../requests.ts";
 import { sandboxRuntimeFor, startMentionedFlows } from "../runs/start.ts";
-import { addressedWorkers, triggerWorker } from "../runs/triggers.ts";
+import { addressedWorkers, endWorkOn, triggerWorker } from "../runs/triggers.ts";
 import type { WorkItem } from "../services.ts";
 import { currentTime, findItem, isVisibleTo, requireWritable } from "../store.ts";
 import {
@@ -243,7 +243,7 @@ export const changeComment = (
     recordMentions(plane, caller, item, comment);
     if (!body) {
       plane.sql.run`DELETE FROM work_reactions WHERE comment_id = ${id}`;
-      plane.sql.run`DELETE FROM work_triggers WHERE comment_id = ${id}`;
+      endWorkOn(plane, caller, item, id);
     }
     return toComment(plane, presenter(plane, caller), comment);
   });

@@ -129,10 +129,10 @@ export const observeExecutions =
     if (previous === undefined) admit(plane, item, execution);
     followDelegation(plane, item, execution, previous === undefined);
     if (previous === undefined) return;
-    const { state, workerId } = execution;
+    const { state } = execution;
     notifyRequester(plane, item, execution, previous);
     followStatus(plane, item, execution);
     if (state === "SUCCEEDED") publishResult(plane, item, execution);
     if (state === "FAILED") deliverUnfinished(plane, item, execution);
-    if (isTerminalExecutionState(state)) releaseTriggers(plane, item, workerId, state);
+    if (isTerminalExecutionState(state)) releaseTriggers(plane, item, execution);
   };

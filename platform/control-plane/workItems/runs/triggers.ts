@@ -1,3 +1,4 @@
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { AgentTrigger } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { earlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
@@ -8,6 +9,7 @@ import { actAs } from "../../executions/queue.ts";
 import { executionQueue, type Requester } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { orchestrationLauncher } from "../../orchestrations/services.ts";
 import { addEntry, announceCollaboration, type StoredEntry } from "../activity.ts";
 import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { referencesIn } from "../files/documents.ts";
@@ -145,18 +147,38 @@ function withUnanswered(plane: ControlPlane, triggers: readonly Trigger[], last:
   return { ...last, worker: { ...last.worker, briefing } };
 }
 
+const REQUEST_DELETED = "WORK_COMMENT_DELETED";
+
+/** Nobody goes on with what a comment has asked for that is deleted. */
+export function endWorkOn(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  commentId: string,
+): void {
+  plane.sql.run`DELETE FROM work_triggers WHERE comment_id = ${commentId}`;
+  for (const { id, source } of unfinishedExecutions(plane, item))
+    if (source.id === commentId) plane.service(executionQueue).cancel(id, REQUEST_DELETED);
+  for (const launcher of plane.services(orchestrationLauncher)) launcher.cancel(caller, commentId);
+}
+
 /**
- * Once the agent's run has ended. After a success it takes up each requester's comments in one run, which answers
- * the last; after a failure or a stop nothing starts unless somebody asks again.
+ * Once the agent's run has ended. After a success, or when its request was deleted, it takes up each requester's comments
+ * in one run, which answers the last; after a failure or a stop nothing starts unless somebody asks again.
  */
-export function releaseTriggers(plane: ControlPlane, item: WorkItem, workerId: string, state: string): void {
+export function releaseTriggers(
+  plane: ControlPlane,
+  item: WorkItem,
+  { workerId, state, cancelReason }: ExecutionRecord,
+): void {
   const waiting = plane.sql.all`DELETE FROM work_triggers
     WHERE work_item_id = ${item.id} AND NOT failed AND record ->> '$.worker.id' = ${workerId} RETURNING rowid, record`
     .toSorted((one, other) => Number(one["rowid"]) - Number(other["rowid"]))
     .map((row) => parseRecord<Trigger>(row));
   for (const [actorId, trigger] of new Map(waiting.map((each) => [each.requester.actorId, each]))) {
     const own = waiting.filter(({ requester }) => requester.actorId === actorId);
-    if (state === "SUCCEEDED") triggerWorker(plane, item, withUnanswered(plane, own, trigger));
+    if (state === "SUCCEEDED" || cancelReason === REQUEST_DELETED)
+      triggerWorker(plane, item, withUnanswered(plane, own, trigger));
     else keep(plane, item, trigger, `EXECUTION_${state}`);
   }
 }
