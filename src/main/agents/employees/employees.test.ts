@@ -166,6 +166,7 @@ test("a source is recalled only for those whom its access names, and a broken on
     status: "FAILED",
     failureCode: "KNOWLEDGE_SOURCE_UNREADABLE",
   });
+  expect(await context()).toMatch(/\(not read/);
 });
 
 test("an employee knows what is asked within a long mail, also one in the work item", async () => {
