@@ -175,7 +175,7 @@ export function workMessageWorkbenchPrompt(
         ]),
     prompt,
     // Pasted pictures all have one name, and "this" would be any of them.
-    ...(ownFiles > 0 && attached.size > 0
+    ...(ownFiles > 0 && earlier.some(({ attachments }) => attachments.length > 0)
       ? [`(Of the attached files, only the last ${ownFiles} came with this message.)`]
       : []),
   ].join("\n\n");

@@ -680,6 +680,26 @@ test("what a message asks for ends when it is taken back, also while its agent w
   await delivered();
 });
 
+test("no agent gets a file twice, or goes on with one that its sender has taken back", async () => {
+  const { ada, workspaceId, roomId, say } = await start();
+  const file = { fileName: "wrong.txt", mediaType: "text/plain", bytes: new Uint8Array(1) };
+  const { message } = await say("translate this", ada, undefined, [file]);
+  const answer = async () => {
+    const prompt = await ada.prompts.next();
+    prompt.agent.emit({ kind: "agent-message", messageId: "m", text: "Done" });
+    prompt.end();
+    return prompt.options;
+  };
+  const { attachments = [], turnContext } = await answer();
+  expect(attachments).toHaveLength(1);
+  const given = [...attachments.map((each) => ({ ...each, id: "copy" })), ...attachments];
+  expect(await turnContext.conversationFiles?.(given, 0)).toEqual(attachments);
+  await ada.chat.recallMessage(workspaceId, roomId, message?.id ?? "");
+  await say("sorry");
+  const next = await answer();
+  expect(await next.turnContext.conversationFiles?.(attachments, 0)).toEqual([]);
+});
+
 test("what an employee may remember of a message is offered to its sender alone, once it has answered", async () => {
   const { ada, ben, run, roomId, workspaceId, agentId, list, say, delivered } = await start();
   ada.delegates.resolve = async (_, ids) =>

@@ -1,6 +1,12 @@
-import type { PromptOptions, PromptTurnContext, PromptTurnResult } from "../../agentRuntime/agentSession.ts";
+import type {
+  PromptAttachment,
+  PromptOptions,
+  PromptTurnContext,
+  PromptTurnResult,
+} from "../../agentRuntime/agentSession.ts";
 import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { isRecord, present } from "@corvane/client-sdk/validation/values.ts";
+import { isTakenBack, takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { isRoomConversation } from "@corvane/client-sdk/workbench/sessions.ts";
 import { EventStream } from "../engine/eventStream.ts";
 import { reportExecutionFailure, reportFailure } from "../engine/failures.ts";
@@ -97,12 +103,36 @@ function chatFileOpener(
   );
 }
 
-/** Rooms and phones send along what they have, without what was taken back there. */
+/** The files of earlier messages, too, without what was taken back: nobody is to go on with a wrong file. */
+const roomFiles = (
+  engine: WorkbenchEngine,
+  sessionId: string,
+  { prompt, attachments }: Submission,
+): PromptTurnContext["conversationFiles"] =>
+  bindWorkbenchAccess(async (given) => {
+    const takenBack = takeEarlierMessages(prompt).earlier.filter(isTakenBack);
+    const { history } = await engine.records.require(sessionId);
+    const gone = history.flatMap((entry) => {
+      if (entry.kind !== "user-message") return [];
+      const isGone = takenBack.some(({ id }) => id !== undefined && entry.messageId?.startsWith(id));
+      return isGone ? (entry.attachments ?? []) : [];
+    });
+    const has = (files: readonly { readonly id: string }[], { id }: PromptAttachment) =>
+      files.some((file) => file.id === id);
+    // What its sender has attached comes again as the room's file, and would be counted twice.
+    const isCopied = ({ name, size }: PromptAttachment) =>
+      attachments.some((file) => file.name === name && file.size === size);
+    return given.filter((file) => has(attachments, file) || !(has(gone, file) || isCopied(file)));
+  });
+
+/** Phones send along what they have, without what was taken back there. */
 function conversationFiles(
   engine: WorkbenchEngine,
   resident: WorkbenchResidentSession,
-  request: Submission["request"],
+  submission: Submission,
 ): PromptTurnContext["conversationFiles"] {
+  const { request } = submission;
+  if (isRoomConversation(resident.session.id)) return roomFiles(engine, resident.session.id, submission);
   if (isUnwatched(resident.session.id, request)) return undefined;
   const resolved: ResolvedFiles = new Map();
   return bindWorkbenchAccess(async (given, updatesThrough) => {
@@ -149,7 +179,7 @@ export function promptOptions(
       transcribeAudio: async (attachmentId: string, signal: AbortSignal, retry: boolean | undefined) =>
         requireTool(resident.speechTools, attachmentId)(attachmentId, signal, retry),
       openChatFile: chatFileOpener(engine, submission),
-      conversationFiles: conversationFiles(engine, resident, request),
+      conversationFiles: conversationFiles(engine, resident, submission),
       workbenchUi: bindWorkbenchAccess(requestUi.bind(undefined, engine, sessionId)),
       readConversationArchive: bindWorkbenchAccess(() =>
         readConversationArchive(engine, sessionId, requesterContext?.locale),
