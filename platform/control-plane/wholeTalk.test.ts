@@ -261,9 +261,9 @@ test("an agent that had to wait for its turn knows what was corrected in its tas
   plane.sql.run`UPDATE memberships SET role = 'VIEWER' WHERE actor_id = ${caller.actorId}`;
   const third = await run();
   expect(third.resume?.response).toMatch(
-    /since you last read it[^]*"Five tents[^]*"Green ones"}\n.*new version.*"prices.txt"[^]*interrupted/,
+    /since you last read it[^]*"Green ones"}\n.*new version.*"prices.txt"[^]*interrupted/,
   );
-  expect(third.resume?.response).not.toMatch(/Red ones|chairs/);
+  expect(third.resume?.response).not.toMatch(/Five tents|Red ones|chairs/);
   expect(given(third)).toEqual([file.id, newest.id]);
   await report(third, 1, {
     outcome: { type: "ASKED", sessionId: "1", kind: "CLARIFICATION", prompt: "Which?", questions: [] },

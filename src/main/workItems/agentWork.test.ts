@@ -69,6 +69,12 @@ async function setUp() {
         blocks: [{ kind: "PARAGRAPH", text }],
         ...more,
       }),
+    remove: async (workItemId: string, text: string) => {
+      const { comments } = await owner.items.loadCollaboration(workspaceId, workItemId);
+      const found = comments.items.find(({ comment }) => comment.blocks[0]?.text === text)?.comment;
+      const removal = { commentId: found?.id, expectedVersion: found?.version };
+      await owner.items.collaborate(workspaceId, workItemId, { command: "delete", ...removal });
+    },
   };
 }
 
@@ -147,23 +153,30 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   expect(runs(id)).toHaveLength(3);
 });
 
-test("what a deleted comment has asked for ends, and the agent takes up what it was asked after that", async () => {
-  const { owner, items, workspaceId, agent, runs, comment, drive } = await setUp();
+test("what a deleted comment has asked for ends, and nothing else that the agent was asked or has brought", async () => {
+  const { owner, items, workspaceId, agent, runs, comment, remove, drive, succeed } = await setUp();
   const { id } = owner.create("Chairs", { assignees: [agent] });
+  const latest = () => runs(id).map(({ state, taskBrief }) => [state, taskBrief.split("\n")[0]]);
   await comment(id, "Order 10");
   drive(id, () => {});
   await comment(id, "Order 12");
-  const { comments } = await items.loadCollaboration(workspaceId, id);
-  const first = comments.items.find(({ comment: each }) => each.blocks[0]?.text === "Order 10")?.comment;
-  await items.collaborate(workspaceId, id, {
-    command: "delete",
-    commentId: first?.id,
-    expectedVersion: first?.version,
-  });
-  expect(runs(id).map(({ state, taskBrief }) => [state, taskBrief.split("\n")[0]])).toEqual([
+  await remove(id, "Order 10");
+  expect(latest()).toEqual([
     ["QUEUED", "Order 12"],
     ["CANCELLED", "Order 10"],
   ]);
+  drive(id, () => {});
+  await comment(id, "And a table");
+  await comment(id, "Thanks");
+  succeed(id, "Ordered");
+  // The same run orders the table.
+  await remove(id, "Thanks");
+  expect(latest()[0]).toEqual(["QUEUED", "Thanks"]);
+  succeed(id, "Ordered, too");
+  await comment(id, "And a lamp");
+  drive(id, () => {});
+  await remove(id, "And a lamp");
+  expect((await items.get(workspaceId, id)).status).toBe("IN_REVIEW");
 });
 
 test("a run asks for approval, fails and is retried once, unseen outside its private project", async () => {
@@ -268,7 +281,8 @@ test("a child that goes to an agent is a delegation, which is sent back and then
 test.each(["first", "after a failure"])(
   "what an agent says to a result that it brought %s stands below that where it is accepted",
   async (when) => {
-    const { owner, items, workspaceId, agent, start, succeed, runs, plane, comment, drive } = await setUp();
+    const { owner, items, workspaceId, agent, start, succeed, runs, plane, comment, remove, drive } =
+      await setUp();
     const parent = owner.create("Launch").id;
     const child = owner.create("Draft the mail", { parentId: parent, assignees: [agent] });
     const deliver = async (text: string, ...names: string[]) => {
@@ -285,6 +299,8 @@ test.each(["first", "after a failure"])(
     }
     await deliver("For 12 March", "mail.txt", "guests.txt");
     const [before] = await items.listDelegations(workspaceId, parent);
+    await comment(child.id, "Thanks");
+    await remove(child.id, "Thanks");
     await comment(child.id, "It is on the 19th");
     await deliver("For 19 March", "mail.txt");
     const [after] = await items.listDelegations(workspaceId, parent);
@@ -297,6 +313,18 @@ test.each(["first", "after a failure"])(
     expect(filesOf(before)).not.toContainEqual(filesOf(after)[1]);
   },
 );
+
+test("what an agent says in a subtask that has gone to another project isn't told in the first one", async () => {
+  const { owner, items, workspaceId, agent, start, succeed, comment } = await setUp();
+  const parent = owner.create("Launch").id;
+  const child = owner.create("Draft the mail", { parentId: parent, assignees: [agent] });
+  start(child);
+  succeed(child.id, "Dear all");
+  await items.update(workspaceId, child.id, 0, { projectId: (await owner.createProject("Secret")).id });
+  await comment(child.id, "What does it cost?");
+  succeed(child.id, "A million");
+  expect(await items.listDelegations(workspaceId, parent)).toMatchObject([{ resultSummary: "Dear all" }]);
+});
 
 test.each([
   ["Translate the contracts", "Translator"],

@@ -10,12 +10,12 @@ import { parsePageSize } from "../../storage/paging.ts";
 import type { RecordChange } from "../../storage/records.ts";
 import { addEntry, callerActor } from "../activity.ts";
 import type { WorkItem } from "../services.ts";
-import { requireItem, requireWritable } from "../store.ts";
+import { loadItem, requireItem, requireWritable } from "../store.ts";
 import { requireSquad, updateItem } from "../writes.ts";
 import { delegationOf, delegationTable, partOf, partToGoOnWith, type Delegation } from "./delegationStore.ts";
 import { resultOfRun } from "./results.ts";
 import { enqueueWork, sandboxRuntimeFor, squadBriefing } from "./start.ts";
-import { followGivenUpPart } from "./status.ts";
+import { followGivenUpPart, REQUEST_DELETED } from "./status.ts";
 
 /** The comment with the result has all of it. */
 const MAX_SHOWN_RESULT = 20_000;
@@ -61,6 +61,9 @@ function answeredPart(
   { source, state, workerId }: ExecutionRecord,
 ): Delegation | undefined {
   if (source.type !== "WORK_ITEM_COMMENT" || state !== "SUCCEEDED") return undefined;
+  // Whoever sees the parent sees the part, also if the child has gone to another project since.
+  const parent = loadItem(plane, item.parentId);
+  if (parent && (item.projectId ?? parent.projectId) !== parent.projectId) return undefined;
   const part = partOf(plane, item, workerId);
   return part?.status === "SUBMITTED" ? part : undefined;
 }
@@ -72,7 +75,7 @@ export function followDelegation(
   execution: ExecutionRecord,
   isNew: boolean,
 ): void {
-  const { id: attemptId, state, failureSafeMessage } = execution;
+  const { id: attemptId, state, failureSafeMessage, cancelReason } = execution;
   const followed = isNew ? resumedPart(plane, item, execution) : delegationOf(plane, execution);
   const answered = followed ? undefined : answeredPart(plane, item, execution);
   const delegation = followed ?? answered;
@@ -93,6 +96,8 @@ export function followDelegation(
       ...(isFailed && { resultSummary: "", delivery: "" }),
     });
   if ((!answered && delegation.status !== "RUNNING") || !isTerminalExecutionState(state)) return;
+  // What had been brought before still stands.
+  if (cancelReason === REQUEST_DELETED && delegation.resultSummary) return change({ status: "SUBMITTED" });
   if (state !== "SUCCEEDED") return change({ status: "FAILED", resultSummary: failureSafeMessage ?? "" });
   const queue = plane.service(executionQueue);
   const result = resultOfRun(plane, item, execution);

@@ -92,7 +92,7 @@ export function describeChanges(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   item: WorkItem,
-  askedAt: string,
+  knownUntil: string,
   isNew: (comment: StoredComment) => boolean,
   documents: ReferencedDocuments,
   goingOn?: GoingOn,
@@ -101,7 +101,7 @@ export function describeChanges(
   const tell = commentTeller(plane, caller, comments, documents);
   const texts = [item.title, toldDescription(item), ...item.acceptanceCriteria];
   // What was only taken out would still be done.
-  const hasChanged = hasEntriesSince(plane, item, askedAt, [
+  const hasChanged = hasEntriesSince(plane, item, knownUntil, [
     "TITLE_CHANGED",
     "DESCRIPTION_CHANGED",
     "ACCEPTANCE_CRITERIA_CHANGED",

@@ -203,7 +203,7 @@ export function newsOfTask(
   const replaced = versions.filter(({ fileId }) => !fileIds.includes(fileId));
   const goingOn = knownUntil === undefined ? undefined : { asked, replaced };
   return {
-    text: describeChanges(plane, caller, item, createdAt, isNew, documents, goingOn),
+    text: describeChanges(plane, caller, item, since, isNew, documents, goingOn),
     fileIds,
     replacedIds: replaced.map(({ fileId }) => fileId),
   };

@@ -14,6 +14,9 @@ export const workerOf = ({ workerKind, workerId, workerName }: ExecutionRecord):
   name: workerName,
 });
 
+/** Why an execution was cancelled whose comment is gone. */
+export const REQUEST_DELETED = "WORK_COMMENT_DELETED";
+
 /** Also whoever should have gone on from somebody else's part, which has failed. */
 const hasFailed = ({ state, cancelReason }: ExecutionRecord): boolean =>
   isOneOf(state, ["FAILED", "EXPIRED"]) || cancelReason === PREDECESSOR_UNSUCCESSFUL;
@@ -37,6 +40,13 @@ function firstAskedAt(
 function conclusion(plane: ControlPlane, item: WorkItem, execution: ExecutionRecord): WorkItemStatus {
   const { id: workItemId, workspaceId, assignees } = item;
   const executions = plane.service(executionQueue).list({ workspaceId, workItemId });
+  if (execution.cancelReason === REQUEST_DELETED) {
+    // What had been brought before still stands.
+    const before = executions.find(
+      (each) => each.cancelReason !== REQUEST_DELETED && isAssigned(plane, item, each),
+    );
+    return before ? conclusion(plane, item, before) : "TODO";
+  }
   const askedAt = firstAskedAt(executions, execution);
   const latest = new Map(executions.toReversed().map((each) => [each.workerId, each]));
   const isWanted = (other: ExecutionRecord) => {

@@ -19,6 +19,7 @@ import { parseRecord } from "../store.ts";
 import { requireSquad, unfinishedExecutions } from "../writes.ts";
 import { partToGoOnWith } from "./delegationStore.ts";
 import { enqueueWork, isAtWork, squadBriefing, type WorkerReference } from "./start.ts";
+import { REQUEST_DELETED } from "./status.ts";
 
 interface AddressedWorker extends WorkerReference {
   readonly briefing?: string | undefined;
@@ -124,6 +125,8 @@ export function triggerWorker(plane: ControlPlane, item: WorkItem, trigger: Trig
   }
 }
 
+const UNANSWERED = "Asked of you before that, and not answered yet:";
+
 /** In the discussion alone they would stand before the agent's answer, as if that had dealt with them. */
 function withUnanswered(plane: ControlPlane, triggers: readonly Trigger[], last: Trigger): Trigger {
   const said = triggers
@@ -142,14 +145,12 @@ function withUnanswered(plane: ControlPlane, triggers: readonly Trigger[], last:
     .filter(({ text, files }) => text !== "" || files.length > 0);
   if (said.length === 0) return last;
   const lines = earlierLines(said);
-  const unanswered = ["Asked of you before that, and not answered yet:", ...lines].join("\n");
+  const unanswered = [UNANSWERED, ...lines].join("\n");
   const briefing = [last.worker.briefing, unanswered].filter(Boolean).join("\n\n");
   return { ...last, worker: { ...last.worker, briefing } };
 }
 
-const REQUEST_DELETED = "WORK_COMMENT_DELETED";
-
-/** Nobody goes on with what a comment has asked for that is deleted. */
+/** Nobody goes on with what a comment has asked for that is deleted, unless the same run answers others, too. */
 export function endWorkOn(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -157,8 +158,10 @@ export function endWorkOn(
   commentId: string,
 ): void {
   plane.sql.run`DELETE FROM work_triggers WHERE comment_id = ${commentId}`;
+  const queue = plane.service(executionQueue);
   for (const { id, source } of unfinishedExecutions(plane, item))
-    if (source.id === commentId) plane.service(executionQueue).cancel(id, REQUEST_DELETED);
+    if (source.id === commentId && !queue.briefingOf(id)?.includes(UNANSWERED))
+      queue.cancel(id, REQUEST_DELETED);
   for (const launcher of plane.services(orchestrationLauncher)) launcher.cancel(caller, commentId);
 }
 
