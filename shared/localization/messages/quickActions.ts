@@ -15,6 +15,12 @@ export const quickActionsMessages = defineMessages({
   "quickActions.searchRecent": ["最近打开", "Recent", "最近開いた項目", "최근 항목"],
   "quickActions.searchResults": ["搜索结果", "Results", "検索結果", "검색 결과"],
   "quickActions.searchCommands": ["快捷操作", "Actions", "アクション", "빠른 작업"],
+  "quickActions.searchEmpty": [
+    "没有匹配的任务、项目或页面。文档、笔记、消息和对话请在各自的页面中搜索。",
+    "No task, project or page matches. Documents, notes, messages and conversations are searched on their own pages.",
+    "一致するタスク、プロジェクト、ページはありません。文書、ノート、メッセージ、会話はそれぞれのページで検索できます。",
+    "일치하는 작업, 프로젝트, 페이지가 없습니다. 문서, 노트, 메시지, 대화는 각 페이지에서 검색하세요.",
+  ],
   "quickActions.searchFailed": ["搜索失败", "The search failed", "検索に失敗しました", "검색하지 못했습니다"],
   "quickActions.searchHint.select": ["选择", "Select", "選択", "선택"],
   "quickActions.privateProjectDenied": [

@@ -175,8 +175,8 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
             )}
           </Command.List>
           {results.length + recent.length + matching.length === 0 && error === undefined && (
-            <p role="status" className="pt-5 pb-8 text-center text-muted">
-              {t(isOutdated ? "common.loading" : "common.noResults")}
+            <p role="status" className="px-8 pt-5 pb-8 text-center text-balance text-muted">
+              {t(isOutdated ? "common.loading" : "quickActions.searchEmpty")}
             </p>
           )}
           <p
