@@ -57,6 +57,12 @@ export const personalWikiMessages = defineMessages({
   "personalWiki.entryCreated": ["已新建笔记", "Note created", "ノートを作成しました", "노트를 만들었습니다"],
   "personalWiki.selectSeveral": ["选择多项", "Select several", "複数選択", "여러 개 선택"],
   "personalWiki.searchByName": ["按名称查找", "Find by name", "名前で検索", "이름으로 찾기"],
+  "personalWiki.searchEmpty": [
+    "没有匹配的名称。这里不搜索笔记内容。",
+    "No name matches. What the notes say isn't searched.",
+    "一致する名前はありません。ノートの本文は検索されません。",
+    "일치하는 이름이 없습니다. 노트 내용은 검색하지 않습니다.",
+  ],
   "personalWiki.emptyRepository": [
     "这个 Wiki 还没有笔记",
     "This wiki has no notes yet",

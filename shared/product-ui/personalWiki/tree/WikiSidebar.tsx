@@ -281,7 +281,7 @@ export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & {
       return found.isPending ? (
         <div className="grow" />
       ) : (
-        <p className="grow px-4 py-6 text-center text-muted">{t("common.noResults")}</p>
+        <p className="grow px-4 py-6 text-center text-balance text-muted">{t("personalWiki.searchEmpty")}</p>
       );
     if (rows.length === 0)
       return (
