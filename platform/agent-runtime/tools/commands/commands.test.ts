@@ -162,7 +162,9 @@ test("looking around starts no program and asks nobody; anything else asks", asy
   for (const name of ["long", "many"]) await writeFile(path.join(cwd, name), "1\n2\n3\n4\n");
   await prompt("Look around", { approval: "never" });
   const remark = "(Each line comes after its number and a tab, which are no part of the file.)";
-  const results = toolResults();
+  const results = toolResults().map((text) =>
+    String(text).replace(/, changed \d{4}-\d\d-\d\d \d\d:\d\d$/gm, ""),
+  );
   expect(results.slice(0, looks.length)).toEqual([
     await realpath(cwd),
     "docs/\nlong  8 bytes\nmany  8 bytes\nnode_modules/",

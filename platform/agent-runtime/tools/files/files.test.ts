@@ -1,6 +1,16 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { appendFile, chmod, mkdir, readFile, stat, symlink, truncate, writeFile } from "node:fs/promises";
+import {
+  appendFile,
+  chmod,
+  mkdir,
+  readFile,
+  stat,
+  symlink,
+  truncate,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
@@ -97,13 +107,17 @@ test("a file is read by the blanks, quotes and accents that models write, and ch
   expect(await Promise.all(texts)).toEqual(["0", "new"]);
 });
 
-test("a long listing has no holes, and says how many come after it", async () => {
+test("a listing says when files have changed; a long one has no holes, and says how many come after it", async () => {
   const { cwd, prompt, toolResults } = await startConversation([{ tool: "list_files", input: {} }, "Done."]);
   const names = Array.from({ length: 1300 }, (_, index) => `${index + 1000}.txt`);
-  await Promise.all(names.map((name) => writeFile(path.join(cwd, name), "")));
-  await prompt("What is here?");
+  const changed = new Date(2026, 0, 5, 9, 7);
+  for (const name of names) {
+    await writeFile(path.join(cwd, name), "");
+    await utimes(path.join(cwd, name), changed, changed);
+  }
+  await prompt("What is new here?");
   expect(toolResults()[0]?.split("\n")).toEqual([
-    ...names.slice(0, 1000).map((name) => `${name}  0 bytes`),
+    ...names.slice(0, 1000).map((name) => `${name}  0 bytes, changed 2026-01-05 09:07`),
     "(300 more come after these: search by name.)",
   ]);
 });

@@ -1,5 +1,6 @@
 import { lstat, opendir } from "node:fs/promises";
 import path from "node:path";
+import { localTime } from "@corvane/client-sdk/schedules/day.ts";
 import { optional, text } from "../input.ts";
 import { authorizePath } from "./places.ts";
 import { defineTool, describeTool, fileFailure } from "../tool.ts";
@@ -7,11 +8,14 @@ import { visibleName } from "./visibleName.ts";
 
 const MAX_ENTRIES = 1_000;
 
+/** With the time: automations look for what is new, and may run no command to find that out. */
 async function describe(folder: string, name: string): Promise<string> {
   const found = await lstat(path.join(folder, name)).catch(() => undefined);
   if (found?.isDirectory()) return `${visibleName(name)}/`;
   if (found?.isSymbolicLink()) return `${visibleName(name)} (link)`;
-  return `${visibleName(name)}${found?.isFile() ? `  ${found.size} bytes` : ""}`;
+  if (!found?.isFile()) return visibleName(name);
+  const changed = localTime(found.mtime).slice(0, 16).replace("T", " ");
+  return `${visibleName(name)}  ${found.size} bytes, changed ${changed}`;
 }
 
 export const listFilesHeader = describeTool({
