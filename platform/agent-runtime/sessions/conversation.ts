@@ -385,6 +385,10 @@ export class Conversation {
           for (const [file, version] of Object.entries(data.documents))
             this.documents.set(file, textOf(version));
         break;
+      case "documents.changed":
+        for (const file of isTextList(data.files) ? data.files : []) this.documents.delete(file);
+        this.#tellBeforeRequest({ role: "user", text: textOf(data.text), isOwn: true });
+        break;
       case "turn.urged":
         this.messages.push({ role: "user", text: textOf(data.text), isOwn: true });
         break;
@@ -525,8 +529,11 @@ export class Conversation {
       ...changed.map(([, text]) => text),
       ...ended.map(([, text]) => `No longer valid: ${text.slice(0, MAX_ENDED_LENGTH).toWellFormed()}`),
     ];
-    const note = { role: "user", text: parts.join("\n\n"), isOwn: true, isInstruction: true } as const;
-    // The user's message stays the last one, and is to be answered.
+    this.#tellBeforeRequest({ role: "user", text: parts.join("\n\n"), isOwn: true, isInstruction: true });
+  }
+
+  /** The user's message stays the last one, and is to be answered. */
+  #tellBeforeRequest(note: Message): void {
     const request = this.messages.findLast(isRequest);
     const place = request && request === this.messages.at(-1) ? -1 : this.messages.length;
     this.messages.splice(place, 0, note);
