@@ -203,6 +203,11 @@ test("of pictures with one name, an agent in a task or room knows which came wit
   expect((await askInRoom(started, room.id, id, [], "3")).prompt).toMatch(
     /your folder may hold an older one .*"text":"image.png"/,
   );
+  // And much may have been said since.
+  for (const number of numbers(30)) room.say(`later ${number}`, "Thanks!");
+  const { prompt: later, laterFiles } = await askInRoom(started, room.id, id, [], "4");
+  const [, fileId] = /your folder may hold older ones".*, id (.{36})\)"/.exec(later) ?? [];
+  expect(laterFiles.find((file) => file.id === fileId)?.fileName).toBe("image.png");
 });
 
 test("an agent that had to wait for its turn knows what was corrected in its task meanwhile", async () => {

@@ -1,3 +1,4 @@
+import { MAX_AGENT_ATTACHMENTS } from "../agents/limits.ts";
 import { timesForModels } from "../schedules/day.ts";
 import { addedText } from "../text/addedText.ts";
 import { earlierLine, firstWithRoom, inReplyTo, quotation } from "../text/earlierTexts.ts";
@@ -128,6 +129,16 @@ function sameNamesLine(earlier: readonly ShownMessage[]): string[] {
   return [earlierLine(note, [...new Set(repeated)].join(", "))];
 }
 
+/** As such a line. Whoever is asked to go on with "the plan" may know only how it was before a colleague changed it. */
+function olderFilesLine(messages: readonly ShownMessage[], timeOf: (time: string) => string): string[] {
+  const files = messages.flatMap(({ senderName, createdAt, attachments }) =>
+    attachments.map(({ id, fileName }) => `${fileName} (${senderName}, ${timeOf(createdAt)}, id ${id})`),
+  );
+  const note =
+    "The latest files that were sent here before those messages, in their order. open_chat_file opens them with their ids, and your folder may hold older ones";
+  return files.length > 0 ? [earlierLine(note, files.slice(-MAX_AGENT_ATTACHMENTS).join("\n"))] : [];
+}
+
 interface PromptParts {
   /** The message's own id. */
   readonly id: string;
@@ -135,6 +146,8 @@ interface PromptParts {
   readonly count: number;
   /** Holds all of them, with what the tasks say whose cards are there. */
   readonly older?: RoomAttachment | undefined;
+  /** Messages before the given ones that have brought files. */
+  readonly withOlderFiles?: readonly ShownMessage[];
   /** The files that go along with the message, by their ids. Of all others the agent learns how to open them. */
   readonly attached: ReadonlySet<string>;
   /** How many of its own the message has, which stand behind those. */
@@ -154,7 +167,18 @@ interface PromptParts {
 export function workMessageWorkbenchPrompt(
   prompt: string,
   earlier: readonly SentMessage[],
-  { id, count, older, attached, ownFiles = 0, quoted, quietAnswer, people = [], tasks = [] }: PromptParts,
+  {
+    id,
+    count,
+    older,
+    withOlderFiles = [],
+    attached,
+    ownFiles = 0,
+    quoted,
+    quietAnswer,
+    people = [],
+    tasks = [],
+  }: PromptParts,
 ): string {
   const timeOf = timesForModels();
   const place = older && `${older.fileName}, which open_chat_file opens with the id ${older.id}`;
@@ -192,7 +216,8 @@ export function workMessageWorkbenchPrompt(
     more: [
       ...(people.length > 1 ? [peopleLine(people)] : []),
       ...(place && tasks.length > 0 ? [tasksLine(tasks, place)] : []),
-      ...sameNamesLine(earlier),
+      ...olderFilesLine(withOlderFiles, timeOf),
+      ...sameNamesLine([...withOlderFiles, ...earlier]),
     ],
     place,
   });

@@ -140,14 +140,18 @@ async function readMessages(
 export const createMessageTransport = (core: GroupChatContext): MessageTransport => ({
   async instruct({ owner, roomId, execution, message, attachments }) {
     const { api } = await ownedContext(core, owner);
-    const [{ group, messages }, participants, { state }, cards] = await Promise.all([
-      api.getGroupChatV1(roomId, message.sequence + 1, EARLIER_MESSAGES + 1, 0, ""),
+    const [{ group, messages: page }, participants, { state }, cards] = await Promise.all([
+      api.getGroupChatV1(roomId, message.sequence + 1, ROOM_MESSAGE_PAGE_SIZE, 0, ""),
       api.listGroupChatParticipantsV1(roomId),
       api.getMessageExecutionV1(roomId, execution.sourceMessageId),
       readCards(api, roomId, execution.sourceMessageId),
     ]);
     // Since the message was sent, this computer may have been off.
     if (state === "cancelled") throw new Error("MESSAGE_WORKBENCH_WITHDRAWN");
+    const messages = page.slice(-EARLIER_MESSAGES - 1);
+    const withOlderFiles = page
+      .slice(0, -EARLIER_MESSAGES - 1)
+      .filter((each) => isSaid(each) && each.attachments.length > 0);
     const names = new Map(participants.map(({ target, name }) => [target.id.toLowerCase(), name]));
     const read = cardReader(api, roomId);
     const sent = messages.find(({ id }) => id === execution.sourceMessageId);
@@ -181,14 +185,16 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       message.triggers,
       (id) => names.get(id.toLowerCase()) ?? id.slice(0, 8),
     );
+    const olderFiles = withOlderFiles.flatMap(({ attachments: shared }) => shared);
     return {
       ...targets,
       files,
-      laterFiles: older ? [...laterFiles, older] : laterFiles,
+      laterFiles: [...laterFiles, ...olderFiles, ...(older ? [older] : [])],
       prompt: workMessageWorkbenchPrompt(prompt, earlier, {
         id: execution.sourceMessageId,
         count: earlier.length + missing,
         older,
+        withOlderFiles,
         attached,
         ownFiles: attachments.length,
         quoted,
