@@ -119,7 +119,7 @@ export const exportPdf = defineTool({
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Prints an HTML file as a PDF on A4, or on the size that its @page rule names. Scripts don't run and nothing is loaded: put styles inline, and pictures and fonts into data: URLs.",
+    "Prints an HTML file as a PDF on A4, or on the size that its @page rule names. Scripts don't run and nothing is loaded: put styles inline, and pictures and fonts into data: URLs. Before it replaces a PDF that isn't from this conversation, read that.",
   fields: {
     source: text("The HTML file in UTF-8, from the working folder."),
     path: text("The PDF to write."),
