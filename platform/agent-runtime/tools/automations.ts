@@ -25,7 +25,7 @@ const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
 
 const SCHEDULE = 'Five CRON fields in the time zone below, such as "0 9 * * 1-5" for every weekday at nine.';
 const REFUSED =
-  "What takes the user's permission is refused in a run, where nobody is asked: commands, deletions, messages to others, files outside the folder, web pages that neither its instructions nor a search name, and changes of their reminders, wiki and the like. If the work needs one of these, tell the user before you set it up.";
+  "What takes the user's permission is refused in a run, where nobody is asked: commands, deletions, chat messages, files outside the folder, web pages that neither its instructions nor a search name, and changes of their reminders, wiki and the like. If the work needs one of these, tell the user before you set it up.";
 const TIME_ZONE = 'An IANA time zone, such as "Asia/Shanghai"; the user\'s own by default.';
 
 /** A model that has missed the response calls again with the same input. */
