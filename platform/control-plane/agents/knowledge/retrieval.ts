@@ -141,12 +141,12 @@ const MAX_LISTED = 50;
 /** Else an employee would say that it has no documents but those that it gets excerpts of. */
 function documentNames(among: readonly Source[]): string {
   const names = among
-    .slice(0, MAX_LISTED)
+    .slice(-MAX_LISTED)
     .map(
       (source) => `${source.displayName}${isRead(source) ? "" : " (not read: it may be a scan, or too new)"}`,
     );
   const others = among.length - names.length;
-  return [...names, ...(others > 0 ? [`and ${others} more`] : [])].join("; ");
+  return [...names, ...(others > 0 ? [`and ${others} older ones`] : [])].join("; ");
 }
 
 /** Of a long list, only the passage with its first words may be found. Nothing is missing that is given beside it. */
