@@ -123,10 +123,14 @@ function sharedFiles(plane: ControlPlane, caller: WorkspaceCaller, collaboration
     plane,
     fragment`SELECT file_id FROM chat_files JOIN chat_messages AS message USING (room_id, sequence)
       WHERE room_id = ${collaboration.roomId} AND sequence < ${goalSequence(plane, collaboration)}
-        AND recalled_at IS NULL AND ${isShownTo(caller.actorId)} ORDER BY sequence DESC, position`,
+        AND recalled_at IS NULL AND ${isShownTo(caller.actorId)} ORDER BY sequence DESC, position DESC`,
   );
   return rows.flatMap((row) => findFile(plane, String(row["file_id"])) ?? []);
 }
+
+/** Of a plan that has grown in the chat, an agent would take any version for the plan. */
+const SAME_NAMES =
+  "(Attached files with the same name stand in the order in which they were sent or made, the latest last.)";
 
 function enqueue(
   plane: ControlPlane,
@@ -144,7 +148,11 @@ function enqueue(
   const given = [...fitting.filter((file) => shared.includes(file)), ...made];
   const inputFileIds = [...new Set(given.map((file) => file.id))].slice(-MAX_INPUT_FILES);
   const missing = all.filter((file) => !inputFileIds.includes(file.id)).length;
-  const filesNote = missingNote(all.length - missing, all.length, "files");
+  const names = new Set(given.map((file) => file.fileName));
+  const filesNote = [
+    ...missingNote(all.length - missing, all.length, "files"),
+    ...(names.size < inputFileIds.length ? [SAME_NAMES] : []),
+  ];
   const profile = plane.service(agentDirectory).profile(caller, workerId);
   const remaining = startedAt + request.timeoutSeconds * 1000 - plane.now();
   const execution = queue.enqueue(caller, {

@@ -362,8 +362,11 @@ test("whoever leads a goal or finds tasks knows who has sent which file, and wha
   const { plane, ada, ben, colleague, scope, room, message, begin, run } = await start();
   const { id } = await room();
   const contract = { fileName: "contract.txt", mediaType: "text/plain", content: Buffer.from("1") };
-  const file = await storeFile(plane, colleague, { type: "ACTOR", id: colleague.actorId }, contract);
-  await ben.sendGroupChatMessageV1(id, { ...message(""), fileIds: [file.id] });
+  const sendContract = async (text: string) => {
+    const file = await storeFile(plane, colleague, { type: "ACTOR", id: colleague.actorId }, contract);
+    await ben.sendGroupChatMessageV1(id, { ...message(text), fileIds: [file.id] });
+  };
+  await sendContract("");
   const announcement = { content: "Sign it by Friday", publishMode: "GROUP", fileIds: [] } as const;
   await ada.publishGroupChatAnnouncementV1(id, '"1"', { ...announcement, clientMessageId: "sign" });
   const caller = actAs(plane, { ...scope, locale: "en-US" });
@@ -380,8 +383,10 @@ test("whoever leads a goal or finds tasks knows who has sent which file, and wha
   connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
   const { items } = await ada.suggestRoomTasksV1(id);
   expect(items).toMatchObject([{ title: "Message 2" }]);
+  await sendContract("Corrected");
   await begin(id, "How long does Ben's contract run?");
   const { prompt } = await run();
+  expect(prompt).toContain("Attached files with the same name stand in the order");
   expect(prompt.match(/In blue ink/g)).toHaveLength(1);
   for (const told of [model.requests[0]?.messages[0]?.content, prompt]) {
     expect(told).toMatch(/"files":\["contract.txt"\],"text":""}/);
