@@ -20,7 +20,7 @@ import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { toolsFor, type ToolSet } from "../tools/toolTable.ts";
 import type { ToolResult } from "../tools/tool.ts";
-import { tellChangedDocuments } from "./changedDocuments.ts";
+import { tellChangedFiles } from "./changedFiles.ts";
 import { compact } from "./compaction.ts";
 import { sendAnswer, ModelStreamer, type PartialResponse } from "./modelStreamer.ts";
 import { adviseOn } from "./describeFailure.ts";
@@ -86,7 +86,7 @@ export class Work {
 
   async run(): Promise<TurnEnd> {
     const turn = this.#turn;
-    await tellChangedDocuments(turn);
+    await tellChangedFiles(turn);
     for (let step = 0; ; step += 1) {
       // Each message of the user has the full number of steps.
       if (turn.takeSteering()) {

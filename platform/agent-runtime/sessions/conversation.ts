@@ -385,7 +385,7 @@ export class Conversation {
           for (const [file, version] of Object.entries(data.documents))
             this.documents.set(file, textOf(version));
         break;
-      case "documents.changed":
+      case "files.changed":
         for (const file of isTextList(data.files) ? data.files : []) this.documents.delete(file);
         this.#tellBeforeRequest({ role: "user", text: textOf(data.text), isOwn: true });
         break;

@@ -102,23 +102,27 @@ test("a document is replaced only by a conversation that knows what is in it", a
   expect(toolResults().slice(1)).toEqual([refused, expect.stringContaining("Weber"), written]);
 });
 
-test("whoever corrects a document between two questions isn't answered from what stood there before", async () => {
-  const write = { tool: "write_document", input: { path: "sales.xlsx", content: "| Total | 2300 |" } };
+test("whoever corrects a file between two questions isn't answered from what stood there before", async () => {
+  const write = [
+    { tool: "write_document", input: { path: "sales.xlsx", content: "| Total | 2300 |" } },
+    { tool: "write_file", input: { path: "sales.md", content: "Total: 2300" } },
+  ];
   const { cwd, model, prompt } = await startConversation([write, ...Array<string>(4).fill("Done.")]);
   const told = () => {
     const messages = model.requests.at(-1)?.messages ?? [];
     const [note, request] = messages.slice(-2).map(({ content }) => String(content));
-    return { isNoted: /have changed since[^]*sales\.xlsx$/.test(note ?? ""), request };
+    return { noted: note?.match(/(?<=have changed since[^]*)sales\.\w+$/gm) ?? [], request };
   };
   await prompt("Sum up our sales");
   await prompt("Make it shorter");
-  expect(told()).toEqual({ isNoted: false, request: "Make it shorter" });
+  expect(told()).toEqual({ noted: [], request: "Make it shorter" });
   const { bytes } = await workbookFromMarkdown("| Total | 3200 |");
   await writeFile(path.join(cwd, "sales.xlsx"), bytes);
+  await writeFile(path.join(cwd, "sales.md"), "Total: 3200!");
   await prompt("Write that to the board");
-  expect(told()).toEqual({ isNoted: true, request: "Write that to the board" });
+  expect(told()).toEqual({ noted: ["sales.xlsx", "sales.md"], request: "Write that to the board" });
   await prompt("Thanks");
-  expect(told()).toEqual({ isNoted: false, request: "Thanks" });
+  expect(told()).toEqual({ noted: [], request: "Thanks" });
 });
 
 test("a PDF that isn't the agent's own is printed anew only by whoever has read it to its end", async () => {
