@@ -1,7 +1,11 @@
 import { stat } from "node:fs/promises";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Turn } from "../sessions/turn.ts";
 import { versionOf } from "../tools/files/replaceFile.ts";
 import { visibleName } from "../tools/files/visibleName.ts";
+
+/** A drive on the company's network takes far longer to say that it can't be reached. */
+const MAX_WAIT_MS = 1_000;
 
 /** People correct a file between two questions. What was in it before would pass for what it says now. */
 export async function tellChangedFiles({ session }: Turn): Promise<void> {
@@ -9,14 +13,17 @@ export async function tellChangedFiles({ session }: Turn): Promise<void> {
   const { documents } = conversation;
   // Names in the cloud are none here.
   const known = new Set([...documents.keys(), ...(settings.cloud ? [] : knownFiles.keys())]);
-  const found = await Promise.all(
-    Array.from(known, async (file) => {
+  const found: string[] = [];
+  const look = async () => {
+    // One at a time, so that such a drive doesn't hold up all other work with files.
+    for (const file of known) {
       const now = await stat(file).catch(() => undefined);
       const isKnown = !now || [documents.get(file), knownFiles.get(file)].includes(versionOf(now));
-      return isKnown ? [] : [file];
-    }),
-  );
-  const files = found.flat();
+      if (!isKnown) found.push(file);
+    }
+  };
+  await Promise.race([look(), delay(MAX_WAIT_MS, undefined, { ref: false })]);
+  const files = [...found];
   if (files.length === 0) return;
   for (const file of files) knownFiles.delete(file);
   const names = files.map(visibleName).join("\n");
