@@ -27,7 +27,7 @@ export interface PartnerRecall {
     /** In milliseconds: "tomorrow" was another day then. */
     readonly at?: number;
     readonly said: string;
-    readonly answered?: string;
+    readonly answered: string;
     /** By the user, in the same conversation. */
     readonly next?: readonly string[];
     readonly mayBeForwarded?: boolean;
@@ -99,7 +99,7 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
       ...(at !== undefined && { said: timeOf(at) }),
       [mayBeForwarded ? "userSentEarlierMaybeOthersWords" : "userSaidEarlier"]: recalledText(said),
       // The answer to "What does this mail say?" is the mail.
-      ...(answered !== undefined && { answerThatMayRepeatOthersTexts: recalledText(answered) }),
+      answerThatMayRepeatOthersTexts: recalledText(answered),
       // "Make it 7,900" names nothing by which it would be found itself.
       ...(next.length > 0 && {
         [mayBeForwarded ? "thenSentMaybeOthersWords" : "thenUserSaid"]: next.map(recalledText),

@@ -78,10 +78,14 @@ test("a date that was changed in another conversation is told, though many speak
     ...earlier,
     "The hall is taken: the party moves to June 19",
     "My yellow bicycle rides to the party",
+    "Make it July 3",
   ];
   const rows = said.flatMap((text, at) => talk(`s${at}`, at, [text], "Here it is. ".repeat(100)));
+  // Whose party it is, only the answer tells.
+  rows.push(...talk("other", said.length, ["The party is on May 2"], "Bo's party, then."));
   const told = await recall(rows.toReversed(), "When is the summer party?");
   expect(told).toContain("June 12");
   expect(told).toContain("moves to June 19");
-  expect(told).not.toContain("bicycle");
+  expect(told).toContain("Bo's party");
+  expect(told).not.toMatch(/bicycle|July 3/);
 });

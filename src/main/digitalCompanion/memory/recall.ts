@@ -45,6 +45,7 @@ const MAX_DOCUMENT = 2000;
 const MAX_PASSAGES = 4;
 const MAX_SAID = 300;
 const MAX_ANSWERED = 700;
+const MAX_ANSWERED_LATER = 200;
 
 const profileSchema = z.lazy(() =>
   z.object({ entries: list(z.object({ factId: filled(500), text: z.string(), confidence: z.string() })) }),
@@ -274,7 +275,7 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
       const next = repeats(later) ? ["…"] : later;
       passages.push({ at, said, answered, next, mayBeForwarded });
     });
-    // A price or date that was changed since often stands in other words than the question's: a few words tell.
+    // A price or date that was changed since often stands in other words than the question's.
     const oldest = Math.min(...passages.map(({ at }) => at));
     const later: Passage[] = [];
     await mapInTurns(
@@ -284,11 +285,14 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
       ({ at, body, saidLength, mayBeForwarded }) => {
         const said = body.slice(0, saidLength);
         const isTold = later.length === MAX_PASSAGES || passages.some(({ next }) => next.includes(said));
-        if (!isTold && !isOrder(said) && !repeatsForgotten(said)) later.push({ at, said, mayBeForwarded });
+        // "Make it 7,900" may be about anything, and of "The offer is 7,900 now" the answer often says whose it is.
+        if (isTold || search(said) === 0 || isOrder(said)) return;
+        const answered = passage(body.slice(saidLength + 1), terms, MAX_ANSWERED_LATER);
+        if (!repeatsForgotten(`${said}\n${answered}`)) later.push({ at, said, answered, mayBeForwarded });
       },
     );
     // Long answers leave no room behind them.
-    return [...passages.slice(0, 1), ...later, ...passages.slice(1)];
+    return [...passages.slice(0, 2), ...later, ...passages.slice(2)];
   }
 
   return {
