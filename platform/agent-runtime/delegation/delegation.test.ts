@@ -348,7 +348,7 @@ test("a worker whose instructions are hidden says what it can't see, or what it 
     "Of the 50 files attached in this conversation, I get at most the latest 20.",
   );
   expect(prompts.at(-1)).toMatch(
-    /^Add up these invoices\n.*attached 50 files.*at most the latest 20.*latest message: \["0.pdf"/s,
+    /^Add up these invoices\n.*attached 50 files.*at most the latest 20.*latest request.*: \["30.pdf"/s,
   );
 
   const directReports = [(await worker("report", [])).delegate];

@@ -12,7 +12,6 @@ import {
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import { meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts";
-import type { Prompt } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
@@ -60,10 +59,10 @@ const filesNote = (all: number) =>
   `The user has attached ${all} files in the conversation. You get at most the latest ${MAX_AGENT_ATTACHMENTS}, so say in your answer how many are missing.`;
 
 /** Asked what "this" says, it would take any of the conversation's files for it. Rooms and phones tell by themselves. */
-const sentNote = ({ attachments, isUnwatched }: Prompt) =>
+const sentNote = ({ attachments, prompt }: Turn) =>
   attachments.length > 0 &&
-  !isUnwatched &&
-  `Of the attached files, only the last came with the user's latest message: ${JSON.stringify(attachments.map(({ name }) => name))}`;
+  !prompt.isUnwatched &&
+  `Of the attached files, only these came with the user's latest request (of several with one name, the last): ${JSON.stringify(attachments.slice(-MAX_AGENT_ATTACHMENTS).map(({ name }) => name))}`;
 
 /** The task comes first: its beginning is the run's title. An execution knows only the leader of a squad. */
 function promptOf(
@@ -101,7 +100,7 @@ export async function runFormally(
 ): Promise<Outcome> {
   const { delegate, task, resumes } = given;
   const before = given.isHandOver ? turn.session.conversation.told.background() : given.background;
-  const background = [before, before && sentNote(turn.prompt), meetingContextIn(turn.prompt.text)]
+  const background = [before, before && sentNote(turn), meetingContextIn(turn.prompt.text)]
     .filter(Boolean)
     .join("\n\n");
   const assignment = { ...given, background };
