@@ -132,7 +132,7 @@ const MAX_AGE_MS = 24 * 60 * 60_000;
 
 /** "What does this receipt come to?" is often sent before the receipt, and an earlier one would pass for it. */
 const NO_FILE_YET =
-  "None of the attached files came with this request. One that it speaks of may still be on its way.";
+  "None of the attached files came with this request. If it speaks of a new one, that hasn't arrived yet: say so, and take no earlier one for it.";
 
 const ASSISTANT: WorkerProfile = {
   id: "00000000-0000-7000-8000-000000000002",
