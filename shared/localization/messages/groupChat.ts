@@ -308,6 +308,12 @@ export const groupChatMessages = defineMessages({
     "채팅 및 메시지 검색",
   ],
   "groupChat.search.messages": ["消息", "Messages", "メッセージ", "메시지"],
+  "groupChat.search.withoutAgents": [
+    "“智能体”标签页中的消息不会被搜索。",
+    "Messages on the “Agents” tab aren't searched.",
+    "「エージェント」タブのメッセージは検索されません。",
+    "“에이전트” 탭의 메시지는 검색하지 않습니다.",
+  ],
   "groupChat.service.unnamedMember": [
     "未命名成员",
     "Unnamed member",

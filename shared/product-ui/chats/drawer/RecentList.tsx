@@ -139,7 +139,7 @@ export function RecentList({ api, recent, query, autoFocus, onSearch, onOpen }: 
           isEmpty={() => chats.length + people.length + messages.length === 0}
           empty={
             isSearching ? (
-              <EmptyState title={t("common.noResults")} />
+              <EmptyState title={t("common.noResults")} description={t("groupChat.search.withoutAgents")} />
             ) : (
               <EmptyState
                 icon={MessagesSquare}

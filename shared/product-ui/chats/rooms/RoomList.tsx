@@ -114,7 +114,7 @@ export function RoomList(props: RoomListProps) {
           isEmpty={() => listed.length === 0 && found.length === 0}
           empty={
             isSearching ? (
-              <EmptyState title={t("common.noResults")} />
+              <EmptyState title={t("common.noResults")} description={t("groupChat.search.withoutAgents")} />
             ) : (
               <EmptyState
                 icon={MessagesSquare}
