@@ -134,10 +134,15 @@ test("an agent knows of all subtasks and what they have brought", async () => {
   say(analyst);
   // After a "Thanks".
   say(writer, "You're welcome", written);
+  const chosen = records.create(caller, { title: "Ben's", parentId: item.id });
+  const ben = { type: "MEMBER", id: caller.actorId, name: "Ben" } as const;
+  const blocks = [{ kind: "PARAGRAPH" as const, text: "We take Birch" }];
+  addComment(plane, chosen, { author: ben, blocks, mentions: [] }, []);
   const { prompt } = workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId });
   expect(prompt.match(/Week \d+/g)).toHaveLength(25);
   expect(prompt.match(/End of \d+/g)).toHaveLength(25);
   expect(prompt.match(/A draft|The text|The figures/g)).toEqual(["The text", "The figures"]);
+  expect(prompt).toContain("Ben: We take Birch");
 });
 
 test("an agent learns where the rest of a long request is", async () => {

@@ -48,24 +48,26 @@ function flowResultsOf(plane: ControlPlane, item: WorkItem, sourceId = item.id) 
 
 /**
  * What each agent has last made there, as those of a squad have done a part each, with what it has said in replies since:
- * these may hold a new version, or no more than "You're welcome". And what an orchestration has brought.
+ * these may hold a new version, or no more than "You're welcome". What people say there decides between an agent's offers,
+ * and is all that there is of what they have done themselves. And what an orchestration has brought.
  */
 function resultOf(plane: ControlPlane, item: WorkItem): string {
   // What was only delivered says nothing, and takes the place of no answer.
   const comments = plane.sql.all`WITH said AS (
-      SELECT position, author_id, record, record ->> 'parentId' IS NULL AS is_result FROM work_comments
-      WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' AND record ->> 'isDelivery' IS NOT 1
-        AND record -> '$.author' ->> 'type' <> 'MEMBER')
+      SELECT position, author_id, record,
+        record ->> 'parentId' IS NULL AND record -> '$.author' ->> 'type' <> 'MEMBER' AS is_result FROM work_comments
+      WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' AND record ->> 'isDelivery' IS NOT 1)
     SELECT record FROM said WHERE position >= coalesce(
       (SELECT max(position) FROM said AS result WHERE is_result AND result.author_id = said.author_id), 0)
     ORDER BY position`.map((row) => {
     const { author, blocks } = parseRecord<StoredComment>(row);
-    return { from: author.name ?? "agent", text: commentPlainText(blocks) };
+    return { from: author.name ?? "agent", type: author.type, text: commentPlainText(blocks) };
   });
   const said = comments.slice(firstWithRoom(comments.map(({ text }) => text)));
   const isOfFlow = item.assignees.some(({ type }) => type === "ORCHESTRATION");
   const results = [...said, ...(isOfFlow ? flowResultsOf(plane, item).slice(-1) : [])];
-  return results.length > 1
+  // "I can't come on Monday" is somebody's.
+  return results.length > 1 || said.some(({ type }) => type === "MEMBER")
     ? results.map(({ from, text }) => `${from}: ${text}`).join("\n\n")
     : (results[0]?.text ?? "");
 }
@@ -129,7 +131,10 @@ export function describeChanges(
   ]).join("");
 }
 
-/** Other tasks, the oldest first, and from `first` on what agents have last said there. */
+const SAID_ELSEWHERE =
+  "with what people have said and agents have last said there. What is asked there isn't asked of you";
+
+/** Other tasks, the oldest first, and from `first` on what was said there. */
 const toldTasks = (items: readonly WorkItem[], results: readonly string[], first: number): string[] => [
   ...items.flatMap((item, index) => {
     const report = index < first ? "" : results[index];
@@ -206,7 +211,7 @@ export function describeItem(
           ]
         : [],
     ),
-    ...section("It has to wait for, with what agents have last said there", [
+    ...section(`It has to wait for, ${SAID_ELSEWHERE}`, [
       ...toldTasks(blockers, awaited, firstAwaited),
       ...filesElsewhereNotes(plane, caller, item, blockers),
     ]),
@@ -229,7 +234,7 @@ export function describeItem(
       ),
       ...missingNote(flows.length - firstFlow, flows.length, "results"),
     ]),
-    ...section("Subtasks, and what agents have last said there, the oldest first", [
+    ...section(`Subtasks, the oldest first, ${SAID_ELSEWHERE}`, [
       ...(subtasks.length === MAX_TOLD_SUBTASKS ? ["There may be older ones than these."] : []),
       ...toldTasks(subtasks, results, first),
     ]),
