@@ -136,13 +136,15 @@ test("an agent knows of all subtasks and what they have brought", async () => {
   say(writer, "You're welcome", written);
   const chosen = records.create(caller, { title: "Ben's", parentId: item.id });
   const ben = { type: "MEMBER", id: caller.actorId, name: "Ben" } as const;
-  const blocks = [{ kind: "PARAGRAPH" as const, text: "We take Birch" }];
-  addComment(plane, chosen, { author: ben, blocks, mentions: [] }, []);
+  const blocks = [{ kind: "PARAGRAPH" as const, text: "We take this one" }];
+  const offer = { fileName: "Birch.txt", mediaType: "text/plain", content: Buffer.from("4,600") };
+  const { id: fileId } = await storeFile(plane, caller, { type: "ACTOR", id: caller.actorId }, offer);
+  addComment(plane, chosen, { author: ben, blocks, mentions: [] }, [fileId]);
   const { prompt } = workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId });
   expect(prompt.match(/Week \d+/g)).toHaveLength(25);
   expect(prompt.match(/End of \d+/g)).toHaveLength(25);
   expect(prompt.match(/A draft|The text|The figures/g)).toEqual(["The text", "The figures"]);
-  expect(prompt).toContain("Ben: We take Birch");
+  expect(prompt).toContain(String.raw`Ben: We take this one (with [\"Birch.txt\"])`);
 });
 
 test("an agent learns where the rest of a long request is", async () => {

@@ -15,7 +15,7 @@ import { executionQueue, type TaskRequest } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
-import type { StoredComment } from "../collaboration/commentStore.ts";
+import { commentFiles, type StoredComment } from "../collaboration/commentStore.ts";
 import { filesElsewhereNotes } from "../files/versions.ts";
 import type { ReferencedDocuments } from "../files/documents.ts";
 import { hasEntriesSince } from "../activity.ts";
@@ -60,8 +60,12 @@ function resultOf(plane: ControlPlane, item: WorkItem): string {
     SELECT record FROM said WHERE position >= coalesce(
       (SELECT max(position) FROM said AS result WHERE is_result AND result.author_id = said.author_id), 0)
     ORDER BY position`.map((row) => {
-    const { author, blocks } = parseRecord<StoredComment>(row);
-    return { from: author.name ?? "agent", type: author.type, text: commentPlainText(blocks) };
+    const { id, author, blocks } = parseRecord<StoredComment>(row);
+    const { name: from = "agent", type } = author;
+    // "We take this one" is about its file. Agents name theirs themselves.
+    const files = type === "MEMBER" ? commentFiles(plane, id).map(({ fileName }) => fileName) : [];
+    const text = [commentPlainText(blocks), ...(files.length > 0 ? [`(with ${JSON.stringify(files)})`] : [])];
+    return { from, type, text: text.filter(Boolean).join(" ") };
   });
   const said = comments.slice(firstWithRoom(comments.map(({ text }) => text)));
   const isOfFlow = item.assignees.some(({ type }) => type === "ORCHESTRATION");
