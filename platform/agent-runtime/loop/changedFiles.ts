@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Turn } from "../sessions/turn.ts";
+import { isDocument } from "../tools/documents/documentJobs.ts";
 import { versionOf } from "../tools/files/replaceFile.ts";
 import { visibleName } from "../tools/files/visibleName.ts";
 
@@ -29,4 +30,14 @@ export async function tellChangedFiles({ session }: Turn): Promise<void> {
   const names = files.map(visibleName).join("\n");
   const text = `These files have changed since you last read or wrote them. Read them again before you rely on what was in them:\n${names}`;
   session.record("files.changed", { files, text });
+}
+
+/** People also correct files after the application has ended. Documents are remembered where they are read and written. */
+export function rememberKnownFiles({ session }: Turn): void {
+  const { conversation, knownFiles, settings } = session;
+  if (settings.cloud) return;
+  const news = Array.from(knownFiles).filter(
+    ([file, version]) => !isDocument(file) && conversation.documents.get(file) !== version,
+  );
+  if (news.length > 0) session.record("documents.known", { documents: Object.fromEntries(news) });
 }

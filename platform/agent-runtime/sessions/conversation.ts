@@ -320,7 +320,7 @@ export class Conversation {
   readonly attachments = new Map<string, GivenFile>();
   /** The web addresses that the user has named or allowed, or that a search has found, as keys. Whoever works in the conversation knows them. */
   readonly addresses: Set<string>;
-  /** The PDF and office files that the agent has read or written, by their paths, with the version that it knows. */
+  /** The files that the agent has read or written, by their paths, with the version that it knows; texts from the turn's end on. */
   readonly documents = new Map<string, string>();
   /** What the agent knows already, and what was said as the user saw it, which is all that a delegate may receive. */
   told = new Told();

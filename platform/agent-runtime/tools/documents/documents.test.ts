@@ -102,28 +102,37 @@ test("a document is replaced only by a conversation that knows what is in it", a
   expect(toolResults().slice(1)).toEqual([refused, expect.stringContaining("Weber"), written]);
 });
 
-test("whoever corrects a file between two questions isn't answered from what stood there before", async () => {
-  const write = [
-    { tool: "write_document", input: { path: "sales.xlsx", content: "| Total | 2300 |" } },
-    { tool: "write_file", input: { path: "sales.md", content: "Total: 2300" } },
-  ];
-  const { cwd, model, prompt } = await startConversation([write, ...Array<string>(4).fill("Done.")]);
-  const told = () => {
-    const messages = model.requests.at(-1)?.messages ?? [];
-    const [note, request] = messages.slice(-2).map(({ content }) => String(content));
-    return { noted: note?.match(/(?<=have changed since[^]*)sales\.\w+$/gm) ?? [], request };
-  };
-  await prompt("Sum up our sales");
-  await prompt("Make it shorter");
-  expect(told()).toEqual({ noted: [], request: "Make it shorter" });
-  const { bytes } = await workbookFromMarkdown("| Total | 3200 |");
-  await writeFile(path.join(cwd, "sales.xlsx"), bytes);
-  await writeFile(path.join(cwd, "sales.md"), "Total: 3200!");
-  await prompt("Write that to the board");
-  expect(told()).toEqual({ noted: ["sales.xlsx", "sales.md"], request: "Write that to the board" });
-  await prompt("Thanks");
-  expect(told()).toEqual({ noted: [], request: "Thanks" });
-});
+test.each(["at once", "overnight"])(
+  "what people correct in files isn't answered from memory, %s",
+  async (when) => {
+    const write = [
+      { tool: "write_document", input: { path: "sales.xlsx", content: "| Total | 2300 |" } },
+      { tool: "write_file", input: { path: "sales.md", content: "Total: 2300" } },
+    ];
+    const replies = [write, ...Array<string>(4).fill("Done.")];
+    const { cwd, model, prompt, runtime, session, settings } = await startConversation(replies);
+    const told = () => {
+      const messages = model.requests.at(-1)?.messages ?? [];
+      const [note, request] = messages.slice(-2).map(({ content }) => String(content));
+      return { noted: note?.match(/(?<=have changed since[^]*)sales\.\w+$/gm) ?? [], request };
+    };
+    await prompt("Sum up our sales");
+    await prompt("Make it shorter");
+    expect(told()).toEqual({ noted: [], request: "Make it shorter" });
+    if (when === "overnight") {
+      await runtime.call("session/close", { sessionId: session });
+      const _meta = { corvane: { runtimeEnvironment: settings } };
+      await runtime.call("session/load", { sessionId: session, cwd, mcpServers: [], _meta });
+    }
+    const { bytes } = await workbookFromMarkdown("| Total | 3200 |");
+    await writeFile(path.join(cwd, "sales.xlsx"), bytes);
+    await writeFile(path.join(cwd, "sales.md"), "Total: 3200!");
+    await prompt("Write that to the board");
+    expect(told()).toEqual({ noted: ["sales.xlsx", "sales.md"], request: "Write that to the board" });
+    await prompt("Thanks");
+    expect(told()).toEqual({ noted: [], request: "Thanks" });
+  },
+);
 
 test("a PDF that isn't the agent's own is printed anew only by whoever has read it to its end", async () => {
   const long = samplePdf("One\nTwo\nThree\nFour\nFive", 400);
