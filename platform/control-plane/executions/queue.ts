@@ -21,6 +21,7 @@ import { knewFile, latestVersion } from "./latestFiles.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
 import { mayUseOwnLogins } from "./ownLogins.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
+import { sentBackIn } from "./sentBack.ts";
 import {
   executionObservers,
   OUTPUT_OWNER,
@@ -267,6 +268,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
     answersIn: (reader, id) => answersIn(plane, reader, id),
 
     blockedIn: (reader, workItemId) => blockedIn(plane, reader, workItemId),
+
+    sentBackIn: (reader, workItemId) => sentBackIn(plane, reader, workItemId),
 
     saidBeforeQuestion: (attemptId) => textSinceLastStep(plane, attemptId, true).trim(),
 

@@ -270,10 +270,15 @@ test("a child that goes to an agent is a delegation, which is sent back and then
   await items.reworkDelegation(workspaceId, id, (await current()).version, "Shorter");
   expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toMatch(/\nShorter(?:\n|$)/);
   succeed(child.id, "Second");
+  await items.reworkDelegation(workspaceId, id, (await current()).version, "Add the date");
+  expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toMatch(
+    /"to":"Analyst","text":"Shorter"}[^]*\nAdd the date(?:\n|$)/,
+  );
+  succeed(child.id, "Third");
   expect(await items.acceptDelegation(workspaceId, id, (await current()).version, " Good ")).toMatchObject({
     status: "ACCEPTED",
     reason: "Good",
-    reworkCount: 1,
+    reworkCount: 2,
   });
   expect((await items.get(workspaceId, child.id)).status).toBe("DONE");
 });

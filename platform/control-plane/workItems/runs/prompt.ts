@@ -229,6 +229,10 @@ export function describeItem(
       plane.service(executionQueue).answersIn(caller, item.id),
     ),
     ...section(
+      "What people said when they sent an agent's work here back",
+      plane.service(executionQueue).sentBackIn(caller, item.id),
+    ),
+    ...section(
       "Why agents couldn't go on here, which comments after that may answer",
       plane.service(executionQueue).blockedIn(caller, item.id),
     ),
