@@ -4,6 +4,7 @@ import { employeeLibraryOperations } from "@corvane/client-sdk/controlPlane/oper
 import { PERSONAL_LIBRARY, type KnowledgePage } from "@corvane/client-sdk/knowledge/records.ts";
 import { agentDirectory, workerRemovalObservers } from "../agents/services.ts";
 import { appendEvent } from "../events/eventLog.ts";
+import { executionResources } from "../executions/services.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
@@ -17,6 +18,7 @@ import { filtersOf, readDocuments } from "./documentList.ts";
 import { documents, folders, libraries } from "./store.ts";
 import {
   forgetEmployee,
+  KNOWLEDGE_KINDS,
   knowledgeOfEmployee,
   setKnowledgeOfEmployee,
   type KnowledgeKind,
@@ -89,7 +91,7 @@ function boundEntries(
       })
       .map(({ id, title, libraryId }) => ({ id, name: title, libraryId })),
   };
-  return (["library", "folder", "document"] as const).flatMap((kind) =>
+  return KNOWLEDGE_KINDS.flatMap((kind) =>
     found[kind]
       .toSorted((one, other) => one.name.localeCompare(other.name))
       .map((entry) => ({
@@ -102,6 +104,10 @@ function boundEntries(
   );
 }
 
+/** Only the desktop's conversations have tools for the libraries. Else an employee would say that there is nothing. */
+const OUT_OF_REACH =
+  "You have been given documents of the company's knowledge libraries to know, but can't read them in this task. Where they may hold what is asked, don't say that there is nothing: say that you can look there when you are asked in the workbench.";
+
 /** What digital employees have been given to know of the libraries. */
 export const employeeLibraries = controlPlaneModule({
   name: "employee libraries",
@@ -110,6 +116,10 @@ export const employeeLibraries = controlPlaneModule({
   provides: [
     provide(workerRemovalObservers, (plane) => (scope, workerId, change) => {
       if (change === "DELETED") forgetEmployee(plane, scope, workerId);
+    }),
+    provide(executionResources, (plane) => (execution, { id }) => {
+      const isGiven = (kind: KnowledgeKind) => knowledgeOfEmployee(plane, execution, id, kind).length > 0;
+      return { instructions: KNOWLEDGE_KINDS.some(isGiven) ? OUT_OF_REACH : "" };
     }),
   ],
   handlers: (plane) => {

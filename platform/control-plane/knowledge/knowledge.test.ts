@@ -7,6 +7,9 @@ import { expect, test, vi } from "vitest";
 import { DesktopDocumentOfficeFrames } from "../../../src/main/documents/officeFrames.ts";
 import { noteWordsOf } from "../documents/text/words.ts";
 import { testAgent } from "../agents/testing/workers.ts";
+import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
+import { executionQueue, executionResources } from "../executions/services.ts";
+import { testTask, testWorker } from "../executions/testing/tasks.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
 import { startProviderServer, TEST_PROVIDER_KEY } from "../models/testing/providerServer.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
@@ -492,7 +495,7 @@ test("where others read, agents find only what is published in libraries open to
 });
 
 test("an employee knows what it is linked to, and each member sees the links to what they may read", async () => {
-  const { owner, addLibrary, add, ready, scope, client, addMember } = await start();
+  const { plane, owner, addLibrary, add, ready, scope, client, addMember } = await start();
   const { tenantId, workspaceId, accessToken } = scope;
   const workspace = [tenantId, workspaceId] as const;
   const { id: workerId } = await client.createDigitalEmployeeV1(...workspace, testAgent("Mia"), accessToken);
@@ -539,7 +542,14 @@ test("an employee knows what it is linked to, and each member sees the links to 
     const { items } = await client.digitalEmployeeLibraries(...workspace, workerId, query, token);
     return items.map(({ kind, name }) => `${kind} ${name}`);
   };
+  const worker = { ...testWorker, id: workerId, kind: "DIGITAL_EMPLOYEE" } as const;
+  const task = testTask("Who books flights?", { worker, runtimeId: SANDBOX_RUNTIME_ID });
+  const execution = plane.service(executionQueue).enqueue({ ...scope, locale: "en-US" }, task);
+  const toldInTasks = () =>
+    JSON.stringify(plane.services(executionResources).map((resolve) => resolve(execution, worker)));
+  expect(toldInTasks()).not.toContain("libraries");
   await link({ documentIds: [document], folderIds: [folderId], libraryIds: [board.id] });
+  expect(toldInTasks()).toContain("libraries");
   expect(await linked()).toEqual(["library Board", "folder Travel", "document Terms"]);
   const request = { query: "Who books flights?", page: 1, pageSize: 10, locale: "en-US" } as const;
   const answered = async () =>

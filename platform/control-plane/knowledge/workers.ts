@@ -17,7 +17,8 @@ import {
   type StoredDocument,
 } from "./store.ts";
 
-export type KnowledgeKind = "library" | "folder" | "document";
+export const KNOWLEDGE_KINDS = ["library", "folder", "document"] as const;
+export type KnowledgeKind = (typeof KNOWLEDGE_KINDS)[number];
 
 /** What an employee has been given to know. Whoever changes it has been allowed to manage the employee. */
 export const knowledgeOfEmployee = (
