@@ -541,6 +541,44 @@ test("an answer waits for no film, and whoever needs one opens it, which fetches
   expect(count).toBeGreaterThan(0);
 });
 
+test("the next change begins with the last version of a large file, whoever has made it", async () => {
+  const { ada, ben, run, roomId, workspaceId, say, delivered } = await start();
+  const size = 1_100_000;
+  const deck = (more: number) => ({
+    fileName: "deck.txt",
+    mediaType: "text/plain",
+    bytes: new Uint8Array(size + more),
+  });
+  const ask = async (...given: Parameters<typeof say>) => {
+    await say(...given);
+    return ada.prompts.next();
+  };
+  const { agent, ...turn } = await ask("change the title", ada, undefined, [deck(0)]);
+  await writeFile(path.join(agent.request.cwd, "deck.txt"), deck(1).bytes);
+  const files = [{ op: "upsert", id: "f1", path: "deck.txt", change: "created" } as const];
+  agent.emit(
+    {
+      kind: "tool-call",
+      toolCall: { id: "t1", title: "Write", kind: "edit", status: "completed" },
+      resourceDelta: { version: 1, files },
+    },
+    { kind: "agent-message", messageId: "m1", text: "Done" },
+  );
+  turn.end();
+  await delivered();
+  const { chat } = await run(ben);
+  const wish = await chat.sendMessage({ workspaceId, roomId, content: "Could it have a date?" });
+  const second = await ask("please do", ada, wish.message?.id);
+  expect(second.options.attachments).toMatchObject([{ name: "deck.txt", size: size + 1 }]);
+  second.agent.emit({ kind: "agent-message", messageId: "m2", text: "Done" });
+  second.end();
+  await chat.sendMessage({ workspaceId, roomId, content: "Mine", attachments: [deck(2)] });
+  const third = await ask("now the colour");
+  expect(third.options.attachments).toMatchObject([{ name: "deck.txt", size: size + 2 }]);
+  third.agent.emit({ kind: "agent-message", messageId: "m3", text: "Done" });
+  third.end();
+});
+
 test("a failed run is run again by its sender, and a coordinator may find that nothing is to be answered", async () => {
   const { ada, workspaceId, roomId, agentId, answers, list, say, delivered } = await start();
   await say("one");

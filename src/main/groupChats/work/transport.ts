@@ -37,6 +37,8 @@ const MAX_QUOTED_BYTES = 200 * 1024 * 1024;
 /** Of the messages before: most questions aren't about their files, and none should wait for them. */
 const MAX_SMALL_BYTES = 1024 * 1024;
 const MAX_EARLIER_BYTES = 5 * MAX_SMALL_BYTES;
+/** Of new versions, whose next change would otherwise begin with the original. */
+const MAX_VERSIONS_BYTES = 64 * 1024 * 1024;
 
 /** The status says what the page can't tell from the code alone. */
 export async function desktopExecutionRequest<Result>(request: Promise<Result>): Promise<Result> {
@@ -89,19 +91,37 @@ function latest(files: readonly RoomAttachment[], count: number, maxBytes: numbe
     .toReversed();
 }
 
+type Sharing = Pick<RoomMessage, "senderType" | "attachments">;
+
+/** The last of what agents have made or somebody has sent again. Agents in a folder of their own can open no others. */
+function latestVersions(messages: readonly Sharing[]): RoomAttachment[] {
+  const files = messages.flatMap(({ senderType, attachments }) =>
+    attachments.map((file) => ({ file, isMade: senderType === "AGENT" })),
+  );
+  const byName = Map.groupBy(files.toReversed(), ({ file }) => file.fileName);
+  return [...byName.values()]
+    .flatMap(([last, ...older]) => (last && (last.isMade || older.length > 0) ? last.file : []))
+    .toReversed();
+}
+
 /** What the message waits for, and what its agents can open. */
 function chooseFiles(
   quoted: readonly RoomAttachment[] | undefined,
-  earlier: readonly RoomAttachment[],
+  messages: readonly Sharing[],
   count: number,
 ) {
+  const earlier = messages.flatMap(({ attachments }) => attachments);
   const small = earlier.filter(({ length }) => length <= MAX_SMALL_BYTES);
+  const chosen = new Set([
+    ...latest(small, count, MAX_EARLIER_BYTES),
+    ...latest(latestVersions(messages), count, MAX_VERSIONS_BYTES),
+  ]);
   const files =
     count <= 0
       ? []
-      : quoted
+      : quoted?.length
         ? latest(quoted, count, MAX_QUOTED_BYTES)
-        : latest(small, count, MAX_EARLIER_BYTES);
+        : earlier.filter((file) => chosen.has(file)).slice(-count);
   const attached = new Set(files.map(({ id }) => id));
   const all = new Map([...earlier, ...(quoted ?? [])].map((file) => [file.id, file]));
   return { files, attached, laterFiles: [...all.values()].filter(({ id }) => !attached.has(id)) };
@@ -172,7 +192,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
     const older = missing > 0 || cards.length > 0 ? olderMessagesFile(roomId, message.sequence) : undefined;
     const { attached, laterFiles, files } = chooseFiles(
       quoted?.attachments,
-      earlier.flatMap(({ attachments: shared }) => shared),
+      earlier,
       MAX_AGENT_ATTACHMENTS - attachments.length,
     );
     const { prompt, ...targets } = workMessageWorkbenchRequest(

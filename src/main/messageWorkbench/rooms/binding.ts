@@ -36,7 +36,7 @@ export interface MessageInstruction {
   readonly replyActors: Readonly<Record<string, string>>;
   /** Nobody but its sender reads the chat. */
   readonly isOwnChat: boolean;
-  /** They go along: of the message that it quotes all, of those before it only the small ones. */
+  /** They go along: of the message that it quotes all, of those before it the small ones and new versions. */
   readonly files: readonly RoomAttachment[];
   /** They are only named. An agent that is asked about one opens it. */
   readonly laterFiles: readonly RoomAttachment[];
