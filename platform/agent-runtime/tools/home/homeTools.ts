@@ -182,7 +182,8 @@ export const homeTools: readonly Tool[] = [
   }),
   reading("corvane_read_visible_page", {
     title: "homePage",
-    description: "The text that the user saw on the home page when they sent the message.",
+    description:
+      "The text that the user saw on the home page when they sent the message. Of their own tasks, it lists only those that wait for them or are due by that day. No tool reads the others: say so when they ask for more, such as this week's.",
   }),
   reading("corvane_read_brief_editions", {
     title: "homePage",
