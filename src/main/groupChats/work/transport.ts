@@ -87,7 +87,11 @@ function latest(files: readonly RoomAttachment[], count: number, maxBytes: numbe
   return files
     .slice(-count)
     .toReversed()
-    .filter(({ length }) => (room -= length) >= 0)
+    .filter(({ length }) => {
+      const hasRoom = length <= room;
+      if (hasRoom) room -= length;
+      return hasRoom;
+    })
     .toReversed();
 }
 
