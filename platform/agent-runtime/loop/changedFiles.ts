@@ -7,28 +7,41 @@ import { visibleName } from "../tools/files/visibleName.ts";
 
 /** A drive on the company's network takes far longer to say that it can't be reached. */
 const MAX_WAIT_MS = 1_000;
+/** A sync program or a command may have saved hundreds. */
+const MAX_NAMED = 50;
+
+/** The looks that such a drive still holds up. With each question there would be one more. */
+let heldUp = 0;
 
 /** People correct a file between two questions. What was in it before would pass for what it says now. */
 export async function tellChangedFiles({ session }: Turn): Promise<void> {
+  if (heldUp > 0) return;
   const { conversation, knownFiles, settings } = session;
   const { documents } = conversation;
-  // Names in the cloud are none here.
-  const known = new Set([...documents.keys(), ...(settings.cloud ? [] : knownFiles.keys())]);
-  const found: string[] = [];
+  // Names in the cloud are none here. The latest come first, as there may be no time for all.
+  const known = new Set([...(settings.cloud ? [] : knownFiles.keys()), ...documents.keys()].toReversed());
+  const files: string[] = [];
+  let isLate = false;
   const look = async () => {
-    // One at a time, so that such a drive doesn't hold up all other work with files.
+    // One at a time: each takes one of the few threads for all work with files.
     for (const file of known) {
       const now = await stat(file).catch(() => undefined);
+      if (isLate) return;
       const isKnown = !now || [documents.get(file), knownFiles.get(file)].includes(versionOf(now));
-      if (!isKnown) found.push(file);
+      if (!isKnown) files.push(file);
     }
   };
-  await Promise.race([look(), delay(MAX_WAIT_MS, undefined, { ref: false })]);
-  const files = [...found];
+  const looking = look();
+  isLate = await Promise.race([looking.then(() => false), delay(MAX_WAIT_MS, true, { ref: false })]);
+  if (isLate) {
+    heldUp += 1;
+    void looking.then(() => (heldUp -= 1));
+  }
   if (files.length === 0) return;
   for (const file of files) knownFiles.delete(file);
-  const names = files.map(visibleName).join("\n");
-  const text = `These files have changed since you last read or wrote them. Read them again before you rely on what was in them:\n${names}`;
+  const names = files.slice(0, MAX_NAMED).map(visibleName);
+  if (files.length > MAX_NAMED) names.push(`(and ${files.length - MAX_NAMED} more)`);
+  const text = `These files have been saved since you last read or wrote them, by somebody else or by a command of yours. Read them again before you rely on what was in them:\n${names.join("\n")}`;
   session.record("files.changed", { files, text });
 }
 

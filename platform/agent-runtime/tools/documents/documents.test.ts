@@ -114,7 +114,7 @@ test.each(["at once", "overnight"])(
     const told = () => {
       const messages = model.requests.at(-1)?.messages ?? [];
       const [note, request] = messages.slice(-2).map(({ content }) => String(content));
-      return { noted: note?.match(/(?<=have changed since[^]*)sales\.\w+$/gm) ?? [], request };
+      return { noted: note?.match(/(?<=have been saved since[^]*)sales\.\w+$/gm) ?? [], request };
     };
     await prompt("Sum up our sales");
     await prompt("Make it shorter");
@@ -128,7 +128,7 @@ test.each(["at once", "overnight"])(
     await writeFile(path.join(cwd, "sales.xlsx"), bytes);
     await writeFile(path.join(cwd, "sales.md"), "Total: 3200!");
     await prompt("Write that to the board");
-    expect(told()).toEqual({ noted: ["sales.xlsx", "sales.md"], request: "Write that to the board" });
+    expect(told()).toEqual({ noted: ["sales.md", "sales.xlsx"], request: "Write that to the board" });
     await prompt("Thanks");
     expect(told()).toEqual({ noted: [], request: "Thanks" });
   },
