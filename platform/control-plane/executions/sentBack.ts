@@ -8,7 +8,9 @@ export function sentBackIn(plane: ControlPlane, reader: WorkspaceCaller, workIte
   const timeOf = saidTimesFor(plane, reader);
   return plane.sql
     .all`SELECT task ->> '$.request.askedBy' AS asked_by, task ->> '$.request.instruction' AS instruction,
-      record ->> 'workerName' AS worker_name, record ->> 'createdAt' AS created_at
+      record ->> 'workerName' AS worker_name, record ->> 'createdAt' AS created_at,
+      state = 'CANCELLED' AND NOT EXISTS (SELECT 1 FROM executions AS later
+        WHERE later.source_id = execution.source_id AND later.record ->> 'retryOf' = execution.id) AS was_stopped
     FROM executions AS execution JOIN execution_tasks ON attempt_id = id
     WHERE work_item_id = ${workItemId} AND record ->> '$.source.type' = 'WORK_DELEGATION'
       AND record ->> 'visibility' = 'WORKSPACE' AND record ->> 'retryOf' IS NULL AND instruction <> ''
@@ -18,7 +20,12 @@ export function sentBackIn(plane: ControlPlane, reader: WorkspaceCaller, workIte
     earlierLine(
       displayNameOf(plane, reader.workspaceId, String(row["asked_by"])),
       earlierText(String(row["instruction"])),
-      { at: timeOf(String(row["created_at"])), to: row["worker_name"] },
+      {
+        at: timeOf(String(row["created_at"])),
+        to: row["worker_name"],
+        // Whoever stops it may have taken that back.
+        ...(row["was_stopped"] === 1 && { wasStopped: true }),
+      },
     ),
   );
 }

@@ -254,7 +254,7 @@ test("whoever tries a task again has it done as it is now, and not by somebody e
 });
 
 test("a child that goes to an agent is a delegation, which is sent back and then accepted", async () => {
-  const { owner, items, workspaceId, agent, start, succeed, runs, plane } = await setUp();
+  const { owner, items, workspaceId, agent, start, succeed, runs, drive, plane } = await setUp();
   const parent = owner.create("Launch").id;
   const child = owner.create("Draft the mail", { parentId: parent, assignees: [agent] });
   start(child);
@@ -270,15 +270,17 @@ test("a child that goes to an agent is a delegation, which is sent back and then
   await items.reworkDelegation(workspaceId, id, (await current()).version, "Shorter");
   expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toMatch(/\nShorter(?:\n|$)/);
   succeed(child.id, "Second");
+  await items.reworkDelegation(workspaceId, id, (await current()).version, "Mail it to Miller");
+  drive(child.id, (execution) => finish(plane, execution, "CANCELLED"));
   await items.reworkDelegation(workspaceId, id, (await current()).version, "Add the date");
   expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toMatch(
-    /"to":"Analyst","text":"Shorter"}[^]*\nAdd the date(?:\n|$)/,
+    /"to":"Analyst","text":"Shorter"}\n.*"wasStopped":true,"text":"Mail it to Miller"}[^]*\nAdd the date(?:\n|$)/,
   );
   succeed(child.id, "Third");
   expect(await items.acceptDelegation(workspaceId, id, (await current()).version, " Good ")).toMatchObject({
     status: "ACCEPTED",
     reason: "Good",
-    reworkCount: 2,
+    reworkCount: 3,
   });
   expect((await items.get(workspaceId, child.id)).status).toBe("DONE");
 });
