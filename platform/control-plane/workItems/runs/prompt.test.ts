@@ -115,10 +115,14 @@ test("an agent knows of all subtasks and what they have brought", async () => {
   const records = plane.service(workItemRecords);
   const caller = owner.caller();
   const item = owner.create("Visits");
+  const ben = { type: "MEMBER", id: caller.actorId, name: "Ben" } as const;
+  // More than there is room for.
+  const talk = [{ kind: "PARAGRAPH" as const, text: "Hm. ".repeat(1500) }];
   for (let week = 1; week <= 25; week += 1) {
     const visit = records.create(caller, { title: `Week ${week}.`, parentId: item.id });
     const blocks = [{ kind: "PARAGRAPH" as const, text: `${"Well. ".repeat(60)}End of ${week}.` }];
     addComment(plane, visit, { author: { type: "AGENT", id: newId() }, blocks, mentions: [] }, []);
+    addComment(plane, visit, { author: ben, blocks: talk, mentions: [] }, []);
   }
   const shared = records.create(caller, { title: "A squad's", parentId: item.id });
   const writer = { type: "AGENT", id: newId() } as const;
@@ -128,22 +132,24 @@ test("an agent knows of all subtasks and what they have brought", async () => {
     const content = { author, blocks, mentions: [], isDelivery: text === undefined };
     return addComment(plane, shared, content, [], to);
   };
-  say(writer, "A draft");
+  const draft = say(writer, "A draft");
   const written = say(writer, "The text");
   say(analyst, "The figures");
   say(analyst);
   // After a "Thanks".
   say(writer, "You're welcome", written);
   const chosen = records.create(caller, { title: "Ben's", parentId: item.id });
-  const ben = { type: "MEMBER", id: caller.actorId, name: "Ben" } as const;
   const blocks = [{ kind: "PARAGRAPH" as const, text: "We take this one" }];
   const offer = { fileName: "Birch.txt", mediaType: "text/plain", content: Buffer.from("4,600") };
   const { id: fileId } = await storeFile(plane, caller, { type: "ACTOR", id: caller.actorId }, offer);
   addComment(plane, chosen, { author: ben, blocks, mentions: [] }, [fileId]);
+  const agreed = [{ kind: "PARAGRAPH" as const, text: "Print this" }];
+  addComment(plane, shared, { author: ben, blocks: agreed, mentions: [] }, [], draft);
   const { prompt } = workPrompt(plane, caller, item, "Analyst", { askedBy: caller.actorId });
   expect(prompt.match(/Week \d+/g)).toHaveLength(25);
   expect(prompt.match(/End of \d+/g)).toHaveLength(25);
-  expect(prompt.match(/A draft|The text|The figures/g)).toEqual(["The text", "The figures"]);
+  expect(prompt.match(/A draft|The text|The figures/g)).toEqual(["The text", "The figures", "A draft"]);
+  expect(prompt).toContain(String.raw`Ben: (to an earlier \"A draft\") Print this`);
   expect(prompt).toContain(String.raw`Ben: We take this one (with [\"Birch.txt\"])`);
 });
 

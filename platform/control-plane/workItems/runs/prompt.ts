@@ -15,7 +15,7 @@ import { executionQueue, type TaskRequest } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
-import { commentFiles, type StoredComment } from "../collaboration/commentStore.ts";
+import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { filesElsewhereNotes } from "../files/versions.ts";
 import type { ReferencedDocuments } from "../files/documents.ts";
 import { hasEntriesSince } from "../activity.ts";
@@ -48,32 +48,59 @@ function flowResultsOf(plane: ControlPlane, item: WorkItem, sourceId = item.id) 
 
 /**
  * What each agent has last made there, as those of a squad have done a part each, with what it has said in replies since:
- * these may hold a new version, or no more than "You're welcome". What people say there decides between an agent's offers,
- * and is all that there is of what they have done themselves. And what an orchestration has brought.
+ * these may hold a new version, or no more than "You're welcome". And what an orchestration has brought. What people say
+ * there, which `brief` lacks, decides between an agent's offers, and is all that there is of what they have done themselves.
  */
-function resultOf(plane: ControlPlane, item: WorkItem): string {
+function reportOf(plane: ControlPlane, item: WorkItem): { readonly whole: string; readonly brief: string } {
   // What was only delivered says nothing, and takes the place of no answer.
-  const comments = plane.sql.all`WITH said AS (
-      SELECT position, author_id, record,
-        record ->> 'parentId' IS NULL AND record -> '$.author' ->> 'type' <> 'MEMBER' AS is_result FROM work_comments
-      WHERE work_item_id = ${item.id} AND NOT record ->> 'deleted' AND record ->> 'isDelivery' IS NOT 1)
-    SELECT record FROM said WHERE position >= coalesce(
-      (SELECT max(position) FROM said AS result WHERE is_result AND result.author_id = said.author_id), 0)
-    ORDER BY position`.map((row) => {
-    const { id, author, blocks } = parseRecord<StoredComment>(row);
+  const comments = commentsOf(plane, item).filter(({ isDelivery }) => !isDelivery);
+  const latest = new Map(
+    comments.flatMap(({ author, parentId }, index) =>
+      author.type === "MEMBER" || parentId ? [] : [[author.id, index] as const],
+    ),
+  );
+  const current = comments.filter(({ author }, index) => index >= (latest.get(author.id) ?? 0));
+  const ids = new Set(current.map(({ id }) => id));
+  const texts = current.map(({ id, parentId, author, blocks }) => {
     const { name: from = "agent", type } = author;
-    // "We take this one" is about its file. Agents name theirs themselves.
+    // "We take this one" is about its file, or about what has a new version since. Agents name their files themselves.
     const files = type === "MEMBER" ? commentFiles(plane, id).map(({ fileName }) => fileName) : [];
-    const text = [commentPlainText(blocks), ...(files.length > 0 ? [`(with ${JSON.stringify(files)})`] : [])];
+    const replaced = parentId === undefined || ids.has(parentId) ? undefined : loadComment(plane, parentId);
+    const quoted = replaced && !replaced.deleted ? quotation(commentPlainText(replaced.blocks)) : "";
+    const text = [
+      ...(quoted ? [`(to an earlier ${JSON.stringify(quoted)})`] : []),
+      commentPlainText(blocks),
+      ...(files.length > 0 ? [`(with ${JSON.stringify(files)})`] : []),
+    ];
     return { from, type, text: text.filter(Boolean).join(" ") };
   });
-  const said = comments.slice(firstWithRoom(comments.map(({ text }) => text)));
   const isOfFlow = item.assignees.some(({ type }) => type === "ORCHESTRATION");
-  const results = [...said, ...(isOfFlow ? flowResultsOf(plane, item).slice(-1) : [])];
-  // "I can't come on Monday" is somebody's.
-  return results.length > 1 || said.some(({ type }) => type === "MEMBER")
-    ? results.map(({ from, text }) => `${from}: ${text}`).join("\n\n")
-    : (results[0]?.text ?? "");
+  const ofFlow = isOfFlow ? flowResultsOf(plane, item).slice(-1) : [];
+  const join = (all: typeof texts) => {
+    const said = all.slice(firstWithRoom(all.map(({ text }) => text)));
+    const results = [...said, ...ofFlow];
+    const missing = missingNote(said.length, all.length, "comments");
+    // "I can't come on Monday" is somebody's.
+    return results.length + missing.length > 1 || said.some(({ type }) => type === "MEMBER")
+      ? [...results.map(({ from, text }) => `${from}: ${text}`), ...missing].join("\n\n")
+      : (results[0]?.text ?? "");
+  };
+  return { whole: join(texts), brief: join(texts.filter(({ type }) => type !== "MEMBER")) };
+}
+
+/** For as much room as `others` leave: what agents have brought goes before what people have said about it. */
+function tellReports(plane: ControlPlane, items: readonly WorkItem[], others: readonly string[]): string[] {
+  const reports = items.map((item) => reportOf(plane, item));
+  const first = firstWithRoom([
+    ...reports.map(({ whole, brief }) => whole.slice(brief.length)),
+    ...reports.map(({ brief }) => brief),
+    ...others,
+  ]);
+  return reports.map(({ whole, brief }, index) =>
+    index >= first || whole === brief
+      ? whole
+      : [brief, "(What people have said there is missing here.)"].filter(Boolean).join("\n\n"),
+  );
 }
 
 const section = (heading: string, lines: readonly string[]) =>
@@ -168,11 +195,13 @@ export function describeItem(
   const blockers = blockersOf(plane, caller, item);
   const asking = comments.filter(({ mentions }) => mentions.some(({ type }) => type === "ORCHESTRATION"));
   const flows = [item, ...asking].flatMap(({ id }) => flowResultsOf(plane, item, id));
-  const results = subtasks.map((subtask) => resultOf(plane, subtask));
-  const awaited = blockers.map((blocker) => resultOf(plane, blocker));
   const said = comments.map(({ blocks }) => commentPlainText(blocks));
   // Where there is too much, the discussion matters most.
-  const told = [...results, ...awaited, ...flows.map(({ text }) => text), ...said];
+  const own = [...flows.map(({ text }) => text), ...said];
+  const reports = tellReports(plane, [...subtasks, ...blockers], own);
+  const results = reports.slice(0, subtasks.length);
+  const awaited = reports.slice(subtasks.length);
+  const told = [...reports, ...own];
   const first = firstWithRoom(told);
   const around = parent ? commentsOf(plane, parent) : [];
   const firstAround = firstWithRoom([...around.map(({ blocks }) => commentPlainText(blocks)), ...told]);
@@ -229,7 +258,7 @@ export function describeItem(
       plane.service(executionQueue).answersIn(caller, item.id),
     ),
     ...section(
-      "What people said when they sent an agent's work here back",
+      "What people said when they sent an agent's work here back, which results after that may have settled",
       plane.service(executionQueue).sentBackIn(caller, item.id),
     ),
     ...section(
