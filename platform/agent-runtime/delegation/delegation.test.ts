@@ -17,6 +17,7 @@ import {
   previewEmployeeOrchestrationMethod,
 } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
+import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import { MEETING_HEADING, workbenchSpeechToolContext } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
@@ -70,7 +71,7 @@ const dispatch = (tool: string, ids: string[], more?: object): Reply => ({
 const hangs: Reply = (response) => response.writeHead(200, streamHeaders).write(words("Working. "));
 const write = (name: string): Reply => ({ tool: "write_file", input: { path: name, content: "x" } });
 
-test("a sub-agent has its own connectors, and of the context that the client sent only how to use the files", async () => {
+test("a sub-agent has its own connectors, and of the context that the client sent only what its work needs", async () => {
   const server = pathToFileURL(path.join(import.meta.dirname, "../../../shared/mcp/server.ts"));
   const program = `(await import("${server.href}")).serveTools({ serverInfo: { name: "crm", version: "1" },
     tools: [{ name: "find", description: "", inputSchema: {}, call: async () => "Acme Ltd" }] })`;
@@ -92,14 +93,17 @@ test("a sub-agent has its own connectors, and of the context that the client sen
   await prompt("PRIVATE Hi", { displayPrompt: "Hi" });
   const recording = workbenchSpeechToolContext([{ id: "a1", name: "call.mp3", mediaType: "audio/mpeg" }]);
   const meeting = `${MEETING_HEADING}\n{"text":"We take the Harbour Inn."}`;
-  await prompt(`PRIVATE\n\n${recording}\n\n${meeting}\n\n${USER_MESSAGE_MARKER}\nPRIVATE Look it up`, {
-    ...to(sales),
-    personalWikiSearchRoot,
-    displayPrompt: "[@sales](mention://agent/sales) Look it up",
-  });
+  await prompt(
+    `${UNATTENDED_RUN}\n\nPRIVATE\n\n${recording}\n\n${meeting}\n\n${USER_MESSAGE_MARKER}\nPRIVATE Look it up`,
+    {
+      ...to(sales),
+      personalWikiSearchRoot,
+      displayPrompt: "[@sales](mention://agent/sales) Look it up",
+    },
+  );
   expect(sales.sent()).toMatch(/User.{1,20}Hi.*Acme Ltd/);
   expect(sales.sent()).not.toContain("PRIVATE");
-  expect(sales.sent()).toMatch(/call\.mp3.*Harbour Inn/);
+  expect(sales.sent()).toMatch(/nobody is there to be asked.*call\.mp3.*Harbour Inn/);
   await prompt("Thanks");
   expect(offeredTools()).not.toContain("mcp__crm__find");
 });

@@ -1,3 +1,4 @@
+import { runNotesIn } from "@corvane/client-sdk/automations/prompt.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { mediaToolContextsIn, meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
@@ -88,7 +89,9 @@ export async function runSubagent(
   // It gets the message's files, too.
   const media = mediaToolContextsIn(turn.prompt.text);
   const meeting = meetingContextIn(turn.prompt.text);
-  const added = [context, background, media, meeting].filter(Boolean).join("\n\n");
+  // Nobody would answer its questions either.
+  const run = runNotesIn(turn.prompt.text);
+  const added = [run, context, background, media, meeting].filter(Boolean).join("\n\n");
   const { told } = parent.conversation;
 
   const depth = parent.role ? parent.role.depth + 1 : 0;

@@ -1,4 +1,5 @@
 import { trimText } from "../text/trimText.ts";
+import { USER_MESSAGE_MARKER } from "../workbench/promptContext.ts";
 import type { AutomationRunInput } from "./runs.ts";
 import { dayForModels } from "../schedules/day.ts";
 import { isSameDay } from "./schedule.ts";
@@ -29,6 +30,12 @@ export function lateRun(dueAt: string | undefined, now: number, timeZone: string
 /** And when the application was closed before it had finished. */
 export const CONTINUED_RUN =
   "The same run was interrupted earlier in this conversation, when the application was closed. See what has been done, and go on from there. Don't repeat what is done.";
+
+/** What an agent's message says of the run, for whoever does its work. */
+export function runNotesIn(prompt: string): string {
+  const background = prompt.slice(0, Math.max(prompt.indexOf(USER_MESSAGE_MARKER), 0));
+  return [UNATTENDED_RUN, CONTINUED_RUN].filter((note) => background.includes(note)).join("\n\n");
+}
 
 /** The response to an agent that asks all the same. */
 export const NOBODY_ANSWERS =
