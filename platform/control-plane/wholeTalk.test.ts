@@ -208,6 +208,12 @@ test("of pictures with one name, an agent in a task or room knows which came wit
   const { prompt: later, laterFiles } = await askInRoom(started, room.id, id, [], "4");
   const [, fileId] = /your folder may hold older ones".*, id (.{36})\)"/.exec(later) ?? [];
   expect(laterFiles.find((file) => file.id === fileId)?.fileName).toBe("image.png");
+  // Or so much that the message that has brought it finds no room.
+  await api.sendGroupChatMessageV1(room.id, { ...body, clientMessageId: "5", fileIds: [await paste("3")] });
+  for (const number of numbers(5)) room.say(`long ${number}`, "x".repeat(30_000));
+  expect((await askInRoom(started, room.id, id, [], "6")).prompt).toMatch(
+    /your folder may hold older ones".*image.png \([^)]*, attached\)"/,
+  );
 });
 
 test("an agent that had to wait for its turn knows what was corrected in its task meanwhile", async () => {

@@ -130,12 +130,19 @@ function sameNamesLine(earlier: readonly ShownMessage[]): string[] {
 }
 
 /** As such a line. Whoever is asked to go on with "the plan" may know only how it was before a colleague changed it. */
-function olderFilesLine(messages: readonly ShownMessage[], timeOf: (time: string) => string): string[] {
+function olderFilesLine(
+  messages: readonly ShownMessage[],
+  attached: ReadonlySet<string>,
+  timeOf: (time: string) => string,
+): string[] {
   const files = messages.flatMap(({ senderName, createdAt, attachments }) =>
-    attachments.map(({ id, fileName }) => `${fileName} (${senderName}, ${timeOf(createdAt)}, id ${id})`),
+    attachments.map(({ id, fileName }) => {
+      const place = attached.has(id) ? "attached" : `id ${id}`;
+      return `${fileName} (${senderName}, ${timeOf(createdAt)}, ${place})`;
+    }),
   );
   const note =
-    "The latest files that were sent here before those messages, in their order. open_chat_file opens them with their ids, and your folder may hold older ones";
+    "The latest files that were sent here before those messages, in their order. open_chat_file opens those with an id, and your folder may hold older ones";
   return files.length > 0 ? [earlierLine(note, files.slice(-MAX_AGENT_ATTACHMENTS).join("\n"))] : [];
 }
 
@@ -182,7 +189,8 @@ export function workMessageWorkbenchPrompt(
 ): string {
   const timeOf = timesForModels();
   const place = older && `${older.fileName}, which open_chat_file opens with the id ${older.id}`;
-  const shown = earlier.slice(firstWithRoom(earlier.map(({ content }) => content)));
+  const first = firstWithRoom(earlier.map(({ content }) => content));
+  const shown = earlier.slice(first);
   // The agent has it already, and needs to know which one it is.
   const isShown = shown.some((message) => message.id === quoted?.id);
   const referred = isShown && quoted ? { ...quoted, content: quotation(quoted.content) } : quoted;
@@ -216,7 +224,7 @@ export function workMessageWorkbenchPrompt(
     more: [
       ...(people.length > 1 ? [peopleLine(people)] : []),
       ...(place && tasks.length > 0 ? [tasksLine(tasks, place)] : []),
-      ...olderFilesLine(withOlderFiles, timeOf),
+      ...olderFilesLine([...withOlderFiles, ...earlier.slice(0, first)], attached, timeOf),
       ...sameNamesLine([...withOlderFiles, ...earlier]),
     ],
     place,

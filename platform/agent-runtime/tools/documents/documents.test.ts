@@ -109,7 +109,8 @@ test.each(["at once", "overnight"])(
       { tool: "write_document", input: { path: "sales.xlsx", content: "| Total | 2300 |" } },
       { tool: "write_file", input: { path: "sales.md", content: "Total: 2300" } },
     ];
-    const replies = [write, ...Array<string>(4).fill("Done.")];
+    const raise = { tool: "edit_file", input: { path: "sales.md", old: "2300", new: "2400" } };
+    const replies = [write, "Done.", "Done.", raise, ...Array<string>(4).fill("Done.")];
     const { cwd, model, prompt, runtime, session, settings } = await startConversation(replies);
     const told = () => {
       const messages = model.requests.at(-1)?.messages ?? [];
@@ -124,6 +125,9 @@ test.each(["at once", "overnight"])(
       const _meta = { corvane: { runtimeEnvironment: settings } };
       await runtime.call("session/load", { sessionId: session, cwd, mcpServers: [], _meta });
     }
+    await prompt("Raise the total in the text");
+    await prompt("Thank you");
+    expect(told()).toEqual({ noted: [], request: "Thank you" });
     const { bytes } = await workbookFromMarkdown("| Total | 3200 |");
     await writeFile(path.join(cwd, "sales.xlsx"), bytes);
     await writeFile(path.join(cwd, "sales.md"), "Total: 3200!");

@@ -393,7 +393,7 @@ test("of what several agents change in one file at the same time, nothing is los
     const session = {
       cwd,
       outputFolder: path.join(cwd, name),
-      conversation: { attachments: new Map() },
+      conversation: { attachments: new Map(), documents: new Map() },
       knownFiles: new Map(),
     };
     const signal = new AbortController().signal;

@@ -106,6 +106,9 @@ async function replaceNow(
     // Editing one passage does not make the rest of the file known.
     const isKnown = !old?.size || knownFiles.get(file) === version;
     if (isKnown) knownFiles.set(file, written);
+    // Read before a restart, it would pass for changed by somebody else.
+    else if (session.conversation.documents.get(file) === version)
+      session.record("documents.known", { documents: { [file]: written } });
     writtenVersions.set(file, written);
     const change = changes.get(file) ?? (old ? "modified" : "created");
     changes.set(file, change);

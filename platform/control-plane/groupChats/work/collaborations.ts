@@ -141,9 +141,13 @@ function enqueue(
 ): void {
   const { id, request, runtimeId, startedAt, steps } = collaboration;
   const queue = plane.service(executionQueue);
-  // What those before it have made, perhaps of what the room had shared.
-  const { files: made } = queue.results(steps.flatMap(({ attemptIds = [] }) => attemptIds));
   const shared = sharedFiles(plane, caller, collaboration);
+  const sharedIds = new Set(shared.map((file) => file.id));
+  // What those before it have made, perhaps of what the room had shared. Where the goal is continued, the room has some
+  // of it, and perhaps somebody's corrections.
+  const made = queue
+    .results(steps.flatMap(({ attemptIds = [] }) => attemptIds))
+    .files.filter((file) => !sharedIds.has(file.id));
   const { all, fitting } = filesToGoOnWith(plane, [...made.toReversed(), ...shared]);
   const given = [...fitting.filter((file) => shared.includes(file)), ...made];
   const inputFileIds = [...new Set(given.map((file) => file.id))].slice(-MAX_INPUT_FILES);

@@ -275,6 +275,12 @@ test("of several parts that a coordinator hands out at once the first is done, w
     ["Scout", "Two risks"],
     ["Scout", "2"],
   ]);
+
+  // Of what somebody has corrected since, that is the latest version.
+  const corrected = await storeFile(plane, colleague, sender, { ...dates, fileName: "risks.csv" });
+  await ben.sendGroupChatMessageV1(id, { ...message("One is solved"), fileIds: [corrected.id] });
+  await begin(id, "Plan the release", { clientMessageId: "again" });
+  expect((await run()).inputs.at(-1)?.fileId).toBe(corrected.id);
 });
 
 test("a worker writes to groups and people by name, only where its user may, and once", async () => {
