@@ -106,7 +106,7 @@ function boundEntries(
 
 /** Only the desktop's conversations have tools for the libraries. Else an employee would say that there is nothing. */
 const OUT_OF_REACH =
-  "You have been given documents of the company's knowledge libraries to know, but can't read them in this task. Where they may hold what is asked, don't say that there is nothing: say that you can look there when you are asked in the workbench.";
+  "You have been given documents of the company's knowledge libraries to know, but can't read them in this task. When your work needs something that you don't find and that may stand there, don't say that there is nothing: say that you can look there when you are asked in the workbench. Else don't mention it.";
 
 /** What digital employees have been given to know of the libraries. */
 export const employeeLibraries = controlPlaneModule({
