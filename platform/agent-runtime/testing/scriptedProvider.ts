@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -100,12 +101,15 @@ export async function startScriptedProvider(
     const choices = [{ message: { role: "assistant", content: reply }, finish_reason: "stop" }];
     return response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify({ choices }));
   }
+  // A program that still looks for an ended server finds this one, once it has been given the same port.
+  const ownPath = `/${randomUUID()}`;
   const server = createServer((request, response) => {
+    if (!request.url?.startsWith(ownPath)) return void response.destroy();
     respond(request, response).catch(() => response.destroy());
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   return {
-    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}${ownPath}`,
     requests,
     /** Breaks every open response, as a crash would. */
     dropConnections: () => server.closeAllConnections(),
