@@ -20,7 +20,8 @@ export function readListing(text: string): Listing {
   const entries = lines
     .filter((line) => !isRemark(line))
     .map((line) => {
-      const [, name = line, bytes] = /^(.+?)(?: {2,}(\d+) bytes| \(link\))?$/.exec(line) ?? [];
+      const [, name = line, bytes] =
+        /^(.+?)(?: {2,}(\d+) bytes(?:, changed .+)?| \(link\))?$/.exec(line) ?? [];
       const isFolder = name.endsWith("/");
       return {
         name: isFolder ? name.slice(0, -1) : name,
