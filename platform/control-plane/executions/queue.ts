@@ -269,7 +269,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
 
     blockedIn: (reader, workItemId) => blockedIn(plane, reader, workItemId),
 
-    sentBackIn: (reader, workItemId) => sentBackIn(plane, reader, workItemId),
+    sentBackIn: (reader, workItemId, asked) => sentBackIn(plane, reader, workItemId, asked),
 
     saidBeforeQuestion: (attemptId) => textSinceLastStep(plane, attemptId, true).trim(),
 

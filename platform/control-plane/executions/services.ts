@@ -200,8 +200,8 @@ export interface ExecutionQueue {
   answersIn(reader: WorkspaceCaller, id: string): string[];
   /** Why agents couldn't do there what they were asked, in the same way. */
   blockedIn(reader: WorkspaceCaller, workItemId: string): string[];
-  /** What members have said when they sent an agent's work there back, in the same way. */
-  sentBackIn(reader: WorkspaceCaller, workItemId: string): string[];
+  /** What members have said when they sent an agent's work there back, in the same way. `asked` is asked for now. */
+  sentBackIn(reader: WorkspaceCaller, workItemId: string, asked?: string): string[];
   /** What the agent has said since its last step or question. */
   written(attemptId: string): string;
   /** For places that show the question alone: what leads up to it. */

@@ -276,11 +276,22 @@ test("a child that goes to an agent is a delegation, which is sent back and then
   expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toMatch(
     /"to":"Analyst","text":"Shorter"}\n.*"wasStopped":true,"text":"Mail it to Miller"}[^]*\nAdd the date(?:\n|$)/,
   );
+  // Whoever stops that and tries it again wants it after all.
+  drive(child.id, (execution) => finish(plane, execution, "CANCELLED"));
+  await items.retryExecution(workspaceId, child.id, runs(child.id)[0]?.id ?? "", "Again", "INHERIT", true);
+  expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toMatch(
+    /"wasStopped":true,"text":"Mail it to Miller"}\n.*"to":"Analyst","text":"Add the date"}/,
+  );
+  drive(child.id, (execution) => finish(plane, execution, "CANCELLED"));
+  await items.reworkDelegation(workspaceId, id, (await current()).version, "Sign it");
+  expect(taskOf(plane, runs(child.id)[0]?.id ?? "").prompt).toContain(
+    '"wasStopped":true,"text":"Add the date"}',
+  );
   succeed(child.id, "Third");
   expect(await items.acceptDelegation(workspaceId, id, (await current()).version, " Good ")).toMatchObject({
     status: "ACCEPTED",
     reason: "Good",
-    reworkCount: 3,
+    reworkCount: 4,
   });
   expect((await items.get(workspaceId, child.id)).status).toBe("DONE");
 });

@@ -188,6 +188,7 @@ export function describeItem(
   comments = commentsOf(plane, item),
   askedIn?: string,
   documents?: ReferencedDocuments,
+  instruction?: string,
 ): string {
   const parent = parentOf(plane, caller, item);
   const resources = project ? listProjectResources(plane, project) : [];
@@ -259,7 +260,7 @@ export function describeItem(
     ),
     ...section(
       "What people said when they sent an agent's work here back, which results after that may have settled",
-      plane.service(executionQueue).sentBackIn(caller, item.id),
+      plane.service(executionQueue).sentBackIn(caller, item.id, instruction),
     ),
     ...section(
       "Why agents couldn't go on here, which comments after that may answer",
@@ -340,6 +341,7 @@ export function workPrompt(
     comments,
     commentId,
     documents,
+    instruction,
   );
   const prompt = withBackground(
     [background, ...sentNote].join("\n\n"),
