@@ -334,9 +334,13 @@ test("a worker whose instructions are hidden says what it can't see, or what it 
   });
   await writeFile(path.join(cwd, "report.md"), "x");
   const formal = await worker("formal", [], { prefersFormalRun: true });
-  await prompt("Sum up report.md", to(formal));
+  const displayPrompt = "Sum up report.md";
+  const order = `${UNATTENDED_RUN}\n\n${USER_MESSAGE_MARKER}\n${displayPrompt}`;
+  await prompt(order, { ...to(formal), displayPrompt });
   expect(runtime.said()).toContain("can't see the files in this conversation's folder");
-  expect(prompts[0]).toMatch(/^Sum up report.md\n.*ask the user to attach them/s);
+  expect(prompts[0]).toMatch(
+    /^Sum up report.md\n.*ask the user to attach them.*nobody is there to be asked/s,
+  );
 
   const attached = Array.from({ length: 50 }, (_, index) => ({
     type: "resource_link",

@@ -2,6 +2,7 @@ import { shortenText } from "@corvane/client-sdk/text/shorten.ts";
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
 import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
+import { runNotesIn } from "@corvane/client-sdk/automations/prompt.ts";
 import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
@@ -100,7 +101,8 @@ export async function runFormally(
 ): Promise<Outcome> {
   const { delegate, task, resumes } = given;
   const before = given.isHandOver ? turn.session.conversation.told.background() : given.background;
-  const background = [before, before && sentNote(turn), meetingContextIn(turn.prompt.text)]
+  const { text: message } = turn.prompt;
+  const background = [runNotesIn(message), before, before && sentNote(turn), meetingContextIn(message)]
     .filter(Boolean)
     .join("\n\n");
   const assignment = { ...given, background };
