@@ -104,9 +104,12 @@ function boundEntries(
   );
 }
 
-/** Only the desktop's conversations have tools for the libraries. Else an employee would say that there is nothing. */
+/**
+ * Only the desktop's conversations have tools for the libraries, and employees that work there as an execution have none,
+ * either. Else an employee would say that there is nothing.
+ */
 const OUT_OF_REACH =
-  "You have been given documents of the company's knowledge libraries to know, but can't read them in this task. When your work needs something that you don't find and that may stand there, don't say that there is nothing: say that you can look there when you are asked in the workbench. Else don't mention it.";
+  "You have been given documents of the company's knowledge libraries to know, but can't read them in this task. When your work needs something that you don't find and that may stand there, don't say that there is nothing: say that it can be looked up in the workbench, with a message that doesn't mention you. Else don't mention it.";
 
 /** What digital employees have been given to know of the libraries. */
 export const employeeLibraries = controlPlaneModule({
