@@ -40,6 +40,8 @@ const CALLS_FINISH = /(?:\bcall |调用 ?)finish\b|\bfinish ?[を을를]/;
 /** The client may add context after the user's own words too. */
 const AFTER_MESSAGE = "\n--- 首页已验证的界面执行结果 ---";
 const ATTACHMENTS = /\n\nAttached files:\n((?:- .*(?:\n|$))+)$/;
+/** What a room adds about them. */
+const OWN_FILES = /\n\n\(Of the attached files, .+\)$/;
 
 function textOf({ content }: ValueRecord): string {
   if (typeof content === "string") return content;
@@ -64,7 +66,7 @@ function wordsOf(text: string): { message: string; attached: string | undefined 
   const [, list = ""] = ATTACHMENTS.exec(own) ?? [];
   const [, address] = /^.*: (.+)$/.exec(list.trim().split("\n").at(-1) ?? "") ?? [];
   const [task = ""] = own.replace(ATTACHMENTS, "").split(DELEGATION_BACKGROUND_MARKER, 1);
-  return { message: task.trim(), attached: address && pathOf(address) };
+  return { message: task.trim().replace(OWN_FILES, ""), attached: address && pathOf(address) };
 }
 
 /** The file that a tool was called for. */

@@ -1,8 +1,11 @@
 import { createTranslator } from "@corvane/localization";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import { loadMessages } from "@corvane/localization/messageTables.ts";
+import { workMessageWorkbenchPrompt } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
+import { takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { expect, test } from "vitest";
 import { reminderIn } from "@corvane/client-sdk/spokenRequests/homeRequests.ts";
+import { readConversation } from "./conversation.ts";
 import { understand } from "./understand.ts";
 
 type Said = [message: string, intent: string | undefined, values?: Record<string, string>];
@@ -236,4 +239,20 @@ test.each<[string, string, object?]>([
   const [completed] = understand(answer, "en-US", order);
   expect(completed?.intent).toBe("remind");
   expect({ ...NOT_UNDERSTOOD, ...(completed && reminderIn(completed)) }).toMatchObject(reminder);
+});
+
+test("what a room adds about a message's files is no part of the order", () => {
+  const earlier = {
+    id: "1",
+    senderId: "ann",
+    senderType: "MEMBER",
+    senderName: "Ann",
+    createdAt: "2026-01-05T09:00:00Z",
+    content: "The old one",
+    attachments: [{ id: "2", fileName: "old.md", mediaType: "text/markdown", length: 1, version: 1 }],
+  } as const;
+  const parts = { id: "3", count: 1, attached: new Set<string>(), ownFiles: 1 };
+  const { text } = takeEarlierMessages(workMessageWorkbenchPrompt("Summarize notes.md", [earlier], parts));
+  const content = `${text}\n\nAttached files:\n- notes.md: /notes.md`;
+  expect(readConversation([{ role: "user", content }]).message).toBe("Summarize notes.md");
 });
