@@ -357,6 +357,15 @@ test("of a brief, agents read all that stands on its cards", async () => {
   });
 });
 
+test("a message from elsewhere doesn't make the home page look empty", async () => {
+  const { ask } = await setUp();
+  const read = async (context?: object) => (await ask("今天要做什么？", context)).call("read_visible_page");
+  expect(await read()).toHaveProperty("isMissing");
+  const page = await read({ visiblePage: "今天到期：合同" });
+  expect(page).toHaveProperty("visiblePage", "今天到期：合同");
+  expect(page).not.toHaveProperty("isMissing");
+});
+
 test("a to-do is processed by what its platform offers, as it was shown, and once", async () => {
   const { id, folder, tools, todos, ask } = await setUp();
   const submit = { id: todoId(1), action: "SUBMIT" };
