@@ -440,9 +440,11 @@ test("the next run in a task or under Messages knows what a member has answered 
   const { id } = await api.createConversationV1({ workerId, title: "Plans" });
   const options = ["Alpha", "Beta"].map((label) => ({ label, value: label }));
   const question = { id: "1", question: "From whom?", options, allowCustom: true, multiple: false };
+  const offers = `Alpha: 40 euros. ${"They bring them. ".repeat(20)}Beta: 50 euros.`;
   for (const work of [{ workItemId: item.id }, { source: { type: "CONVERSATION", id } }] as const) {
     const attemptId = enqueue(work);
     await report(await run(), 1, {
+      messages: [{ kind: "TEXT", content: offers }],
       outcome: {
         type: "ASKED",
         sessionId: "s",
@@ -454,12 +456,13 @@ test("the next run in a task or under Messages knows what a member has answered 
     queue.answer(attemptId, { response: "Alpha", userText: "" });
     queue.cancel(attemptId, "Enough");
   }
-  const told = /"text":"From whom\? \(Alpha \/ Beta\)"},"text":"Alpha"}/;
+  const told = /From whom\? \(Alpha \/ Beta\)"},"text":"Alpha"}/;
   enqueue({ workItemId: item.id });
   const detail = "At the price of May or June?";
   await report(await run(), 1, { outcome: { type: "FAILED", code: "TASK_BLOCKED", detail } });
   const { prompt } = workPrompt(plane, caller, item, "Scout", { askedBy: scope.actorId });
   expect(prompt).toMatch(told);
+  expect(prompt).toContain(offers);
   expect(prompt).toMatch(/couldn't go on here.*\n{"from":"Analyst",.*May or June/);
   appendMessage(plane, { id }, { role: "USER", text: "And now?", state: "COMMITTED", fileIds: [] });
   for (const conversation of selectConversations(plane, fragment`id = ${id}`))

@@ -1,11 +1,12 @@
 import { NOBODY_ANSWERS } from "@corvane/client-sdk/automations/prompt.ts";
 import type { HumanRequestDraft, HumanRequestRecord } from "@corvane/client-sdk/executions/records.ts";
 import { earlierLine, earlierText, inReplyTo } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import { newId } from "../ids.ts";
 import { saidTimesFor } from "../models/today.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { displayNameOf } from "./access.ts";
-import { appendMessages } from "./messages.ts";
+import { appendMessages, textSinceLastStep } from "./messages.ts";
 import type { HumanAnswer } from "./services.ts";
 import { enterState, isoTime, recordOf, type Execution } from "./store.ts";
 
@@ -26,7 +27,8 @@ export const listHumanRequests = ({ sql }: ControlPlane, attemptId: string): Hum
 export function answersIn(plane: ControlPlane, reader: WorkspaceCaller, id: string): string[] {
   const timeOf = saidTimesFor(plane, reader);
   return plane.sql.all`SELECT request.record, execution.record ->> 'requesterId' AS requester_id,
-      execution.record ->> 'workerName' AS worker_name
+      execution.record ->> 'workerName' AS worker_name, (SELECT seq FROM execution_messages AS message
+        WHERE message.attempt_id = execution.id AND kind = 'HUMAN_REQUEST' AND instr(content, request.id)) AS seq
     FROM executions AS execution JOIN execution_human_requests AS request ON attempt_id = execution.id
     WHERE execution.id IN (SELECT id FROM executions WHERE work_item_id = ${id}
         UNION SELECT id FROM executions WHERE source_id = ${id})
@@ -34,12 +36,31 @@ export function answersIn(plane: ControlPlane, reader: WorkspaceCaller, id: stri
       AND request.record ->> 'kind' = 'CLARIFICATION'
       AND coalesce(request.record ->> 'response', ${NOBODY_ANSWERS}) <> ${NOBODY_ANSWERS}
     ORDER BY request.rowid`.map((row) => {
-    const { prompt, questions, response = "", resolvedAt = "" } = recordOf<HumanRequestRecord>(row);
+    const {
+      attemptId,
+      workItemId,
+      prompt,
+      questions,
+      response = "",
+      resolvedAt = "",
+    } = recordOf<HumanRequestRecord>(row);
     const options = questions.flatMap((question) => question.options.map(({ label }) => label));
     const asked = options.length > 0 ? `${prompt} (${options.join(" / ")})` : prompt;
     const from = displayNameOf(plane, reader.workspaceId, String(row["requester_id"]));
-    const more = { at: timeOf(resolvedAt), ...inReplyTo(String(row["worker_name"]), asked) };
-    return earlierLine(from, earlierText(response), more);
+    const worker = String(row["worker_name"]);
+    // "The second one" is one of the offers before the question.
+    const whole = () => {
+      const said = visibleExecutionReply(
+        textSinceLastStep(plane, attemptId, true, Number(row["seq"])),
+      ).trim();
+      return said.endsWith(asked) ? said : [said, asked].filter(Boolean).join("\n\n");
+    };
+    // A conversation has the whole as a message, a task has it nowhere else.
+    const question =
+      workItemId === null
+        ? inReplyTo(worker, asked)
+        : { inReplyTo: { from: worker, text: earlierText(whole()) } };
+    return earlierLine(from, earlierText(response), { at: timeOf(resolvedAt), ...question });
   });
 }
 

@@ -77,15 +77,16 @@ export const placesOfOutputs = ({ sql }: ControlPlane, attemptId: string): Reado
     ),
   );
 
-/** Its question ends what it says, too. `isReadWithQuestion` gives what leads up to that. */
+/** Its question ends what it says, too. `isReadWithQuestion` gives what leads up to that, which has the number `end`. */
 export const textSinceLastStep = (
   { sql }: ControlPlane,
   attemptId: string,
   isReadWithQuestion = false,
+  end = Number.MAX_SAFE_INTEGER,
 ): string =>
   (sql.get`SELECT group_concat(content, '' ORDER BY seq) AS text FROM execution_messages
-    WHERE attempt_id = ${attemptId} AND kind = 'TEXT' AND seq > (
+    WHERE attempt_id = ${attemptId} AND kind = 'TEXT' AND seq < ${end} AND seq > (
       SELECT ifnull(max(seq), 0) FROM execution_messages
-      WHERE attempt_id = ${attemptId} AND (kind = 'TOOL_CALL' OR tool = ${DISCARDED_TEXT} OR kind = ${isReadWithQuestion ? "HUMAN_RESOLVED" : "HUMAN_REQUEST"}))`?.[
+      WHERE attempt_id = ${attemptId} AND seq < ${end} AND (kind = 'TOOL_CALL' OR tool = ${DISCARDED_TEXT} OR kind = ${isReadWithQuestion ? "HUMAN_RESOLVED" : "HUMAN_REQUEST"}))`?.[
     "text"
   ] ?? "") as string;
