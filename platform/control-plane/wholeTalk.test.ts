@@ -3,7 +3,7 @@ import type { ParticipantTarget } from "@corvane/client-sdk/groupChats/records.t
 import type { MeetingCommand } from "@corvane/client-sdk/meetings/commands.ts";
 import { readWorkbenchMeetingContext } from "@corvane/client-sdk/meetings/workbenchContext.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
-import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierMessageLines, MAX_EARLIER_LENGTH } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { expect, test } from "vitest";
 import { createMessageTransport } from "../../src/main/groupChats/work/transport.ts";
@@ -464,6 +464,12 @@ test("the next run in a task or under Messages knows what a member has answered 
   expect(prompt).toMatch(told);
   expect(prompt).toContain(offers);
   expect(prompt).toMatch(/couldn't go on here.*\n{"from":"Analyst",.*May or June/);
+  const author = { type: "MEMBER", id: caller.actorId, name: "Ann" } as const;
+  const blocks = [{ kind: "PARAGRAPH", text: "x".repeat(MAX_EARLIER_LENGTH) }] as const;
+  addComment(plane, item, { author, blocks, mentions: [] }, []);
+  const full = workPrompt(plane, caller, item, "Scout", { askedBy: scope.actorId }).prompt;
+  expect(full).toMatch(told);
+  expect(full).not.toContain(offers);
   appendMessage(plane, { id }, { role: "USER", text: "And now?", state: "COMMITTED", fileIds: [] });
   for (const conversation of selectConversations(plane, fragment`id = ${id}`))
     answerNext(plane, caller, conversation);

@@ -1,6 +1,6 @@
 import { NOBODY_ANSWERS } from "@corvane/client-sdk/automations/prompt.ts";
 import type { HumanRequestDraft, HumanRequestRecord } from "@corvane/client-sdk/executions/records.ts";
-import { earlierLine, earlierText, inReplyTo } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierLine, earlierText, firstWithRoom, inReplyTo } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import { newId } from "../ids.ts";
 import { saidTimesFor } from "../models/today.ts";
@@ -24,9 +24,14 @@ export const listHumanRequests = ({ sql }: ControlPlane, attemptId: string): Hum
     recordOf<HumanRequestRecord>,
   );
 
-export function answersIn(plane: ControlPlane, reader: WorkspaceCaller, id: string): string[] {
+export function answersIn(
+  plane: ControlPlane,
+  reader: WorkspaceCaller,
+  id: string,
+  others: readonly string[] = [],
+): string[] {
   const timeOf = saidTimesFor(plane, reader);
-  return plane.sql.all`SELECT request.record, execution.record ->> 'requesterId' AS requester_id,
+  const answered = plane.sql.all`SELECT request.record, execution.record ->> 'requesterId' AS requester_id,
       execution.record ->> 'workerName' AS worker_name, (SELECT seq FROM execution_messages AS message
         WHERE message.attempt_id = execution.id AND kind = 'HUMAN_REQUEST' AND instr(content, request.id)) AS seq
     FROM executions AS execution JOIN execution_human_requests AS request ON attempt_id = execution.id
@@ -36,30 +41,25 @@ export function answersIn(plane: ControlPlane, reader: WorkspaceCaller, id: stri
       AND request.record ->> 'kind' = 'CLARIFICATION'
       AND coalesce(request.record ->> 'response', ${NOBODY_ANSWERS}) <> ${NOBODY_ANSWERS}
     ORDER BY request.rowid`.map((row) => {
-    const {
-      attemptId,
-      workItemId,
-      prompt,
-      questions,
-      response = "",
-      resolvedAt = "",
-    } = recordOf<HumanRequestRecord>(row);
+    const request = recordOf<HumanRequestRecord>(row);
+    const { attemptId, workItemId, prompt, questions } = request;
     const options = questions.flatMap((question) => question.options.map(({ label }) => label));
     const asked = options.length > 0 ? `${prompt} (${options.join(" / ")})` : prompt;
+    // A conversation has the whole as a message, a task has it nowhere else.
+    if (workItemId === null) return { row, request, asked, whole: "" };
+    // "The second one" is one of the offers before the question.
+    const said = visibleExecutionReply(textSinceLastStep(plane, attemptId, true, Number(row["seq"]))).trim();
+    const whole = said.endsWith(asked) ? said : [said, asked].filter(Boolean).join("\n\n");
+    return { row, request, asked, whole };
+  });
+  const first = firstWithRoom([...answered.map(({ whole }) => whole), ...others]);
+  return answered.map(({ row, request: { response = "", resolvedAt = "" }, asked, whole }, index) => {
     const from = displayNameOf(plane, reader.workspaceId, String(row["requester_id"]));
     const worker = String(row["worker_name"]);
-    // "The second one" is one of the offers before the question.
-    const whole = () => {
-      const said = visibleExecutionReply(
-        textSinceLastStep(plane, attemptId, true, Number(row["seq"])),
-      ).trim();
-      return said.endsWith(asked) ? said : [said, asked].filter(Boolean).join("\n\n");
-    };
-    // A conversation has the whole as a message, a task has it nowhere else.
     const question =
-      workItemId === null
+      whole === "" || index < first
         ? inReplyTo(worker, asked)
-        : { inReplyTo: { from: worker, text: earlierText(whole()) } };
+        : { inReplyTo: { from: worker, text: earlierText(whole) } };
     return earlierLine(from, earlierText(response), { at: timeOf(resolvedAt), ...question });
   });
 }

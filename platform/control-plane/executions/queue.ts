@@ -265,7 +265,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
 
     written: (attemptId) => textSinceLastStep(plane, attemptId),
 
-    answersIn: (reader, id) => answersIn(plane, reader, id),
+    answersIn: (reader, id, others) => answersIn(plane, reader, id, others),
 
     blockedIn: (reader, workItemId) => blockedIn(plane, reader, workItemId),
 

@@ -195,9 +195,9 @@ export interface ExecutionQueue {
   knewFile(attemptId: string, file: Pick<FileRecord, "id" | "createdAt">): boolean;
   /**
    * What members have answered to the questions of those who have worked on an item or in a conversation, as lines for
-   * models: whoever works there next can't know it otherwise.
+   * models: whoever works there next can't know it otherwise. Questions are whole as far as the other texts leave room.
    */
-  answersIn(reader: WorkspaceCaller, id: string): string[];
+  answersIn(reader: WorkspaceCaller, id: string, others?: readonly string[]): string[];
   /** Why agents couldn't do there what they were asked, in the same way. */
   blockedIn(reader: WorkspaceCaller, workItemId: string): string[];
   /** What members have said when they sent an agent's work there back, in the same way. `asked` is asked for now. */

@@ -256,7 +256,7 @@ export function describeItem(
     ]),
     ...section(
       "What was answered to agents' questions here",
-      plane.service(executionQueue).answersIn(caller, item.id),
+      plane.service(executionQueue).answersIn(caller, item.id, told),
     ),
     ...section(
       "What people said when they sent an agent's work here back, which results after that may have settled",
