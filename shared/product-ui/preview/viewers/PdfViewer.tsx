@@ -242,6 +242,8 @@ export function PdfViewer({ file, evidence, preview: { content } }: ViewerProps)
             <PdfPage key={index} pdf={pdf} number={index + 1} />
           ))}
         </div>
+        {/* Where a selection of everything ends: within the last page, it would end before that page's text. */}
+        <div className="h-px" />
       </div>
     </>
   );
