@@ -3,7 +3,7 @@ import type { ResultFileSummary } from "@corvane/client-sdk/desensitization/resu
 import { createTranslator } from "@corvane/localization";
 import { act } from "react";
 import { expect, test, vi } from "vitest";
-import { screen, show, user } from "../../../src/renderer/testing/page.tsx";
+import { screen, show, user, waitFor } from "../../../src/renderer/testing/page.tsx";
 import { createSignal } from "../data/signal.ts";
 import { desensitizationReadinessCode, type ShownStatus } from "./activation.ts";
 import { DesensitizationToggle } from "./DesensitizationToggle.tsx";
@@ -84,22 +84,20 @@ test("a file without findings is asked about while the user types; closing the p
   expect(confirmOriginalFile.mock.lastCall).toEqual(["many", "next", true, true]);
 });
 
-test("a file that was redacted when added and again when sent is listed once, with what was replaced where", async () => {
+test("a file that was redacted when added and again when sent is one row, which stays open meanwhile", async () => {
   const redacted = file("contract.docx", { state: "ready", outputName: "copy.docx", matchedCount: 3 });
   const refused = file("scan.heic", { state: "failed", errorCode: "DESENSITIZATION_FORMAT_UNSUPPORTED" });
   const entry = { id: "r", original: "王海燕", replacement: "王**", count: 2 };
-  const { port } = createPort({
-    fileJobs: async () => [
-      job("added", {}),
-      job("sent", { purpose: "submit" }),
-      job("bad", { stage: "failed" }),
-    ],
-    fileResults: async (id: string, { section }: { section: string }) => ({
-      total: 1,
-      files: [id === "bad" ? refused : redacted],
-      replacements: [entry],
-      locations: section === "locations" ? [{ part: "page", index: 4 }] : [],
-    }),
+  const fileResults = vi.fn(async (id: string, { section }: { section: string }) => ({
+    total: 1,
+    files: [id === "bad" ? refused : redacted],
+    replacements: [entry],
+    locations: section === "locations" ? [{ part: "page", index: 4 }] : [],
+  }));
+  const jobs = [job("added", {}), job("bad", { stage: "failed" })];
+  const { port, changed } = createPort({
+    fileJobs: async () => [...jobs],
+    fileResults,
   });
   await show(
     <DesensitizationPortContext value={port}>
@@ -109,8 +107,13 @@ test("a file that was redacted when added and again when sent is listed once, wi
   await user.click(await screen.findByRole("button", { name: "File redaction" }));
   await screen.findByText(/^Files of this format can't be redacted./);
   await user.click(screen.getByRole("button", { name: /contract.docx/ }));
-  await user.click(await screen.findByRole("button", { name: /王海燕/ }));
+  await screen.findByRole("button", { name: /王海燕/ });
+  jobs.push(job("sent", { purpose: "submit", updatedAt: Date.now() + 1000 }));
+  await changed();
+  await waitFor(() => expect(fileResults).toHaveBeenCalledWith("sent", expect.anything()));
+  await user.click(screen.getByRole("button", { name: /王海燕/ }));
   await screen.findByText("Page 4");
+  expect(screen.getAllByText("contract.docx")).toHaveLength(1);
 });
 
 test("without an engine the switch stays off and a warning leads to the settings", async () => {

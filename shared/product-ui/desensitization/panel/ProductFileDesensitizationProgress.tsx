@@ -23,7 +23,8 @@ const CopyPreview = lazyScreen(async () => (await import("./CopyPreview.tsx")).C
 const isRedacting = ({ stage, completedFiles, resultsAvailable, acknowledged }: DesensitizationFileJob) =>
   !acknowledged && stage !== "skipped" && (stage !== "checking" || completedFiles > 0 || resultsAvailable);
 
-const sameOutcome = ({ file }: FinishedFile) =>
+/** What one row stands for. It stays the same row when the file's next job takes the place of its last one. */
+const outcomeKey = ({ file }: FinishedFile) =>
   JSON.stringify([file.fileName, file.outputName, file.state, file.matchedCount, file.errorCode]);
 
 const PAGE_SIZE = 100;
@@ -49,7 +50,7 @@ function useFinishedFiles(api: DesensitizationPort["api"], jobs: readonly Desens
         }),
       );
       const files = new Map<string, FinishedFile>();
-      for (const each of loaded.flat()) if (!files.has(sameOutcome(each))) files.set(sameOutcome(each), each);
+      for (const each of loaded.flat()) if (!files.has(outcomeKey(each))) files.set(outcomeKey(each), each);
       return [...files.values()];
     },
     keepPrevious: true,
@@ -155,7 +156,7 @@ export function ProductFileDesensitizationProgress({ port, resultScope }: Progre
                   <ul>
                     {finished.map((result) => (
                       <FileResult
-                        key={`${result.job.id}/${result.file.id}`}
+                        key={outcomeKey(result)}
                         {...result}
                         api={api}
                         onPreview={() => setPreview(result)}
