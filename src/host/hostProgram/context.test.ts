@@ -38,8 +38,10 @@ test("the control plane sees the capacity of the workspace on screen, through a 
     logSink: { append: () => undefined },
     port: {},
   };
-  const hosts = new DesktopWorkspaceHostSupervisor(createWorkspaceHostContext(options, root), ({ actorId }) =>
-    createWorkspaceHostContext(options, path.join(root, "other"), actorId),
+  const hosts = new DesktopWorkspaceHostSupervisor(
+    createWorkspaceHostContext(options, root),
+    ({ actorId }) => createWorkspaceHostContext(options, path.join(root, "other"), actorId),
+    async () => state,
   );
   onTestFinished(async () => {
     await hosts.prepareForQuit();

@@ -2,6 +2,7 @@ import path from "node:path";
 import { isLoopback, present } from "@corvane/client-sdk/validation/values.ts";
 import { DesktopWorkspaceHostSupervisor } from "../../main/hostProgram/workspaces/workspaceHostSupervisor.ts";
 import { managedHostSnapshot } from "../../main/identity/hostBinding.ts";
+import type { SignedInState } from "../../shared/identity/authState.ts";
 import { runtimeScopeFromAuthState } from "../../main/runtimeIdentity/scope.ts";
 import { DESKTOP_RUNTIME_IDENTITY_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
@@ -92,12 +93,15 @@ export async function createHostSupervision(
 ): Promise<DesktopWorkspaceHostSupervisor> {
   const options = await contextOptions(host, roots);
   const initial = createWorkspaceHostContext(options, roots.storageRoot);
-  const supervisor = new DesktopWorkspaceHostSupervisor(initial, (state) => {
+  const createContext = (state: SignedInState) => {
     const scope = runtimeScopeFromAuthState(state);
     if (!scope) throw new Error("DESKTOP_RUNTIME_IDENTITY_SCOPE_REQUIRED");
     const root = path.join(roots.storageRoot, "workspaces", scope.actorId, scope.workspaceId);
     return createWorkspaceHostContext(options, root, scope.actorId);
-  });
+  };
+  const supervisor = new DesktopWorkspaceHostSupervisor(initial, createContext, () =>
+    host.use(desktopAuth).service.status(),
+  );
 
   supervisor.subscribe((snapshot) =>
     host.services.desktopHostEvents?.changed(

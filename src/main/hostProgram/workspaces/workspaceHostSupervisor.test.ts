@@ -6,12 +6,13 @@ import { DesktopWorkspaceHostSupervisor } from "./workspaceHostSupervisor.ts";
 
 const SCOPE_REQUIRED = "DESKTOP_RUNTIME_IDENTITY_SCOPE_REQUIRED";
 const inWorkspace = (id: string) => testSignedInState(["w1", "w2"], id);
+const status = async () => inWorkspace("w1");
 
 /** The user has moved on to w2, while w1 still runs an execution. */
 async function afterSwitch() {
   const [first, second, third] = [fakeContext(), fakeContext(), fakeContext()] as const;
   const spare = [second, third];
-  const hosts = new DesktopWorkspaceHostSupervisor(first, () => spare.shift()!);
+  const hosts = new DesktopWorkspaceHostSupervisor(first, () => spare.shift()!, status);
   first.server.hasLeases = true;
   await hosts.reconcile(inWorkspace("w1"));
   await hosts.reconcile(inWorkspace("w2"));
@@ -64,8 +65,17 @@ test("a background workspace gives origin assertions only to its own workbench s
   await expect(assertIn("w2")).rejects.toThrow(SCOPE_REQUIRED);
 });
 
+test("work that begins before any page has asked who is signed in finds its host", async () => {
+  const context = fakeContext();
+  const hosts = new DesktopWorkspaceHostSupervisor(context, () => fakeContext(), status);
+  const early = hosts.withOriginAssertion("w1", "digest", (lent) => lent?.id);
+  await Promise.all([early, hosts.reconcile(inWorkspace("w1"))]);
+  expect(await early).toBe("assertion-w1");
+  expect(context.port.calls.filter((call) => call === "startWorker")).toHaveLength(1);
+});
+
 test("a host that the user has stopped stays so until the user starts it; a healthy one is left alone", async () => {
-  const hosts = new DesktopWorkspaceHostSupervisor(fakeContext(), () => fakeContext());
+  const hosts = new DesktopWorkspaceHostSupervisor(fakeContext(), () => fakeContext(), status);
   const state = inWorkspace("w2");
   await hosts.reconcile(state);
   expect(hosts.isSettled(state)).toBe(true);
@@ -87,7 +97,7 @@ test.each(["shutdown", "prepareForSessionEnd", "prepareForQuit", "restart"] as c
   "%s waits neither for a worker that hangs nor for the next attempts to start it",
   async (end) => {
     const context = fakeContext();
-    const hosts = new DesktopWorkspaceHostSupervisor(context, () => fakeContext());
+    const hosts = new DesktopWorkspaceHostSupervisor(context, () => fakeContext(), status);
     const state = inWorkspace("w1");
     context.port.hangs = true;
     const started = [hosts.reconcile(state), hosts.reconcile(state)];

@@ -9,7 +9,7 @@ import {
   type SignedInState,
 } from "../../../shared/identity/authState.ts";
 import type { DesktopRuntimeIdentitySnapshot } from "../../../shared/runtimeIdentity/snapshot.ts";
-import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import { currentWorkbenchAccess, withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { DirectExecutionRequest } from "../../runtimeIdentity/directExecution.ts";
 import type { EnqueuedDirectExecution } from "../../runtimeIdentity/supervisor/supervisor.ts";
 import type { OriginAssertionConsumer } from "../executionOrigin.ts";
@@ -43,6 +43,7 @@ const contextKey = ({ actorId, tenantId, workspaceId }: WorkbenchOwnerScope) =>
 export class DesktopWorkspaceHostSupervisor {
   readonly #initial: HostContext;
   readonly #createContext: (state: SignedInState) => HostContext;
+  readonly #whoIsSignedIn: () => Promise<DesktopAuthState>;
   readonly #entries = new Map<string, ContextEntry>();
   readonly #hostListeners = new Listeners<DesktopHostSnapshot>();
   readonly #identityListeners = new Listeners<DesktopRuntimeIdentitySnapshot>();
@@ -86,10 +87,12 @@ export class DesktopWorkspaceHostSupervisor {
   constructor(
     initial: HostContext,
     createContext: (state: SignedInState) => HostContext,
+    whoIsSignedIn: () => Promise<DesktopAuthState>,
     retirementIntervalMs = DEFAULT_RETIREMENT_INTERVAL_MS,
   ) {
     this.#initial = initial;
     this.#createContext = createContext;
+    this.#whoIsSignedIn = whoIsSignedIn;
     const canRetire = (entry: ContextEntry) =>
       !this.#paused && !this.#ending && this.#entries.get(entry.key) === entry && entry !== this.#selected;
     this.#retirement = new BackgroundRetirement(
@@ -244,14 +247,12 @@ export class DesktopWorkspaceHostSupervisor {
   }
 
   executionLocationRollout(workspaceId: string): Promise<ExecutionLocationRollout> {
-    return this.#serialize(() =>
-      this.#requireSelected(workspaceId).supervisor.executionLocationRollout(workspaceId),
-    );
+    return this.#withHost(workspaceId, (supervisor) => supervisor.executionLocationRollout(workspaceId));
   }
 
   /** With `workspaceId`, a workspace switch in the meantime fails the call instead of redirecting it. */
   enqueueDirect(input: DirectExecutionRequest, workspaceId?: string): Promise<EnqueuedDirectExecution> {
-    return this.#serialize(() => this.#requireSelected(workspaceId).supervisor.enqueueDirect(input));
+    return this.#withHost(workspaceId, (supervisor) => supervisor.enqueueDirect(input));
   }
 
   /** Holds the queue until `consume` returns: it sends its one request, and must not call this supervisor. */
@@ -260,13 +261,22 @@ export class DesktopWorkspaceHostSupervisor {
     requestIntentDigest: string,
     consume: OriginAssertionConsumer<Result>,
   ): Promise<Result> {
-    return this.#serialize(() =>
-      this.#requireSelected(workspaceId).supervisor.withOriginAssertion(
-        workspaceId,
-        requestIntentDigest,
-        consume,
-      ),
+    return this.#withHost(workspaceId, (supervisor) =>
+      supervisor.withOriginAssertion(workspaceId, requestIntentDigest, consume),
     );
+  }
+
+  /** Work can begin before a page has asked who is signed in, from which the hosts learn of the workspace. */
+  async #withHost<Result>(
+    workspaceId: string | undefined,
+    use: (supervisor: HostContext["supervisor"]) => Promise<Result>,
+  ): Promise<Result> {
+    if (!this.#initialUsed && this.#isActive()) {
+      const state = await withoutWorkbenchAccess(this.#whoIsSignedIn);
+      // What goes wrong with the worker need not concern this request.
+      await withoutWorkbenchAccess(() => this.reconcile(state)).catch(() => undefined);
+    }
+    return this.#serialize(() => use(this.#requireSelected(workspaceId).supervisor));
   }
 
   #isActive(): boolean {
