@@ -34,7 +34,7 @@ import { createTranslator, type Locale, type Translate } from "@corvane/localiza
 import { listHumanRequests } from "../executions/humanRequests.ts";
 import { isReviewed, pendingApproval } from "../executions/approvals.ts";
 import { decideOwnApproval, leaveStepOut } from "../executions/ownDecisions.ts";
-import { filesToGoOnWith, sentNowNote } from "../executions/latestFiles.ts";
+import { filesToGoOnWith } from "../executions/latestFiles.ts";
 import { readableAnswer } from "../executions/omissions.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executions/services.ts";
@@ -405,7 +405,6 @@ export class CloudMessageWorkbench {
       ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
       ...missingNote(files.fitting.length, files.all.length, "files"),
       ...files.versionsNote,
-      ...sentNowNote(plane, inputFileIds, fileIds),
       ...(hasFiles || inputFileIds.length === 0 ? [] : [NO_FILE_YET]),
     ];
     const prompt = withBackground(background.join("\n"), text || "(files only)");
@@ -424,6 +423,7 @@ export class CloudMessageWorkbench {
           runtimeId: SANDBOX_RUNTIME_ID,
           isUnwatched: true,
           inputFileIds,
+          sentFileIds: fileIds,
         },
       );
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${execution.id}

@@ -300,13 +300,10 @@ export function workPrompt(
     instruction,
     briefing,
     filesNote = [],
-    sentNote = [],
     commentId,
     documents,
   }: TaskRequest & {
     readonly filesNote?: readonly string[];
-    /** Which of the files came with the request. */
-    readonly sentNote?: readonly string[];
     readonly commentId?: string | undefined;
     /** Those of the knowledge centre that are among its files. */
     readonly documents?: ReferencedDocuments;
@@ -343,10 +340,7 @@ export function workPrompt(
     documents,
     instruction,
   );
-  const prompt = withBackground(
-    [background, ...sentNote].join("\n\n"),
-    request || description || title,
-  ).toWellFormed();
+  const prompt = withBackground(background, request || description || title).toWellFormed();
   const own = comments
     .filter(({ author }) => author.id === caller.actorId)
     .map(({ blocks, userText }) => ({

@@ -13,7 +13,6 @@ import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItem
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory, squadAccess } from "../../agents/services.ts";
-import { sentNowNote } from "../../executions/latestFiles.ts";
 import { actAs } from "../../executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import {
@@ -109,11 +108,11 @@ function describeTask(
     ...workPrompt(plane, caller, item, worker.name, {
       ...request,
       filesNote: missingFilesNote(plane, caller, item, files.length, files.length + missing),
-      sentNote: sentNowNote(plane, inputFileIds, sentIds),
       commentId: source.id,
       documents,
     }),
     inputFileIds,
+    sentFileIds: sentIds,
   };
 }
 
