@@ -1,10 +1,11 @@
+import { mentionsMember } from "@corvane/client-sdk/messages/groupMentions.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { newId } from "../ids.ts";
 import type { ControlPlane } from "../module.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { announceRoom } from "./access.ts";
 import { createAppearances } from "./actors.ts";
-import { findMentions, mentionsMember } from "./mentions.ts";
+import { findMentions } from "./mentions.ts";
 import { searchTextOf } from "./searchText.ts";
 import { participantsOf, saveFiles, type MessageDetails, type Room, type StoredMessage } from "./store.ts";
 
@@ -44,9 +45,9 @@ export function appendMessage(
     VALUES (${room.id}, ${sequence}, ${id}, ${senderType}, ${senderId}, ${senderName}, ${clientMessageId},
       ${content}, ${replyTo}, ${JSON.stringify(details)}, ${createdAt}, ${searchText})`;
   if (message.fileIds?.length) saveFiles(plane, room.id, sequence, message.fileIds);
-  for (const participant of participants) {
-    if (participant.targetId !== senderId && mentionsMember(mentions, participant))
-      sql.run`UPDATE chat_participants SET mention_sequence = ${sequence} WHERE id = ${participant.id}`;
+  for (const { id: participantId, type, targetId } of participants) {
+    if (type === "MEMBER" && targetId !== senderId && mentionsMember(mentions, targetId))
+      sql.run`UPDATE chat_participants SET mention_sequence = ${sequence} WHERE id = ${participantId}`;
   }
   announceRoom(plane, scope, { id: room.id, latestSequence: sequence }, "GROUPCHAT_MESSAGE_ADDED", {
     messageId: id,

@@ -39,8 +39,5 @@ export function findMentions(
   return [...mentions.values()];
 }
 
-export const mentionsMember = (mentions: readonly RoomMention[], { type, targetId }: Participant): boolean =>
-  type === "MEMBER" && mentions.some((mention) => mention.type === "ALL" || mention.id === targetId);
-
 export const mentionedWorkers = (mentions: readonly RoomMention[]): ParticipantTarget[] =>
   mentions.flatMap(({ id, type }) => (type === "ALL" || type === "MEMBER" ? [] : { id, type }));

@@ -1,6 +1,7 @@
 import { escapePattern } from "../text/patterns.ts";
 import { MENTION_TOKEN } from "./mentionTokens.ts";
-import { PARTICIPANT_TYPES, type ParticipantType } from "../groupChats/records.ts";
+import { PARTICIPANT_TYPES, type ParticipantType, type RoomMention } from "../groupChats/records.ts";
+import { isSameId } from "../validation/values.ts";
 
 /**
  * The control plane recognises "@member:<id>"; people read and write "@Name". The order of the participants
@@ -14,6 +15,12 @@ export interface MentionableParticipant {
 }
 
 export const PROTOCOL_MENTION = new RegExp(`@(${PARTICIPANT_TYPES.join("|")}):([0-9a-f-]{36})`, "gi");
+
+/** By name, or with everybody in the room. */
+export const mentionsMember = (
+  mentions: readonly Pick<RoomMention, "id" | "type">[],
+  actorId: string,
+): boolean => mentions.some(({ id, type }) => type === "ALL" || isSameId(id, actorId));
 
 const keyOf = (type: string, id: string) => `${type}:${id}`.toLowerCase();
 

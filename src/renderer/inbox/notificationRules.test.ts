@@ -87,7 +87,7 @@ test("a group message is news when it is later than the start, from somebody els
     desktopWorkMessageFromGroupData(
       reference,
       {
-        messages: [{ id: testId(1), senderId, content: "Hi" }],
+        messages: [{ id: testId(1), senderId, content: "Hi", mentions: [] }],
         rooms: [{ id: event.aggregateId, kind: "GROUP", title: "Room", muted }],
       },
       "ann",

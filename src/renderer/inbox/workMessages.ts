@@ -1,3 +1,5 @@
+import type { RoomMention } from "@corvane/client-sdk/groupChats/records.ts";
+import { mentionsMember } from "@corvane/client-sdk/messages/groupMentions.ts";
 import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { messageTextKind, type TextKind } from "@corvane/client-sdk/text/textKind.ts";
@@ -16,6 +18,8 @@ export interface WorkMessageNotification extends GroupMessageReference {
   readonly title: string;
   readonly body: string;
   readonly textKind: TextKind;
+  /** It names the user or everybody in the room. */
+  readonly isMention: boolean;
 }
 
 /** A worker's answer that the server addresses to the user, with its text, so that no room has to be loaded. */
@@ -43,6 +47,7 @@ export function workMessageNotificationFromEvent(
         title,
         body,
         textKind: channel === "DIRECT" ? "markdown" : "literal",
+        isMention: false,
       }
     : undefined;
 }
@@ -53,6 +58,7 @@ interface GroupMessage {
   readonly senderType?: string | undefined;
   readonly textKind?: TextKind | undefined;
   readonly content: string;
+  readonly mentions: readonly Pick<RoomMention, "id" | "type">[];
   /** Present on the message that announces new members. */
   readonly invitation?:
     | { readonly inviterName: string; readonly invitedMemberIds: readonly string[] }
@@ -113,5 +119,6 @@ export function desktopWorkMessageFromGroupData(
     title: room.title,
     body,
     textKind: messageTextKind(message),
+    isMention: mentionsMember(message.mentions, actorId),
   } as const;
 }

@@ -27,7 +27,7 @@ export function createChatNotices(
     if (handled.size > MAX_REMEMBERED_MESSAGES) handled.delete(oldest);
 
     const [preferences, { workMessageNotificationDisplayBody }] = await Promise.all([
-      loadChatNoticePreferences(context),
+      loadChatNoticePreferences(context, "WORK_MESSAGE", ...(message.isMention ? ["MENTION" as const] : [])),
       import("@corvane/client-sdk/messages/notificationBody.ts"),
     ]).catch((error: unknown) => {
       handled.delete(id);

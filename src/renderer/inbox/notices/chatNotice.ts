@@ -1,4 +1,4 @@
-import type { NotificationPreferences } from "@corvane/client-sdk/inbox/types.ts";
+import type { NotificationChannel, NotificationKind } from "@corvane/client-sdk/inbox/types.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { showActionToast } from "@corvane/product-ui/components/feedback/toasts.tsx";
@@ -40,15 +40,19 @@ interface ChatNotice extends Pick<
   readonly roomId: string;
 }
 
+interface ChatNoticePreferences {
+  readonly channels: readonly NotificationChannel[];
+  readonly nativeNotifications: boolean;
+}
+
 /** Tells of something in a chat, in the window and outside as the member wants it. A click opens the chat. */
 export async function showChatNotice(
   context: NoticeContext,
   { heading, channel, roomId, ...notice }: ChatNotice,
-  preferences: Pick<NotificationPreferences, "enabledChannels"> & { readonly nativeNotifications: boolean },
+  { channels, nativeNotifications }: ChatNoticePreferences,
 ): Promise<void> {
   const { t } = context.current();
   const [title, body] = [fitNotificationText(notice.title, 120), fitNotificationText(notice.body, 1000)];
-  const channels = preferences.enabledChannels[notice.kind];
   const isMessage = notice.kind === "WORK_MESSAGE";
   if (channels.includes("IN_APP") && !(isMessage && isFlooded())) {
     const id = showActionToast(
@@ -61,7 +65,7 @@ export async function showChatNotice(
     if (isMessage) messageToasts.push({ id, at: Date.now() });
     if (messageToasts.length > MAX_MESSAGE_TOASTS) productToast.dismiss(messageToasts.shift()?.id);
   }
-  if (!preferences.nativeNotifications || !channels.includes("DESKTOP")) return;
+  if (!nativeNotifications || !channels.includes("DESKTOP")) return;
   if ((await context.bridge.shell.notificationPermission()).state !== "granted") return;
   await showNotice(context, {
     ...notice,
@@ -71,10 +75,14 @@ export async function showChatNotice(
   });
 }
 
-export async function loadChatNoticePreferences({ bridge, workspaceId }: NoticeContext) {
+/** Each of the categories that a notice belongs to is enough for it to be shown. */
+export async function loadChatNoticePreferences(
+  { bridge, workspaceId }: NoticeContext,
+  ...categories: readonly NotificationKind[]
+): Promise<ChatNoticePreferences> {
   const [{ enabledChannels }, { nativeNotifications }] = await Promise.all([
     bridge.inbox.getPreferences(workspaceId),
     bridge.productSettings.getPersonalPreferences(workspaceId),
   ]);
-  return { enabledChannels, nativeNotifications };
+  return { channels: categories.flatMap((category) => enabledChannels[category]), nativeNotifications };
 }

@@ -2,6 +2,7 @@ import {
   byNotificationKind,
   type InboxNotification,
   type NotificationChannel,
+  type NotificationKind,
 } from "@corvane/client-sdk/inbox/types.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -24,13 +25,16 @@ const uuid = () => crypto.randomUUID();
 const [workspaceId, actorId] = [uuid(), uuid()];
 const at = (seconds: number) => new Date(seconds * 1000).toISOString();
 
-function setUp(fakes: Parameters<typeof fakeBridge>[0] = {}, channels: NotificationChannel[] = ["DESKTOP"]) {
+function setUp(
+  fakes: Parameters<typeof fakeBridge>[0] = {},
+  channelsOf: (kind: NotificationKind) => NotificationChannel[] = () => ["DESKTOP"],
+) {
   const shown: DesktopSystemNotification[] = [];
   const { bridge, emit } = fakeBridge({
     ...fakes,
     inbox: {
       ...fakes.inbox,
-      getPreferences: () => ({ enabledChannels: byNotificationKind(() => channels) }),
+      getPreferences: () => ({ enabledChannels: byNotificationKind(channelsOf) }),
     },
     productSettings: { getPersonalPreferences: () => ({ nativeNotifications: true }) },
     shell: {
@@ -149,7 +153,7 @@ test("a chat message that arrives by both routes is announced once", async () =>
   const added = event("group_chat", "GROUPCHAT_MESSAGE_ADDED", 20, { messageId });
   const roomId = added.aggregateId;
   const handle = createChatNotices(context, async () => ({
-    messages: [{ id: messageId, content: "Lunch?\nAt 12*30*" }],
+    messages: [{ id: messageId, content: "Lunch?\nAt 12*30*", mentions: [] }],
     rooms: [{ id: roomId, kind: "GROUP", title: "Team" }],
   }));
   const direct = (id: string, body: string) =>
@@ -165,6 +169,34 @@ test("a chat message that arrives by both routes is announced once", async () =>
   handle(direct(messageId.toUpperCase(), "Lunch?"));
   handle(direct(uuid(), "Yes"));
   await expectShown("body", ["Lunch? At 12*30*", "Yes"]);
+});
+
+test("with messages off, members hear of those that mention them or everybody, unless the group is muted", async () => {
+  const { context, expectShown } = setUp({}, (kind) => (kind === "MENTION" ? ["DESKTOP"] : []));
+  const send = (
+    content: string,
+    mentions: readonly { id: string; type: "MEMBER" | "ALL" }[],
+    muted = false,
+  ) => {
+    const messageId = uuid();
+    const added = event("group_chat", "GROUPCHAT_MESSAGE_ADDED", 20, { messageId });
+    createChatNotices(context, async () => ({
+      messages: [{ id: messageId, content, mentions }],
+      rooms: [{ id: added.aggregateId, kind: "GROUP", title: "Team", muted }],
+    }))(added);
+  };
+  const [me, somebody, everybody] = [
+    { id: actorId.toUpperCase(), type: "MEMBER" },
+    { id: uuid(), type: "MEMBER" },
+    { id: uuid(), type: "ALL" },
+  ] as const;
+  send("Lunch?", []);
+  send("Call Bob", [somebody]);
+  send("Hush", [me], true);
+  send("Call me", [somebody, me]);
+  await expectShown("body", ["Call me"]);
+  send("Fire drill", [everybody]);
+  await expectShown("body", ["Call me", "Fire drill"]);
 });
 
 test("an agent that waits in a room tells its sender what it wants, unless they look at the room", async () => {

@@ -40,7 +40,7 @@ export function createRoomRunNotices(
     const [{ rooms }, request, preferences, { notificationDisplayText }] = await Promise.all([
       loadRoom(roomId),
       readRequest(roomId, sourceMessageId),
-      loadChatNoticePreferences(context),
+      loadChatNoticePreferences(context, "EXECUTION"),
       loadNotificationTexts(),
     ]);
     if (signal.aborted) return;
