@@ -241,6 +241,33 @@ test("agents find what only a document's title names", async () => {
   expect(await ask("bakery")).toEqual([]);
 });
 
+test("agents hear which document of a title is the latest, also where a search finds only another", async () => {
+  const { owner, addLibrary, addMember, clientOf, add, ready } = await start();
+  const open = await addLibrary("Open");
+  const closed = await addLibrary("Closed", { visibility: "members" });
+  const texts = [
+    [open, "Hotels cost up to 140 euros."],
+    [open, "Lodgings cost up to 120 euros."],
+    [closed, "Directors go where they like."],
+  ] as const;
+  for (const [{ id }, text] of texts) await ready(owner, await add(owner, id, "Travel.md", text));
+  await ready(owner, await add(owner, open.id, "Food.md", "Hotels have breakfast."));
+  const request = { query: "hotels", page: 1, pageSize: 10, locale: "en-US" } as const;
+  const ask = async ({ api }: typeof owner) => {
+    const { items } = await api.retrieveKnowledgeEvidence("", request);
+    return Object.fromEntries(items.map(({ title, edition }) => [title, edition?.replace(/.*?, /, "")]));
+  };
+  expect(await ask(owner)).toEqual({ Travel: "not the latest of 3 with this title", Food: undefined });
+  const member = clientOf(addMember("MEMBER"));
+  expect(await ask(member)).toEqual({ Travel: "not the latest of 2 with this title", Food: undefined });
+
+  const { items } = await member.api.queryKnowledgeDocuments("", { ...request, query: "lodgings" });
+  expect(items[0]?.edition).toContain(", the latest of 2");
+  const documentId = items[0]?.document.id ?? "";
+  const read = await member.api.readKnowledgeEvidence("", { documentId, page: 1, pageSize: 1 });
+  expect(read.items[0]?.edition).toContain(", the latest of 2");
+});
+
 test("agents hear that a list goes on behind the passage that answers them", async () => {
   const { owner, add, ready } = await start();
   const steps = Array.from({ length: 60 }, (_, step) => `${step + 1}. Hand over the keys of room ${step}.`);

@@ -1,6 +1,7 @@
 import type { KnowledgeQueryRequest, KnowledgeReadRequest } from "@corvane/client-sdk/knowledge/records.ts";
 import type { Readers } from "../audiences/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { readEditions } from "./editions.ts";
 import { listLibraries } from "./libraries.ts";
 import { pageOfPassages } from "./passages.ts";
 import { referenceOf, retrieveEvidence, searchDocuments, unsearchedDocuments } from "./search.ts";
@@ -18,7 +19,13 @@ export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({
     { query, page, pageSize, libraryIds }: KnowledgeQueryRequest,
   ) {
     const known = knownTo(plane, caller, workerId, readers, libraryIds);
-    const found = await searchDocuments(plane, caller, { query, page, pageSize }, known);
+    const { items, ...rest } = await searchDocuments(plane, caller, { query, page, pageSize }, known);
+    const titles = items.map(({ document }) => document.title);
+    const editions = await readEditions(plane, caller, titles, known);
+    const found = {
+      ...rest,
+      items: items.map((hit) => ({ ...hit, edition: editions.get(hit.document.id) })),
+    };
     // Without a query, all of them are listed.
     if (query.trim() === "") return found;
     return { ...found, unsearched: await unsearchedDocuments(plane, caller, known) };
@@ -34,8 +41,14 @@ export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({
     return { ...found, unsearched: await unsearchedDocuments(plane, caller, known) };
   },
 
-  read(caller: WorkspaceCaller, workerId: string, { documentId, page, pageSize }: KnowledgeReadRequest) {
+  async read(
+    caller: WorkspaceCaller,
+    workerId: string,
+    { documentId, page, pageSize }: KnowledgeReadRequest,
+  ) {
     const document = requireKnown(plane, caller, workerId, documentId, readers);
+    const known = knownTo(plane, caller, workerId, readers);
+    const editions = await readEditions(plane, caller, [document.title], known);
     const revision = document.publishedRevision ?? document.revision;
     const passages = pageOfPassages(plane, document, revision, page, pageSize);
     return {
@@ -47,6 +60,7 @@ export const knowledgeQueries = (plane: ControlPlane, readers: Readers) => ({
         title: document.title,
         libraryName: libraries.find(plane, caller, document.libraryId)?.name ?? "",
         revision,
+        edition: editions.get(document.id),
         score: 1,
       })),
     };

@@ -298,4 +298,5 @@ export const knowledgeCenterMigrations = {
   "read-rows-again": rereading.readPdfsAgain,
   "read-office-again": rereading.readAllAgain,
   "read-merged-again": rereading.readOfficeTablesAgain,
+  "index-titles": documents.createIndex("title"),
 };

@@ -63,12 +63,13 @@ export function createKnowledgeAiAdapter(
             total,
             page,
             unsearched,
-            documents: items.map(({ document, excerpt }) => ({
+            documents: items.map(({ document, edition, excerpt }) => ({
               documentId: document.id,
               title: document.title,
               library: document.libraryName,
               folder: document.folderPath.join("/"),
               updatedAt: document.updatedAt,
+              edition,
               excerpt: excerpt.map(({ text }) => text).join(""),
             })),
           };

@@ -12,6 +12,7 @@ test("passages come with their documents, and a failed question says no more tha
     content: "Book them with the office.",
     reference: "d1.3.20",
     isPart: true,
+    edition: "the latest of 2",
   };
   const { cwd, runtime, settings, toolResults } = await startConversation(
     [
@@ -32,7 +33,7 @@ test("passages come with their documents, and a failed question says no more tha
   await runtime.prompt(session, "Who books flights?");
   expect(toolResults()).toEqual([
     expect.stringMatching(
-      /^## Travel › Flights\n\(Rules, document d1\)\nBook them with the office\.\n\[.*a part.*page 1\.\]\n\n\(More follows: ask for page 2\.\)\n\n\(Scans.*Miller; Cole; and 1 more/,
+      /^## Travel › Flights\n\(Rules, document d1, the latest of 2\)\nBook them with the office\.\n\[.*a part.*page 1\.\]\n\n\(More follows: ask for page 2\.\)\n\n\(Scans.*Miller; Cole; and 1 more/,
     ),
     expect.stringContaining("KNOWLEDGE_QUERY_FAILED"),
   ]);

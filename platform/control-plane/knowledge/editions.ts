@@ -1,0 +1,33 @@
+import { editionsOf } from "../documents/text/editions.ts";
+import type { ControlPlane } from "../module.ts";
+import { databaseReader } from "../storage/databaseReader.ts";
+import { fragment } from "../storage/fragments.ts";
+import { field } from "../storage/records.ts";
+import { readableDocuments, type Reader } from "./access.ts";
+import type { DocumentFilter } from "./documentList.ts";
+
+/** Which edition each document with one of these titles is, where several that may be found have it. */
+export async function readEditions(
+  plane: ControlPlane,
+  reader: Reader,
+  titles: readonly string[],
+  filter: DocumentFilter,
+): Promise<ReadonlyMap<string, string>> {
+  const rows = await plane.service(databaseReader).all(
+    fragment`SELECT id, ${field("title")} AS title, (
+        SELECT created_at FROM knowledge_revisions AS revisions
+        WHERE revisions.workspace_id = ${reader.workspaceId} AND revisions.document_id = knowledge_documents.id
+          AND revisions.revision = ifnull(${field("publishedRevision")}, ${field("revision")})) AS stored_at
+      FROM (SELECT DISTINCT value AS wanted FROM json_each(${JSON.stringify(titles)}))
+      CROSS JOIN knowledge_documents ON workspace_id = ${reader.workspaceId} AND ${field("title")} = wanted
+      WHERE (${readableDocuments(plane, reader)}) AND (${filter})
+      ORDER BY stored_at, position`,
+  );
+  return editionsOf(
+    rows.map((row) => ({
+      id: row["id"] as string,
+      title: row["title"] as string,
+      storedAt: row["stored_at"] as string,
+    })),
+  );
+}
