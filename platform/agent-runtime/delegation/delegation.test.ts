@@ -49,6 +49,7 @@ async function worker(id: string, replies: readonly Reply[], more?: object) {
     apiKey: "key",
     providerKind: "CONSERVATIVE",
     contextWindowTokens: 128_000,
+    reasoningEffort: "high",
   };
   const sent = () => JSON.stringify(requests.at(-1)?.messages);
   return { requests, sent, delegate: { id, name: id, workerKind: "AGENT", coordinationRuntime, ...more } };
@@ -101,6 +102,7 @@ test("a sub-agent has its own connectors, and of the context that the client sen
       displayPrompt: "[@sales](mention://agent/sales) Look it up",
     },
   );
+  expect(sales.requests.at(-1)).toMatchObject({ reasoning_effort: "high" });
   expect(sales.sent()).toMatch(/User.{1,20}Hi.*Acme Ltd/);
   expect(sales.sent()).not.toContain("PRIVATE");
   expect(sales.sent()).toMatch(/nobody is there to be asked.*call\.mp3.*Harbour Inn/);

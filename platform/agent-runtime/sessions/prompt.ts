@@ -1,3 +1,4 @@
+import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { addressesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
 import {
   isCount,
@@ -31,12 +32,7 @@ export interface Attachment {
 }
 
 /** The message's author, if the client provides one. */
-export interface Requester {
-  readonly locale: string | undefined;
-  readonly displayName: string | undefined;
-  readonly aboutMe: string | undefined;
-  readonly enterpriseContext: string | undefined;
-}
+export type Requester = { readonly [Field in keyof Required<RequesterContext>]: string | undefined };
 
 export type GoalControl =
   | { readonly action: "pause" }

@@ -54,7 +54,14 @@ function enqueue(
   return plane.service(executionQueue).enqueue(caller, {
     // The assertion of an invocation covers nothing of `request` that could change what the agent does.
     ...(invocation
-      ? { worker: { ...worker, model: invocation.modelSelection }, inputFileIds: invocation.attachmentIds }
+      ? {
+          worker: {
+            ...worker,
+            model: invocation.modelSelection,
+            approvalPolicy: invocation.approvalPolicy ?? worker.approvalPolicy,
+          },
+          inputFileIds: invocation.attachmentIds,
+        }
       : { worker: { ...worker, skillIds: [...skillIds] }, workItemId: request.workItemId }),
     prompt,
     userText: invocation?.userText ?? "",

@@ -1,3 +1,4 @@
+import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import { otherSkillFiles } from "@corvane/client-sdk/skills/files.ts";
 import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
@@ -65,6 +66,18 @@ const taskText = ({ prompt, answers }: ExecutionAssignment): string =>
 const userTextOf = ({ userText, answers }: ExecutionAssignment): string =>
   [userText, ...answers.map((answer) => answer.userText)].filter(Boolean).join("\n");
 
+const requesterOf = ({
+  locale,
+  requesterName,
+  aboutMe,
+  enterpriseContext,
+}: ExecutionAssignment): RequesterContext => ({
+  locale,
+  displayName: requesterName,
+  aboutMe,
+  enterpriseContext,
+});
+
 /** The parameters of `session/prompt`, without the session. */
 export function promptFor(
   assignment: ExecutionAssignment,
@@ -72,7 +85,7 @@ export function promptFor(
   isResumed: boolean,
   elapsedMs = 0,
 ) {
-  const { leaseId, approvalPolicy, locale, requesterName, resume, isUnwatched, timeoutMs } = assignment;
+  const { leaseId, approvalPolicy, resume, isUnwatched, timeoutMs } = assignment;
   const files = inputs
     .filter(({ isNew, fileId }) => (isNew || !isResumed) && fileId !== repository?.fileId)
     .map(({ path, fileName, mediaType }) => ({
@@ -92,7 +105,7 @@ export function promptFor(
         unwatched: isUnwatched,
         timeLimitMs: Math.max(0, (timeoutMs ?? DEFAULT_EXECUTION_TIMEOUT_MS) - elapsedMs),
         userText: isResumed ? resume?.userText : userTextOf(assignment),
-        requester: { locale, displayName: requesterName },
+        requester: requesterOf(assignment),
         instructions: instructionsOf(assignment, repository),
       },
     },

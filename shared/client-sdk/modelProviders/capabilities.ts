@@ -103,6 +103,6 @@ export function modelRuntimeParameters(
 
 /** The effort that is set, as long as the model still knows it. */
 export const modelReasoningEffort = (
-  { reasoningEffort }: ModelRuntimeParameters,
+  { reasoningEffort }: { readonly reasoningEffort?: string | undefined },
   { reasoningEfforts }: ModelCapabilityProfile,
 ): string | undefined => reasoningEfforts.find((effort) => effort === reasoningEffort);

@@ -1,3 +1,4 @@
+import type { WorkbenchApprovalPolicy } from "../workbench/sessions.ts";
 import { canonicalText } from "./canonical.ts";
 
 /** The body of `POST /v2/tenants/{tenantId}/executions`, without its origin assertion. */
@@ -22,6 +23,8 @@ export interface DirectExecutionBody {
     readonly userText: string;
     /** Whether others than its member read the answer, or an outside service gets it. No digest covers this either. */
     readonly isReadByOthers?: boolean | undefined;
+    /** Of the conversation that it belongs to, if any. No digest covers this either. */
+    readonly approvalPolicy?: WorkbenchApprovalPolicy | undefined;
     readonly expectedWorkerVersion: number;
     readonly attachmentIds: readonly string[];
     readonly agentTestRun: boolean;

@@ -1,3 +1,4 @@
+import type { ModelAccess } from "../agentRuntime/modelSettings.ts";
 import type { DelegationLimits, WorkerKind } from "../agents/workers.ts";
 import type { ExecutionUsage, HumanQuestion } from "../executions/records.ts";
 import type { ModelPricing } from "../modelProviders/pricing.ts";
@@ -43,11 +44,8 @@ export interface DelegateContextBudget {
 }
 
 /** A lease of the model gateway for the delegate's own model; it ends with the turn. */
-export interface CoordinationRuntime extends DelegateModel, DelegateContextBudget {
+export interface CoordinationRuntime extends DelegateModel, Omit<ModelAccess, "compatibilityProfile"> {
   readonly providerKind: string;
-  readonly baseUrl: string;
-  readonly apiKey: string;
-  readonly vision: boolean;
 }
 
 export interface SquadRouting extends WorkbenchSquadRouting {

@@ -1,3 +1,4 @@
+import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import type { CheckedStep, StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
 import type { AvailableCommand, RuntimeCapabilities } from "@corvane/client-sdk/workbench/agent.ts";
@@ -39,7 +40,8 @@ export interface PromptOptions {
   readonly participants?: readonly AgentDelegate[];
   readonly goalControl?: WorkbenchGoalControl;
   readonly attachments?: readonly PromptAttachment[];
-  readonly requesterContext?: WorkbenchRequesterContext;
+  /** Passed to the agent, never stored with the conversation. */
+  readonly requesterContext?: RequesterContext;
   /** Puts the message into the turn that runs. */
   readonly delivery?: "steer";
   readonly turnContext: PromptTurnContext;
@@ -56,14 +58,6 @@ export interface PromptAttachment {
   readonly size: number;
   /** What goes in its place if it changes while it is read. */
   readonly asSent?: PromptAttachment;
-}
-
-/** The requester: passed to the agent, never stored with the conversation. */
-export interface WorkbenchRequesterContext {
-  readonly locale?: string;
-  readonly displayName: string;
-  readonly aboutMe: string;
-  readonly enterpriseContext: string;
 }
 
 /** The stored user message that a turn answers. */

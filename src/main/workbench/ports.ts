@@ -1,3 +1,4 @@
+import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { WorkbenchFollowupDecision } from "@corvane/client-sdk/workbench/followups.ts";
 import type {
@@ -11,7 +12,7 @@ import type { WorkbenchRunInput } from "../../shared/workbench/payloads.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { StoredWorkbenchSession, WorkbenchExperience } from "@corvane/client-sdk/workbench/sessions.ts";
-import type { PromptTurnContext, WorkbenchRequesterContext } from "../agentRuntime/agentSession.ts";
+import type { PromptTurnContext } from "../agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../agentRuntime/delegates.ts";
 import type {
   ResolvedWorkbenchAttachment,
@@ -119,7 +120,7 @@ export interface WorkbenchNotificationPort {
 }
 
 export interface RequesterContextResolver {
-  resolve(workspaceId: string): Promise<WorkbenchRequesterContext>;
+  resolve(workspaceId: string): Promise<RequesterContext>;
 }
 
 export interface PersonalWikiSearchRootResolver {

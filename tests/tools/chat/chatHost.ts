@@ -1,3 +1,4 @@
+import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
@@ -22,7 +23,6 @@ import { applyIdentity, servicePlatform } from "../../../src/host/startup/entry.
 import { DesktopHost } from "../../../src/host/lifecycle/host.ts";
 import { SqliteJsonlWorkbenchSessionStore } from "../../../src/host/workbench/store/workbenchSessionStore.ts";
 import type { DesktopAuthService } from "../../../src/main/identity/auth/authService.ts";
-import type { WorkbenchRequesterContext } from "../../../src/main/agentRuntime/agentSession.ts";
 import type { WorkbenchAccessContext } from "../../../src/main/identity/ownerAccess.ts";
 import { resolveDevelopmentUserDataPath } from "../../../src/main/shell/applicationIdentity.ts";
 import { DesktopWorkbench } from "../../../src/main/workbench/desktopWorkbench.ts";
@@ -57,7 +57,7 @@ function chooseData(environment: NodeJS.ProcessEnv): void {
 /** A control plane on this machine tells its codes, so that a person for the chat can sign in by itself. */
 async function signIn(
   service: DesktopAuthService,
-): Promise<{ access: WorkbenchAccessContext; requester: WorkbenchRequesterContext }> {
+): Promise<{ access: WorkbenchAccessContext; requester: RequesterContext }> {
   if (!(await service.status()).authenticated) {
     const { challengeId, developmentCode } = await service.requestCode("chat@example.com");
     if (!developmentCode) throw new Error("Nobody is signed in. Sign in with the application first.");

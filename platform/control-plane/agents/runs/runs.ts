@@ -91,7 +91,7 @@ function startRun(
   caller: WorkspaceCaller,
   kind: WorkerKind | undefined,
   id: string,
-  { prompt, userText, isReadByOthers, expectedVersion, attachmentIds = [] }: RunStartRequest,
+  { prompt, userText, isReadByOthers, approvalPolicy, expectedVersion, attachmentIds = [] }: RunStartRequest,
   isTest = false,
 ): AgentRunStart {
   const worker = requireWorker(plane, caller, id, "USE", kind);
@@ -101,7 +101,7 @@ function startRun(
   const profile = profileOf(plane, caller, worker);
   const runtimeId = findOwnRuntime(plane, caller, worker.configuration.runtimeId)?.logicalRuntimeId;
   const execution = plane.service(executionQueue).enqueue(caller, {
-    worker: profile,
+    worker: { ...profile, approvalPolicy: approvalPolicy ?? profile.approvalPolicy },
     runtimeId,
     prompt,
     userText,

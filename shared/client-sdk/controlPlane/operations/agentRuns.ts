@@ -17,6 +17,7 @@ import {
 } from "../../agents/limits.ts";
 import { invocationContextSchema } from "../../agents/schemas.ts";
 import { boundedString, count, filled, list, typedWords, uuid } from "../../validation/schemas.ts";
+import { workbenchApprovalPolicies } from "../../workbench/sessions.ts";
 import { body, operation, query } from "../operation.ts";
 import { AGENT, EMPLOYEE, worker, WORKER } from "./agents.ts";
 
@@ -29,6 +30,7 @@ const startSchema = z.lazy(() =>
     userText: typedWords(MAX_AGENT_PROMPT_LENGTH),
     /** Whether others than the member read the answer, or an outside service gets it. Without a word they do. */
     isReadByOthers: z.optional(z.boolean()),
+    approvalPolicy: z.optional(z.enum(workbenchApprovalPolicies)),
     expectedVersion: count,
     attachmentIds: z.optional(list(uuid, MAX_AGENT_ATTACHMENTS)),
   }),

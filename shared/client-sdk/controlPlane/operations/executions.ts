@@ -23,6 +23,7 @@ import {
   typedWords,
   uuid,
 } from "../../validation/schemas.ts";
+import { workbenchApprovalPolicies } from "../../workbench/sessions.ts";
 import { body, operation, query } from "../operation.ts";
 import { uploadRequest, type FileRecord, type UploadGrant } from "./files.ts";
 
@@ -58,6 +59,7 @@ export const directExecutionRequestSchema = z.lazy(() =>
         prompt: boundedString(MAX_PROMPT_LENGTH, 1),
         userText: typedWords(MAX_PROMPT_LENGTH),
         isReadByOthers: z.optional(z.boolean()),
+        approvalPolicy: z.optional(z.enum(workbenchApprovalPolicies)),
         expectedWorkerVersion: count,
         attachmentIds: list(uuid, 20),
         agentTestRun: z.boolean(),

@@ -38,7 +38,11 @@ const squadRouting = {
   routingPolicyVersion: 1,
   memberIds: ["w"],
 } as const;
-const ownModel = { coordinationModel: { provider: "CUSTOM", model: "m" }, mcpServerIds: ["c"], squadRouting };
+const ownModel = {
+  coordinationModel: { provider: "CUSTOM", model: "m", reasoningEffort: "high" },
+  mcpServerIds: ["c"],
+  squadRouting,
+};
 const squad: AgentDelegate = {
   ...writer,
   ...ownModel,
@@ -75,11 +79,11 @@ const details = ({ error }: ValueRecord) => (error as { data: { details: string 
 function fakeGateway(failsFor?: string) {
   const open: string[] = [];
   const modelGateway = {
-    async open({ usageContext }) {
+    async open({ usageContext, reasoningEffort }) {
       const { workerId } = usageContext as { workerId: string };
       if (workerId === failsFor) throw new Error("WORKBENCH_MODEL_GATEWAY_MODEL_DENIED");
       open.push(workerId);
-      return { close: async () => void open.splice(open.indexOf(workerId), 1) };
+      return { reasoningEffort, close: async () => void open.splice(open.indexOf(workerId), 1) };
     },
   } as ModelGateway;
   return {
@@ -256,7 +260,10 @@ test("a member gets its connectors at its dispatch, and only while the squad is 
   expect(host.mcpResolver.resolveMcpServers).toHaveBeenCalledTimes(1);
   const params = { sessionId: "session-1", agentId: "w", name: "Writer", configurationVersion: 3 };
   const { result } = await agent.ask(CORVANE_REFRESH_AGENT_DELEGATE_METHOD, params);
-  expect(result).toMatchObject({ mcpServers: [{ name: "crm" }], coordinationRuntime: { model: "m" } });
+  expect(result).toMatchObject({
+    mcpServers: [{ name: "crm" }],
+    coordinationRuntime: { model: "m", reasoningEffort: "high" },
+  });
   resolveSquads.mockResolvedValue([{ ...squad, squadRouting: { ...squadRouting, routingPolicyVersion: 2 } }]);
   expect(details(await agent.ask(CORVANE_REFRESH_AGENT_DELEGATE_METHOD, params))).toBe(
     "WORKBENCH_AGENT_RUNTIME_BINDING_MISMATCH",

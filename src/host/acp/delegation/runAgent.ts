@@ -175,6 +175,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
           prompt,
           userText,
           isReadByOthers: readersOf(call) !== "user",
+          approvalPolicy: session.approvalPolicy,
           attachments: files ?? attachments,
           source: source && `${source.sessionId}:${source.sourceSequence}`,
         },

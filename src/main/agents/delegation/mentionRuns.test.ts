@@ -6,7 +6,7 @@ const binding = { provider: "CV_AGENT", model: "m", runtimeId: "r", configuratio
 const writer = { id: "w", name: "Writer", workerKind: "AGENT", ...binding } as const;
 const succeeded = (resultSummary: string) => ({ state: "SUCCEEDED", messages: [], resultSummary });
 
-const task = { prompt: "Add", userText: "Add", isReadByOthers: false };
+const task = { prompt: "Add", userText: "Add", isReadByOthers: false, approvalPolicy: "always" } as const;
 
 function setUp(policy?: DelegationPolicy) {
   const client = { approveExecutionV1: vi.fn(), denyExecutionV1: vi.fn() };

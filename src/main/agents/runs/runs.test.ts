@@ -27,7 +27,7 @@ import { chooseInvocationModel } from "./invocationModel.ts";
 
 type RuntimeIdentity = NonNullable<AgentsServiceOptions["runtimeIdentity"]>;
 
-const go = { prompt: "Go", userText: "Go", isReadByOthers: false };
+const go = { prompt: "Go", userText: "Go", isReadByOthers: false, approvalPolicy: "always" } as const;
 
 async function startDesktop(
   enqueue = (direct: () => ReturnType<RuntimeIdentity["enqueueDirect"]>) => direct(),
@@ -79,7 +79,10 @@ test("runs wait for the worker's concurrency limit, keep it busy and are cancell
     agents.startRun(id, { ...go, workerId: employee, expectedVersion: version, kind: "DIGITAL_EMPLOYEE" });
   await expect(start(2)).rejects.toThrow("AGENT_RUN_VERSION_CHANGED");
   const [first, second] = [await start(), await start()];
-  expect(claim()?.instructions).toMatch(/Ada.*Analyst.*Answer briefly.*Prices will rise/s);
+  expect(claim()).toMatchObject({
+    instructions: expect.stringMatching(/Ada.*Analyst.*Answer briefly.*Prices will rise/s),
+    approvalPolicy: "always",
+  });
   expect(claim()).toBeUndefined();
   await agents.cancelTest(id, first.attemptId);
   expect(claim()?.attemptId).toBe(second.attemptId);
@@ -217,8 +220,9 @@ test("under the earlier policy the control plane starts tests and runs, with the
   /** Plays the runner: it asks once, then finishes. */
   const work = ({ attemptId }: { attemptId: string }) => {
     if (queue.find(attemptId)?.state !== "QUEUED") return;
-    const { inputs, answers = [] } = claim() ?? {};
+    const { inputs, answers = [], approvalPolicy } = claim() ?? {};
     expect(inputs).toMatchObject([{ sha256: hash("sha256", bytes) }]);
+    expect(approvalPolicy).toBe("always");
     plane.transaction(() => {
       const execution = requireExecution(plane, attemptId);
       execution.record.resultSummary = `For ${answers[0]?.response}.`;
@@ -253,7 +257,14 @@ test("under the earlier policy the control plane starts tests and runs, with the
 });
 
 const catalogue: AvailableModelProviderRecord[] = [
-  { provider: "A", models: ["shared", "only"], defaultModel: "", isDefault: false, configurationId: "a" },
+  {
+    provider: "A",
+    models: ["shared", "only"],
+    defaultModel: "",
+    isDefault: false,
+    configurationId: "a",
+    modelCapabilityMatrix: JSON.stringify({ A: { only: { reasoningEfforts: ["low", "high"] } } }),
+  },
   { provider: "B", models: ["first", "shared"], defaultModel: "gone", isDefault: true, configurationId: "b" },
 ];
 
@@ -269,4 +280,13 @@ test.each([
     chooseInvocationModel(catalogue, { modelResolutionState: "RESOLVED", ...choice }, fallback);
   if (expected) expect(`${choose().provider}/${choose().model}`).toBe(expected);
   else expect(choose).toThrow("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
+});
+
+test.each([
+  ["only", "HIGH", "high"],
+  ["only", "MAX", undefined],
+  ["first", "HIGH", undefined],
+])("with the model %s an agent set to %s thinks as hard as %s", (model, thinkingLevel, expected) => {
+  const choice = { model, thinkingLevel, modelResolutionState: "RESOLVED" } as const;
+  expect(chooseInvocationModel(catalogue, choice).reasoningEffort).toBe(expected);
 });

@@ -1,5 +1,5 @@
+import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
-import type { WorkbenchRequesterContext } from "../../agentRuntime/agentSession.ts";
 import type { DesktopAuthService } from "../../identity/auth/authService.ts";
 import { canUseWorkbenchWorkspace, currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 
@@ -17,7 +17,7 @@ export async function resolveDesktopWorkbenchRequesterContext(
   identity: Pick<DesktopAuthService, "status" | "selectWorkspace">,
   settings: { getPersonalPreferences(workspaceId: string): Promise<{ readonly aboutMe: string }> },
   workspaceId: string,
-): Promise<WorkbenchRequesterContext> {
+): Promise<RequesterContext> {
   let member = requireMembership(await identity.status(), workspaceId);
   if (!currentWorkbenchAccess() && member.state.currentWorkspaceId !== workspaceId) {
     member = requireMembership(await identity.selectWorkspace(workspaceId), workspaceId);

@@ -1,8 +1,8 @@
+import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { defaultLocale, isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { AgenticCliDetection, ReadyAgenticCli } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchDirectoryRequest } from "../../../shared/workbench/inputs.ts";
-import type { WorkbenchRequesterContext } from "../../agentRuntime/agentSession.ts";
 import type { ConversationReaders } from "../../agentRuntime/executionHost.ts";
 import { canReadWorkbenchSession } from "../../identity/ownerAccess.ts";
 import type { ResolvedWorkbenchAttachment, WorkbenchAttachmentPort } from "../filePorts.ts";
@@ -87,7 +87,7 @@ export async function resolveRequesterContext(
   engine: WorkbenchEngine,
   workspaceId: string,
   readers: ConversationReaders,
-): Promise<WorkbenchRequesterContext | undefined> {
+): Promise<RequesterContext | undefined> {
   const given = await engine.ports.requesterContextResolver?.resolve(workspaceId);
   if (!given) return undefined;
   const context = {
@@ -99,7 +99,7 @@ export async function resolveRequesterContext(
   return Object.values(context).some(Boolean) ? present(context) : undefined;
 }
 
-export const requesterLocale = (context: WorkbenchRequesterContext | undefined): Locale =>
+export const requesterLocale = (context: RequesterContext | undefined): Locale =>
   isSupportedLocale(context?.locale) ? context.locale : defaultLocale;
 
 /** A turn never fails because the wiki is unavailable. */

@@ -1,3 +1,4 @@
+import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { containsCredentialLikeText } from "@corvane/client-sdk/text/redaction.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { workbenchMcpIds } from "../../../shared/workbench/mcpIds.ts";
@@ -5,7 +6,6 @@ import type {
   WorkbenchModelSelection,
   WorkbenchReasoningEffort,
 } from "@corvane/client-sdk/workbench/models.ts";
-import type { WorkbenchRequesterContext } from "../../agentRuntime/agentSession.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import type { ConversationReaders } from "../../agentRuntime/executionHost.ts";
 import type { WorkbenchResubmission } from "../engine/state.ts";
@@ -80,7 +80,7 @@ export interface Submission extends AcceptedRequest {
   readonly delegates: readonly AgentDelegate[];
   readonly participants: readonly AgentDelegate[];
   readonly attachments: readonly ResolvedWorkbenchAttachment[];
-  readonly requesterContext: WorkbenchRequesterContext | undefined;
+  readonly requesterContext: RequesterContext | undefined;
   /** Missing in the cloud, where it can't be reached. */
   readonly personalWikiSearchRoot: string | undefined;
 }
