@@ -40,6 +40,7 @@ export interface ConversationWorkbench {
     filter: Pick<SessionListFilter, "ids"> | Pick<SessionListFilter, "states">,
   ): Promise<readonly Pick<StoredWorkbenchSession, "id" | "state" | "updatedAt">[]>;
   createSession(request: UnaskedWorkbenchRequest): Promise<Pick<StoredWorkbenchSession, "id" | "title">>;
+  stop(sessionId: string): Promise<void>;
 }
 
 /** What the conversations of automations need of this desktop. */
