@@ -11,6 +11,7 @@ const COLLABORATION_KEYS = table({
   DESKTOP_WORK_COLLABORATION_BLOCKS_INVALID: "work.errors.commentInvalid",
   FILE_ATTACHMENT_IN_USE_CONFLICT: "work.attachments.inUse",
   WORKSPACE_ROLE_DENIED: "work.notice.forbidden",
+  WORK_ANSWER_PENDING: "work.errors.answerPending",
   WORK_APPROVER_ASKED_ALREADY: "work.errors.approverAsked",
   WORK_ASSIGNEE_UNAVAILABLE: "work.errors.assigneeUnavailable",
   WORK_CLOUD_SANDBOX_UNAVAILABLE: "work.errors.sandboxUnavailable",

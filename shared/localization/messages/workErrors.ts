@@ -7,6 +7,12 @@ export const workErrorMessages = defineMessages({
     "添付ファイルはコメントまたは実行で使用中です。",
     "첨부 파일이 댓글 또는 실행에서 사용 중입니다.",
   ],
+  "work.errors.answerPending": [
+    "流程需要您的回复才能继续。请在任务中回复，任务会随之完成。",
+    "A flow needs your answer. Write it in the task, which also closes it.",
+    "フローの続きにはあなたの回答が必要です。タスクで回答すると、タスクも完了します。",
+    "흐름을 계속하려면 답변이 필요합니다. 작업에서 답변하면 작업도 완료됩니다.",
+  ],
   "work.errors.approverAsked": [
     "需要所有人批准，而该成员已在审批人之列。请另选一位。",
     "Everybody asked has to approve, and they are asked already. Choose somebody else.",

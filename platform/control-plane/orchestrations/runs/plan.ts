@@ -172,10 +172,15 @@ export class RunPlan {
     return false;
   }
 
+  /** Whether a step's settings read the output. */
+  isNamed(nodeId: string, output: string): boolean {
+    const reference = new RegExp(`\\{\\{[^{}]*${nodeId}[^{}]*\\b${output}\\b`);
+    return this.graph.nodes.some(({ config }) => reference.test(JSON.stringify(config)));
+  }
+
   /** Whether a step takes up the node's failure or names it, or a join needs only one of its branches. */
   handlesFailureOf(node: GraphNode): boolean {
-    const namesIt = new RegExp(`\\{\\{[^{}]*${node.id}[^{}]*\\berror\\b`);
-    if (this.graph.nodes.some(({ config }) => namesIt.test(JSON.stringify(config)))) return true;
+    if (this.isNamed(node.id, "error")) return true;
     const takesUp = (target: GraphNode | undefined, edge: GraphEdge) =>
       edgeOutcome(this.portsOf(node), edge) === "error" ||
       (target?.componentKey === "native.join" && joinPolicy(target).startsWith("ANY_"));

@@ -17,7 +17,8 @@ import { fragment } from "../../storage/fragments.ts";
 import { hasRole } from "../../workspaces/membership.ts";
 import { addEntry, announceCollaboration } from "../activity.ts";
 import type { NamedActor, Presenter } from "../presenter.ts";
-import { WORK_ITEM_FILE_OWNER, type WorkItem } from "../services.ts";
+import { WORK_ITEM_FILE_OWNER } from "../fileOwners.ts";
+import type { WorkItem } from "../services.ts";
 import { currentTime, loadItem, parseRecord, visibleItems } from "../store.ts";
 
 export interface StoredComment extends Omit<
