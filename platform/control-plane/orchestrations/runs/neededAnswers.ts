@@ -31,7 +31,8 @@ export function isAnswerRead(plane: ControlPlane, run: StoredRun, nodeId: string
   for (const id of carriers) {
     const carrier = plan.byId.get(id);
     if (!carrier) continue;
-    if (plan.isNamed(id, "out")) return true;
+    // An approval gives beside its comment what was approved.
+    if (plan.isNamed(id, "out") || plan.isNamed(id, "approved")) return true;
     const next = (outgoing.get(id) ?? [])
       .filter((edge) => edgeOutcome(plan.portsOf(carrier), edge) !== "error")
       .flatMap(({ targetNodeId }) => plan.byId.get(targetNodeId) ?? []);
