@@ -31,6 +31,18 @@ function secretsInUrl(text: string): string[] {
   return parts.filter(([name, value]) => isSecret({ name, value })).map(([, value]) => value);
 }
 
+const inAllForms = (secrets: readonly string[]): string[] =>
+  secrets.flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1)]);
+
+/** What must not be read in what a program says that has the variables. */
+export const secretValues = (variables: Readonly<Record<string, string>>): string[] =>
+  inAllForms(
+    Object.entries(variables).flatMap(([name, value]) => [
+      ...(isSecret({ name, value }) ? [value] : []),
+      ...secretsInUrl(value),
+    ]),
+  );
+
 /** What must not come back from a server, in the forms in which it might. */
 export function secretsOf(server: McpServerRuntimeConfig): string[] {
   const fields = findMcpCatalogDefinition(builtinIdOf(server))?.fields;
@@ -39,8 +51,5 @@ export function secretsOf(server: McpServerRuntimeConfig): string[] {
     const hides = fields?.find(({ key }) => key === pair.name)?.isSecret ?? isSecret(pair);
     return [...(hides ? [value, value.replace(/^(?:Bearer|Basic) +/i, "")] : []), ...secretsInUrl(value)];
   });
-  return [...values, ...(isStdioMcpServer(server) ? [] : secretsInUrl(server.url))].flatMap((secret) => [
-    secret,
-    JSON.stringify(secret).slice(1, -1),
-  ]);
+  return inAllForms([...values, ...(isStdioMcpServer(server) ? [] : secretsInUrl(server.url))]);
 }

@@ -21,7 +21,7 @@ import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import { MEETING_HEADING, workbenchSpeechToolContext } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { expect, test } from "vitest";
-import { startConversation } from "../testing/conversation.ts";
+import { permit, startConversation } from "../testing/conversation.ts";
 import { END_OF_ANSWER, startModel, streamHeaders, words, type Reply } from "../testing/model.ts";
 import { temporaryFolder } from "../testing/runtime.ts";
 
@@ -108,6 +108,19 @@ test("a sub-agent has its own connectors, and of the context that the client sen
   expect(sales.sent()).toMatch(/nobody is there to be asked.*call\.mp3.*Harbour Inn/);
   await prompt("Thanks");
   expect(offeredTools()).not.toContain("mcp__crm__find");
+});
+
+test("only a sub-agent's own commands get its variables, and no output shows a secret", async () => {
+  // The secret comes in two parts.
+  const command = 'printf "$REGION-${DEPLOY_TOKEN%er22}"; sleep 0.2; echo er22';
+  const run: Reply = { tool: "run_command", input: { command } };
+  const commandEnvironment = { REGION: "north", DEPLOY_TOKEN: "hunter22" };
+  const release = await worker("release", [run, "Done."], { commandEnvironment });
+  const { prompt, toolResults } = await startConversation([run, "Done."], { answer: permit("allow_once") });
+  await prompt("Deploy", to(release));
+  await prompt("Deploy");
+  expect(release.sent()).toContain("north-[REDACTED]\\n");
+  expect(toolResults()).toEqual(["-er22\n"]);
 });
 
 test("a member that dies or floods costs only its own result", async () => {

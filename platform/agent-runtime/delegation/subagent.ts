@@ -23,10 +23,14 @@ const MAX_REVISIONS = 1;
 const REJECTED = "Your answer did not pass its evaluation:";
 
 /** Without a model of its own it works with the conversation's. */
-function settingsFor({ settings }: Session, { coordinationRuntime: own }: AcpAgentDelegate): Settings {
-  if (!own || !settings.model) return settings;
+function settingsFor(
+  { settings: { model: shared, ...others } }: Session,
+  { coordinationRuntime: own, commandEnvironment = {} }: AcpAgentDelegate,
+): Settings {
+  const settings = { ...others, model: shared, commandEnvironment };
+  if (!own || !shared) return settings;
   const model = {
-    ...settings.model,
+    ...shared,
     model: own.model,
     baseUrl: own.baseUrl,
     apiKey: own.apiKey,

@@ -68,6 +68,8 @@ export interface Settings {
   readonly disabledSkills: readonly string[];
   /** Tried in this order. */
   readonly searchServices: readonly WebSearchService[];
+  /** Variables of this computer that only the agent's commands get. */
+  readonly commandEnvironment: Readonly<Record<string, string>>;
 }
 
 const CONTEXT_TOKENS = 128_000;
@@ -130,6 +132,13 @@ function readNames(read: Read, name: string): readonly string[] {
   return isTextList(names) ? names : [];
 }
 
+const readTexts = (value: unknown): Readonly<Record<string, string>> =>
+  isRecord(value)
+    ? Object.fromEntries(
+        Object.entries(value).flatMap(([name, each]) => (isString(each) ? [[name, each]] : [])),
+      )
+    : {};
+
 /** Goes by the variables that are filled: `config.json` has only one back-end for all workspaces. */
 function readSearchServices(read: Read): WebSearchService[] {
   const custom = [parseJson(read("CORVANE_CUSTOM_WEB_SEARCH") ?? "[]")].flat().filter(isRecord);
@@ -173,5 +182,6 @@ export function readSettings(
     callableSkills: readNames(read, "CORVANE_CALLABLE_BUILTIN_SKILLS"),
     searchServices: readSearchServices(read),
     disabledSkills: readNames(read, "CORVANE_DISABLED_BUILTIN_SKILLS"),
+    commandEnvironment: readTexts(extension.commandEnvironment),
   };
 }

@@ -104,13 +104,19 @@ function requireValidReferences(
 }
 
 /** The built-in model is offered only while a workspace has no other, so choosing it means its default. */
-export const toStored = ({
-  visibility: _visibility,
-  model,
-  ...configuration
-}: AgentConfiguration): StoredConfiguration => ({
+export const toStored = (
+  { actorId }: Member,
+  { visibility: _visibility, model, variableAuthors: released, ...configuration }: AgentConfiguration,
+  current?: StoredConfiguration,
+): StoredConfiguration => ({
   ...configuration,
   model: model === RULES_MODEL ? undefined : model,
+  variableAuthors: Object.fromEntries(
+    Object.entries(configuration.environmentReferences).map(([name, reference]) => {
+      const isKept = reference === current?.environmentReferences[name];
+      return [name, (isKept ? current.variableAuthors : released)?.[name] ?? actorId];
+    }),
+  ),
 });
 
 /** Notes which private servers their owner has put into the worker, and which were taken out. */
@@ -146,7 +152,7 @@ export const createWorker = (
   plane.transaction(() => {
     const isEmployee = kind === "DIGITAL_EMPLOYEE";
     const { name, roleTitle = "", responsibilities = "", directReportWorkerIds } = input;
-    const configuration = toStored(input.configuration);
+    const configuration = toStored(member, input.configuration);
     requireFreeName(plane, member, kind, name);
     requireValidReferences(plane, member, input);
     const fields: WorkerFields = {
@@ -226,7 +232,9 @@ export const updateWorker = (
     requireVersion(tag, current.version, VERSION_CONFLICT);
     const isEmployee = current.workerKind === "DIGITAL_EMPLOYEE";
     const { name = current.name, roleTitle = current.roleTitle } = change;
-    const configuration = change.configuration ? toStored(change.configuration) : current.configuration;
+    const configuration = change.configuration
+      ? toStored(member, change.configuration, current.configuration)
+      : current.configuration;
     requireFreeName(plane, member, current.workerKind, name, current.id);
     requireValidReferences(plane, member, change, current);
     workers.update(

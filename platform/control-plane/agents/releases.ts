@@ -57,7 +57,7 @@ function restoredFields(
     plane,
     member,
     worker,
-    toStored(release.configuration),
+    toStored(member, release.configuration, worker.configuration),
   );
   const { runtimeId } = maySetRuntime(plane, member, released.runtimeId) ? released : worker.configuration;
   // What was deleted or taken out stays so.

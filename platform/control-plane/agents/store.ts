@@ -105,6 +105,9 @@ export const workerMigrations = {
     CREATE TRIGGER tally_deleted_worker AFTER DELETE ON workers BEGIN ${tally("OLD", -1)} ${DROP_EMPTY_TALLIES} END`,
   "sort-without-accents": `
     UPDATE workers SET data = json_set(data, '$.sortName', without_accents(sort_name))`,
+  "note-variable-authors": `
+    UPDATE workers SET data = json_set(data, '$.configuration.variableAuthors', json((
+      SELECT json_group_object(key, owner_id) FROM json_each(data, '$.configuration.environmentReferences'))))`,
 };
 
 /** A migration for a record table whose records go with the worker that one of their fields names. */

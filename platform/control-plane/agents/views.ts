@@ -1,3 +1,4 @@
+import { commandVariablesFor } from "@corvane/client-sdk/agents/commandVariables.ts";
 import { ORCHESTRATIONS_PARAMETER } from "@corvane/client-sdk/agents/orchestrations.ts";
 import type { AgentConfiguration, AgentRecord, WorkerSummary } from "@corvane/client-sdk/agents/workers.ts";
 import type { ControlPlane } from "../module.ts";
@@ -60,6 +61,7 @@ export function viewOf(plane: ControlPlane, member: Member, worker: Worker): Age
     directReportWorkerIds: reportIdsOf(plane, worker),
     organizationId: worker.organizationId ?? undefined,
     categoryId: worker.categoryId ?? undefined,
+    commandVariables: commandVariablesFor(worker.configuration, member.actorId),
     configuration: {
       ...configurationOf(worker),
       ...(!summary.allowedActions.includes("MANAGE_PERMISSIONS") && {

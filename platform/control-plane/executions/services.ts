@@ -1,3 +1,4 @@
+import type { AgentConfiguration } from "@corvane/client-sdk/agents/workers.ts";
 import type { OwnLoginsUse } from "@corvane/client-sdk/automations/profile.ts";
 import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
@@ -53,6 +54,7 @@ export interface WorkerProfile {
   readonly mcpServerIds?: readonly string[];
   /** Those that an orchestration gives it for one step, with the only tools that it may use there. */
   readonly stepServers?: readonly StepServer[];
+  readonly variables?: Pick<AgentConfiguration, "environmentReferences" | "variableAuthors">;
   /** How many of its executions may run at once; the others stay queued. */
   readonly concurrencyLimit?: number;
   /** Caps the task's `timeoutMs`. */

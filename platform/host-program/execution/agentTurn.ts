@@ -22,6 +22,7 @@ import {
 import { CHECK_STEP_METHOD, type StepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
 import type { AgentProcess, AgentProcesses } from "./agentProcess.ts";
+import { variablesOf } from "./commandVariables.ts";
 import type { ExecutionFolder } from "./folder.ts";
 import { callTaskKelt, isKeltWrite, KELT_METHOD, KELT_WRITE_TOOL } from "./kelt.ts";
 import type { Lease } from "./lease.ts";
@@ -82,7 +83,12 @@ export class AgentTurn implements Peer {
       const session = {
         cwd: folder.workspace,
         mcpServers,
-        _meta: { corvane: { runtimeEnvironment: settings } },
+        _meta: {
+          corvane: {
+            runtimeEnvironment: settings,
+            commandEnvironment: variablesOf(this.#assignment).values,
+          },
+        },
       };
       // Somebody may have cleared the folder meanwhile; then the task starts over.
       const loaded =

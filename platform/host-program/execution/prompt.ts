@@ -8,6 +8,7 @@ import {
   GO_ON,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { variablesOf } from "./commandVariables.ts";
 import type { EarlierChanges } from "./earlierChanges.ts";
 import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
 import { MAX_OUTPUT_FILES } from "./outputs.ts";
@@ -31,10 +32,8 @@ ${ONLY_LAST_MESSAGE} Keep scratch files in .tmp/. If you can't do the task, say 
 /** Of each skill, as all of them stand in every request to the model. The rest is beside them on disk. */
 const MAX_NAMED_SKILL_FILES = 20;
 
-function instructionsOf(
-  { instructions, skills }: ExecutionAssignment,
-  repository: Repository | undefined,
-): string {
+function instructionsOf(assignment: ExecutionAssignment, repository: Repository | undefined): string {
+  const { instructions, skills } = assignment;
   const listed = skills.map(({ name, description, files }) => {
     const others = otherSkillFiles(
       files.map(({ path }) => path),
@@ -52,7 +51,8 @@ function instructionsOf(
         ? earlierPatches(repository.earlierChanges)
         : `If an earlier patch of that name is among the inputs, apply the newest one first to go on from it.`
     }`;
-  return [instructions, TASK_RULES, skillRules, repositoryRules].filter(Boolean).join("\n\n");
+  const variables = variablesOf(assignment).instructions;
+  return [instructions, variables, TASK_RULES, skillRules, repositoryRules].filter(Boolean).join("\n\n");
 }
 
 /** A session that starts over gets the earlier answers, so that the requester isn't asked twice. */

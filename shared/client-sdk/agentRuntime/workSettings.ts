@@ -1,3 +1,4 @@
+import type { CommandVariables } from "../agents/commandVariables.ts";
 import type { WorkbenchApprovalPolicy } from "../workbench/sessions.ts";
 
 /**
@@ -12,10 +13,12 @@ export interface AgentWorkSettings {
   /** How hard the agent thinks; without it, as is set for its model. */
   readonly reasoningEffort: string | undefined;
   readonly approvalPolicy: WorkbenchApprovalPolicy;
+  /** References to what its commands read of the requester's computer. */
+  readonly commandVariables: CommandVariables;
 }
 
-/** Those that each prompt tells, with who asks. The others are the session's, or of a delegate's own model. */
-export interface RequesterContext extends Omit<AgentWorkSettings, "reasoningEffort" | "approvalPolicy"> {
+/** Those that each prompt tells, with who asks. The others are the session's, or a delegate's own. */
+export interface RequesterContext extends Pick<AgentWorkSettings, "enterpriseContext" | "aboutMe"> {
   readonly locale?: string;
   readonly displayName: string;
 }

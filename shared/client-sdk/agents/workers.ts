@@ -1,4 +1,5 @@
 import { isRecord, isString, isUuid } from "../validation/values.ts";
+import type { CommandVariables } from "./commandVariables.ts";
 
 /** A worker is an agent or a digital employee. Times are ISO 8601. */
 
@@ -63,6 +64,8 @@ export interface AgentConfiguration {
   readonly visibility: WorkerVisibility;
   readonly concurrencyLimit: number;
   readonly environmentReferences: Readonly<Record<string, string>>;
+  /** Who has set each of them. Writes ignore it. */
+  readonly variableAuthors?: Readonly<Record<string, string>> | undefined;
   readonly parameters: Readonly<Record<string, string>>;
   /** MCP server ids. */
   readonly toolServerReferences: readonly string[];
@@ -116,6 +119,8 @@ export interface AgentRecord extends WorkerSummary {
   readonly organizationId?: string | undefined;
   readonly categoryId?: string | undefined;
   readonly configuration: AgentConfiguration;
+  /** What its commands read of the caller's computer. Older control planes don't tell. */
+  readonly commandVariables?: CommandVariables | undefined;
   /** The provider configuration that offered `model` when it was chosen. */
   readonly modelConfigurationId?: string | undefined;
   readonly modelProvider?: string | undefined;

@@ -83,6 +83,8 @@ export interface AcpAgentDelegate extends Partial<DelegateModel> {
   readonly executionRuntime?: DelegateContextBudget;
   readonly coordinationRuntime?: CoordinationRuntime;
   readonly mcpServers?: readonly object[];
+  /** Variables of the user's computer for its commands. */
+  readonly commandEnvironment?: Readonly<Record<string, string>>;
   readonly skills?: readonly DelegateSkill[];
   /** A digital employee's direct reports, or a squad's members. */
   readonly directReports?: readonly AcpAgentDelegate[];

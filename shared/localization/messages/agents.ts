@@ -174,10 +174,16 @@ export const agentsMessages = defineMessages({
   "agents.form.concurrency": ["同时运行数", "Runs at a time", "同時実行数", "동시 실행 수"],
   "agents.form.environment": ["环境变量", "Environment variables", "環境変数", "환경 변수"],
   "agents.form.environmentHint": [
-    "只填写密钥的引用（env-ref://、keychain://、secret:// 或 vault://），不要填写密钥本身。",
-    "Give a reference to a secret (env-ref://, keychain://, secret:// or vault://), never the secret itself.",
-    "シークレットそのものではなく、参照（env-ref://、keychain://、secret://、vault://）を入力します。",
-    "시크릿 자체가 아닌 참조(env-ref://, keychain://, secret://, vault://)를 입력하세요.",
+    "用 env-ref://变量名 引用您电脑上的变量，不要填写密钥本身。",
+    "Name a variable of your computer, as in env-ref://MY_API_KEY, never the secret itself.",
+    "シークレットそのものではなく、env-ref://MY_API_KEY のように、このコンピューターの変数名を入力します。",
+    "시크릿 자체가 아닌 내 컴퓨터의 변수 이름을 env-ref://MY_API_KEY처럼 입력하세요.",
+  ],
+  "agents.form.commandVariablesHint": [
+    "其命令可使用您电脑上的变量，如 env-ref://MY_API_KEY；不要填写密钥本身。同事使用时没有这些变量。",
+    "Variables of your computer for its commands, as in env-ref://MY_API_KEY, never the secret itself. For colleagues it works without them.",
+    "コマンドで使う、あなたのコンピューターの変数です。シークレットそのものではなく env-ref://MY_API_KEY のように入力します。同僚が使うときは渡されません。",
+    "명령에서 사용할 내 컴퓨터의 변수입니다. 시크릿 자체가 아닌 env-ref://MY_API_KEY처럼 입력하세요. 동료가 사용할 때는 전달되지 않습니다.",
   ],
   "agents.form.environmentInvalid": [
     "环境变量名须为大写字母、数字和下划线，值须为引用。",
@@ -187,10 +193,10 @@ export const agentsMessages = defineMessages({
   ],
   "agents.form.parameters": ["参数", "Parameters", "パラメーター", "매개변수"],
   "agents.form.parametersHint": [
-    "不含密钥的附加设置。",
-    "Further settings that hold no secret.",
-    "シークレットを含まない追加設定です。",
-    "시크릿이 없는 추가 설정입니다.",
+    "指令中可以引用的值。不要填写密钥。",
+    "Values that the instructions can name. Never enter a secret.",
+    "指示の中で参照できる値です。シークレットは入力しないでください。",
+    "지침에서 이름으로 참조할 수 있는 값입니다. 시크릿은 입력하지 마세요.",
   ],
   "agents.form.parametersInvalid": [
     "每个参数都需要名称；密钥请放在环境变量中。",

@@ -190,12 +190,6 @@ export const todayHomeSectionsMessages = defineMessages({
     "1 日の通知の上限",
     "하루 최대 알림",
   ],
-  "todayHome.settings.urgent": [
-    "急事随时通知",
-    "Urgent things at any time",
-    "急ぎの件はいつでも通知",
-    "급한 일은 언제든 알림",
-  ],
   "todayHome.settings.permission": ["系统通知", "System notices", "システム通知", "시스템 알림"],
   "todayHome.settings.permission.default": [
     "系统还没有允许 Corvane 发通知。",

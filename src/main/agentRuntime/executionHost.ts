@@ -9,6 +9,7 @@ import type {
   WorkMessageSendRequest,
   WorkMessageSendResult,
 } from "@corvane/client-sdk/messages/workMessageSends.ts";
+import type { Environment } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import type { ConfirmAction } from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -221,6 +222,8 @@ export interface AgentExecutionHost {
   readonly cwd: string;
   readonly directoryBookmark?: string;
   readonly cloudSandbox?: CloudSandboxConnection;
+  /** Of the computer on which commands run, as far as it is the user's own. */
+  readonly environment?: Environment;
   readonly executor?: Partial<AgentDelegateExecutor>;
   readonly modelGateway?: ModelGateway;
   readonly usageSource?: string;

@@ -192,11 +192,11 @@ test("settings that change in quick succession are each written on the version b
     },
   } as never);
   await user.click(await screen.findByRole("checkbox", { name: "New moments" }));
-  await user.click(screen.getByRole("switch", { name: "Urgent things at any time" }));
+  await user.click(screen.getByRole("checkbox", { name: "New editions" }));
   await waitFor(() =>
     expect(written).toEqual([
       [1, ["brief"], true],
-      [2, ["brief"], false],
+      [2, [], true],
     ]),
   );
 });

@@ -2,12 +2,22 @@ import { createWriteStream, type WriteStream } from "node:fs";
 import type { Readable } from "node:stream";
 import { stripVTControlCharacters } from "node:util";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { redactValues } from "@corvane/mcp/tools.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { MAX_OUTPUT_LENGTH } from "../shortenResult.ts";
 
 const KEPT_CHARACTERS = MAX_OUTPUT_LENGTH / 2;
 const SHOWN_CHARACTERS = 4_000;
 const MAX_SAVED = 1 << 28;
+
+/** What a text ends with that may be the beginning of a secret. */
+function beginningOf(secrets: readonly string[], text: string): string {
+  const lengths = secrets.flatMap((secret) => {
+    const ends = Array.from({ length: Math.min(secret.length - 1, text.length) }, (_, index) => index + 1);
+    return ends.findLast((length) => text.endsWith(secret.slice(0, length))) ?? 0;
+  });
+  return text.slice(text.length - Math.max(0, ...lengths));
+}
 
 /**
  * Keeps how an output begins and how it ends. A longer one goes to a file as a whole, where it can be
@@ -17,27 +27,36 @@ export class CommandOutput {
   readonly #file: string;
   readonly #streams: Readable[] = [];
   readonly #locale: Locale;
+  readonly #secrets: readonly string[];
   #start = "";
   #end = "";
   #dropped = 0;
   #saving: WriteStream | undefined;
   #saved = 0;
 
-  constructor(file: string, locale: Locale) {
+  constructor(file: string, locale: Locale, secrets: readonly string[] = []) {
     this.#file = file;
     this.#locale = locale;
+    this.#secrets = secrets;
   }
 
   /** Reads one of the command's streams, and calls back on each chunk. */
   follow(stream: Readable, onChunk: () => void): void {
     const decoder = new PiecewiseDecoder(this.#locale);
     this.#streams.push(stream);
-    stream.on("data", (bytes: Buffer) => {
-      const text = stripVTControlCharacters(decoder.decode(bytes) ?? bytes.toString());
+    let held = "";
+    const add = (text: string) => {
       this.#save(text);
       this.#keep(text);
       onChunk();
+    };
+    stream.on("data", (bytes: Buffer) => {
+      const text = stripVTControlCharacters(decoder.decode(bytes) ?? bytes.toString());
+      const known = redactValues(held + text, this.#secrets);
+      held = beginningOf(this.#secrets, known);
+      add(known.slice(0, known.length - held.length));
     });
+    stream.on("end", () => held && add(held));
   }
 
   #keep(text: string): void {

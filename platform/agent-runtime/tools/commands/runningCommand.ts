@@ -8,6 +8,7 @@ import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { Throttle } from "../../protocol/throttle.ts";
 import { singleLine, type ResourceDelta } from "../../protocol/updates.ts";
 import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
+import { secretValues } from "@corvane/mcp/secrets.ts";
 import { CommandOutput } from "./commandOutput.ts";
 import { watchRecipes } from "../files/recipes.ts";
 import { guardSentFiles, type RestoreSentFiles } from "../files/sentFiles.ts";
@@ -29,9 +30,9 @@ async function lastRounds(): Promise<void> {
 }
 
 /** Linux takes 128 KB, Windows a quarter of that. */
-function startOrExplain(command: string, cwd: string): ChildProcess {
+function startOrExplain(command: string, { cwd, settings }: ToolContext["turn"]["session"]): ChildProcess {
   try {
-    return startCommand(command, cwd);
+    return startCommand(command, cwd, settings.commandEnvironment);
   } catch (failure) {
     if (!["E2BIG", "ENAMETOOLONG"].includes(failureCode(failure) ?? "")) throw failure;
     throw new ToolFailure(
@@ -78,7 +79,7 @@ export class RunningCommand {
       watchRecipes(session),
     ]);
     signal.throwIfAborted();
-    const started = startOrExplain(command, session.cwd);
+    const started = startOrExplain(command, session);
     const afterwards = { changedFiles, restoreSentFiles, keepRecipes };
     return new RunningCommand(command, isKept, turn, started, afterwards);
   }
@@ -97,7 +98,11 @@ export class RunningCommand {
     this.#changedFiles = changedFiles;
     this.restoreSentFiles = restoreSentFiles;
     this.#keepRecipes = keepRecipes;
-    this.#output = new CommandOutput(path.join(session.outputFolder, `${this.resourceId}.txt`), locale);
+    this.#output = new CommandOutput(
+      path.join(session.outputFolder, `${this.resourceId}.txt`),
+      locale,
+      secretValues(session.settings.commandEnvironment),
+    );
     for (const stream of [child.stdout, child.stderr])
       if (stream) this.#output.follow(stream, () => this.#onOutput?.());
     const closed = once(child, "close").catch(() => undefined);

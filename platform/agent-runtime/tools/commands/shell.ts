@@ -80,9 +80,9 @@ export const windowsScript = (command: string): string => `${WINDOWS_START}\n${c
 
 const endedShells = new WeakMap<ChildProcess, EndedShell>();
 
-/** Without a time zone, the command has this process's. */
-export function startCommand(command: string, cwd: string, timeZone?: string): ChildProcess {
-  const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
+/** `variables` are the command's own. */
+export function startCommand(command: string, cwd: string, variables: NodeJS.ProcessEnv = {}): ChildProcess {
+  const options = { cwd, env: { ...toolEnvironment(), ...variables }, windowsHide: true } as const;
   if (process.platform === "win32") {
     const flags = ["-NoLogo", "-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass"];
     const startedAt = Date.now();
@@ -97,7 +97,6 @@ export function startCommand(command: string, cwd: string, timeZone?: string): C
   }
   return spawn(SHELL, ["-c", GUARDED, "command", command, newMark()], {
     ...options,
-    env: { ...options.env, ...(timeZone !== undefined && { TZ: timeZone }) },
     detached: true,
     stdio: ["ignore", "pipe", "pipe", "pipe"],
   });

@@ -1,3 +1,4 @@
+import { parameterInstructions } from "@corvane/client-sdk/agents/parameters.ts";
 import type { WorkerProfile } from "../../executions/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import type { Member } from "../services.ts";
@@ -20,8 +21,24 @@ export function profileOf(
   worker: Worker,
   ownModel = true,
 ): WorkerProfile {
-  const { provider, model, instructions, thinkingLevel, toolServerReferences, concurrencyLimit } =
-    worker.configuration;
+  const {
+    provider,
+    model,
+    instructions,
+    thinkingLevel,
+    toolServerReferences,
+    concurrencyLimit,
+    environmentReferences,
+    variableAuthors,
+    parameters,
+    // For people who look for a worker.
+    description: _description,
+    // Whoever starts its work chooses the computer.
+    runtimeId: _runtimeId,
+    ...unread
+  } = worker.configuration;
+  // No form may offer what no run reads.
+  unread satisfies Record<string, never>;
   if (provider !== "CV_AGENT") throw new ApiError(422, "WORKER_REQUESTER_RUNTIME_POLICY_VIOLATION");
   const offering = ownModel && model !== undefined ? requireOffering(plane, member, worker) : undefined;
   const role = worker.workerKind === "DIGITAL_EMPLOYEE" ? describeRole(worker) : "";
@@ -30,11 +47,14 @@ export function profileOf(
     name: worker.name,
     kind: worker.workerKind,
     version: worker.version,
-    instructions: [role, instructions].filter(Boolean).join("\n\n"),
+    instructions: [role, instructions, parameterInstructions(worker.workerKind, parameters)]
+      .filter(Boolean)
+      .join("\n\n"),
     model: offering && { provider: offering.configuration.provider, model: offering.name },
     reasoningEffort: thinkingLevel?.toLowerCase(),
     skillIds: enabledSkillIds(plane, worker),
     mcpServerIds: toolServerReferences,
+    variables: { environmentReferences, variableAuthors },
     concurrencyLimit,
     maxDurationMs: worker.budget?.latencyBudgetMillis,
   };

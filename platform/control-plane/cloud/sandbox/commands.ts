@@ -72,7 +72,7 @@ export class SandboxCommands {
     const child = startCommand(
       command.replaceAll(folder.directory, () => location),
       root,
-      folder.timeZone,
+      folder.timeZone === undefined ? {} : { TZ: folder.timeZone },
     );
     held.children.add(child);
     child.once("close", () => held.children.delete(child));

@@ -128,7 +128,11 @@ function McpServerDialog({
           <Textarea autoGrow spellCheck={false} value={argumentLines} onValueChange={setArgumentLines} />
         </Field>
       )}
-      <EnvironmentEditor pairs={environment} onChange={setEnvironment} />
+      <EnvironmentEditor
+        description={t("agents.form.environmentHint")}
+        pairs={environment}
+        onChange={setEnvironment}
+      />
       <NumberField
         label={t("agents.mcp.timeout")}
         min={1}

@@ -182,6 +182,7 @@ export function SettingsTab({
             />
           )}
           <EnvironmentEditor
+            description={t("agents.form.commandVariablesHint")}
             pairs={
               draft.environmentReferences ??
               Object.keys(worker.environmentReferences).map((key) => [key, maskedSecretReference])

@@ -56,13 +56,12 @@ export function PairsEditor({ label, description, placeholders, pairs, onChange 
   );
 }
 
-export function EnvironmentEditor(props: Pick<PairsEditorProps, "pairs" | "onChange">) {
+export function EnvironmentEditor(props: Pick<PairsEditorProps, "description" | "pairs" | "onChange">) {
   const t = useTranslate();
   return (
     <PairsEditor
       {...props}
       label={t("agents.form.environment")}
-      description={t("agents.form.environmentHint")}
       placeholders={["API_KEY", "env-ref://MY_API_KEY"]}
     />
   );

@@ -2,7 +2,6 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { SavedInput } from "../../components/forms/savedOnLeaving.tsx";
-import { Switch } from "../../components/forms/Switch.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
@@ -51,7 +50,7 @@ export function NoticeSettings({ source, permissions }: NoticeSettingsProps) {
     <SettingsSection title={t("todayHome.settings.notices")}>
       {permissions && <Permission permissions={permissions} />}
       <AsyncView query={query}>
-        {({ categories, quietStart, quietEnd, dailyLimit, urgentException }) => (
+        {({ categories, quietStart, quietEnd, dailyLimit }) => (
           <>
             <SettingsRow stacked label={t("todayHome.settings.announce")}>
               <div
@@ -104,12 +103,6 @@ export function NoticeSettings({ source, permissions }: NoticeSettingsProps) {
               limits={LIMITS}
               onChange={(next) => change({ dailyLimit: next })}
             />
-            <SettingsRow label={t("todayHome.settings.urgent")}>
-              <Switch
-                checked={urgentException}
-                onCheckedChange={(next) => change({ urgentException: next })}
-              />
-            </SettingsRow>
           </>
         )}
       </AsyncView>

@@ -1,3 +1,4 @@
+import { readCommandVariables } from "@corvane/client-sdk/agents/commandVariables.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateWorkerId,
@@ -52,6 +53,7 @@ export const toAcpAgentDelegate = ({
   employeeInvocation: _invocation,
   coordinationModel: _model,
   mcpServerIds: _serverIds,
+  commandVariables: _variables,
   ownerId: _ownerId,
   ...delegate
 }: AgentDelegate): AcpAgentDelegate => ({
@@ -145,8 +147,14 @@ export async function prepareCoordinationDelegates(
 
   async function enrich(delegate: AgentDelegate): Promise<AgentDelegate> {
     const { runtime, servers } = select(delegate);
+    const { commandVariables } = delegate;
+    const variables = commandVariables && readCommandVariables(commandVariables, host?.environment ?? {});
     return present({
       ...delegate,
+      instructions:
+        [delegate.instructions, variables?.instructions].filter(Boolean).join("\n\n") || undefined,
+      commandVariables: undefined,
+      commandEnvironment: variables?.values,
       coordinationModel: undefined,
       mcpServerIds: undefined,
       coordinationRuntime: await runtime,

@@ -235,6 +235,24 @@ const delegate = (id: string, more?: Partial<AgentDelegate>): AgentDelegate => (
   ...more,
 });
 
+test("a delegate's commands get what this computer has, and the delegate knows what they lack", async () => {
+  const { agent, session } = await openFakeSession({ environment: { REGION: "north" } });
+  const commandVariables = { REGION: "env-ref://REGION", TOKEN: "" };
+  const turn = session.prompt("Delegate", { delegates: [delegate("a1", { commandVariables })] });
+  const params = await agent.answer("session/prompt", end);
+  const lacks = expect.stringContaining("variables: TOKEN.") as string;
+  expect(corvane(params)["delegates"]).toEqual([
+    {
+      id: "a1",
+      name: "a1",
+      workerKind: "AGENT",
+      commandEnvironment: { REGION: "north" },
+      instructions: lacks,
+    },
+  ]);
+  await turn;
+});
+
 test("delegates travel without what only the host knows, and their work bears their kind", async () => {
   const { agent, session } = await openFakeSession({});
   const employee = delegate("b1", { workerKind: "DIGITAL_EMPLOYEE", mcpServerIds: [] });

@@ -1,5 +1,6 @@
 import type { AgenticOpenRequest } from "../../../main/agentRuntime/agenticCli.ts";
 import type { AgentExecutionHost, CloudSandboxConnection } from "../../../main/agentRuntime/executionHost.ts";
+import type { Environment } from "../../processes/searchPath.ts";
 import { currentWorkbenchAccess } from "../../../main/identity/ownerAccess.ts";
 import { currentWorkbenchUsageSource } from "../../../main/workbench/usageSource.ts";
 
@@ -26,6 +27,7 @@ export function agentExecutionHost(
   tools: AgentTools,
   request: AgenticOpenRequest,
   cloudSandbox: CloudSandboxConnection | undefined,
+  environment: Environment,
 ): AgentExecutionHost | undefined {
   const { workspaceId, readers, hasChatFiles, cwd, directoryBookmark, todayHomeTurnToken: token } = request;
   if (workspaceId === undefined) return undefined;
@@ -41,6 +43,7 @@ export function agentExecutionHost(
     cwd,
     directoryBookmark,
     cloudSandbox,
+    environment: cloudSandbox ? {} : environment,
     owner: currentWorkbenchAccess()?.owner,
     usageSource: tools.modelGateway && currentWorkbenchUsageSource(),
     todayHomeTool: servesHome ? tools.todayHomeTool : undefined,

@@ -111,7 +111,7 @@ async function openVerified(
     hasEnded = true;
     return isDelivered && resources.close();
   };
-  const executionHost = agentExecutionHost(tools, request, cloudSandbox);
+  const executionHost = agentExecutionHost(tools, request, cloudSandbox, options.application.environment);
   const session = new AcpStdioSession(child, onEnded, executionHost, acpSessionOptions(options));
   const stop = () => void session.abort();
   signal?.addEventListener("abort", stop);

@@ -3,6 +3,7 @@ import {
   ORCHESTRATIONS_PARAMETER,
   orchestrationsParameter,
 } from "@corvane/client-sdk/agents/orchestrations.ts";
+import { maskedSecretReference } from "@corvane/client-sdk/agents/workers.ts";
 import { explicitlyNamedDigitalEmployees } from "@corvane/client-sdk/workbench/mentions.ts";
 import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
 import { createTestSquad } from "../../../../platform/control-plane/squads/testing/squads.ts";
@@ -98,6 +99,24 @@ test("an employee knows its orchestrations, also where a member may not see its 
   const [own] = await owner.agents.resolve(workspaceId, [id]);
   const [shared] = await (await join("MEMBER")).agents.resolve(workspaceId, [id]);
   expect(shared?.instructions).toContain(`- Monthly report (orchestrationId ${orchestration.id})`);
-  expect(own?.instructions).toBe(`Answer briefly.\n\n${shared?.instructions}`);
+  expect(own?.instructions).toMatch(/^Answer briefly\.\n\n.*\n- region: north\n\nThese orchestrations/);
   expect(shared?.instructions).not.toContain("north");
+});
+
+test("an agent's variables are read only from the computer of whoever has set each", async () => {
+  const { owner, join, workspaceId } = await startWorkforce();
+  const [admin, member] = [await join("ADMIN"), await join("MEMBER")];
+  const [region, token] = ["env-ref://REGION", "env-ref://TOKEN"];
+  const first = agentEdit("Ada", { environmentReferences: `REGION=${region}` });
+  const id = await owner.agents.create(workspaceId, first);
+  const read = async ({ agents }: typeof owner) =>
+    (await agents.resolve(workspaceId, [id]))[0]?.commandVariables;
+  const { version } = (await owner.detail(id)).worker;
+  const both = { ...first, environmentReferences: `REGION=${maskedSecretReference}\nTOKEN=${token}` };
+  await admin.agents.update(workspaceId, id, version, both);
+  expect(await Promise.all([owner, admin, member].map(read))).toEqual([
+    { REGION: region, TOKEN: "" },
+    { REGION: "", TOKEN: token },
+    { REGION: "", TOKEN: "" },
+  ]);
 });

@@ -1,4 +1,5 @@
 import { employeeOrchestrationInstructions } from "@corvane/client-sdk/agents/orchestrations.ts";
+import { parameterInstructions } from "@corvane/client-sdk/agents/parameters.ts";
 import { parseAgent, type Agent, type InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
 import type {
   AvailableModelProviderRecord,
@@ -91,12 +92,17 @@ export async function snapshotWorker(
     ownerId,
     workerKind,
     description,
-    instructions: seesInstructions ? worker.instructions : "",
+    instructions: seesInstructions
+      ? [worker.instructions, parameterInstructions(workerKind, worker.parameters)]
+          .filter(Boolean)
+          .join("\n\n")
+      : "",
     roleTitle,
     responsibilities,
     provider: worker.provider,
     model: worker.model ?? "",
     ...ownModel(catalogue, worker),
+    commandVariables: worker.commandVariables,
     mcpServerIds: normalizedMcpServerIds(worker.toolServerReferences),
     runtimeId: worker.runtimeId,
     configurationVersion: worker.version,
