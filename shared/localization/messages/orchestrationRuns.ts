@@ -188,6 +188,12 @@ export const orchestrationRunMessages = defineMessages({
     "リストは空なので、処理するものはありません。",
     "목록이 비어 있어 처리할 내용이 없습니다.",
   ],
+  "orchestration.run.lastAttempt": [
+    "上一次的结果：",
+    "What came of it last time:",
+    "前回の結果:",
+    "지난번 결과:",
+  ],
   "orchestration.run.startedWith": [
     "启动流程时提供的内容：",
     "What the flow was started with:",

@@ -33,6 +33,8 @@ export interface StoredComment extends Omit<
   readonly resolution?: CommentResolution | undefined;
   /** It holds what an orchestration has made, or asks about. */
   readonly isDelivery?: boolean | undefined;
+  /** Shared by the comments in which several have delivered at once. */
+  readonly deliveryId?: string | undefined;
 }
 
 export const commentNotFound = () => new ApiError(404, "COLLAB_COMMENT_NOT_FOUND");
@@ -81,7 +83,10 @@ export function saveContent(
 export function addComment(
   plane: ControlPlane,
   item: WorkItem,
-  content: Pick<StoredComment, "author" | "blocks" | "userText" | "mentions" | "answerSource" | "isDelivery">,
+  content: Pick<
+    StoredComment,
+    "author" | "blocks" | "userText" | "mentions" | "answerSource" | "isDelivery" | "deliveryId"
+  >,
   fileIds: readonly string[],
   parent?: StoredComment,
 ): StoredComment {
@@ -115,6 +120,7 @@ export function toComment(plane: ControlPlane, present: Presenter, stored: Store
     threadRootId: _threadRootId,
     userText,
     isDelivery: _isDelivery,
+    deliveryId: _deliveryId,
     ...comment
   } = stored;
   const { displayName, memberStatus } = present.actor(author);

@@ -1,5 +1,6 @@
 import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
 import { findFile } from "../../files/fileStore.ts";
+import { newId } from "../../ids.ts";
 import type { ControlPlane } from "../../module.ts";
 import { filesForStarter, type FinishedRun } from "../../orchestrations/services.ts";
 import { addComment, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
@@ -25,10 +26,11 @@ export function deliverFiles(
       ? [{ id, author: execution ? workerOf(execution) : { type: "MEMBER" as const, id: starterId } }]
       : [];
   });
+  const delivery = { blocks: [], mentions: [], isDelivery: true, deliveryId: newId() };
   for (const made of Map.groupBy(files, ({ author }) => author.id).values()) {
     const author = made[0]?.author;
     const ids = made.map(({ id }) => id);
-    if (author) addComment(plane, item, { author, blocks: [], mentions: [], isDelivery: true }, ids, parent);
+    if (author) addComment(plane, item, { ...delivery, author }, ids, parent);
   }
 }
 

@@ -1,0 +1,361 @@
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { expect, test } from "vitest";
+import { nodeId, type graphOf } from "./testing/flows.ts";
+import { openOffice, type Answers, type Asked } from "./testing/office.ts";
+
+type Office = Awaited<ReturnType<typeof openOffice>>;
+type Flow = Parameters<typeof graphOf>;
+type Step = Flow[0][string];
+
+interface Story {
+  readonly flow: (office: Office) => Flow | Promise<Flow>;
+  readonly answers?: Answers;
+  readonly values?: Parameters<Office["run"]>[2];
+  /** The files that each request comes with, in their order. */
+  readonly files?: Readonly<Record<string, readonly string[]>>;
+  /** What the last request of each kind says, and what it doesn't. */
+  readonly says?: Readonly<Record<string, RegExp>>;
+  readonly hides?: Readonly<Record<string, RegExp>>;
+}
+
+const ref = (name: string, path = "out") => `{{upstream.${nodeId(name)}.outputs.${path}}}`;
+const form: Step = ["user-input", { acceptFiles: true }];
+const loop = (collection: unknown): Step => ["loop", { collection, parallelism: 1 }];
+const when = (expression: string): Step => ["condition", { conditionMode: "expression", expression }];
+const within = (name: string, [component, config]: Step): Step => [component, config, name];
+const perFile = (answers: ValueRecord) => (asked: Asked) =>
+  (answers[asked.files[0] ?? ""] ?? {}) as ReturnType<Extract<Answers[string], Function>>;
+
+const rows = [
+  { customer: "Acme", days: 40 },
+  { customer: "Bolt", days: 0 },
+  { customer: "Cord", days: 50 },
+];
+const three = { files: ["a.txt", "b.txt", "c.txt"] };
+const refused = { text: "Too dear", isRefused: true };
+const letter = "Dear Ann, this is a letter that says all that matters by itself.";
+
+const stories: Readonly<Record<string, Story>> = {
+  "what two people approve in a loop goes on to a second one, and to a called flow's agents": {
+    async flow({ publish, model, approval, agent, ask }) {
+      const inner = await publish({ begin: form, invite: agent("Invite"), book: ask("Book rooms") }, [
+        ["begin", "invite"],
+        ["begin", "book"],
+      ]);
+      return [
+        {
+          form,
+          each: loop(ref("form", "files")),
+          sum: within("each", model("Sum up")),
+          one: within("each", approval("First?")),
+          two: within("each", approval("Second?")),
+          again: loop(ref("each")),
+          sure: within("again", approval("Sure?")),
+          call: ["orchestration", inner],
+        },
+        [
+          ["form", "each"],
+          ["sum", "one"],
+          ["one.approved", "two"],
+          ["each", "again"],
+          ["again", "call"],
+        ],
+      ];
+    },
+    answers: {
+      "Sum up": "A cook",
+      "First?": perFile({ "b.txt": refused }),
+      "Second?": perFile({ "c.txt": { text: "Signed", files: ["c.txt: signed"] } }),
+    },
+    values: three,
+    files: {
+      "First?": ["a.txt", "b.txt", "c.txt"],
+      "Second?": ["a.txt", "c.txt"],
+      "Sure?": ["a.txt", "c.txt: signed"],
+      Invite: ["a.txt, c.txt: signed"],
+      "Book rooms": [""],
+    },
+    says: { Invite: /Signed/ },
+  },
+  "what was refused reaches nobody, whatever other way leads there from the form": {
+    flow: ({ approval, agent, ask }) => [
+      {
+        form,
+        each: loop(ref("form", "files")),
+        lead: within("each", approval("Lead?")),
+        boss: within("each", approval("Boss?")),
+        pay: agent("Pay"),
+        thank: ask("Thank"),
+      },
+      [
+        ["form", "each"],
+        ["each", "pay"],
+        ["form", "pay"],
+        ["each", "thank"],
+      ],
+    ],
+    answers: { "Lead?": perFile({ "b.txt": refused }) },
+    values: three,
+    files: { "Boss?": ["a.txt", "b.txt", "c.txt"], Pay: ["a.txt, c.txt"], Thank: ["a.txt, c.txt"] },
+    says: { Pay: /Too dear/, Thank: /Too dear/ },
+    hides: { Pay: /b\.txt/, Thank: /b\.txt/ },
+  },
+  "of a flow that was refused, its caller hears why": {
+    async flow({ publish, approval, agent, ask }) {
+      const inner = await publish({ begin: form, ok: approval("Ship?") }, [["begin", "ok"]]);
+      return [
+        { form, call: ["orchestration", inner], ship: agent("Pack"), tell: ask("Tell") },
+        [
+          ["form", "call"],
+          ["call", "ship"],
+          ["call", "tell"],
+        ],
+      ];
+    },
+    answers: { "Ship?": refused },
+    values: { files: ["order.txt"], input: "A parcel to Mia" },
+    files: { "Ship?": ["order.txt"], Pack: [""], Tell: [""] },
+    says: { Pack: /^Pack\n\n\S+: Too dear$/, Tell: /^Tell\n\n\S+: Too dear$/ },
+  },
+  "a reply to whoever was refused goes on without their file": {
+    flow: ({ approval, agent }) => [
+      {
+        form,
+        each: loop(ref("form", "files")),
+        ok: within("each", approval("Take them?")),
+        sorry: within("each", agent("Refuse")),
+        mail: agent("Mail"),
+      },
+      [
+        ["form", "each"],
+        ["ok.rejected", "sorry"],
+        ["each", "mail"],
+      ],
+    ],
+    answers: {
+      "Take them?": perFile({ "b.txt": refused }),
+      Refuse: { text: letter, files: ["sorry.txt"] },
+    },
+    values: three,
+    files: { Refuse: ["b.txt"], Mail: ["a.txt, c.txt, sorry.txt"] },
+  },
+  "who sends what was approved gets it as it was corrected, and not what it was made from": {
+    flow: ({ approval, agent, ask }) => [
+      {
+        form,
+        write: agent("Write"),
+        ok: approval("Good?"),
+        send: agent("Send"),
+        print: ask(`Print ${ref("ok", "approved")}`),
+      },
+      [
+        ["form", "write"],
+        ["write", "ok"],
+        ["ok.approved", "send"],
+        ["ok.approved", "print"],
+      ],
+    ],
+    answers: {
+      Write: { text: "Here it is", files: ["offer.txt"] },
+      "Good?": { text: "Cheaper", files: ["offer.txt: new"] },
+      Print: "Done",
+    },
+    values: { files: ["prices.txt"] },
+    files: { "Good?": ["offer.txt, prices.txt"], Send: ["offer.txt: new"], Print: ["offer.txt: new"] },
+  },
+  "behind a colleague's plain yes, others get what they have said it of": {
+    flow: ({ model, agent, ask }) => [
+      {
+        form,
+        write: agent("Write"),
+        ok: ask("Good?"),
+        send: agent("Send"),
+        print: ask("Print"),
+        sum: model("Sum"),
+      },
+      [
+        ["form", "write"],
+        ["write", "ok"],
+        ["ok", "send"],
+        ["ok", "print"],
+        ["ok", "sum"],
+      ],
+    ],
+    answers: { Write: { text: letter, files: ["offer.txt"] }, "Good?": "Yes" },
+    values: { files: ["prices.txt"], input: "We paid 200" },
+    files: { Send: ["offer.txt"], Print: ["offer.txt"] },
+    says: { Send: /Yes[^]*Dear Ann/, Print: /Yes[^]*Dear Ann/, Sum: /Yes[^]*Dear Ann/ },
+    hides: { Send: /200/, Print: /200/ },
+  },
+  "whoever approves or pays an amount sees whose it is": {
+    flow: ({ model, approval, agent }) => [
+      {
+        begin: ["start"],
+        rows: ["mock-data", { data: rows }],
+        each: loop(ref("rows")),
+        read: within("each", model("How much?")),
+        ok: within("each", approval("Pay?")),
+        again: loop(ref("each")),
+        sure: within("again", approval("Sure?")),
+        pay: agent("Transfer"),
+      },
+      [
+        ["begin", "rows"],
+        ["rows", "each"],
+        ["read", "ok"],
+        ["each", "again"],
+        ["again", "pay"],
+      ],
+    ],
+    answers: { "How much?": "100" },
+    says: { "Pay?": /100[^]*Cord/, "Sure?": /100[^]*Cord/, Transfer: /100[^]*Acme[^]*Bolt[^]*Cord/ },
+    hides: { "Pay?": /Acme|Bolt/, "Sure?": /Acme|Bolt/ },
+  },
+  "what a condition leaves out isn't among a loop's results": {
+    flow: ({ model, agent }) => [
+      {
+        begin: ["start"],
+        rows: ["mock-data", { data: rows }],
+        each: loop(ref("rows")),
+        late: within("each", when("{{loop.item.days}} > 30")),
+        write: within("each", model("Remind")),
+        send: agent("Send"),
+      },
+      [
+        ["begin", "rows"],
+        ["rows", "each"],
+        ["late.true", "write"],
+        ["each", "send"],
+      ],
+    ],
+    answers: { Remind: letter },
+    says: { Send: /Dear Ann[^]*Dear Ann/ },
+    hides: { Send: /Bolt/ },
+  },
+  "a row stays where only large ones have to be approved": {
+    flow: ({ approval, agent }) => [
+      {
+        begin: ["start"],
+        rows: ["mock-data", { data: rows }],
+        each: loop(ref("rows")),
+        late: within("each", when("{{loop.item.days}} > 45")),
+        ok: within("each", approval("Pay?")),
+        send: agent("Send"),
+      },
+      [
+        ["begin", "rows"],
+        ["rows", "each"],
+        ["late.true", "ok"],
+        ["each", "send"],
+      ],
+    ],
+    answers: { "Pay?": refused },
+    says: { "Pay?": /Cord/, Send: /Acme[^]*Bolt[^]*Too dear/ },
+    hides: { Send: /Cord/ },
+  },
+  "an agent told to send letters hears that there are none": {
+    flow: ({ approval, agent }) => [
+      { form, each: loop(ref("form", "files")), ok: within("each", approval("Pay?")), send: agent("Send") },
+      [
+        ["form", "each"],
+        ["each", "send"],
+      ],
+    ],
+    answers: { "Pay?": refused },
+    values: three,
+    files: { Send: [""] },
+    says: { Send: /^Send\n\n\S+\n\n\S+: Too dear$/ },
+  },
+  "what isn't good enough gets better by what was said of it": {
+    flow: ({ approval, model, agent }) => [
+      {
+        form,
+        draft: model("Draft"),
+        until: [
+          "loop",
+          { loop_mode: "CONDITION", exit_expression: `${ref("ok", "decision")} == "APPROVED"` },
+        ],
+        improve: within("until", agent("Improve")),
+        ok: within("until", approval("Good?")),
+        send: agent("Send"),
+      },
+      [
+        ["form", "draft"],
+        ["draft", "until"],
+        ["improve", "ok"],
+        ["until", "send"],
+      ],
+    ],
+    answers: {
+      Draft: letter,
+      Improve: ({ text }) => ({ files: [text.includes("Too dear") ? "plan.txt: cheap" : "plan.txt: dear"] }),
+      "Good?": perFile({ "plan.txt: dear": refused }),
+    },
+    values: { input: "A plan" },
+    files: {
+      Improve: ["", "plan.txt: dear"],
+      "Good?": ["plan.txt: dear", "plan.txt: cheap"],
+      Send: ["plan.txt: cheap"],
+    },
+    says: { Improve: /Dear Ann[^]*Too dear/ },
+  },
+  "a letter that a model has sorted is there for whoever answers it": {
+    flow: ({ model, agent, ask }) => [
+      {
+        form,
+        each: loop(ref("form", "files")),
+        kind: within("each", model("Complaint?")),
+        is: within("each", when(`${ref("kind", "text")} == "yes"`)),
+        draft: within("each", model("Draft")),
+        answer: within("each", ask("Answer")),
+        file: agent("File"),
+      },
+      [
+        ["form", "each"],
+        ["kind", "is"],
+        ["is.true", "draft"],
+        ["is.true", "answer"],
+        ["each", "file"],
+      ],
+    ],
+    answers: { "Complaint?": perFile({ "b.txt": "yes", "a.txt": "no", "c.txt": "no" }) },
+    values: three,
+    files: { Draft: ["b.txt"], Answer: ["b.txt"], File: ["b.txt"] },
+  },
+  "whom a called flow asks gets no file that its caller wouldn't give them": {
+    async flow({ publish, model, agent, ask }) {
+      const inner = await publish({ begin: form, prepare: ask("Prepare"), order: agent("Order") }, [
+        ["begin", "prepare"],
+        ["begin", "order"],
+      ]);
+      return [
+        { form, who: model("Who?"), call: ["orchestration", inner] },
+        [
+          ["form", "who"],
+          ["who", "call"],
+        ],
+      ];
+    },
+    answers: { "Who?": letter },
+    values: { files: ["contract.txt"] },
+    files: { Prepare: [""], Order: ["contract.txt"] },
+  },
+};
+
+test.each(Object.entries(stories))(
+  "%s",
+  async (_name, { flow, answers, values, files = {}, says = {}, hides = {} }) => {
+    const office = await openOffice();
+    const { asked, status } = await office.run(await flow(office), answers, values);
+    expect(status).toBe("COMPLETED");
+    const requests = (task: string) => asked.flatMap(([each, given]) => (each === task ? [given] : []));
+    const textOf = (task: string) => requests(task).at(-1)?.text ?? "";
+    const given = Object.keys(files).map((task) => [
+      task,
+      requests(task).map((each) => each.files.join(", ")),
+    ]);
+    expect(Object.fromEntries(given)).toEqual(files);
+    for (const [task, text] of Object.entries(says)) expect(textOf(task)).toMatch(text);
+    for (const [task, text] of Object.entries(hides)) expect(textOf(task)).not.toMatch(text);
+  },
+);
