@@ -448,6 +448,18 @@ export const workbenchTranscriptMessages = defineMessages({
     "停止しました。「続けて」と送ると続きを行います。",
     "중지되었습니다. ‘계속’이라고 보내면 이어서 진행합니다.",
   ],
+  "desktop.workbench.transcript.status.replaced": [
+    "自动化的下一次运行已开始，因此停止了这一次。",
+    "This was stopped, as the automation's next run took its place.",
+    "オートメーションの次の実行に替わったため、停止しました。",
+    "자동화의 다음 실행으로 대체되어 중지되었습니다.",
+  ],
+  "desktop.workbench.transcript.status.automationDeleted": [
+    "自动化已被删除，因此停止了这次运行。",
+    "This was stopped, as its automation was deleted.",
+    "オートメーションが削除されたため、停止しました。",
+    "자동화가 삭제되어 중지되었습니다.",
+  ],
   "desktop.workbench.transcript.status.interrupted": [
     "回答尚未完成时 Corvane 已关闭或你已退出登录。",
     "Corvane was closed, or you signed out, before this answer was finished.",

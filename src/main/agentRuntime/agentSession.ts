@@ -8,8 +8,8 @@ import type { ConversationArchive } from "../workbench/queries/archive.ts";
 import type { AgentDelegate } from "./delegates.ts";
 import type { SessionUpdate } from "./sessionUpdate.ts";
 
-/** Why requests of a turn are aborted that its user has stopped: what it has started elsewhere ends with it. */
-export const STOPPED_BY_USER = new DOMException("This operation was aborted", "AbortError");
+/** Why requests of a turn are aborted that was stopped for good: what it has started elsewhere ends with it. */
+export const STOPPED_FOR_GOOD = new DOMException("This operation was aborted", "AbortError");
 
 /** What the workbench holds of an open session of the agent runtime. */
 export interface AgentSessionHandle {

@@ -1,5 +1,6 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { StopNotice } from "@corvane/client-sdk/transcript/statusNotices.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { DirectorySelection } from "../../shared/directories/types.ts";
 import type { ScopeIdentity, WorkspaceApiScope } from "../identity/workspaceScope.ts";
@@ -40,7 +41,7 @@ export interface ConversationWorkbench {
     filter: Pick<SessionListFilter, "ids"> | Pick<SessionListFilter, "states">,
   ): Promise<readonly Pick<StoredWorkbenchSession, "id" | "state" | "updatedAt">[]>;
   createSession(request: UnaskedWorkbenchRequest): Promise<Pick<StoredWorkbenchSession, "id" | "title">>;
-  stop(sessionId: string): Promise<void>;
+  stop(sessionId: string, notice: StopNotice): Promise<void>;
 }
 
 /** What the conversations of automations need of this desktop. */

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { StopNotice } from "@corvane/client-sdk/transcript/statusNotices.ts";
 import type { WorkbenchPromptSuggestionRequest } from "@corvane/client-sdk/workbench/promptSuggestions.ts";
 import type { WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
 import type { WorkbenchByteFile, WorkbenchNativeFile } from "../../shared/workbench/files.ts";
@@ -318,8 +319,8 @@ export class DesktopWorkbench {
     return restore(this.#engine, sessionId);
   }
 
-  stop(sessionId: string) {
-    return stop(this.#engine, sessionId);
+  stop(sessionId: string, notice?: StopNotice) {
+    return stop(this.#engine, sessionId, notice);
   }
 
   /** For what forbids all agents of a workspace to go on. */

@@ -28,7 +28,7 @@ import { filled } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { sleep } from "../../../shared/async/sleep.ts";
 import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
-import { STOPPED_BY_USER } from "../../agentRuntime/agentSession.ts";
+import { STOPPED_FOR_GOOD } from "../../agentRuntime/agentSession.ts";
 import { downloadAttachment } from "../../groupChats/files.ts";
 import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { requireUuid, type AgentsContext } from "../context.ts";
@@ -242,7 +242,7 @@ export const employeeCollaboration = (
     };
     for (;;) {
       await sleep(FOLLOW_INTERVAL_MS, signal?.aborted ? undefined : signal);
-      const isStopped = signal?.reason === STOPPED_BY_USER;
+      const isStopped = signal?.reason === STOPPED_FOR_GOOD;
       if (!isStopped) signal?.throwIfAborted();
       const run = await ask(isStopped).catch((failure: unknown) => {
         if (!isTransientReadFailure(failure)) throw failure;

@@ -28,7 +28,7 @@ import {
 } from "../../../../platform/control-plane/orchestrations/runs/testing/flows.ts";
 import { fragment } from "../../../../platform/control-plane/storage/fragments.ts";
 import { workItemRecords } from "../../../../platform/control-plane/workItems/services.ts";
-import { STOPPED_BY_USER } from "../../agentRuntime/agentSession.ts";
+import { STOPPED_FOR_GOOD } from "../../agentRuntime/agentSession.ts";
 import { employeeEdit, startWorkforce } from "../testing/workforce.ts";
 
 const HANDBOOK = `# 员工手册
@@ -440,7 +440,7 @@ test("an orchestration outlasts a lost connection and whoever waits for it, but 
   network.isDown = true;
   await vi.waitFor(() => expect(looks).toHaveBeenCalledTimes(3), 10_000);
   network.isDown = false;
-  stopping.abort(STOPPED_BY_USER);
+  stopping.abort(STOPPED_FOR_GOOD);
   await expect(stopped).rejects.toThrow("aborted");
   expect(run()?.status).toBe("CANCELLED");
 });

@@ -33,7 +33,8 @@ export async function settleConversationsAtWork(
     const runId = session && runAtWork(session);
     if (runId === undefined) return;
     const run = await findRun(scope, runId);
-    if (!run || run.failure?.code === RUN_REPLACED) await workbench.stop(sessionId);
+    if (!run) await workbench.stop(sessionId, "AUTOMATION_DELETED");
+    else if (run.failure?.code === RUN_REPLACED) await workbench.stop(sessionId, RUN_REPLACED);
     else if (run.failure?.code === CONVERSATION_INTERRUPTED) await report(scope, run, { hasBegun: true });
   };
   for (const { id } of await workbench.findSessions(scope.workspaceId, { states: RUNNING_STATES }))

@@ -1,4 +1,5 @@
 import type { MemoryOffer } from "@corvane/client-sdk/agents/memory.ts";
+import type { StopNotice } from "@corvane/client-sdk/transcript/statusNotices.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchUiRequestBroker } from "@corvane/client-sdk/workbench/ui.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
@@ -21,6 +22,7 @@ import { appendSession, type StateUpdate } from "../records/history.ts";
 import type { LiveSession, SessionHead } from "../records/liveSession.ts";
 import type { SessionRecords, SessionRef } from "../records/sessionRecords.ts";
 import type { OpenMessage } from "../turns/openMessages.ts";
+import type { TIMED_OUT } from "../turns/outcome.ts";
 import type { WorkbenchSessionStore } from "../sessionStore.ts";
 import type { WorkbenchUserMessageEchoFilter } from "../userMessageEchoFilter.ts";
 import type { EventStream } from "./eventStream.ts";
@@ -141,6 +143,8 @@ export interface WorkbenchResidentSession {
   readonly ruledOut: PromiseWithResolvers<never>;
   stopRequested: boolean;
   userStopRequested: boolean;
+  /** Why the turn is ended for good, unless its user does that. */
+  stopNotice?: StopNotice | typeof TIMED_OUT;
   pauseRequested: boolean;
 
   // The end.

@@ -1,5 +1,6 @@
 import { normalizeOutput } from "@corvane/client-sdk/text/redaction.ts";
-import { present } from "@corvane/client-sdk/validation/values.ts";
+import { STOP_NOTICES } from "@corvane/client-sdk/transcript/statusNotices.ts";
+import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import { preserveWorkbenchClarificationContext } from "@corvane/client-sdk/workbench/clarifications.ts";
 import { isWorkbenchFollowupMessage } from "@corvane/client-sdk/workbench/messageIds.ts";
 import type {
@@ -79,6 +80,10 @@ export const sameWorkbenchActor = (
   a: WorkbenchAgentActor | undefined,
   b: WorkbenchAgentActor | undefined,
 ): boolean => a?.id === b?.id && a?.type === b?.type;
+
+/** Whoever goes on after one does something else. */
+export const isStop = (entry: StructuredHistoryEntry): boolean =>
+  entry.kind === "user-stopped" || (entry.kind === "status" && isOneOf(entry.message, STOP_NOTICES));
 
 export const isTurnStart = (entry: StructuredHistoryEntry) =>
   entry.kind === "status" && WORKBENCH_TURN_START_MESSAGES.has(entry.message);

@@ -1,5 +1,5 @@
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
-import { STOPPED_BY_USER, type AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
+import { STOPPED_FOR_GOOD, type AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { EventStream } from "../engine/eventStream.ts";
 import { isActive, isBusy, type WorkbenchEngine, type WorkbenchResidentSession } from "../engine/state.ts";
@@ -56,7 +56,9 @@ export function requestStop(resident: WorkbenchResidentSession): void {
 export async function cancelTurn(engine: WorkbenchEngine, resident: WorkbenchResidentSession): Promise<void> {
   await waitForSettlement(
     Promise.resolve().then(() =>
-      resident.handle.cancel(resident.userStopRequested ? STOPPED_BY_USER : undefined),
+      resident.handle.cancel(
+        resident.userStopRequested || resident.stopNotice ? STOPPED_FOR_GOOD : undefined,
+      ),
     ),
     engine.stopTimeouts.cancelRequestMs,
   );

@@ -61,6 +61,20 @@ test("a turn that takes longer than it may has failed", async () => {
   await vi.waitFor(() => expect(turn.agent.isClosed).toBe(true));
 });
 
+test("a conversation that its user hasn't stopped says why it was, and answers what they have written meanwhile", async () => {
+  const w = createWorkbench();
+  const turn = await w.start();
+  await w.send("later", { delivery: "queue" });
+  await w.workbench.stop("s1", "AUTOMATION_RUN_REPLACED");
+  turn.end({ stopReason: "cancelled" });
+  await vi.waitFor(async () =>
+    expect(lines(await w.workbench.history("s1"))).toEqual(
+      expect.arrayContaining(["status AUTOMATION_RUN_REPLACED", expect.stringContaining("later")]),
+    ),
+  );
+  expect(lines(await w.workbench.history("s1")).join("\n")).not.toContain("user-stopped");
+});
+
 test("a stop does not wait for a runtime session that is slow to open", async () => {
   const w = createWorkbench();
   const { cli } = createWorkbench();

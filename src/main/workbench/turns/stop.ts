@@ -1,4 +1,5 @@
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
+import type { StopNotice } from "@corvane/client-sdk/transcript/statusNotices.ts";
 import {
   TRANSIENT_WORKBENCH_SESSION_STATES,
   type StoredWorkbenchSession,
@@ -68,14 +69,17 @@ export async function markUserStopped(
   return stopped;
 }
 
-/** Returns once the stop is accepted, whatever the runtime does; a watchdog sees a running turn to its end. */
-export async function stop(engine: WorkbenchEngine, sessionId: string): Promise<void> {
+/**
+ * Returns once the stop is accepted, whatever the runtime does; a watchdog sees a running turn to its end. The
+ * conversation shows the `notice`, unless its user stops it.
+ */
+export async function stop(engine: WorkbenchEngine, sessionId: string, notice?: StopNotice): Promise<void> {
   requireSessionId(sessionId);
   const opening = engine.opening.get(sessionId);
   opening?.abort();
   abortFollowups(engine, sessionId);
   const resident = engine.active.get(sessionId);
-  if (resident) return hasTurn(resident) ? stopTurn(engine, resident) : stopIdleResident(engine, resident);
+  if (resident) return hasTurn(resident) ? stopTurn(engine, resident, notice) : stopIdleResident(engine, resident);
   if (!opening) return stopStoredSession(engine, sessionId);
   const queue = engine.records.cached(sessionId)?.head;
   await Promise.all([
@@ -111,11 +115,17 @@ async function stopIdleResident(engine: WorkbenchEngine, resident: WorkbenchResi
   }
 }
 
-async function stopTurn(engine: WorkbenchEngine, resident: WorkbenchResidentSession): Promise<void> {
-  const steps: Promise<unknown>[] = [clearQueue(engine, resident.session)];
+async function stopTurn(
+  engine: WorkbenchEngine,
+  resident: WorkbenchResidentSession,
+  notice: StopNotice | undefined,
+): Promise<void> {
+  // What its user has written meanwhile is still to be answered.
+  const steps: Promise<unknown>[] = notice ? [] : [clearQueue(engine, resident.session)];
   if (!resident.stopRequested) {
     requestStop(resident);
-    resident.userStopRequested = true;
+    if (notice) resident.stopNotice = notice;
+    else resident.userStopRequested = true;
     // A turn whose final state is already decided must not be put back to "stopping".
     if (!resident.finishing) {
       const status = { state: "stopping", message: "正在停止 CLI" } as const;
@@ -173,7 +183,7 @@ async function finalizeTimedOutStop(
     return resident.stream.push({ kind: "finished", exitCode: 1, stopReason: "error", message: STOP_FAILED });
   }
   if (resident.userStopRequested) await markUserStopped(engine, head, resident, CANCELLED_MESSAGE);
-  else await update(engine, head, { state: "cancelled", message: CANCELLED_MESSAGE });
+  else await update(engine, head, { state: "cancelled", message: resident.stopNotice ?? CANCELLED_MESSAGE });
   resident.stream.push({
     kind: "finished",
     exitCode: 130,
