@@ -43,7 +43,8 @@ export interface AutomationConversationRecoveryOptions {
     ): Promise<AutomationWorkspaceConversation | undefined>;
     recoverWorkspaceConversations(workspaceId: string): Promise<AutomationRecoveryResult>;
   };
-  readonly workItems: {
+  /** Only of the workspace that the window shows. Elsewhere the host finds the runs of work items. */
+  readonly workItems?: {
     get(workspaceId: string, workItemId: string): Promise<OriginatedItem>;
     /** Those that the actor has created. */
     listMine(workspaceId: string, scope: "created"): Promise<{ readonly items: readonly OriginatedItem[] }>;
@@ -131,8 +132,8 @@ export function createAutomationConversationRecovery({
   /** Undefined for an item that no automation of this actor has made. */
   async function findRun({ workItemId, runId }: AutomationConversationTarget): Promise<string | undefined> {
     if (runId !== undefined) return runId;
-    const item = await workItems.get(workspaceId, workItemId);
-    if (!item.originType) throw new Error(PENDING_SOURCE);
+    const item = await workItems?.get(workspaceId, workItemId);
+    if (!item?.originType) throw new Error(PENDING_SOURCE);
     const isOthers = item.createdBy !== undefined && item.createdBy !== actorId;
     if (!isFromAutomation(item) || isOthers) return undefined;
     if (!item.originId) throw new Error(PENDING_SOURCE);
@@ -181,7 +182,7 @@ export function createAutomationConversationRecovery({
   async function recoverAll(): Promise<void> {
     const capacityBefore = capacity;
     const results = await Promise.allSettled([
-      workItems.listMine(workspaceId, "created").then(({ items }) => {
+      workItems?.listMine(workspaceId, "created").then(({ items }) => {
         for (const item of items)
           if (isFromAutomation(item) && isRecent(item))
             void queue({ workItemId: item.id, ...(item.originId && { runId: item.originId }) });

@@ -22,6 +22,7 @@ import type { WorkbenchAutomationCommand } from "@corvane/client-sdk/automations
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
+import { runWithWorkbenchAccess, workbenchAccessOf } from "../identity/ownerAccess.ts";
 import { workspaceScope } from "../identity/workspaceScope.ts";
 import { notStartedText, runCommand } from "./commands.ts";
 import { AutomationConversations } from "./conversations/conversations.ts";
@@ -45,6 +46,7 @@ const FIRST_PAGE: AutomationPageQuery = { q: "", status: "ALL", page: 1, pageSiz
 export class DesktopAutopilotsService {
   readonly #baseUrl: string;
   readonly #scope: (workspaceId: string) => Promise<AutomationScope>;
+  readonly #backgroundScope: (workspaceId: string) => Promise<AutomationScope>;
   readonly #directories: AutomationDirectories;
   readonly #conversations: AutomationConversations;
   readonly #workbench: ConversationWorkbench | undefined;
@@ -57,6 +59,11 @@ export class DesktopAutopilotsService {
       followsOwner: true,
     };
     this.#scope = workspaceScope(setup.identity, rules, setup.workspaceClient);
+    this.#backgroundScope = workspaceScope(
+      setup.identity,
+      { ...rules, isForAll: true },
+      setup.workspaceClient,
+    );
     this.#directories = new AutomationDirectories(setup.conversations);
     this.#workbench = setup.conversations?.workbench;
     this.#conversations = new AutomationConversations(setup, this.#scope, this.#directories);
@@ -148,11 +155,20 @@ export class DesktopAutopilotsService {
     workItemId: string,
     runId: string,
   ): Promise<AutomationWorkspaceConversation | undefined> {
-    return this.#conversations.openWorkspaceConversation(workspaceId, workItemId, runId);
+    return this.#inBackground(workspaceId, () =>
+      this.#conversations.openWorkspaceConversation(workspaceId, workItemId, runId),
+    );
   }
 
   recoverWorkspaceConversations(workspaceId: string): Promise<AutomationRecoveryResult> {
-    return this.#conversations.recoverWorkspaceConversations(workspaceId);
+    return this.#inBackground(workspaceId, () =>
+      this.#conversations.recoverWorkspaceConversations(workspaceId),
+    );
+  }
+
+  /** Runs go on in all of the user's workspaces, whichever the window shows. */
+  async #inBackground<Result>(workspaceId: string, action: () => Promise<Result>): Promise<Result> {
+    return runWithWorkbenchAccess(workbenchAccessOf(await this.#backgroundScope(workspaceId)), action);
   }
 
   async createAutomationFromWorkbench(workspaceId: string, input: WorkbenchAutomationInput) {

@@ -37,9 +37,11 @@ test("a call works for the owner of its workspace, and only on that owner's sess
   await expect(workbench.createSession({ workspaceId: "w1", resumeSessionId: "foreign" })).rejects.toThrow(
     "WORKBENCH_SESSION_NOT_FOUND",
   );
-  const nested = (loginSessionId: string) =>
-    runWithWorkbenchAccess({ owner: ownerOf("w1"), loginSessionId }, () => workbench.listSessions("w1"));
+  const nested = (loginSessionId: string, owner = ownerOf("w1")) =>
+    runWithWorkbenchAccess({ owner, loginSessionId }, () => workbench.renameSession("own", ann));
   await nested("login-1");
+  // Its work goes on in a workspace that the window doesn't show.
+  await nested("login-1", ownerOf("w2"));
   await expect(nested("login-0")).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
 });
 

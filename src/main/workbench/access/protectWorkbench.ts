@@ -9,7 +9,7 @@ import {
   type WorkbenchAccessContext,
 } from "../../identity/ownerAccess.ts";
 
-/** The workspace whose owner a call works for (the current one if absent), and the session that it names. */
+/** The workspace whose owner a call works for (if absent, its caller's or the current one), and the session that it names. */
 interface CallScope {
   readonly workspaceId?: string;
   readonly sessionId?: string;
@@ -170,10 +170,10 @@ export function protectWorkbench<Target extends ProtectedTarget>(
 
   async function resolve(workspaceId?: string): Promise<WorkbenchAccessContext> {
     const identity = await withoutWorkbenchAccess(loadIdentity);
-    const owner = ownerIn(identity, workspaceId);
+    const inherited = currentWorkbenchAccess();
+    const owner = ownerIn(identity, workspaceId ?? inherited?.owner.workspaceId);
     if (!owner) throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
     const context = { owner, loginSessionId: identity.loginSessionId };
-    const inherited = currentWorkbenchAccess();
     if (inherited && !sameAccess(inherited, context)) throw identityChanged();
     return context;
   }

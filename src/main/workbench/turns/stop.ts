@@ -79,7 +79,8 @@ export async function stop(engine: WorkbenchEngine, sessionId: string, notice?: 
   opening?.abort();
   abortFollowups(engine, sessionId);
   const resident = engine.active.get(sessionId);
-  if (resident) return hasTurn(resident) ? stopTurn(engine, resident, notice) : stopIdleResident(engine, resident);
+  if (resident)
+    return hasTurn(resident) ? stopTurn(engine, resident, notice) : stopIdleResident(engine, resident);
   if (!opening) return stopStoredSession(engine, sessionId);
   const queue = engine.records.cached(sessionId)?.head;
   await Promise.all([
