@@ -8,6 +8,8 @@ import type {
   ExecutableOrchestration,
   OrchestrationRunSummary,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { startsBlock, textBetween } from "@corvane/client-sdk/text/textBetween.ts";
+import type { TextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { ownValue } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
@@ -25,6 +27,7 @@ export { toolServersOf } from "./toolSteps.ts";
 export interface OrchestrationStart {
   readonly orchestrationId: string;
   readonly entryInput: OrchestrationEntryInput;
+  readonly inputKind?: TextKind | undefined;
   /** The files that `bodyFileReferences` counts. */
   readonly fileIds: readonly string[];
   /** What asked for the run, such as a message in a chat. */
@@ -97,9 +100,17 @@ export interface OrchestrationLauncher {
 }
 
 /** What somebody replies to stands apart, since only they give instructions: "Translate this" needs it. */
-export const repliedToText = ({ locale }: Pick<WorkspaceCaller, "locale">, from: string, text: string) =>
-  text &&
-  `${createTranslator(locale)("runs.repliedTo")}:\n${[from, text].filter(Boolean).join(":\n").replace(/^/gm, "> ")}`;
+export function repliedToText(
+  { locale }: Pick<WorkspaceCaller, "locale">,
+  from: string,
+  text: string,
+  kind: TextKind,
+): string {
+  if (!text) return "";
+  const said = textBetween(text, kind);
+  const quoted = [from, startsBlock(said) ? `\n${said}` : said].filter(Boolean).join(":\n");
+  return `${createTranslator(locale)("runs.repliedTo")}:\n${quoted.replace(/^/gm, "> ")}`;
+}
 
 /** What a text asks of the orchestrations that it mentions: each takes its own input, or else the text. */
 export function startMentioned(

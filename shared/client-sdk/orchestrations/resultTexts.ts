@@ -1,6 +1,8 @@
 import type { Translate } from "@corvane/localization";
 import { looksLikeJson } from "../text/embeddedJson.ts";
 import { fileLink } from "../text/fileLinks.ts";
+import { labelledText, textBetween } from "../text/textBetween.ts";
+import type { TextKind } from "../text/textKind.ts";
 import {
   isFilledText,
   isRecord,
@@ -25,7 +27,12 @@ interface Reading {
   readonly t: Translate;
   readonly isStep: (id: string) => boolean;
   readonly tableOf?: ((value: unknown) => string | undefined) | undefined;
+  /** People read Markdown, where the others have to read as they were typed. For programs and models all stay as they are. */
+  readonly kindOf?: KindOf | undefined;
 }
+
+export type KindOf = (text: string) => TextKind;
+const asItIs: KindOf = () => "markdown";
 
 const linkTo = ({ id, name }: ValueRecord): string => fileLink(String(id), String(name));
 
@@ -43,9 +50,14 @@ function filesText(value: unknown): string | undefined {
   return files.length > 0 && files.every(isFile) ? files.map(linkTo).join(", ") : undefined;
 }
 
+const dataIn = (text: string): unknown => (looksLikeJson(text) ? parseGivenJson(text) : undefined);
+
 /** A flow whose result is what another has said gives that as JSON. */
-const innermost = (text: string | undefined): string | undefined =>
-  (text !== undefined && looksLikeJson(text) ? saidIn(parseGivenJson(text)) : undefined) ?? text;
+function innermost(text: string | undefined, kindOf = asItIs): string | undefined {
+  if (text === undefined) return undefined;
+  const data = dataIn(text);
+  return data === undefined ? textBetween(text, kindOf(text)) : (saidIn(data, kindOf) ?? text);
+}
 
 /** A flow that gives what it was started with says all of it in its text, and once more by names for programs. */
 function withoutRepeated(value: unknown): unknown {
@@ -55,19 +67,21 @@ function withoutRepeated(value: unknown): unknown {
   const isSaid = ([name, each]: [string, unknown]): boolean => {
     if (each !== null && typeof each === "object") return Object.entries(each).every(isSaid);
     const said = innermost(valueText(each)) ?? "";
-    return said === "" || [said, `${name}: ${said}`].some((line) => paragraphs.includes(`\n\n${line}\n\n`));
+    return (
+      said === "" || [said, labelledText(name, said)].some((line) => paragraphs.includes(`\n\n${line}\n\n`))
+    );
   };
   return Object.entries(named).every(isSaid) ? { text, files } : value;
 }
 
 /** What a tool or a called flow has said, with links to the files that the flow gives beside it. */
-function saidIn(result: unknown): string | undefined {
+function saidIn(result: unknown, kindOf = asItIs): string | undefined {
   const value = withoutRepeated(result);
   const given = isRecord(value) && Array.isArray(value["files"]) ? value["files"] : [];
   const files = recordsIn(given).filter(({ id, name }) => isString(id) && isString(name));
   if (!isRecord(value) || files.length === 0 || files.length < given.length)
-    return innermost(answerText(value));
-  const text = innermost(answerText({ ...value, files: [] }));
+    return innermost(answerText(value), kindOf);
+  const text = innermost(answerText({ ...value, files: [] }), kindOf);
   const links = files.filter(({ id }) => !text?.includes(String(id))).map((file) => `- ${linkTo(file)}`);
   return text === undefined ? undefined : [text, links.join("\n")].filter(isFilledText).join("\n\n");
 }
@@ -91,15 +105,17 @@ function passageText(value: unknown): string | undefined {
 
 /** How a step's result stands in a text that no program reads. */
 export function readableText(value: unknown, reading: Reading): string {
-  const { audience, t, isStep, tableOf } = reading;
+  const { audience, t, isStep, tableOf, kindOf } = reading;
   const join = (parts: readonly unknown[]) =>
     parts
       .map((part) => readableText(part, reading))
       .filter(isFilledText)
       .join("\n\n");
   // What one called flow has said is another one's input as JSON.
-  if (audience === "asked" && isString(value)) return innermost(value) ?? value;
-  const textIn = (each: unknown) => saidIn(each) ?? (audience === "models" ? undefined : passageText(each));
+  if (isString(value) && (audience === "asked" || dataIn(value) === undefined))
+    return innermost(value, kindOf) ?? value;
+  const textIn = (each: unknown) =>
+    saidIn(each, kindOf) ?? (audience === "models" ? undefined : passageText(each));
   const answer = textIn(value) ?? filesText(value);
   if (answer !== undefined) return answer;
   if (isRecord(value)) {
@@ -117,9 +133,9 @@ export function readableText(value: unknown, reading: Reading): string {
 }
 
 /** For people: a flow's result that isn't a text is JSON, which programs read. */
-export function readableResult(result: string, t: Translate): string {
-  const value = looksLikeJson(result) ? parseGivenJson(result) : undefined;
-  const text = readableText(value, { audience: "people", t, isStep: isUuidShaped });
+export function readableResult(result: string, t: Translate, kindOf?: KindOf): string {
+  const value = dataIn(result) ?? result;
+  const text = readableText(value, { audience: "people", t, isStep: isUuidShaped, kindOf });
   return text === valueText(value) ? result : text;
 }
 

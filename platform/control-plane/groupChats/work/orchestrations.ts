@@ -12,6 +12,7 @@ import { inputsWithoutOwnFiles } from "@corvane/client-sdk/messages/orchestratio
 import { withoutSteps } from "@corvane/client-sdk/results/omissions.ts";
 import { addedText } from "@corvane/client-sdk/text/addedText.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
+import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { parseGivenJson, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { rowsTable } from "@corvane/office/text/rowsTable.ts";
@@ -35,13 +36,18 @@ import { describeTaskCard } from "../taskCards.ts";
 function findQuoted(plane: ControlPlane, caller: WorkspaceCaller, room: Room, { quoted }: RoomMessage) {
   const message = quoted && findMessage(plane, room.id, quoted.id);
   if (!message || message.recalledAt !== null) return { fileIds: [] };
-  const { content, details, sequence } = message;
+  const { content, details, senderType, sequence } = message;
   const card = readContent(content);
   const task =
     card.kind === "task" ? wholeTaskCard(describeTaskCard(plane, caller, room.id, card.taskId)) : "";
   const text = addedText(readableContent(content, details.mentions ?? [], { task })).trim();
   return {
-    about: repliedToText(caller, quoted.senderName, text),
+    about: repliedToText(
+      caller,
+      quoted.senderName,
+      text,
+      messageTextKind({ senderType, textKind: details.textKind }),
+    ),
     fileIds: fileIdsOf(plane, room.id, sequence).filter((id) => mayReadFile(plane, caller, id)),
   };
 }

@@ -248,6 +248,7 @@ export const orchestrationLaunches = controlPlaneModule({
         return launcher.start(caller, {
           orchestrationId,
           entryInput: { snapshotId, input, fields },
+          inputKind: "markdown",
           fileIds: [],
           isReadByOthers,
           source: { type: "API", id: employeeId },

@@ -66,11 +66,13 @@ export interface NodeContext {
   readonly values: ValueRecord;
   /** What of that its starter has typed, where it is known. */
   readonly userText: string | undefined;
+  /** What people have typed for it so far, as far as that would read otherwise as Markdown. */
+  readonly literalTexts: readonly string[] | undefined;
   /** What of it stands like that in the flow's own form, where it was saved like its instructions. */
   readonly savedText: () => string;
   readonly read: ReadReference;
   /** How a value stands in a text that no program reads. */
-  readonly textFor: (audience: Audience, value: unknown) => string;
+  readonly textFor: (audience: Audience, value: unknown, isAsTyped?: boolean) => string;
   /** What the results of earlier steps lack. It goes to whoever is given them to read, beside them. */
   readonly missingFor: (audience: Audience) => string;
   /** Fills in the references of a value. */
@@ -127,6 +129,8 @@ interface Common {
   readonly rawFields?: readonly string[];
   /** Fields with a text that people or models read. All others are for programs. */
   readonly readableFields?: Readonly<Record<string, Audience>>;
+  /** What people have typed of what it gives. */
+  readonly typed?: (outputs: ValueRecord, context: Pick<NodeContext, "plane">) => readonly unknown[];
   /** Fields that later steps can't read. */
   readonly privateFields?: readonly string[];
 }

@@ -20,9 +20,8 @@ import type { LiveRun } from "./liveRun.ts";
 import { lastAnswers } from "./outputs.ts";
 import { listIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { filesBehind, filesFor, FOR_ALL, packed, valueOf, type Belongings, type Parcel } from "./parcels.ts";
-import type { RunPlan } from "./plan.ts";
 import { saveTurn, type NodeState, type TurnState } from "./store.ts";
-import { refusedText, textForIn } from "./texts.ts";
+import { joinTexts, refusedText, textForIn } from "./texts.ts";
 import { evaluate, resolveValue } from "./values.ts";
 
 /** Worked out in each turn. */
@@ -62,13 +61,14 @@ function listOf({ config, settings, read }: NodeContext): unknown {
  * Where several steps end a turn beside each other, what each of them answers. Later steps still find data in it, and
  * the files and values that a called flow gives.
  */
-function answeredBeside(plan: RunPlan, states: readonly NodeState[]): unknown {
+function answeredBeside({ plan, content }: LiveRun, states: readonly NodeState[]): unknown {
   const last = lastAnswers(plan.graph, states);
   if (last.length < 2) return undefined;
   const texts = [...new Set(last.map(([, { text }]) => text).filter(isFilledText))];
-  const text = texts
-    .map((each) => (texts.length > 1 && looksLikeJson(each) ? `\`\`\`json\n${each}\n\`\`\`` : each))
-    .join("\n\n");
+  const text = joinTexts(
+    content,
+    texts.map((each) => (texts.length > 1 && looksLikeJson(each) ? `\`\`\`json\n${each}\n\`\`\`` : each)),
+  );
   const ids = last.map(([id]) => id);
   const data = states
     .flatMap(({ nodeId, outputs }) => (ids.includes(nodeId) ? outputs["out"] : []))
@@ -108,7 +108,7 @@ function givenBy(
     const last = nodes.at(-1);
     const out = ends.at(-1)?.outputs["out"];
     return (
-      answeredBeside(plan, ends) || (last?.componentKey === "native.member" ? withFiles(out, attached) : out)
+      answeredBeside(live, ends) || (last?.componentKey === "native.member" ? withFiles(out, attached) : out)
     );
   }
   const value = valueOf(parcels);
@@ -118,16 +118,16 @@ function givenBy(
     fileIdsIn(each).some((id) => own.includes(id) && findFile(plane, id)),
   );
   const textFor = textForIn(live);
-  const said = trimText(textFor("asked", value));
+  const said = trimText(textFor("asked", value, true));
   // What an earlier loop has given says that itself.
   const remarks = parcels
     .flatMap(({ remarks: each = [] }) => (isAlone ? [] : each))
     .filter((remark) => !said.includes(remark));
-  const text = [said, ...remarks].filter(isFilledText).join("\n\n");
+  const text = joinTexts(live.content, [said, ...remarks].filter(isFilledText));
   const given = remarks.length > 0 ? text : value;
   return files.length > 0
     ? {
-        text: remarks.length > 0 ? text : textFor("people", value),
+        text: remarks.length > 0 ? text : textFor("people", value, true),
         files: [...new Map(files.map((each) => [fileIdsIn(each)[0], each])).values()],
       }
     : given;

@@ -3,6 +3,8 @@ import type { CommentBody } from "@corvane/client-sdk/controlPlane/operations/wo
 import { addedText } from "@corvane/client-sdk/text/addedText.ts";
 import { missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { labelledText, textBetween } from "@corvane/client-sdk/text/textBetween.ts";
+import { commentTextKind, descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import {
   entryInputWithFiles,
   inputsWithoutOwnFiles,
@@ -213,13 +215,22 @@ function flowRequest(caller: WorkspaceCaller, item: WorkItem, words = "", parent
   const task = workItemRequest(item);
   const repliedTo =
     parent && !parent.deleted
-      ? repliedToText(caller, parent.author.name ?? "", addedText(commentPlainText(parent.blocks)))
+      ? repliedToText(
+          caller,
+          parent.author.name ?? "",
+          addedText(commentPlainText(parent.blocks)),
+          commentTextKind({ authorType: parent.author.type }),
+        )
       : "";
+  const taskKind = descriptionTextKind(item);
   return words === ""
-    ? { text: task, about: repliedTo || undefined }
+    ? { text: task, inputKind: taskKind, about: repliedTo || undefined }
     : {
         text: words,
-        about: [repliedTo, `${createTranslator(caller.locale)("runs.task")}: ${task}`]
+        about: [
+          repliedTo,
+          labelledText(createTranslator(caller.locale)("runs.task"), textBetween(task, taskKind)),
+        ]
           .filter(Boolean)
           .join("\n\n"),
       };
@@ -287,6 +298,7 @@ export function startMentionedFlows(
   );
   startMentioned(plane, caller, ids, {
     ...flowRequest(caller, item, written, loadComment(plane, parentId)),
+    ...(inputs.some(([id]) => !entries[id]?.input) && { inputKind: descriptionTextKind(item) }),
     userText: joinUserTexts([{ text: written, userText }, ...textsOf(plane, caller, item)], "first"),
     inputs: Object.fromEntries(inputs),
     fileIds: hasFiles ? attachmentIds : listInputFiles(plane, caller, item).map((file) => file.id),

@@ -2,6 +2,7 @@ import { answerAsFile, copiedMarkdown } from "@corvane/client-sdk/structuredView
 import { literalAsFile, plainAsFile } from "@corvane/client-sdk/text/fileMarkdown.ts";
 import { literalHtml } from "@corvane/client-sdk/text/literalHtml.ts";
 import { markdownLines } from "@corvane/client-sdk/text/markdownText.ts";
+import { textBetween } from "@corvane/client-sdk/text/textBetween.ts";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
 import { ReadingView } from "../../personalWiki/reading/ReadingView.tsx";
@@ -19,6 +20,7 @@ const DISPLAYS: Readonly<Record<string, (text: string) => string>> = {
   plain: (text) => renderToStaticMarkup(<PlainText text={text} />),
   "copied literal": literalHtml,
   "saved literal": (text) => note(literalAsFile(text)),
+  "literal among Markdown": (text) => answer(textBetween(text, "literal")),
   "saved plain": (text) => note(plainAsFile(text)),
   answer,
   "copied answer": copiedMarkdown,
@@ -91,6 +93,21 @@ test.each([
   ["Text\n## Title\n1. a\n   - b\n3. c", ["Text", "Title", "1. a", "b", "3. c"]],
 ])("%j is Markdown wherever models' texts are read", (text, lines) => {
   for (const draw of [answer, copiedMarkdown, note, file]) expect(seen(draw(text))).toEqual(lines);
+});
+
+test.each([
+  "\tJan\tFeb\nMiller\t1\t\nMeier\t\t2*3*4",
+  "Order:\nName\tNote\nA|B\t*new*\n\nThanks, R&D",
+  "*a* _b_ ~~c~~ `d` **e** [f](https://a.example) <b>g</b> &amp; \\*h",
+  "# comment\nrm -rf *\n\n- one\n\n> Ann wrote\n> this",
+  "Title\n---\n1. a\n2. b\n\n    c\n- [ ] d",
+  "| a | b |\n|---|---|\n| 1 | |\n```sh\n# x\n```",
+])("%j reads among Markdown as in a comment", (text) => {
+  const wordsOf = (markup: string) => seen(markup).join(" ");
+  const comment = renderToStaticMarkup(<LiteralText text={text} />);
+  expect(wordsOf(answer(`**Approve**\n\n${textBetween(text, "literal")}`))).toBe(
+    `Approve ${wordsOf(comment)}`,
+  );
 });
 
 test("a reply below a quotation is no part of it, and dashes below several lines make no heading", () => {
