@@ -151,6 +151,19 @@ test("a field offers what earlier steps give, once each", () => {
   ]);
 });
 
+test("behind an approval, what was approved is offered first, and not what somebody has said of it", () => {
+  const [ask, send] = [id, id.replace("3", "4")];
+  const offered = (kind: string) => {
+    const nodes = [
+      { id: ask, componentKey: "native.member", config: { task_kind: kind } },
+      { id: send, componentKey: "native.ai-worker", config: {} },
+    ];
+    const edges = [{ sourceNodeId: ask, sourcePort: "out", targetNodeId: send, targetPort: "in" }];
+    return promptVariableOptions({ nodes, edges }, nodes[1] as never, t)[0]?.value;
+  };
+  expect(["APPROVAL", "TASK"].map(offered)).toEqual([`{{${ask}.approved}}`, `{{${ask}.out}}`]);
+});
+
 test("in a loop, the fields of the current item are offered, as declared or as a run has given them", () => {
   const [source, loop, step] = [id, id.replace("3", "4"), id.replace("3", "5")];
   const offered = (config: Record<string, unknown>, outputs?: object) => {
