@@ -17,8 +17,11 @@ export interface AgentWorkSettings {
   readonly commandVariables: CommandVariables;
 }
 
-/** Those that each prompt tells, with who asks. The others are the session's, or a delegate's own. */
-export interface RequesterContext extends Pick<AgentWorkSettings, "enterpriseContext" | "aboutMe"> {
+/** The agent's own, which each delegate brings into a turn. */
+export type DelegateSettings = Pick<AgentWorkSettings, "reasoningEffort" | "commandVariables">;
+
+/** Who asks, with whatever else a turn tells of these. The approval policy is its conversation's. */
+export interface RequesterContext extends Omit<AgentWorkSettings, keyof DelegateSettings | "approvalPolicy"> {
   readonly locale?: string;
   readonly displayName: string;
 }

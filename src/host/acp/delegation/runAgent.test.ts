@@ -39,7 +39,8 @@ const squadRouting = {
   memberIds: ["w"],
 } as const;
 const ownModel = {
-  coordinationModel: { provider: "CUSTOM", model: "m", reasoningEffort: "high" },
+  coordinationModel: { provider: "CUSTOM", model: "m" },
+  settings: { reasoningEffort: "high", commandVariables: {} },
   mcpServerIds: ["c"],
   squadRouting,
 };

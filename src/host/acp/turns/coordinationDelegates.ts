@@ -4,6 +4,7 @@ import {
   delegateWorkerId,
   type AcpAgentDelegate,
   type CoordinationRuntime,
+  type DelegateModel,
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import { invocationOf, withDirectReports, type AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import type { AgentExecutionHost } from "../../../main/agentRuntime/executionHost.ts";
@@ -53,7 +54,7 @@ export const toAcpAgentDelegate = ({
   employeeInvocation: _invocation,
   coordinationModel: _model,
   mcpServerIds: _serverIds,
-  commandVariables: _variables,
+  settings: _settings,
   ownerId: _ownerId,
   ...delegate
 }: AgentDelegate): AcpAgentDelegate => ({
@@ -89,7 +90,7 @@ export async function prepareCoordinationDelegates(
 
   async function openRuntime(
     delegate: AgentDelegate,
-    { provider, model, reasoningEffort }: NonNullable<AgentDelegate["coordinationModel"]>,
+    { provider, model }: DelegateModel,
   ): Promise<CoordinationRuntime> {
     if (!host?.modelGateway) return refuse("WORKBENCH_MODEL_GATEWAY_UNAVAILABLE");
     const { workspaceId, usageSource } = host;
@@ -99,7 +100,7 @@ export async function prepareCoordinationDelegates(
       workspaceId,
       provider,
       model,
-      reasoningEffort,
+      reasoningEffort: delegate.settings?.reasoningEffort,
       usageSource,
       usageContext,
     });
@@ -147,13 +148,13 @@ export async function prepareCoordinationDelegates(
 
   async function enrich(delegate: AgentDelegate): Promise<AgentDelegate> {
     const { runtime, servers } = select(delegate);
-    const { commandVariables } = delegate;
-    const variables = commandVariables && readCommandVariables(commandVariables, host?.environment ?? {});
+    const { settings } = delegate;
+    const variables = settings && readCommandVariables(settings.commandVariables, host?.environment ?? {});
     return present({
       ...delegate,
       instructions:
         [delegate.instructions, variables?.instructions].filter(Boolean).join("\n\n") || undefined,
-      commandVariables: undefined,
+      settings: undefined,
       commandEnvironment: variables?.values,
       coordinationModel: undefined,
       mcpServerIds: undefined,

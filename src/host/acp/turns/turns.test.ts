@@ -238,7 +238,8 @@ const delegate = (id: string, more?: Partial<AgentDelegate>): AgentDelegate => (
 test("a delegate's commands get what this computer has, and the delegate knows what they lack", async () => {
   const { agent, session } = await openFakeSession({ environment: { REGION: "north" } });
   const commandVariables = { REGION: "env-ref://REGION", TOKEN: "" };
-  const turn = session.prompt("Delegate", { delegates: [delegate("a1", { commandVariables })] });
+  const settings = { reasoningEffort: undefined, commandVariables };
+  const turn = session.prompt("Delegate", { delegates: [delegate("a1", { settings })] });
   const params = await agent.answer("session/prompt", end);
   const lacks = expect.stringContaining("variables: TOKEN.") as string;
   expect(corvane(params)["delegates"]).toEqual([

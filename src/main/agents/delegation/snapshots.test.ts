@@ -110,7 +110,7 @@ test("an agent's variables are read only from the computer of whoever has set ea
   const first = agentEdit("Ada", { environmentReferences: `REGION=${region}` });
   const id = await owner.agents.create(workspaceId, first);
   const read = async ({ agents }: typeof owner) =>
-    (await agents.resolve(workspaceId, [id]))[0]?.commandVariables;
+    (await agents.resolve(workspaceId, [id]))[0]?.settings?.commandVariables;
   const { version } = (await owner.detail(id)).worker;
   const both = { ...first, environmentReferences: `REGION=${maskedSecretReference}\nTOKEN=${token}` };
   await admin.agents.update(workspaceId, id, version, both);

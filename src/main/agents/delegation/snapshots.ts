@@ -60,13 +60,13 @@ export const isActiveAndNamed = ({ lifecycle, name }: { lifecycle: string; name:
   lifecycle === "ACTIVE" && name.trim() !== "";
 
 /** Never the conversation's model. */
-function ownModel(catalogue: ModelCatalogue, worker: Agent): Partial<AgentDelegate> {
+function ownModel(catalogue: ModelCatalogue, worker: Agent) {
   try {
-    const { executionRuntime, ...coordinationModel } = chooseInvocationModel(catalogue.providers, worker);
-    const prices = ownValue(catalogue.prices[coordinationModel.provider] ?? {}, coordinationModel.model);
-    return present({ executionRuntime, coordinationModel, prices });
+    const { provider, model, ...chosen } = chooseInvocationModel(catalogue.providers, worker);
+    const prices = ownValue(catalogue.prices[provider] ?? {}, model);
+    return { ...chosen, coordinationModel: { provider, model }, prices };
   } catch {
-    return {};
+    return undefined;
   }
 }
 
@@ -86,6 +86,7 @@ export async function snapshotWorker(
   const { id, name, ownerId, workerKind, description, roleTitle, responsibilities, allowedActions, budget } =
     worker;
   const seesInstructions = allowedActions.includes("UPDATE");
+  const { reasoningEffort, ...own } = ownModel(catalogue, worker) ?? {};
   return present({
     id,
     name,
@@ -101,8 +102,8 @@ export async function snapshotWorker(
     responsibilities,
     provider: worker.provider,
     model: worker.model ?? "",
-    ...ownModel(catalogue, worker),
-    commandVariables: worker.commandVariables,
+    ...own,
+    settings: { reasoningEffort, commandVariables: worker.commandVariables ?? {} },
     mcpServerIds: normalizedMcpServerIds(worker.toolServerReferences),
     runtimeId: worker.runtimeId,
     configurationVersion: worker.version,
