@@ -138,6 +138,9 @@ test("a past message, learned from long after, undoes nothing that the member ha
   await learnLater(2, "Remember that I work in Berlin", LONG_AGO, "other");
   await learnLater(3, "Forget everything about me", LONG_AGO, "other");
   expect(await known()).toEqual(["I don't like tea"]);
+  await learnLater(1, "Remember that I own a boat", LONG_AGO, "third");
+  await learnLater(2, "Forget everything about me", LONG_AGO.replace("08", "09"), "third");
+  expect(await known()).toEqual(["I don't like tea"]);
   await learnLater(4, "Remember that I go by train", LONG_AGO, "other");
   expect((await member.read()).facts.at(-1)).toMatchObject({
     content: "I go by train",

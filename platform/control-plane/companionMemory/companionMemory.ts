@@ -29,6 +29,7 @@ import {
 import { extractCandidates, learningMigration, learnTurns } from "./learning.ts";
 import { createFolder, libraryMigration, placeTopic, readLibraryPage } from "./library.ts";
 import { migrateProfile, readMemoryState, setLearning } from "./profile.ts";
+import { WishComparison, wishComparison } from "./wishComparison.ts";
 
 function answer(plane: ControlPlane, caller: WorkspaceCaller, request: CompanionMemoryRequest): unknown {
   switch (request.operation) {
@@ -72,27 +73,34 @@ export const companionMemory = controlPlaneModule({
     "create-documents": documentsMigration,
   },
   provides: [
+    provide(wishComparison, (plane) => new WishComparison(plane)),
     provide(fileOwnerKinds, () => ({
       type: MEMORY_DOCUMENT,
       maxBytes: MAX_MEMORY_DOCUMENT_BYTES,
       canRead: isUploader,
     })),
   ],
+  start: (plane) => () => plane.service(wishComparison).stop(),
   handlers: (plane) => ({
     getTodayCompanionMemoriesV1: (caller) => {
       const facts = readFacts(plane, caller);
       return { memories: asText(facts), version: readHead(plane, caller).version };
     },
 
-    updateTodayCompanionMemoriesV1: (caller, _workspaceId, tag, { memories: text }) =>
-      plane.transaction(() => {
+    updateTodayCompanionMemoriesV1(caller, _workspaceId, tag, { memories: text }) {
+      const { before, facts, version } = plane.transaction(() => {
         const next = parseFacts(caller, text);
-        const facts = changeFacts(plane, caller, (memories) => {
+        const known = readFacts(plane, caller).map(({ memory }) => memory);
+        const changed = changeFacts(plane, caller, (memories) => {
           requireVersion(tag, readHead(plane, caller).version);
           return keepForgotten(memories, next);
         });
-        return { memories: asText(facts), version: readHead(plane, caller).version };
-      }),
+        return { before: known, facts: changed, version: readHead(plane, caller).version };
+      });
+      const after = facts.map(({ memory }) => memory);
+      plane.service(wishComparison).begin(caller, before, after);
+      return { memories: asText(facts), version };
+    },
 
     syncTodayCompanionFactsV1: (caller, _workspaceId, { known: text }) => {
       const parsed = parseJson(text);

@@ -1,5 +1,9 @@
 import type { CompanionMemoryRequest } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
-import { parseMemorySourceSyncState } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
+import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
+import {
+  parseCompanionMemoryState,
+  parseMemorySourceSyncState,
+} from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
 import { createHash } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
 import {
@@ -55,6 +59,21 @@ async function setUp(...replies: Reply[]) {
       }),
     facts,
     contents: async () => (await facts()).map(({ content }) => content),
+    /** As a desktop does for an agent that remembers something with its tool. */
+    save: async (content: string) => {
+      const { memories, version } = await client.getTodayCompanionMemoriesV1(workspaceId, accessToken);
+      const [known] = JSON.parse(memories) as DigitalCompanionMemory[];
+      const at = new Date(plane.now()).toISOString();
+      const times = { learnedAt: at, updatedAt: at, lastConfirmedAt: at };
+      const saved = { ...known, id: "saved", content, summary: content, sourceSequence: 9, ...times };
+      const all = JSON.stringify([...JSON.parse(memories), saved]);
+      await client.updateTodayCompanionMemoriesV1(
+        workspaceId,
+        `"${version}"`,
+        { memories: all },
+        accessToken,
+      );
+    },
     upload: async (text: string) => {
       const bytes = new TextEncoder().encode(text);
       const sha256 = createHash("sha256").update(bytes).digest("hex");
@@ -123,6 +142,19 @@ test("a message that makes all facts untrue replaces none of them", async () => 
   replies.push(answer(fact(5, "Likes nothing", { topic: "all", replaces: ids })));
   await learn(...known, "They say that you know nothing about me any more");
   expect((await contents()).toSorted()).toEqual(["Likes nothing", ...known].toSorted());
+});
+
+test("what an agent saves is compared with what it was asked to remember before", async () => {
+  const [old, current] = ["A training day costs 900 euros", "A training day costs 1100 euros"];
+  const { replies, learn, save, ask, facts, contents } = await setUp(answer());
+  await learn(`Remember that ${old}`);
+  const replaces = (await facts()).map(({ id }) => id);
+  replies.push(answer(fact(9, current, { replaces })));
+  await save(current);
+  const profile = async () =>
+    parseCompanionMemoryState(await ask({ operation: "state", locale: "en-US" })).profile;
+  await expect.poll(profile).toBe(current);
+  expect(await contents()).toEqual([old, current]);
 });
 
 test("a document is learned from once, and asks for nothing itself", async () => {

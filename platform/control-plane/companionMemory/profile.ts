@@ -1,5 +1,6 @@
 import { companionMemoryContentAllowed } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
+import { heldFacts } from "@corvane/client-sdk/digitalCompanion/memory/laterWords.ts";
 import { visibleActiveMemories } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { memoryOfProfileEntry } from "@corvane/client-sdk/digitalCompanion/memory/profileEntries.ts";
 import type { CompanionMemoryOperation } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
@@ -36,7 +37,8 @@ function profileOf(facts: readonly DigitalCompanionMemory[]): string | null {
 
 export function readMemoryState(plane: ControlPlane, member: Member): CompanionMemoryState {
   const memories = readFacts(plane, member).map(({ memory }) => memory);
-  const facts = visibleActiveMemories({ memories }, member, new Date(plane.now()));
+  const known = visibleActiveMemories({ memories }, member, new Date(plane.now()));
+  const facts = heldFacts(known, memories);
   const { version, learningEnabled, policyVersion } = readHead(plane, member);
   return {
     learningEnabled,

@@ -24,6 +24,22 @@ test.each([
   ["これからは英語で答えてください。", true],
   ["目次から始めてください。", false],
   ["다음부터는 영어로 답변해 주세요.", true],
+  ["The bookkeeper has left, send no copies any more.", true],
+  ["You don't need to copy the bookkeeper anymore.", true],
+  ["Stop copying the bookkeeper on offers.", true],
+  ["Invoices go to Ms Berg now instead of Mr Kim.", true],
+  ["The summary should be no longer than a page.", false],
+  ["Cancel the meeting and draw bars instead of lines.", false],
+  ["会计离职了，不用再抄送。", true],
+  ["不用抄送会计了。", true],
+  ["发票改由王芳审核。", true],
+  ["不要忘了加上标题。", false],
+  ["経理担当は退職しました。", true],
+  ["写しはもう送らないでください。", true],
+  ["もう少し短くしてください。", false],
+  ["경리에게 더 이상 사본을 보내지 마세요.", true],
+  ["이제 사본은 필요 없습니다.", true],
+  ["이제 표를 만들고 결과를 말해 주세요.", false],
 ])("how things are done is meant to last: %s", (statement, isLasting) => {
   expect(lastingStatements(statement)).toEqual(isLasting ? [statement] : []);
 });

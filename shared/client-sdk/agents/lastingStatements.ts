@@ -8,6 +8,17 @@ const MAX_STATEMENT_LENGTH = 1000;
 const LASTING =
   /\b(?:remember|always|never|from now on|prefers?|by default|keep in mind)\b|记住|牢记|以后|今后|从现在起|总是|一律|永远|偏好|喜欢|默认|覚えて|今後|これからは|次回から|次からは|常に|好み|기억|앞으로|다음부터|이제부터|항상|선호/i;
 
+/** Words with which people end or change what has held until then. A rule that is learned must also be unlearned. */
+const CHANGING = new RegExp(
+  String.raw`\b(?:any ?more|any longer|no longer(?! than)|stop \w+ing|instead of .*\bnow|now\b.* instead)\b` +
+    String.raw`|\b(?:drop|cancel|forget|ignore) (?:the|that|this|our) (?:\w+ ){0,3}rule\b` +
+    String.raw`|\b(?:has|have) (?:left|changed|ended|been (?:replaced|dropped|cancell?ed|abolished))\b` +
+    "|不再|(?:别|不(?:用|要|必|需要?))再|(?:别|不(?:用|要|必|需要?))(?!忘)[^，。！？；]{1,15}了|作废|废止|离职|改由|取消[^，。]{0,10}(?:规则|规定)" +
+    "|もう(?!少し|一|ちょっと)[^。]{0,20}(?:ない|なく|不要|やめ)|なくて(?:も)?よくなり|廃止|退職|(?:担当|規則|ルール)[^。]{0,10}変わ" +
+    String.raw`|더\s*이상|이제[^.]{0,20}(?:지\s*않|마세요|마십시오|말아|필요\s*없)|폐지|퇴사|(?:담당|규칙)[^.]{0,10}바뀌`,
+  "i",
+);
+
 /** What happens again and again is how things are done, whether or not somebody asks to remember it. */
 const WEEKDAY = "(?:mon|tues|wednes|thurs|fri|satur|sun)day";
 const CUSTOMARY = new RegExp(
@@ -35,7 +46,7 @@ export function lastingStatements(message: string): string[] {
     .map((sentence) => sentence.trim())
     .filter(
       (sentence) =>
-        (LASTING.test(sentence) || CUSTOMARY.test(sentence)) &&
+        [LASTING, CHANGING, CUSTOMARY].some((words) => words.test(sentence)) &&
         !/[?？]$/.test(sentence) &&
         !sentence.includes(memoryRedaction.mask),
     )

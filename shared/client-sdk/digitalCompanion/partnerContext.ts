@@ -21,6 +21,8 @@ export interface PartnerRecall {
     readonly content: string;
     /** When the user last said so. */
     readonly lastConfirmedAt: string;
+    /** Of what has been said against it since, and before it in the list. Without that it isn't told. */
+    readonly laterId?: string;
   }[];
   readonly documents?: readonly { readonly title: string; readonly body: string }[];
   readonly transcript?: readonly {
@@ -88,7 +90,8 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
   if (persona === undefined || persona.length > maximum) return "";
   if (!memories) return persona;
   const timeOf = timesForModels();
-  const remembered = [
+  const later = new Map<unknown, string | undefined>(memories.map(({ id, laterId }) => [id, laterId]));
+  const remembered: Readonly<Record<string, unknown>>[] = [
     ...documents.map(({ title, body }) => ({ topic: recalledText(title), text: recalledText(body) })),
     ...memories.map(({ id, content, lastConfirmedAt }) => ({
       id,
@@ -105,14 +108,18 @@ export function createPartnerRuntimeContext(profile: PartnerProfile, recall: Par
         [mayBeForwarded ? "thenSentMaybeOthersWords" : "thenUserSaid"]: next.map(recalledText),
       }),
     })),
-  ].map((item) => JSON.stringify(item));
+  ];
+  const told = new Set<unknown>([undefined]);
   const facts: string[] = [];
   let text = withRecalledFacts(persona, { state, facts });
-  for (const item of remembered) {
+  for (const each of remembered) {
+    if (!told.has(later.get(each["id"]))) continue;
+    const item = JSON.stringify(each);
     const longer = withRecalledFacts(persona, { state, facts: [...facts, item] });
     // A shorter one may still fit.
     if (longer.length > maximum || containsCredentialLikeText(item, carefulRedaction)) continue;
     facts.push(item);
+    told.add(each["id"]);
     text = longer;
   }
   return text.length > maximum ? persona : text;

@@ -122,7 +122,7 @@ const memorySchema = z.lazy(() =>
       recallCount: count,
       expiresAt: z.optional(timestamp),
       supersededById: z.optional(line(128)),
-      /** It has replaced others, also when those are no longer in the list. */
+      /** It says otherwise than others did, also when those are no longer in the list. */
       replaces: mark(),
       sourceSessionId: line(500),
       sourceSequence: integer(1),

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { admitDesktopDigitalCompanionMemory, companionMemoryLearningText } from "./admission.ts";
+import { readCompanionMemoryFacts } from "../../todayHome/brief/memories.ts";
 import type { DigitalCompanionMemory } from "./items.ts";
 import { digitalPartnerTextMatches, rankDigitalPartnerMemories } from "./matching.ts";
 import {
@@ -34,8 +35,10 @@ const draft = (content: string, rest: Partial<MemoryDraft> = {}): MemoryDraft =>
 });
 
 let ids = 0;
+const mergeAt = (now: Date, memories: readonly DigitalCompanionMemory[], ...drafts: MemoryDraft[]) =>
+  mergeMemoryDrafts(memories, drafts, scope, "s", now, () => `m${(ids += 1)}`);
 const merge = (memories: readonly DigitalCompanionMemory[], ...drafts: MemoryDraft[]) =>
-  mergeMemoryDrafts(memories, drafts, scope, "s", NOW, () => `m${(ids += 1)}`);
+  mergeAt(NOW, memories, ...drafts);
 const shown = (memories: readonly DigitalCompanionMemory[], now = NOW) =>
   visibleActiveMemories({ memories }, scope, now).map(({ content }) => content);
 
@@ -103,6 +106,37 @@ test("what was only noticed replaces nothing that the user has asked for or mark
   const isNew = ({ id }: DigitalCompanionMemory) => id === "back";
   expect(withRoomFor([back, ...wishes], isNew)).toBeUndefined();
   expect(withRoomFor([back, ...many], isNew)).toHaveLength(2000);
+});
+
+/** What a brief reads. */
+const holding = (memories: readonly DigitalCompanionMemory[]) =>
+  readCompanionMemoryFacts({ input: { memories } }, "w1", JSON.stringify(memories)).facts.map(
+    ({ text }) => text,
+  );
+
+test("of a wish and what was said against it since, the last word holds for as long as it is known", () => {
+  const [old, current] = ["A training day costs 900 euros", "A training day costs 1100 euros"] as const;
+  const wish = merge([], asked(old, { pinned: true }));
+  const supersedesMemoryIds = wish.map(({ id }) => id);
+  const passing = draft(current, { supersedesMemoryIds, ttlDays: 1 });
+  const tomorrow = new Date(days(1));
+  const both = mergeAt(tomorrow, wish, passing);
+  expect(shown(both, new Date(days(30)))).toEqual([old, current]);
+  expect(holding(both)).toEqual([current]);
+
+  const again = merge(
+    both,
+    draft("A training day costs 1200 euros", { supersedesMemoryIds: [both[0]?.id ?? ""] }),
+  );
+  expect(holding(again)).toEqual(["A training day costs 1200 euros"]);
+  expect(holding(forgetMatchingMemories(both, [current], scope, days(2)))).toEqual([old]);
+  expect(holding(mergeAt(new Date(days(2)), both, asked(old)))).toEqual([old]);
+
+  // Learned tomorrow from what was said yesterday.
+  const late = { sourceOccurredAt: days(-1), supersedesMemoryIds };
+  expect(mergeAt(tomorrow, wish, draft(current, late))).toEqual(wish);
+  const lateWish = mergeAt(tomorrow, wish, asked(current, late));
+  expect([shown(lateWish), holding(lateWish)]).toEqual([[old, current], [old]]);
 });
 
 test("what was noticed first and then asked for counts as asked for", () => {

@@ -12,6 +12,12 @@ test.each([
   "このメールを要約して、でも何も覚えないで",
   "記録は残さずに読んで",
   "이 메일을 요약해 줘. 아무것도 기억하지 마",
+  "Don't keep any of this",
+  "No, don't save it anywhere",
+  "No notes on this please",
+  "这些都不要保留",
+  "保存はしないでください",
+  "메모하지 마세요",
 ])("%j is a refusal", (text) => expect(refusesMemory(text)).toBe(true));
 
 test.each([
@@ -23,4 +29,13 @@ test.each([
   "別忘了图表",
   "この表を保存して",
   "표를 저장해 줘",
+  "No, keep it short",
+  "No keep it short",
+  "Don't use a table, just keep the text",
+  "That's not right, save it as a list",
+  "I don't need a chart and you can keep the headings",
+  "不，保留原来的标题",
+  "不用表格，保存成文档",
+  "短く保存して、表は要らない",
+  "짧게 저장해 주세요, 표는 필요 없어요",
 ])("%j is none", (text) => expect(refusesMemory(text)).toBe(false));

@@ -85,6 +85,18 @@ export const isAskedFor = ({
 }: Pick<DigitalCompanionMemory, "source"> & { readonly pinned?: boolean }): boolean =>
   source !== "model" || pinned;
 
+/** The user has said or written it for this very purpose, and not in a file with many others. */
+export const isWish = (
+  memory: Pick<DigitalCompanionMemory, "source" | "importOrigin"> & { readonly pinned?: boolean },
+): boolean => isAskedFor(memory) && (memory.pinned === true || memory.importOrigin === undefined);
+
+/** When the member last had a say in it, which may be long before it was learned. */
+export const settledAt = ({
+  updatedAt,
+  learnedAt,
+  sourceOccurredAt = updatedAt,
+}: DigitalCompanionMemory): number => Date.parse(updatedAt === learnedAt ? sourceOccurredAt : updatedAt);
+
 /** How much of a query stands in a content, from 0 to 1; both in comparable form. */
 export function memoryTextOverlap(query: string, content: string): number {
   if (content.includes(query) || query.includes(content)) return 1;
@@ -101,6 +113,10 @@ export const memoryVisibleToScope = (
 
 export const isForgotten = ({ forgotten, lifecycle, profileOrigin }: DigitalCompanionMemory): boolean =>
   (forgotten ?? lifecycle?.forgotten ?? profileOrigin?.forgotten) === true;
+
+/** Neither replaced, lapsed nor forgotten. */
+export const isKnown = (memory: DigitalCompanionMemory): boolean =>
+  memory.status === "active" && !isForgotten(memory);
 
 export const companionMatterIsOpen = ({ lifecycle }: CompanionMatter): boolean =>
   lifecycle?.state === "open" && !lifecycle.forgotten;

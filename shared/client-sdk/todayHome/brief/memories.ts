@@ -1,4 +1,5 @@
 import type { DigitalCompanionMemory } from "../../digitalCompanion/memory/items.ts";
+import { laterWords } from "../../digitalCompanion/memory/laterWords.ts";
 import { isRecord, isString, parseJson, present } from "../../validation/values.ts";
 import type { TodayBriefFact, TodayBriefFacts } from "./facts.ts";
 import type { TodayBriefMaterials, TodayBriefMemorySource } from "./materials.ts";
@@ -29,10 +30,13 @@ export function todayBriefCompanionMemorySource(
     : (present({ id, summary: text, topicTitle, updatedAt }) as TodayBriefMemorySource);
 }
 
+/** Those that hold now. What was said against them since is a memory of its own. */
 function storedMemories(text: string, workspaceId: string): Map<string, StoredMemory> {
-  const memories = parseJson(text);
-  const current = (Array.isArray(memories) ? memories : []).filter((memory: unknown) =>
-    isCurrentTodayBriefMemory(memory, workspaceId),
+  const list = parseJson(text);
+  const memories = (Array.isArray(list) ? list : []).filter(isRecord) as unknown as DigitalCompanionMemory[];
+  const laterWord = laterWords(memories);
+  const current = memories.filter(
+    (memory) => isCurrentTodayBriefMemory(memory, workspaceId) && !laterWord(memory),
   );
   return new Map(current.map((memory) => [memory.id, memory]));
 }

@@ -104,7 +104,7 @@ export function memoryChanges(frame: CompanionFrame) {
         const memories = current.memories.map((memory): DigitalCompanionMemory => {
           if (memory === target) return forgetMemory(memory, at);
           const { supersededById, ...kept } = memory;
-          return supersededById === memoryId && !isForgotten(memory)
+          return supersededById === memoryId && memory.status === "superseded" && !isForgotten(memory)
             ? { ...kept, status: "active", updatedAt: at }
             : memory;
         });
@@ -154,12 +154,12 @@ export function memoryChanges(frame: CompanionFrame) {
           if (!hasExpired(memory, now) && !known.has(comparableMemoryContent(memory.content)))
             restore(memory);
         if (restored.length === 0) return current;
-        // What it had replaced and wasn't forgotten with it follows it, too.
-        const others = current.memories.map((memory): DigitalCompanionMemory => {
+        // What speaks against others does so again, whether or not they were forgotten with it.
+        const memories = [...restored, ...current.memories].map((memory): DigitalCompanionMemory => {
           const supersededById = isForgotten(memory) ? undefined : newIds.get(memory.supersededById);
           return supersededById === undefined ? memory : { ...memory, supersededById };
         });
-        return { ...current, memories: [...restored, ...others], updatedAt: at };
+        return { ...current, memories, updatedAt: at };
       });
       return frame.publish(frame.snapshot(scope, record));
     },

@@ -25,7 +25,7 @@ import type { CompanionScope } from "../ports.ts";
 
 const BATCH = 20;
 /** What was said before may have been forgotten or corrected since, here or elsewhere. */
-const OLD_MS = 86_400_000;
+const OLD_MS = 600_000;
 /** Of a conversation whose markers are gone. What lies further back was learned from long ago. */
 const MAX_AGAIN = 200;
 /** Learning asks a model, which may take its time. */

@@ -82,8 +82,9 @@ export async function learnLocally(
   frame: CompanionFrame,
   scope: CompanionScope,
   sessionId: string,
-  turns: readonly MemoryEvaluationTurn[],
+  turns: readonly (MemoryEvaluationTurn & { readonly at: number })[],
 ): Promise<void> {
+  const times = new Map(turns.map(({ sourceSequence, at }) => [sourceSequence, new Date(at).toISOString()]));
   const { memoryLearningEnabled } = await frame.load(scope);
   const { processed, drafts, forgotten } = memoryLearningEnabled
     ? await readTurns(frame, scope, turns)
@@ -110,7 +111,9 @@ export async function learnLocally(
         if (query !== undefined)
           return forgetMatchingMemories(known, [query], scope, at, { sessionId, sequence });
         if (isRememberedFor(known, { sessionId, sequence })) return known;
-        const found = drafts.filter(({ sourceSequence }) => sourceSequence === sequence);
+        const found = drafts
+          .filter(({ sourceSequence }) => sourceSequence === sequence)
+          .map((draft) => ({ ...draft, sourceOccurredAt: times.get(sequence) ?? at }));
         return found.length > 0
           ? mergeMemoryDrafts(known, found, scope, sessionId, now, frame.createId)
           : known;

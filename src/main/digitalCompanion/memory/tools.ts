@@ -10,6 +10,7 @@ import {
   desktopDigitalCompanionMemoryContentAllowed,
   desktopDigitalCompanionMemoryImportTextAllowed,
 } from "@corvane/client-sdk/digitalCompanion/memory/markdownFile.ts";
+import { currentFirst } from "@corvane/client-sdk/digitalCompanion/memory/laterWords.ts";
 import {
   digitalPartnerMemoryScore,
   digitalPartnerTextSearch,
@@ -170,10 +171,15 @@ export function memoryTools(frame: CompanionFrame) {
       const scored = await mapInTurns(facts, (fact) =>
         isMatch(fact) ? [{ fact, score: scoreOf(fact) }] : [],
       );
-      const matching = scored.flat().sort((one, other) => other.score - one.score);
+      const ranked = scored.flat().sort((one, other) => other.score - one.score);
+      const matching = currentFirst(
+        ranked.map(({ fact }) => fact),
+        facts,
+        record.memories,
+      );
       await assertMemoryScope(frame, scope);
       return {
-        memories: matching.slice(0, limit).map(({ fact }) => companionMemoryToolEntry(fact)),
+        memories: matching.slice(0, limit).map(companionMemoryToolEntry),
         totalCount: matching.length,
       };
     },
