@@ -10,6 +10,7 @@ test.each([
   [JSON.stringify({ [one]: "Cheap", [other]: "Good" }), "Cheap\n\nGood"],
   ['{"text": "Said", "files": [], "body": ""}', "Said"],
   [JSON.stringify({ text: '{"text": "Said", "files": [], "body": ""}', files: [] }), "Said"],
+  [JSON.stringify({ text: '["One", {"text": "Two", "files": []}]', files: [] }), "One\n\nTwo"],
   ['{"text": "Said", "files": [{"id": "1", "name": "a.md"}]}', "Said\n\n- [a.md](attachment://1)"],
   ['{"text": "", "files": [{"id": "1", "name": "a.md"}], "body": ""}', "- [a.md](attachment://1)"],
   [JSON.stringify({ text: "Taxi\n\nsum: 5", files: [], input: "Taxi", [one]: { sum: 5 } }), "Taxi\n\nsum: 5"],

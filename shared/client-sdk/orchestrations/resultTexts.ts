@@ -111,13 +111,22 @@ export function readableText(value: unknown, reading: Reading): string {
       .map((part) => readableText(part, reading))
       .filter(isFilledText)
       .join("\n\n");
-  // What one called flow has said is another one's input as JSON.
-  if (isString(value) && (audience === "asked" || dataIn(value) === undefined))
-    return innermost(value, kindOf) ?? value;
   const textIn = (each: unknown) =>
     saidIn(each, kindOf) ?? (audience === "models" ? undefined : passageText(each));
+  const isTexts = (list: unknown[]) =>
+    list.length > 0 && list.every((item) => isString(item) || textIn(item) !== undefined);
+  /** A flow that ends with a loop gives its list as JSON. */
+  function listed(text: string): string {
+    const data = audience === "models" ? undefined : dataIn(text);
+    return Array.isArray(data) && (audience === "asked" || isTexts(data))
+      ? readableText(data, reading)
+      : text;
+  }
+  // What one called flow has said is another one's input as JSON.
+  if (isString(value) && (audience === "asked" || dataIn(value) === undefined))
+    return listed(innermost(value, kindOf) ?? value);
   const answer = textIn(value) ?? filesText(value);
-  if (answer !== undefined) return answer;
+  if (answer !== undefined) return listed(answer);
   if (isRecord(value)) {
     const { code } = value;
     if (Object.keys(value).join() === "code,message" && isString(code) && isRunFailureCode(code))
@@ -125,8 +134,6 @@ export function readableText(value: unknown, reading: Reading): string {
     const ids = Object.keys(value);
     if (ids.length > 0 && ids.every(isStep)) return join(Object.values(value));
   }
-  const isTexts = (list: unknown[]) =>
-    list.length > 0 && list.every((item) => isString(item) || textIn(item) !== undefined);
   if (audience !== "models" && Array.isArray(value) && isTexts(value)) return join(value);
   const table = tableOf?.(value);
   return table === undefined ? valueText(value) : `\n\n${table}\n\n`;
