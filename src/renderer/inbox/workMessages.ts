@@ -1,4 +1,5 @@
 import type { RoomMention } from "@corvane/client-sdk/groupChats/records.ts";
+import { withMentionTokens } from "@corvane/client-sdk/messages/content.ts";
 import { mentionsMember } from "@corvane/client-sdk/messages/groupMentions.ts";
 import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
@@ -58,7 +59,7 @@ interface GroupMessage {
   readonly senderType?: string | undefined;
   readonly textKind?: TextKind | undefined;
   readonly content: string;
-  readonly mentions: readonly Pick<RoomMention, "id" | "type">[];
+  readonly mentions: readonly Pick<RoomMention, "id" | "type" | "name">[];
   /** Present on the message that announces new members. */
   readonly invitation?:
     | { readonly inviterName: string; readonly invitedMemberIds: readonly string[] }
@@ -111,7 +112,9 @@ export function desktopWorkMessageFromGroupData(
   const message = messages.find(({ id }) => isSameId(id, reference.messageId));
   const room = [activeRoom, ...rooms].find((each) => isSameId(each?.id, reference.roomId));
   if (!message || !room || room.muted === true || isSameId(message.senderId, actorId)) return undefined;
-  const body = groupChatInvitationNotificationBody(message, actorId, locale) ?? message.content;
+  const body =
+    groupChatInvitationNotificationBody(message, actorId, locale) ??
+    withMentionTokens(message.content, message.mentions);
   return {
     ...reference,
     channel: "GROUP",

@@ -4,6 +4,7 @@ import {
   type NotificationChannel,
   type NotificationKind,
 } from "@corvane/client-sdk/inbox/types.ts";
+import type { RoomMention } from "@corvane/client-sdk/groupChats/records.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
@@ -173,11 +174,7 @@ test("a chat message that arrives by both routes is announced once", async () =>
 
 test("with messages off, members hear of those that mention them or everybody, unless the group is muted", async () => {
   const { context, expectShown } = setUp({}, (kind) => (kind === "MENTION" ? ["DESKTOP"] : []));
-  const send = (
-    content: string,
-    mentions: readonly { id: string; type: "MEMBER" | "ALL" }[],
-    muted = false,
-  ) => {
+  const send = (content: string, mentions: readonly RoomMention[], muted = false) => {
     const messageId = uuid();
     const added = event("group_chat", "GROUPCHAT_MESSAGE_ADDED", 20, { messageId });
     createChatNotices(context, async () => ({
@@ -186,17 +183,17 @@ test("with messages off, members hear of those that mention them or everybody, u
     }))(added);
   };
   const [me, somebody, everybody] = [
-    { id: actorId.toUpperCase(), type: "MEMBER" },
-    { id: uuid(), type: "MEMBER" },
-    { id: uuid(), type: "ALL" },
+    { id: actorId, type: "MEMBER", name: "Ann" },
+    { id: uuid(), type: "MEMBER", name: "Bob" },
+    { id: uuid(), type: "ALL", name: "" },
   ] as const;
   send("Lunch?", []);
   send("Call Bob", [somebody]);
   send("Hush", [me], true);
-  send("Call me", [somebody, me]);
-  await expectShown("body", ["Call me"]);
+  send(`@member:${actorId} call me`, [somebody, me]);
+  await expectShown("body", ["@Ann call me"]);
   send("Fire drill", [everybody]);
-  await expectShown("body", ["Call me", "Fire drill"]);
+  await expectShown("body", ["@Ann call me", "Fire drill"]);
 });
 
 test("an agent that waits in a room tells its sender what it wants, unless they look at the room", async () => {
