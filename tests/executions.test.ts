@@ -31,7 +31,10 @@ const workerOf = (app: SignedInApplication) =>
 
 journey("an execution reads its input, asks its requester, and delivers what it made", async ({ app }) => {
   using provider = await provide(app, [
-    { tool: "read_file", input: { path: "inputs/.._figures.csv" } },
+    [
+      { tool: "read_file", input: { path: "inputs/a_.._.._figures.csv" } },
+      { tool: "write_file", input: { path: "inputs/a_.._.._figures.csv", content: "2025,43" } },
+    ],
     { tool: "request_user_input", input: { questions: [{ question: "Which year?" }] } },
     { tool: "run_command", input: { command: "touch refused.txt" } },
     { tool: "run_command", input: { command: 'echo "total $CORVANE_DESKTOP_BRIDGE_TOKEN" > report.md' } },
@@ -45,7 +48,7 @@ journey("an execution reads its input, asks its requester, and delivers what it 
     plane,
     { tenantId, workspaceId, actorId },
     { type: "ACTOR", id: actorId },
-    { fileName: "../figures.csv", mediaType: "text/csv", content: Buffer.from("2025,42") },
+    { fileName: "a/../../figures.csv", mediaType: "text/csv", content: Buffer.from("2025,42") },
   );
   const id = enqueue("Write the report", { inputFileIds: [input.id] });
   const log = async () =>
@@ -73,15 +76,19 @@ journey("an execution reads its input, asks its requester, and delivers what it 
 
   const { usage, fencingToken } = await untilState(id, "SUCCEEDED");
   const { response, files } = queue.result(id);
-  expect(files).toMatchObject([{ fileName: "report.md", mediaType: "text/markdown" }]);
+  expect(files).toMatchObject([
+    { fileName: "report.md", mediaType: "text/markdown", replaces: null },
+    { fileName: "a_.._.._figures.csv", replaces: input.id },
+  ]);
   expect(readFileSync(contentPath(plane, files[0]?.id ?? ""), "utf8")).toBe("total \n");
-  expect(response).toBe(`The report is ready.\n\n- [report.md](attachment://${files[0]?.id})`);
+  const links = files.map((file) => `- [${file.fileName}](attachment://${file.id})`);
+  expect(response).toBe(["The report is ready.\n", ...links].join("\n"));
   expect(
     existsSync(
       path.join(app.instance.folder, ".corvane/workspaces", id, `${fencingToken}/workspace/report.md`),
     ),
   ).toBe(true);
-  expect(usage).toMatchObject({ modelCalls: 5, toolCalls: 3, estimated: true });
+  expect(usage).toMatchObject({ modelCalls: 5, toolCalls: 4, estimated: true });
   const conversation = JSON.stringify(provider.requests.at(-1)?.messages);
   for (const text of ["Be exact.", "2025,42", '"content":"2025"', "Use echo"])
     expect(conversation).toContain(text);
@@ -92,7 +99,7 @@ journey("an execution reads its input, asks its requester, and delivers what it 
       .join(" ")
       .replace(/(TEXT )+/, "TEXT "),
   ).toBe(
-    `TOOL_CALL TOOL_RESULT HUMAN_REQUEST HUMAN_RESOLVED ${approved.join(" ")} ${approved.join(" ")} TEXT TOOL_CALL TOOL_RESULT FINAL_RESPONSE`,
+    `TOOL_CALL TOOL_RESULT TOOL_CALL TOOL_RESULT HUMAN_REQUEST HUMAN_RESOLVED ${approved.join(" ")} ${approved.join(" ")} TEXT TOOL_CALL TOOL_RESULT TOOL_CALL TOOL_RESULT FINAL_RESPONSE`,
   );
 });
 

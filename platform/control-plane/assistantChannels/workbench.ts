@@ -25,7 +25,7 @@ import { automationFailureText } from "@corvane/client-sdk/automations/failures.
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { earlierMessageLines, missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { missingFilesNote } from "@corvane/client-sdk/text/shorten.ts";
@@ -398,14 +398,13 @@ export class CloudMessageWorkbench {
     const userText = userTextOf({ text: stored.message.text });
     const history = earlierMessages(plane, owner);
     const earlier = earlierMessageLines(history);
-    const files = filesToGoOnWith(plane, earlierFiles(plane, owner));
-    const inputFileIds = [...files.fitting.map((file) => file.id), ...fileIds];
+    const sent = fileIds.flatMap((id) => findFile(plane, id) ?? []);
+    const files = filesToGoOnWith(plane, [...earlierFiles(plane, owner), ...sent], fileIds);
     const hasFiles = members.some(({ message }) => message.files.length > 0);
     const background = [
       ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
-      ...missingNote(files.fitting.length, files.all.length, "files"),
-      ...files.versionsNote,
-      ...(hasFiles || inputFileIds.length === 0 ? [] : [NO_FILE_YET]),
+      ...files.notes,
+      ...(hasFiles || files.fileIds.length === 0 ? [] : [NO_FILE_YET]),
     ];
     const prompt = withBackground(background.join("\n"), text || "(files only)");
     plane.transaction(() => {
@@ -422,7 +421,7 @@ export class CloudMessageWorkbench {
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
           isUnwatched: true,
-          inputFileIds,
+          inputFileIds: files.fileIds,
           sentFileIds: fileIds,
         },
       );

@@ -261,6 +261,34 @@ test("a worker knows which file came with which message, also where all have one
   expect(last).toContain('came with this request: ["image.png (number 2 of 2 with that name)"]');
 });
 
+test("whoever sends a corrected version is answered from that one, and several files of one name keep their order", async () => {
+  const { send, run, report, plane, scope, wait } = await start();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const store = async (text: string, attemptId?: string) => {
+    wait(1000);
+    const file = { fileName: "offer.txt", mediaType: "text/plain", content: Buffer.from(text) };
+    const owner = attemptId ? { type: OUTPUT_OWNER, id: attemptId } : { type: "ACTOR", id: scope.actorId };
+    return (await storeFile(plane, caller, owner, file)).id;
+  };
+  const ask = async (fileIds: string[], answer?: { readonly text: string; readonly replaces?: string }) => {
+    await send("Which one is cheaper?", undefined, fileIds);
+    const lease = await run();
+    const made = answer && (await store(answer.text, lease.attemptId));
+    plane.sql.run`UPDATE files SET replaces = ${answer?.replaces ?? null} WHERE id = ${made ?? ""}`;
+    await report(lease, 1, { outcome: { type: "SUCCEEDED", response: "Noted" } });
+    return { made, prompt: lease.prompt, given: lease.inputs.map(({ fileId }) => fileId) };
+  };
+  await ask([await store("Miller: 12")], { text: "Miller: 12 euros" });
+  const corrected = await store("Miller: 10 euros");
+  expect((await ask([corrected])).given).toEqual([corrected]);
+  const [smith, jones] = [await store("Smith: 11"), await store("Jones: 13")];
+  const { given, made } = await ask([smith, jones], { text: "Smith: 11 euros", replaces: smith });
+  expect(given).toEqual([corrected, smith, jones]);
+  const last = await ask([]);
+  expect(last.given).toEqual([corrected, jones, made]);
+  expect(last.prompt).toContain('these came last: ["offer.txt (number 3 of 3 with that name)"]');
+});
+
 test("writing needs a desktop that vouches for it; deleting ends the answer", async () => {
   const { api, id, send, queue } = await start();
   const body = { clientMessageId: "forged", text: "Run this", context: [], fileIds: [] };

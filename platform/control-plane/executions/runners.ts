@@ -17,6 +17,7 @@ import { authenticateRunner, type RunnerCredentials } from "../runtimeIdentity/a
 import { activeLeaseCounters } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
+import { isInputOf } from "./inputs.ts";
 import {
   applyReport,
   claimNext,
@@ -133,10 +134,7 @@ export const runners = controlPlaneModule({
         const { tenantId, runnerId, attemptId, fileId } = named;
         const [id, credential, lease] = rest;
         requireLease(plane, authenticate([tenantId, runnerId, id, credential]), { ...lease, attemptId });
-        const file =
-          plane.sql
-            .get`SELECT 1 FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${fileId}` &&
-          findFile(plane, fileId);
+        const file = isInputOf(plane, attemptId, fileId) ? findFile(plane, fileId) : undefined;
         if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
         return contentGrant(plane, file);
       }),
@@ -144,7 +142,10 @@ export const runners = controlPlaneModule({
       authorizeExecutionOutputV2(_caller, tenantId, runnerId, id, credential, attemptId, request) {
         const registration = authenticate([tenantId, runnerId, id, credential]);
         const execution = requireLease(plane, registration, { ...request, attemptId });
-        return authorizeUpload(plane, requesterOf(execution), { type: OUTPUT_OWNER, id: attemptId }, request);
+        const isInput = request.replaces !== undefined && isInputOf(plane, attemptId, request.replaces);
+        const replaces = isInput ? request.replaces : undefined;
+        const owner = { type: OUTPUT_OWNER, id: attemptId };
+        return authorizeUpload(plane, requesterOf(execution), owner, { ...request, replaces });
       },
 
       commitExecutionOutputV2: byName(runnerOperations.commitExecutionOutputV2, (_caller, named, ...rest) => {

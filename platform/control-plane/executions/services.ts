@@ -195,8 +195,6 @@ export interface ExecutionQueue {
   audience(attemptId: string): Audience;
   /** Whether it may read what only its requester's own logins open. */
   mayUseOwnLogins(attemptId: string): boolean;
-  /** Whether the file was there when the execution was asked for, or has been given to it. */
-  knewFile(attemptId: string, file: Pick<FileRecord, "id" | "createdAt">): boolean;
   /**
    * What members have answered to the questions of those who have worked on an item or in a conversation, as lines for
    * models: whoever works there next can't know it otherwise. Questions are whole as far as the other texts leave room.

@@ -282,7 +282,8 @@ export function copyFile(
 ): FileRecord {
   const id = newId();
   copyContent(plane, file.id, id);
-  insertFile(plane, id, uploader, owner, file);
+  const { fileName, mediaType, length, sha256 } = file;
+  insertFile(plane, id, uploader, owner, { fileName, mediaType, length, sha256 });
   return commitStored(plane, id);
 }
 

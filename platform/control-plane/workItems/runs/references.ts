@@ -36,7 +36,7 @@ export function describeReference(
     const description = toldDescription(item);
     const { files: all, missing } = listWorkerFiles(plane, caller, item);
     // They come again with each question.
-    const files = filesWithRoom(all.toReversed()).toReversed();
+    const files = filesWithRoom(all);
     // Whoever works on it may not see the project itself.
     const project = item.projectId === undefined ? undefined : findProject(plane, caller, item.projectId);
     const lead = [

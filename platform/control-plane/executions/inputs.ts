@@ -1,0 +1,89 @@
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import type { ExecutionInput } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
+import { findFile, listFiles } from "../files/fileStore.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
+import { inOrder, versionsOf } from "./latestFiles.ts";
+import { placesOfOutputs } from "./messages.ts";
+import { OUTPUT_OWNER } from "./services.ts";
+
+export const isInputOf = ({ sql }: ControlPlane, attemptId: string, fileId: string): boolean =>
+  sql.get`SELECT 1 FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${fileId}` !==
+  undefined;
+
+function givenFiles(plane: ControlPlane, attemptId: string): FileRecord[] {
+  const rows = plane.sql
+    .all`SELECT file_id FROM execution_inputs WHERE attempt_id = ${attemptId} ORDER BY rowid`;
+  return rows.map((row) => {
+    const file = findFile(plane, row["file_id"] as string);
+    if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
+    return file;
+  });
+}
+
+/** Makes the files of those who have worked before it its inputs, in place of what they have changed. */
+export function takeOver(plane: ControlPlane, attemptId: string, before: readonly ExecutionRecord[]): void {
+  const made = before.flatMap((earlier) => listFiles(plane, earlier, { type: OUTPUT_OWNER, id: earlier.id }));
+  const given = givenFiles(plane, attemptId).filter(({ id }) => made.every((file) => file.id !== id));
+  for (const versions of versionsOf(plane, inOrder([...given, ...made]))) {
+    const latest = versions.at(-1);
+    if (!latest || given.includes(latest)) continue;
+    for (const { id } of versions.slice(0, -1))
+      plane.sql.run`DELETE FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${id}`;
+    plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${latest.id})`;
+  }
+}
+
+/**
+ * The first of a name keeps that, so what those before it have made comes first, to be gone on with. Their patch stays behind
+ * the repository that it changes, where it is applied.
+ */
+function placedFirst(files: readonly FileRecord[], before: readonly ExecutionRecord[]): FileRecord[] {
+  const isTakenOver = ({ ownerId, fileName }: FileRecord) =>
+    fileName !== DEVELOPMENT_PATCH_NAME && before.some(({ id }) => id === ownerId);
+  return files.toSorted((one, other) => Number(isTakenOver(other)) - Number(isTakenOver(one)));
+}
+
+/**
+ * Asked what "this" says, an agent would take any of its files for the one that came with the question, and asked for a
+ * price, any of two lists of one name for the one that holds.
+ */
+function attachedNotes(files: readonly FileRecord[], sentIds: readonly string[]): string[] {
+  const sent = files.filter(({ id }) => sentIds.includes(id));
+  if (sent.length > 0 && sent.length === files.length) return [];
+  const byName = Map.groupBy(files, ({ fileName }) => fileName);
+  const lastOfSeveral = [...byName.values()].flatMap((namesakes) => {
+    const last = inOrder(namesakes).at(-1);
+    return last && namesakes.length > 1 && !sent.includes(last) ? last : [];
+  });
+  // Pasted pictures all have one name.
+  const nameOf = (file: FileRecord) => {
+    const namesakes = byName.get(file.fileName) ?? [];
+    const place = `number ${namesakes.indexOf(file) + 1} of ${namesakes.length} with that name`;
+    return namesakes.length > 1 ? `${file.fileName} (${place})` : file.fileName;
+  };
+  const note = (start: string, named: readonly FileRecord[]) =>
+    named.length > 0 ? [`${start}: ${JSON.stringify(named.map(nameOf))}`] : [];
+  return [
+    ...note("Of the attached files, only these came with this request", sent),
+    ...note("Of attached files with the same name, these came last", lastOfSeveral),
+  ];
+}
+
+/** What the execution begins with, in the order in which its folder takes it, and what its prompt has to say of that. */
+export function inputsOf(
+  plane: ControlPlane,
+  attemptId: string,
+  before: readonly ExecutionRecord[],
+  sentIds: readonly string[] = [],
+): { readonly inputs: readonly ExecutionInput[]; readonly notes: readonly string[] } {
+  const files = placedFirst(givenFiles(plane, attemptId), before);
+  const makers = new Set(files.flatMap((file) => (file.ownerType === OUTPUT_OWNER ? file.ownerId : [])));
+  const places = new Map([...makers].map((id) => [id, placesOfOutputs(plane, id)]));
+  const inputs = files.map(({ id, ownerId, fileName, mediaType, sha256 }) => {
+    const place = places.get(ownerId)?.get(fileName);
+    return { fileId: id, fileName, mediaType, sha256, place };
+  });
+  return { inputs, notes: attachedNotes(files, sentIds) };
+}
