@@ -100,6 +100,40 @@ const stories: Readonly<Record<string, Story>> = {
     says: { Pay: /Too dear/, Thank: /Too dear/ },
     hides: { Pay: /b\.txt/, Thank: /b\.txt/ },
   },
+  "a loop over what a called flow's loop gives pays nothing that was refused there": {
+    async flow({ publish, approval, agent }) {
+      const inner = await publish(
+        {
+          begin: form,
+          each: loop(ref("begin", "files")),
+          ok: within("each", approval("Right?")),
+          end: ["output", {}],
+        },
+        [
+          ["begin", "each"],
+          ["each", "end"],
+        ],
+      );
+      return [
+        {
+          form,
+          call: ["orchestration", inner],
+          again: loop(ref("call")),
+          pay: within("again", agent("Pay")),
+          report: agent(`Report on ${ref("call")}`),
+        },
+        [
+          ["form", "call"],
+          ["call", "again"],
+          ["call", "report"],
+        ],
+      ];
+    },
+    answers: { "Right?": perFile({ "b.txt": refused }), "Report on": "Done" },
+    values: three,
+    files: { Pay: ["a.txt", "c.txt"], "Report on": ["a.txt, c.txt"] },
+    says: { "Report on": /Too dear/ },
+  },
   "of a flow that was refused, its caller hears why": {
     async flow({ publish, approval, agent, ask }) {
       const inner = await publish({ begin: form, ok: approval("Ship?") }, [["begin", "ok"]]);

@@ -61,8 +61,9 @@ export async function openOffice() {
 
   /** Notes what somebody is given, and returns what they say. */
   function answerTo(text: string, files: readonly string[]): Answer {
-    const [first = ""] = text.split("\n");
-    const task = Object.keys(answers).find((each) => first.startsWith(each)) ?? first;
+    const lines = text.split("\n");
+    const task =
+      Object.keys(answers).find((each) => lines.some((line) => line.startsWith(each))) ?? lines[0] ?? "";
     const given = { text, files: files.toSorted() };
     asked.push([task, given]);
     const found = answers[task] ?? {};
