@@ -10,8 +10,9 @@ import { removeTriggersOf, renameTriggersOf, tellOwnersOfStop } from "./governan
 import { graphFacts } from "./graphEdits.ts";
 import { deleteHistory } from "./history.ts";
 import { deleteRunsOf } from "./runs/store.ts";
-import { orchestrationRemovalObservers, orchestrationStopObservers } from "./services.ts";
+import { orchestrationRemovalObservers, orchestrationStopObservers, requireLauncher } from "./services.ts";
 import {
+  DEFINITION_NOT_FOUND,
   deleteGraph,
   loadGraph,
   orchestrationTable,
@@ -133,7 +134,10 @@ export const moveOrchestration = (
     audit(plane, caller, move, moved);
     if (move === "deleted" || move === "disabled") {
       tellOwnersOfStop(plane, caller, moved);
-      const stopped = { id, name: moved.name, isDeleted: move === "deleted" };
+      const { tenantId, workspaceId, name } = moved;
+      const code = move === "deleted" ? DEFINITION_NOT_FOUND : "ORCHESTRATION_DISABLED";
+      requireLauncher(plane).endWaiting({ tenantId, workspaceId, orchestrationId: id, code });
+      const stopped = { id, name, isDeleted: move === "deleted" };
       for (const tell of plane.services(orchestrationStopObservers)) tell(caller, stopped);
     }
     return moved;

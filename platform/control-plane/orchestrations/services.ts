@@ -3,6 +3,7 @@ import type {
   OrchestrationEntryInput,
   OrchestrationEntryInputs,
 } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import type { RunFailureCode } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import type {
   ExecutableOrchestration,
@@ -67,6 +68,13 @@ export interface MissedStart extends WorkspaceScope {
   readonly reason?: string;
 }
 
+export interface StoppedStarts extends WorkspaceScope {
+  readonly orchestrationId: string;
+  /** One schedule's, or those of calls. All that start by themselves if absent. */
+  readonly of?: { readonly scheduleId: string } | "calls";
+  readonly code: RunFailureCode;
+}
+
 /** How other domains start orchestrations. */
 export interface OrchestrationLauncher {
   /** Those that the caller may start now, by name. */
@@ -95,6 +103,10 @@ export interface OrchestrationLauncher {
   awaitedMembers(runId: string): string[];
   /** Lists the times at which a trigger should have started it, and nothing ran. */
   recordMissed(trigger: MissedStart): void;
+  /** Whether a run may have changed something. */
+  hasActed(runId: string): boolean;
+  /** Ends what a trigger that is off now, or whatever starts a flow by itself, has left waiting. */
+  endWaiting(stopped: StoppedStarts): void;
   /** Ends the runs that a source has asked for, or those of one orchestration, or one of them. */
   cancel(scope: WorkspaceScope, sourceId: string, orchestrationId?: string, runId?: string): void;
 }

@@ -79,6 +79,10 @@ export function noteOmission(noted: readonly Omission[], omission: Omission): Om
 export const joinOmissions = (lists: readonly (readonly Omission[])[]): Omission[] =>
   lists.flat().reduce<Omission[]>(noteOmission, []);
 
+/** Equal for results that lack the same, however much of it. */
+export const omissionKinds = (omissions: readonly Omission[] = []): string =>
+  JSON.stringify(omissions.map(({ reason, tool, nodeId }) => `${reason} ${tool} ${nodeId}`).toSorted());
+
 /** For whatever doesn't have the flow's steps. */
 export const withoutSteps = (omissions: readonly Omission[] = []): Omission[] =>
   joinOmissions([omissions.map(({ nodeId: _nodeId, ...omission }) => omission)]);

@@ -140,6 +140,12 @@ export const orchestrationRunMessages = defineMessages({
     "予定時刻にサーバーが停止していました。必要であれば手動で実行してください。",
     "예정된 시각에 서버가 꺼져 있었습니다. 필요하면 직접 실행하세요.",
   ],
+  "orchestration.runFailure.ORCHESTRATION_RUN_OVERLAP": [
+    "较早的运行尚未结束，因此跳过了这个时间。",
+    "This time was skipped, as earlier runs hadn't ended yet.",
+    "前の実行が終わっていなかったため、この時刻はスキップしました。",
+    "이전 실행이 아직 끝나지 않아 이 시각은 건너뛰었습니다.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_VERSION_UNCONFIRMED": [
     "它以你的名义自动运行，但你还没有确认其中一个流程的版本。请打开该流程并选择“以我的身份运行”。",
     "It runs by itself in your name, and you haven't confirmed the version of a flow yet. Open that flow and choose “Run as me”.",

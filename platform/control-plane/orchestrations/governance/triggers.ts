@@ -8,7 +8,7 @@ import type {
   TriggerRunAsBinding,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
-import { codeText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
+import { codeText, runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { missedTimesText, type MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import type { NewNotification } from "../../notifications/services.ts";
 import { isFilledText, isOneOf, parseGivenJson, present } from "@corvane/client-sdk/validation/values.ts";
@@ -45,6 +45,7 @@ import {
   type StoredOrchestration,
 } from "../store.ts";
 import { isAdministrator, isSourceAllowed, workspacePolicy } from "./policy.ts";
+import { hasWaitingRun } from "../runs/scheduling.ts";
 import { triggerStateTable, triggerTable, type StoredTrigger, type TriggerState } from "./store.ts";
 
 const TRIGGER_TYPE = "orchestration";
@@ -52,6 +53,7 @@ const WEBHOOK_PATH = "/v1/orchestration-webhooks";
 const WEBHOOK_COMPONENT = "native.webhook";
 const PREVIEW_LENGTH = 500;
 const ORCHESTRATION_DISABLED = "ORCHESTRATION_DISABLED";
+const RUN_OVERLAP = "ORCHESTRATION_RUN_OVERLAP";
 
 const triggerOf = ({ id, tenantId, workspaceId }: WorkspaceScope & { readonly id: string }): Trigger => ({
   tenantId,
@@ -336,10 +338,23 @@ export function updateTrigger(
     if (trigger.runAsActorId !== changed.runAsActorId || isMoved) pruneConfirmations(plane, ownerOf(trigger));
     audit(plane, caller, "changed", changed);
     if (change.enabled) tellOfColleague(plane, caller, trigger, "taken");
-    else if (trigger.enabled) tellOfColleague(plane, caller, trigger, "off");
+    else if (trigger.enabled) {
+      endWaiting(plane, trigger);
+      tellOfColleague(plane, caller, trigger, "off");
+    }
     return { updated: changed };
   });
   return presentTrigger(plane, caller, updated);
+}
+
+/** Call it when a trigger is off or gone: what it has started, and what hasn't begun, doesn't any more. */
+function endWaiting(
+  plane: ControlPlane,
+  { id, type, tenantId, workspaceId, orchestrationId }: StoredTrigger,
+) {
+  const of = type === "CRON" ? { scheduleId: id } : "calls";
+  const code = "ORCHESTRATION_TRIGGER_DISABLED";
+  requireLauncher(plane).endWaiting({ tenantId, workspaceId, orchestrationId, of, code });
 }
 
 const ownerOf = ({ runAsActorId: actorId, tenantId, workspaceId }: StoredTrigger) => ({
@@ -361,6 +376,7 @@ export function deleteTrigger(plane: ControlPlane, caller: WorkspaceCaller, id: 
   plane.transaction(() => {
     const trigger = requireOwn(plane, caller, id, tag);
     audit(plane, caller, "deleted", trigger);
+    endWaiting(plane, trigger);
     tellOfColleague(plane, caller, trigger, "deleted");
     removeTrigger(plane, trigger);
   });
@@ -604,6 +620,9 @@ function fire(plane: ControlPlane, { id, ...scope }: Trigger, occasion: Occasion
     if (occasion.kind === "WEBHOOK") throw new ApiError(409, "ORCHESTRATION_TRIGGER_DISABLED");
     return;
   }
+  const isCrowded =
+    occasion.kind === "SCHEDULE" && trigger.misfirePolicy !== "CATCH_UP" && hasWaitingRun(plane, id);
+  if (isCrowded) return skipTime(plane, trigger, occasion.dueAt);
   try {
     const { lastRunId } = plane.transaction(() => ({ lastRunId: start(plane, trigger, occasion) }));
     remember(plane, trigger, { lastRunId, lastFailureCode: null });
@@ -632,6 +651,21 @@ function fire(plane: ControlPlane, { id, ...scope }: Trigger, occasion: Occasion
       deletedAt ? deletionKey(trigger.orchestrationId, deletedAt) : undefined,
     );
   }
+}
+
+/** One run of the schedule is at work, and another waits for its turn: more would only be later and later. */
+function skipTime(plane: ControlPlane, trigger: StoredTrigger, dueAt: string): void {
+  const { id: triggerId, tenantId, workspaceId, orchestrationId, runAsActorId, locale } = trigger;
+  const times = { first: dueAt, last: dueAt, count: 1 };
+  const start = { tenantId, workspaceId, triggerId, orchestrationId, runAsActorId, locale, times };
+  requireLauncher(plane).recordMissed({ ...start, reason: RUN_OVERLAP });
+  tellOwner(
+    plane,
+    trigger,
+    "orchestration.runNotification.missed",
+    (translate) => runFailureText(RUN_OVERLAP, translate),
+    `overlaps:${triggerId}:${new Date(plane.now()).toISOString().slice(0, 10)}`,
+  );
 }
 
 type ColleaguesAct = "off" | "deleted" | "flowOff" | "flowDeleted" | "taken";

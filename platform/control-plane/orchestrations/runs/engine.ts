@@ -1,6 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
+import type { RunFailureCode } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { subscribeToEvents } from "../../events/eventLog.ts";
 import { downtime } from "../../executions/services.ts";
@@ -12,7 +13,7 @@ import { keepLongResult } from "./results.ts";
 import { callWithinLimits } from "./callLimits.ts";
 import { NodeFailure, WAITS_FOR_MODEL, type NodeResult } from "./component.ts";
 import { LiveRun, type PendingCall } from "./liveRun.ts";
-import { takesRoom, type RunScheduler } from "./scheduling.ts";
+import { nextToBegin, takesRoom, type RunScheduler } from "./scheduling.ts";
 import { findRun, selectRuns, type StoredRun } from "./store.ts";
 import { announceCall } from "./toolCalls.ts";
 
@@ -99,7 +100,7 @@ export class RunEngine implements RunScheduler {
       return this.#plane.transaction(() => {
         const result = change();
         if (live.run !== run) live.flush();
-        if (takesRoom(run) && !takesRoom(live.run)) this.#makeRoom(run);
+        if (!takesRoom(live.run) && (takesRoom(run) || live.run.status !== run.status)) this.#makeRoom(run);
         if (live.isFinished && !isFinishedRunStatus(run.status)) this.#conclude(live.run);
         // An agent that a run waits for may begin to ask.
         else if (
@@ -130,10 +131,9 @@ export class RunEngine implements RunScheduler {
   }
 
   /** The next run that waits for its turn gets it. */
-  #makeRoom({ workspaceId }: StoredRun): void {
-    const next = this.#plane.sql.get`SELECT id FROM orchestration_runs
-      WHERE workspace_id = ${workspaceId} AND status = 'QUEUED' ORDER BY position LIMIT 1`;
-    if (next) this.#plane.afterCommit(() => this.wake(next["id"] as string));
+  #makeRoom(run: StoredRun): void {
+    const next = nextToBegin(this.#plane, run);
+    if (next) this.#plane.afterCommit(() => this.wake(next.id));
   }
 
   #attempt(observe: () => void): void {
@@ -262,12 +262,12 @@ export class RunEngine implements RunScheduler {
     return live.run;
   }
 
-  cancel(runId: string, reason: string): void {
+  cancel(runId: string, reason: string, code?: RunFailureCode): void {
     const run = findRun(this.#plane, runId);
     if (!run || isFinishedRunStatus(run.status)) return;
     this.change(runId, (live) => {
       live.run = { ...live.run, cancelReason: reason };
-      live.finish("CANCELLED");
+      live.finish("CANCELLED", code);
     });
   }
 }

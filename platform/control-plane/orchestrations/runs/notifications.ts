@@ -3,7 +3,7 @@ import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestra
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
-import { hasRefusedSteps } from "@corvane/client-sdk/results/omissions.ts";
+import { hasRefusedSteps, omissionKinds } from "@corvane/client-sdk/results/omissions.ts";
 import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
@@ -120,17 +120,18 @@ function endKey({ sql, now }: ControlPlane, run: FinishedRun): string {
   return `orchestration-failure:${occasion.join(":")}`;
 }
 
-/** Nobody wants to hear of success, so what triggers' runs lack each time is told once. */
-const unwantedKey = ({
-  id,
-  source,
-  orchestrationId,
-  definitionVersion,
-  omissions = [],
-}: FinishedRun): string =>
-  source === "TRIGGER_DELIVERY" && omissions.length > 0
-    ? `orchestration-incomplete:${orchestrationId}:${definitionVersion}`
-    : `orchestration-run:${id}`;
+/** Whether what a trigger's run lacks was missing in the one before, too, of which its owner knows. */
+function isKnownLack(plane: ControlPlane, run: FinishedRun): boolean {
+  const { id, workspaceId, orchestrationId, source, omissions } = run;
+  if (source !== "TRIGGER_DELIVERY") return false;
+  const [before] = selectRuns(
+    plane,
+    fragment`workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId}
+      AND record ->> 'source' = ${source} AND status IN ('COMPLETED', 'FAILED', 'TIMED_OUT')
+      AND position < (SELECT position FROM orchestration_runs WHERE id = ${id}) ORDER BY position DESC LIMIT 1`,
+  );
+  return before?.status === "COMPLETED" && omissionKinds(before.omissions) === omissionKinds(omissions);
+}
 
 /** At which step, why, and what to do. What the step has said beyond that may be for the run's starter only. */
 export function whyFailed(
@@ -179,7 +180,8 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     isIncomplete &&
     hasRefusedSteps(omissions) &&
     (!stored?.isUnattended || run.source === "TRIGGER_DELIVERY");
-  if (!wants(policy, outcome) && !isRecovery(plane, policy, run) && !isRefused) return;
+  const isNews = isRecovery(plane, policy, run) || (isRefused && !isKnownLack(plane, run));
+  if (!wants(policy, outcome) && !isNews) return;
   const everybody = () => listMemberNames(plane, workspaceId).map(({ id }) => id);
   const recipientIds = {
     STARTER: () => [startedBy],
@@ -200,7 +202,7 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
         : reason(translate),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
-    key: wants(policy, outcome) ? endKey(plane, run) : unwantedKey(run),
+    key: endKey(plane, run),
     completed: true,
   });
 }

@@ -2,6 +2,8 @@ import { isLastingModelFailure } from "@corvane/client-sdk/modelProviders/modelF
 import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
+import { isTextList } from "@corvane/client-sdk/validation/values.ts";
+import { executionQueue } from "../../executions/services.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -47,6 +49,21 @@ const mayHaveActed = (
   !NOT_BEGUN.includes(status) &&
   !NOT_CALLED.test(errorMessage) &&
   runComponent(node)?.acts?.({ config: inputs }) === true;
+
+/** Whether the agents of a step still wait for their computer. */
+function isQueued(plane: ControlPlane, { wait }: NodeState): boolean {
+  const attemptIds = wait?.["attemptIds"];
+  const queue = plane.service(executionQueue);
+  return isTextList(attemptIds) && attemptIds.every((id) => queue.find(id)?.state === "QUEUED");
+}
+
+/** Whether a run may have changed something, so that it is at work. */
+export function hasActed(plane: ControlPlane, run: StoredRun): boolean {
+  const { byId } = graphStructure(runGraph(plane, run));
+  return loadNodes(plane, run.id).some(
+    (state) => mayHaveActed(byId.get(state.nodeId), state) && !isQueued(plane, state),
+  );
+}
 
 /** What has acted since the run ended, in the runs that went on from it. */
 function actedSince(plane: ControlPlane, { continuedBy = [] }: StoredRun): string[] {

@@ -32,7 +32,7 @@ import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
 import { followAgents, notifyOfEnd, strandedApprovals, whyFailed } from "./notifications.ts";
 import { filesOfResult } from "./outputs.ts";
-import { actingAgain, canRetryUnattended, retryUnattended } from "./repeats.ts";
+import { actingAgain, canRetryUnattended, hasActed, retryUnattended } from "./repeats.ts";
 import { deleteExpiredRuns } from "./retention.ts";
 import { canReadRunFile, CREATE_RUN_FILES } from "./runFiles.ts";
 import { runScheduler } from "./scheduling.ts";
@@ -57,6 +57,7 @@ import {
   RUN_FILE_OWNER,
   runMigrations,
   selectRuns,
+  type StoredRun,
 } from "./store.ts";
 import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
 
@@ -95,6 +96,23 @@ export const orchestrationRuns = controlPlaneModule({
         return run ? awaitedMembers(plane, run) : [];
       },
       recordMissed: (start) => recordMissed(plane, start),
+      hasActed(runId) {
+        const run = findRun(plane, runId);
+        return run !== undefined && hasActed(plane, run);
+      },
+      endWaiting({ workspaceId, orchestrationId, of, code }) {
+        const runs = selectRuns(
+          plane,
+          fragment`workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId} AND is_live = 1`,
+        );
+        const isMeant = ({ source, sourceId, isWebhook }: StoredRun) =>
+          of === undefined ||
+          (source === "TRIGGER_DELIVERY" &&
+            (of === "calls" ? isWebhook === true : sourceId === of.scheduleId));
+        for (const run of runs)
+          if (run.isUnattended && !run.parentRunId && isMeant(run) && !hasActed(plane, run))
+            plane.service(runEngine).cancel(run.id, "", code);
+      },
       cancel({ workspaceId }, sourceId, orchestrationId, runId) {
         const runs = selectRuns(
           plane,

@@ -46,7 +46,7 @@ import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
 import { sentField } from "./components/flow.ts";
 import { mayReadSteps, stepReadersOf } from "./readers.ts";
 import { noteRunFiles, takeOverRunFiles } from "./runFiles.ts";
-import { hasRoom, runScheduler } from "./scheduling.ts";
+import { mayBegin, runScheduler } from "./scheduling.ts";
 import { addRunEvent, findRun, insertRun, saveRun, selectRuns, type StoredRun } from "./store.ts";
 import { literalTextsOf } from "./texts.ts";
 
@@ -130,7 +130,7 @@ export function createRun(
       ...(start.sourceId && { sourceId: start.sourceId }),
       startedBy: actorId,
       // A called run would keep its caller waiting.
-      status: parent || hasRoom(plane, caller) ? "RUNNING" : "QUEUED",
+      status: parent || mayBegin(plane, { ...start, tenantId, workspaceId }) ? "RUNNING" : "QUEUED",
       nodeCount: onlyNodeId ? 1 : stepCount(graph),
       completedNodeCount: 0,
       ...(parent && { parentRunId: parent.id }),

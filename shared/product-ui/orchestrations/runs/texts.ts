@@ -135,7 +135,8 @@ export function runReasonText(
   format: Formatter,
 ): string | undefined {
   if (missed && errorMessage === "ORCHESTRATION_RUN_MISSED") return missedTimesText(missed, t, format);
-  if (missed || status === "FAILED" || status === "TIMED_OUT") return runFailureText(errorMessage, t);
+  const isEnded = status === "FAILED" || status === "TIMED_OUT" || (status === "CANCELLED" && errorMessage);
+  if (missed || isEnded) return runFailureText(errorMessage, t);
   if (isFrozen) return t("orchestration.run.frozen");
   if (waitsForModel) return t("work.execution.modelAway");
   return omissionTexts(omissions, t, format).join(" ") || undefined;
