@@ -49,7 +49,7 @@ import { tellOfStoppedFlow } from "./notifications.ts";
 import {
   CATCH_UP_MS,
   claimConversation,
-  closeMissedConversations,
+  closeMissedRuns,
   followConversation,
   followExecution,
   followFlow,
@@ -227,7 +227,7 @@ export const automations = controlPlaneModule({
   start: (plane) =>
     runPeriodically(CHECK_INTERVAL_MS, async () => {
       while (startDueAttempts(plane)) await setImmediate();
-      closeMissedConversations(plane);
+      closeMissedRuns(plane);
     }),
   audits: {
     issueAutomationWebhookCredentialV1: auditWebhook,

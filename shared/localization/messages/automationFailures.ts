@@ -179,10 +179,10 @@ export const automationFailuresMessages = defineMessages({
     "이전 실행이 아직 끝나지 않아 건너뛰었습니다.",
   ],
   "automation.failure.AUTOMATION_RUN_MISSED": [
-    "计划时间已过去一天以上，因此没有补跑。",
-    "Its day had passed before it could start.",
-    "予定日を過ぎたため、実行しませんでした。",
-    "예정된 날이 지나 실행하지 않았습니다.",
+    "未能按时开始。如仍需要，请手动运行。",
+    "It couldn't start in time. Run it by hand if you still need it.",
+    "時間どおりに始められませんでした。必要であれば手動で実行してください。",
+    "제때 시작하지 못했습니다. 필요하면 직접 실행하세요.",
   ],
   "automation.failure.AUTOMATION_RUN_REPLACED": [
     "被新的运行取代。",
