@@ -49,7 +49,7 @@ const { destination = "" } = await app.invoke<AutopilotCommandResult>(
       title: "Daily",
       description: composeAutomationDescription("Sum up", profile),
       mode: "RUN_ONLY",
-      concurrencyPolicy: "SKIP",
+      concurrencyPolicy: "QUEUE",
       subscriberIds: [],
       triggers: [{ kind: "MANUAL", enabled: true }],
     },

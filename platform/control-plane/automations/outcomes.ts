@@ -123,7 +123,8 @@ export function flowOutcome(plane: ControlPlane, run: StoredRun, flow: FinishedR
   };
 }
 
-function announceConversation(plane: ControlPlane, run: StoredRun): void {
+/** The desktops of its creator look at it. */
+export function announceConversation(plane: ControlPlane, run: StoredRun): void {
   const { tenantId, workspaceId, createdBy: targetUserId, id, version, automationId } = run;
   appendEvent(
     plane,

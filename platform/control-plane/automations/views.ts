@@ -120,7 +120,7 @@ export function isInToldResult(plane: ControlPlane, caller: WorkspaceCaller, fil
  * of it.
  */
 export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): AutomationRun {
-  const { conversationClaim: _, workItemId, failure, ...fields } = withoutNulls(run);
+  const { conversationClaim: _, makesWayUntil: __, workItemId, failure, ...fields } = withoutNulls(run);
   const item = workItemId ? plane.service(workItemRecords).find(caller, workItemId) : undefined;
   const isOpen = run.createdBy === caller.actorId || item !== undefined;
   const readsResult = isOpen || isTold(plane, caller, run);

@@ -1,14 +1,19 @@
+import { setTimeout } from "node:timers/promises";
 import {
   CONVERSATION_INTERRUPTED,
   RUN_REPLACED,
   type AutomationRun,
 } from "@corvane/client-sdk/automations/runs.ts";
+import type { StopNotice } from "@corvane/client-sdk/transcript/statusNotices.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isLocalAutomationConversation } from "../../../shared/automations/localConversations.ts";
-import { RUNNING_STATES } from "../recovery.ts";
+import { automationRecoveryRunning, RUNNING_STATES } from "../recovery.ts";
 import type { AutomationScope, ConversationWorkbench } from "../scope.ts";
 import { report } from "./reports.ts";
 import { findSession, runAtWork } from "./runSessions.ts";
+
+const MAX_LOOKS = 50;
+const LOOK_INTERVAL_MS = 200;
 
 /** Runs go with their automation, which a work item outlives. */
 export async function findRun({ api }: AutomationScope, runId: string): Promise<AutomationRun | undefined> {
@@ -17,6 +22,16 @@ export async function findRun({ api }: AutomationScope, runId: string): Promise<
   } catch (failure) {
     if (failureCode(failure) === "AUTOMATION_RUN_NOT_FOUND") return undefined;
     throw failure;
+  }
+}
+
+/** Returns once its agent does nothing more, or doesn't listen. */
+async function stop(workbench: ConversationWorkbench, sessionId: string, notice: StopNotice): Promise<void> {
+  await workbench.stop(sessionId, notice);
+  for (let look = 0; look < MAX_LOOKS; look += 1) {
+    const session = await findSession(workbench, sessionId);
+    if (!session || !automationRecoveryRunning(session.state)) return;
+    await setTimeout(LOOK_INTERVAL_MS);
   }
 }
 
@@ -33,8 +48,8 @@ export async function settleConversationsAtWork(
     const runId = session && runAtWork(session);
     if (runId === undefined) return;
     const run = await findRun(scope, runId);
-    if (!run) await workbench.stop(sessionId, "AUTOMATION_DELETED");
-    else if (run.failure?.code === RUN_REPLACED) await workbench.stop(sessionId, RUN_REPLACED);
+    if (!run) await stop(workbench, sessionId, "AUTOMATION_DELETED");
+    else if (run.failure?.code === RUN_REPLACED) await stop(workbench, sessionId, RUN_REPLACED);
     else if (run.failure?.code === CONVERSATION_INTERRUPTED) await report(scope, run, { hasBegun: true });
   };
   for (const { id } of await workbench.findSessions(scope.workspaceId, { states: RUNNING_STATES }))

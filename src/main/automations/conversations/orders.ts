@@ -40,6 +40,10 @@ export function loadContext(
   return context;
 }
 
+interface RunLimits {
+  readonly timeLimitMs: number;
+}
+
 /** What a run asks of the workbench, and in whose name. */
 export class RunOrders {
   readonly #setup: Pick<AutomationsSetup, "hasStepRules">;
@@ -57,7 +61,7 @@ export class RunOrders {
     scope: AutomationScope,
     automation: AutomationContext,
     run: AutomationRun,
-  ): Promise<Omit<UnaskedWorkbenchRequest, "directory" | "directoryBookmark">> {
+  ): Promise<Omit<UnaskedWorkbenchRequest, "directory" | "directoryBookmark"> & RunLimits> {
     const instructions = stripAutomationProfile(automation.description);
     const mention = await executorMention(scope, automation);
     const input = { ...run.inputSnapshot, payload: addedText(run.inputSnapshot.payload ?? "") };
