@@ -45,7 +45,7 @@ import {
   type StoredOrchestration,
 } from "../store.ts";
 import { isAdministrator, isSourceAllowed, workspacePolicy } from "./policy.ts";
-import { hasWaitingRun } from "../runs/scheduling.ts";
+import { hasWaitingRun } from "../runs/turnTaking.ts";
 import { triggerStateTable, triggerTable, type StoredTrigger, type TriggerState } from "./store.ts";
 
 const TRIGGER_TYPE = "orchestration";

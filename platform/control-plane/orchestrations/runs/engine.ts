@@ -13,7 +13,8 @@ import { keepLongResult } from "./results.ts";
 import { callWithinLimits } from "./callLimits.ts";
 import { NodeFailure, WAITS_FOR_MODEL, type NodeResult } from "./component.ts";
 import { LiveRun, type PendingCall } from "./liveRun.ts";
-import { nextToBegin, takesRoom, type RunScheduler } from "./scheduling.ts";
+import type { RunScheduler } from "./scheduling.ts";
+import { nextToBegin, takesRoom } from "./turnTaking.ts";
 import { findRun, selectRuns, type StoredRun } from "./store.ts";
 import { announceCall } from "./toolCalls.ts";
 

@@ -46,7 +46,8 @@ import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
 import { sentField } from "./components/flow.ts";
 import { mayReadSteps, stepReadersOf } from "./readers.ts";
 import { noteRunFiles, takeOverRunFiles } from "./runFiles.ts";
-import { mayBegin, runScheduler } from "./scheduling.ts";
+import { runScheduler } from "./scheduling.ts";
+import { mayBegin } from "./turnTaking.ts";
 import { addRunEvent, findRun, insertRun, saveRun, selectRuns, type StoredRun } from "./store.ts";
 import { literalTextsOf } from "./texts.ts";
 
