@@ -1,4 +1,9 @@
-import { readableText, type Audience } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import {
+  readableResult,
+  readableText,
+  type Audience,
+  type KindOf,
+} from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { memberNames } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
@@ -40,6 +45,12 @@ export function joinTexts(content: Pick<RunContent, "literalTexts">, texts: read
   return kindOf(joined) === "literal"
     ? joined
     : texts.map((text) => textBetween(text, kindOf(text))).join("\n\n");
+}
+
+/** For those who read a flow's result. Where a loop has left out everything, they would find the signs of a program. */
+export function resultText({ locale }: StoredRun, text: string, kindOf?: KindOf): string {
+  const t = createTranslator(locale);
+  return text === "[]" ? t("orchestration.run.emptyList") : readableResult(text, t, kindOf);
 }
 
 /** How a value stands in a text that no program reads. `isAsTyped`: that isn't Markdown. */

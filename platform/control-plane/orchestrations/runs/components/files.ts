@@ -166,11 +166,10 @@ export function withNewer<Thing extends Belongings>(
   });
   const replaced = new Map(latest.flatMap(({ id, earlier }) => earlier.map((each) => [each, id] as const)));
   const others = Object.entries(files).filter(([id]) => !newer.includes(id) && !replaced.has(id));
+  const newFiles = Object.fromEntries([...needs, ...others]);
+  if (replaced.size === 0) return { ...thing, files: newFiles };
   const named = [...replaced].reduce((text, [each, id]) => text.replaceAll(each, id), JSON.stringify(thing));
-  return {
-    ...(replaced.size > 0 ? (JSON.parse(named) as Thing) : thing),
-    files: Object.fromEntries([...needs, ...others]),
-  };
+  return { ...(JSON.parse(named) as Thing), files: newFiles };
 }
 
 /** The latest version of each. */
@@ -317,9 +316,11 @@ function askedFileIds(context: NodeContext): string[] {
 
 /** What an agent's answer links to, or somebody has attached to theirs: "The report is ready" says nothing of it. */
 function answeredFileIds(context: NodeContext): string[] {
-  const { plane, settings, input, textFor } = context;
+  const { plane, settings, textFor } = context;
   if (isExpression(JSON.stringify([settings["system_prompt"], settings["messages"]]))) return [];
-  return latestAmong(plane, filesLinkedIn(context, textFor("models", input)), attachedFileIds(context));
+  const parcels = withAbout(FOR_WORK, context.parcels);
+  const linked = parcels.flatMap(({ value }) => filesLinkedIn(context, textFor("models", value)));
+  return latestAmong(plane, linked, attachedFileIds({ ...context, parcels }));
 }
 
 /** A model opens no files, so it gets what they say. */
