@@ -47,12 +47,6 @@ export const orchestrationAssistantMessages = defineMessages({
     "説明のファイルを添付",
     "설명 파일 첨부",
   ],
-  "orchestration.assistant.uploading": [
-    "正在读取文件…",
-    "Reading the files…",
-    "ファイルを読み取っています…",
-    "파일을 읽는 중…",
-  ],
   "orchestration.assistant.uploadFailed": [
     "无法读取这些文件。",
     "These files can't be read.",

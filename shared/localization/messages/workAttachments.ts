@@ -56,6 +56,12 @@ export const workAttachmentMessages = defineMessages({
     "追加されていません：{names}",
     "추가되지 않음: {names}",
   ],
+  "work.attachments.reading": [
+    "正在读取文件…",
+    "Reading the files…",
+    "ファイルを読み取っています…",
+    "파일을 읽는 중…",
+  ],
   "work.attachments.uploadFailed": [
     "文件上传失败。",
     "The file couldn't be uploaded.",

@@ -2,9 +2,10 @@ import { fireEvent } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { screen, show, waitFor } from "../../../src/renderer/testing/page.tsx";
 import { pickFolderFiles } from "../attachments/pickFiles.ts";
+import { withRelativePath } from "../attachments/relativePath.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import { FileDropZone, withRelativePath } from "./FileDropZone.tsx";
+import { FileDropZone } from "./FileDropZone.tsx";
 
 const PATHS = ["node_modules/a.js", "node_modules/.git/config", "node_modules/src/.venv/pip.py"];
 

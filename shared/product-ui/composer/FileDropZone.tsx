@@ -2,15 +2,13 @@ import { isForeignFolder } from "@corvane/client-sdk/files/foreignFolders.ts";
 import type { Translate } from "@corvane/localization";
 import FileUp from "lucide-react/icons/file-up";
 import { useState, type ComponentProps, type DragEvent } from "react";
+import { copyFiles } from "../attachments/copyFiles.tsx";
 import { reportLeftOut } from "../attachments/foreignFolders.ts";
+import { withRelativePath } from "../attachments/relativePath.ts";
 import { cn } from "../components/cn.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
 const MAX_DROPPED_FILES = 2000;
-
-/** Marks a file as the browser marks those of a chosen folder. */
-export const withRelativePath = (file: File, relativePath: string): File =>
-  Object.defineProperty(file, "webkitRelativePath", { value: relativePath });
 
 /** Adds the names of the folders that are left out. */
 async function* filesIn(folder: FileSystemDirectoryEntry, leftOut: Set<string>): AsyncGenerator<File> {
@@ -51,9 +49,17 @@ async function readDroppedFiles({ items }: DataTransfer, t: Translate): Promise<
 interface FileDropZoneProps extends ComponentProps<"div"> {
   /** A promise, because folders take time to read. Their files carry `webkitRelativePath`. */
   readonly onFiles: ((files: Promise<File[]>) => void) | undefined;
+  /** For a page that hands them to the host at once, which may read them from the disk. */
+  readonly givesOriginals?: boolean;
 }
 
-export function FileDropZone({ onFiles, className, children, ...rest }: FileDropZoneProps) {
+export function FileDropZone({
+  onFiles,
+  givesOriginals = false,
+  className,
+  children,
+  ...rest
+}: FileDropZoneProps) {
   const t = useTranslate();
   const [over, setOver] = useState(false);
   const withFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
@@ -70,7 +76,8 @@ export function FileDropZone({ onFiles, className, children, ...rest }: FileDrop
       )}
       onDrop={withFiles(({ dataTransfer }) => {
         setOver(false);
-        onFiles?.(readDroppedFiles(dataTransfer, t));
+        const files = readDroppedFiles(dataTransfer, t);
+        onFiles?.(givesOriginals ? files : files.then((dropped) => copyFiles(dropped)));
       })}
       {...rest}
     >

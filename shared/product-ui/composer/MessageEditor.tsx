@@ -14,6 +14,8 @@ import {
   type KeyboardEvent,
   type Ref,
 } from "react";
+import { copyFiles } from "../attachments/copyFiles.tsx";
+import { isCopyingFiles } from "../attachments/copying.ts";
 import { cn } from "../components/cn.ts";
 import { isComposing } from "../components/forms/composition.ts";
 import { MentionChipTail } from "../components/identity/MentionChipTail.tsx";
@@ -65,6 +67,8 @@ export interface MessageEditorProps {
   /** Runs first; preventing the default takes the paste over. */
   readonly onPaste?: (event: ClipboardEvent) => void;
   readonly onPasteFiles?: ((files: File[]) => void) | undefined;
+  /** For a page that hands them to the host at once, which may read them from the disk. */
+  readonly pastesOriginals?: boolean;
   /** Gets the keys that neither an input method nor the suggestion list uses. */
   readonly onKeyDown?: (event: KeyboardEvent) => void;
 }
@@ -194,8 +198,8 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
     const letter = chord ? shortcutKey(event).toLowerCase() : "";
     if (key === "Enter") {
       const sends = chord || (props.sendBehavior !== "COMMAND_ENTER" && !shiftKey && !altKey);
-      if (sends && props.onSubmit) props.onSubmit();
-      else editor.current?.insert("\n");
+      if (!sends || !props.onSubmit) editor.current?.insert("\n");
+      else if (!isCopyingFiles()) props.onSubmit();
     } else if (letter === "z" && !shiftKey) editor.current?.undo();
     else if (letter === "z" || (letter === "y" && ctrlKey)) editor.current?.redo();
     else return false;
@@ -216,8 +220,10 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
     const text = event.clipboardData.getData("text/plain");
     // Office programs put a picture of the copied text beside it.
     const isRichText = text !== "" && types.includes("text/html");
-    if (files.length > 0 && props.onPasteFiles && !isRichText) props.onPasteFiles([...files]);
-    else editor.current?.paste(text);
+    const { onPasteFiles, pastesOriginals } = props;
+    if (files.length === 0 || !onPasteFiles || isRichText) editor.current?.paste(text);
+    else if (pastesOriginals) onPasteFiles([...files]);
+    else void copyFiles([...files]).then(onPasteFiles);
   }
 
   /** The browser would copy chips and emoji otherwise than they are written. */

@@ -8,7 +8,8 @@ import {
 import Paperclip from "lucide-react/icons/paperclip";
 import X from "lucide-react/icons/x";
 import { useState, type ClipboardEvent, type DragEvent } from "react";
-import { keepFiles, readKeptFiles, useKeptFiles } from "../attachments/keptFiles.ts";
+import { copyFiles } from "../attachments/copyFiles.tsx";
+import { keepFiles, knownFiles, readKeptFiles, useKeptFiles } from "../attachments/keptFiles.ts";
 import { pickFiles } from "../attachments/pickFiles.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
@@ -33,15 +34,16 @@ export function useFeedbackFiles(draftKey: string) {
   const [rejected, setRejected] = useState<readonly string[]>([]);
 
   function add(offered: readonly File[]): void {
-    const accepted = offered.filter(isAllowed).slice(0, PRODUCT_FEEDBACK_MAX_ATTACHMENTS - files.length);
-    setFiles([...files, ...accepted]);
+    const kept = knownFiles(draftKey);
+    const accepted = offered.filter(isAllowed).slice(0, PRODUCT_FEEDBACK_MAX_ATTACHMENTS - kept.length);
+    setFiles([...kept, ...accepted]);
     setRejected(offered.filter((file) => !accepted.includes(file)).map(({ name }) => name));
   }
 
   function take(event: ClipboardEvent | DragEvent, transfer: DataTransfer): void {
     if (transfer.files.length === 0) return;
     event.preventDefault();
-    add([...transfer.files]);
+    void copyFiles([...transfer.files]).then(add);
   }
 
   const dropZone = {

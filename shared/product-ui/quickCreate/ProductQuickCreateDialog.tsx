@@ -16,6 +16,7 @@ import { flushSync } from "react-dom";
 import { ActorAvatar } from "../actors/ActorAvatar.tsx";
 import { ActorPicker } from "../actors/ActorPicker.tsx";
 import type { ActorSource } from "../actors/selection.ts";
+import { isCopyingFiles } from "../attachments/copying.ts";
 import { pickFiles } from "../attachments/pickFiles.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
@@ -33,6 +34,7 @@ import {
 import { FileDropZone } from "../composer/FileDropZone.tsx";
 import { MessageEditor, type MessageEditorHandle } from "../composer/MessageEditor.tsx";
 import { DesensitizationToggle } from "../desensitization/DesensitizationToggle.tsx";
+import { useStableCallback } from "../data/useStableCallback.ts";
 import type { Wording } from "../i18n/useShownText.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import type { QuickCreatePreset } from "../quickActions/quickCreateRequests.ts";
@@ -153,7 +155,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   }
 
   function trySubmit(): void {
-    if (isPending || isBlocked) return;
+    if (isPending || isBlocked || isCopyingFiles()) return;
     if (!isWithinAcceptanceLimit(acceptanceCriteriaOf(plan.input.acceptanceCriteria ?? []))) {
       setProblem({ message: (t) => t("work.notice.acceptanceLimitExceeded") });
       flushSync(() => setShowsOptions(true));
@@ -164,7 +166,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
     } else submit(plan);
   }
 
-  function addFiles(picked: readonly File[] | null): void {
+  const addFiles = useStableCallback((picked: readonly File[] | null): void => {
     const accepted = picked?.filter(({ size }) => isAttachableSize(size)) ?? [];
     setProblem(
       accepted.length < (picked?.length ?? 0)
@@ -174,7 +176,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
     change({
       files: [...new Map([...draft.files, ...accepted].map((file) => [entryFileKey(file), file])).values()],
     });
-  }
+  });
 
   const isLocked = isPending || progress !== undefined;
   const [firstAssignee] = assignees;

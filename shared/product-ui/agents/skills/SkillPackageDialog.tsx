@@ -38,7 +38,7 @@ export function SkillPackageDialog({ replaces, successMessage, onSave, onClose }
   );
 
   async function select(added: readonly File[]) {
-    const { files: chosen, isSwitched, replaced } = mergePackageFiles(files, added);
+    const { files: chosen, isSwitched, replaced } = mergePackageFiles(latest.current, added);
     if (isSwitched) productToast.warning(t("agents.skills.packageSelectionSwitched"));
     else if (replaced > 0) productToast.warning(t("agents.skills.filesReplaced", { count: replaced }));
     // A name given to another package says nothing about this one.

@@ -126,9 +126,10 @@ export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: A
           icon={Paperclip}
           disabled={taken >= MAX_ANNOUNCEMENT_FILES}
           onClick={() =>
-            void pickFiles().then((files) =>
-              setAdded([...added, ...takeFiles(files ?? [], { count: MAX_ANNOUNCEMENT_FILES, taken }, t)]),
-            )
+            void pickFiles().then((files) => {
+              const fitting = takeFiles(files ?? [], { count: MAX_ANNOUNCEMENT_FILES, taken }, t);
+              setAdded((earlier) => [...earlier, ...fitting]);
+            })
           }
         >
           {t("groupChat.composer.attach")}

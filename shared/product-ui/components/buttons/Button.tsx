@@ -1,5 +1,6 @@
 import * as Slot from "radix-ui/slot";
 import { useEffect, useRef, type ComponentProps, type KeyboardEvent, type MouseEvent } from "react";
+import { isCopyingFiles } from "../../attachments/copying.ts";
 import { cn } from "../cn.ts";
 import { Spinner } from "../feedback/Spinner.tsx";
 import { decorativeIcon, type Icon } from "../icon.tsx";
@@ -59,7 +60,8 @@ export function Button({
   }, [busy]);
   function press(event: MouseEvent<HTMLButtonElement>): void {
     // Many people click everything twice. The action may be over by then, and would be done again.
-    if (busy || (hasBegun.current && event.detail > 1)) return event.preventDefault();
+    const isRepeated = busy || (hasBegun.current && event.detail > 1);
+    if (isRepeated || (shared["data-sends"] && isCopyingFiles())) return event.preventDefault();
     hasBegun.current = false;
     onClick?.(event);
   }

@@ -1,9 +1,11 @@
 import type { KnowledgeUploadPrivacy } from "@corvane/client-sdk/knowledge/client.ts";
+import { knowledgeMediaMaximumBytes } from "@corvane/client-sdk/files/uploadLimits.ts";
 import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import FilePlus from "lucide-react/icons/file-plus";
 import FileUp from "lucide-react/icons/file-up";
 import Globe from "lucide-react/icons/globe";
 import { use, useEffect, useState } from "react";
+import { copyFiles } from "../../attachments/copyFiles.tsx";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -59,6 +61,9 @@ interface AddToKnowledgeDialogProps {
 
 const MODES = { files: FileUp, page: Globe, blank: FilePlus } as const;
 const FORMATS = ["md", "txt"] as const;
+
+/** The host reads sounds and films from the disk, as they may be too large for a page. */
+const isDocument = ({ name }: File) => knowledgeMediaMaximumBytes(name) === undefined;
 
 /** "example.com/page" is an address too. */
 function addressOf(text: string): string | undefined {
@@ -256,7 +261,7 @@ export function AddToKnowledgeDialog({
   }
 
   const addFiles = async (files: Promise<File[]> | File[]) =>
-    adding.add((await files).map(addableFile), limits);
+    adding.add((await copyFiles(await files, isDocument)).map(addableFile), limits);
 
   return (
     <Dialog open onOpenChange={onClose}>
@@ -264,6 +269,7 @@ export function AddToKnowledgeDialog({
         <FileDropZone
           className="flex min-h-0 grow flex-col"
           onFiles={mode === "blank" || isRunning ? undefined : (files) => void addFiles(files)}
+          givesOriginals
         >
           <DialogHeader>
             <DialogTitle>
@@ -295,7 +301,9 @@ export function AddToKnowledgeDialog({
               <div className="mb-4 flex flex-col items-center gap-2 rounded-lg border border-dashed border-edge px-6 py-6 text-center">
                 <Button
                   disabled={isRunning}
-                  onClick={() => void pickFiles().then((files) => files && addFiles(files))}
+                  onClick={() =>
+                    void pickFiles({ givesOriginals: true }).then((files) => files && addFiles(files))
+                  }
                 >
                   {t("knowledgeCenter.adding.chooseFiles")}
                 </Button>

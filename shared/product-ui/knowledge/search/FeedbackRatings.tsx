@@ -68,7 +68,8 @@ function CommentDialog({
       taken: pictures.length,
       bytes: MAX_FEEDBACK_PICTURE_BYTES,
     };
-    setPictures([...pictures, ...takeFiles(chosen, limits, t)]);
+    const fitting = takeFiles(chosen, limits, t);
+    setPictures((earlier) => [...earlier, ...fitting]);
   }
   return (
     <FormDialog

@@ -100,7 +100,7 @@ export function Composer({
           ))}
           {upload.isPending && (
             <li role="status" className="py-0.5 text-sm text-muted">
-              {t("orchestration.assistant.uploading")}
+              {t("work.attachments.reading")}
             </li>
           )}
         </ul>

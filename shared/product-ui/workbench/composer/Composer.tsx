@@ -200,6 +200,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           commandMenu={commandMenu}
           onSubmit={() => void submit()}
           onPasteFiles={actions.stageAttachments && ((files) => void attachFiles(screen, files))}
+          pastesOriginals
           onKeyDown={(event) => {
             if (event.key !== "Tab" || event.shiftKey || !suggestion) return;
             event.preventDefault();

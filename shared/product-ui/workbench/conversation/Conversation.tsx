@@ -125,6 +125,7 @@ export function Conversation() {
           data-notification-session={sessionId}
           className={cn("@container flex h-full flex-col", isNew && "overflow-y-auto")}
           onFiles={actions.stageAttachments && ((files) => void attachFiles(screen, files))}
+          givesOriginals
         >
           <ConversationHeader
             fileCount={outputs?.files.filter(({ change }) => change !== "deleted").length ?? 0}

@@ -3,7 +3,7 @@ import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory
 import { messageAttachmentPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import type { WorkbenchExecutionLocation } from "@corvane/client-sdk/workbench/sessions.ts";
 import { pickFiles } from "../../attachments/pickFiles.ts";
-import { withRelativePath } from "../../composer/FileDropZone.tsx";
+import { withRelativePath } from "../../attachments/relativePath.ts";
 import type { StagedAttachment } from "../types.ts";
 import { NEW_TASK_DRAFT, withoutFiles } from "./drafts.ts";
 import { authorizeProject, rememberProject } from "./projects.ts";

@@ -30,6 +30,7 @@ import { Select } from "../../../components/forms/Select.tsx";
 import { writtenField } from "../../../components/forms/whoWrote.ts";
 import { Switch } from "../../../components/forms/Switch.tsx";
 import { useMemberChoices } from "../../../components/identity/useMemberChoices.tsx";
+import { useStableCallback } from "../../../data/useStableCallback.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 
 /** What somebody has filled in so far. Values of fields are texts, whatever their type. */
@@ -146,14 +147,15 @@ function Files({
   onChange,
 }: Pick<EntryInputFieldsProps, "value" | "onChange"> & { readonly fieldKey: string }) {
   const t = useTranslate();
-  const add = (picked: readonly File[]) => {
+  // What is typed while they are read stays.
+  const add = useStableCallback((picked: readonly File[]) => {
     const files = [...value.files, ...picked.map((file) => ({ key: fieldKey, file }))];
     const isAcceptable =
       files.length <= MAX_RUN_ATTACHMENTS &&
       picked.every(({ size }) => size > 0 && size <= MAX_RUN_ATTACHMENT_BYTES);
     if (isAcceptable) onChange({ ...value, files });
     else productToast.error(t("orchestration.manualRun.attachmentInvalid"));
-  };
+  });
   return (
     <div className="flex flex-wrap items-center gap-1.5">
       {value.files.map(
