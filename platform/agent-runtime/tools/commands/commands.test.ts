@@ -397,6 +397,53 @@ test("the files that a command changes become outputs of the session", async () 
   ]);
 });
 
+test("documents that commands have written over or deleted can be had back, also what changes after the answer", async () => {
+  const use = (command: string, more: object = {}) => ({ tool: "run_command", input: { command, ...more } });
+  const late = "until [ -e go ]; do sleep 0.05; done; echo late > plan.docx; exec sleep 600";
+  const { cwd, model, prompt, toolResults } = await startConversation(
+    [
+      use("sh change.txt; rm gone.pdf; mv moved.xlsx moved"),
+      use("echo again > deep/er/offer.docx; echo own > new.docx"),
+      use("echo more > new.docx"),
+      use(late, { seconds: 1 }),
+      async (response) => {
+        await writeFile(path.join(cwd, "go"), "");
+        while ((await readFile(path.join(cwd, "plan.docx"), "utf8")) !== "late\n");
+        streamReply(response, "Done.");
+      },
+      "Done.",
+    ],
+    { answer: permit("allow_once") },
+  );
+  await mkdir(path.join(cwd, "deep/er"), { recursive: true });
+  await mkdir(path.join(cwd, "moved"));
+  const names = ["deep/er/offer.docx", "gone.pdf", "moved.xlsx", "plan.docx", "untouched.docx"];
+  for (const name of names) await writeFile(path.join(cwd, name), `theirs: ${name}`);
+  await writeFile(path.join(cwd, "change.txt"), "for f in deep/*/*.docx; do echo changed > $f; done");
+  await prompt("Change them");
+  const keptIn = async (text: unknown) => {
+    const copies = [...String(text).matchAll(/^What was in (\S+) before is kept as (.+)$/gm)];
+    for (const [, name = "", copy = ""] of copies)
+      expect(await readFile(copy, "utf8")).toBe(`theirs: ${name}`);
+    return copies.map(([, name = ""]) => name).toSorted();
+  };
+  expect(await Promise.all(toolResults().map(keptIn))).toEqual([
+    ["deep/er/offer.docx", "gone.pdf"],
+    [],
+    [],
+    [],
+  ]);
+  await prompt("Thanks");
+  expect(
+    await keptIn(
+      model.requests
+        .at(-1)
+        ?.messages.map(({ content }) => content)
+        .join("\n"),
+    ),
+  ).toEqual(["deep/er/offer.docx", "gone.pdf", "plan.docx"]);
+});
+
 test("a folder that is gone costs only the tools that need it", async () => {
   const { cwd, prompt, toolResults } = await startConversation(
     [{ tool: "run_command", input: { command: "pwd" } }, { tool: "list_files", input: {} }, "It is gone."],

@@ -3,7 +3,7 @@ import path from "node:path";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../testing/runtime.ts";
-import { trackFolderChanges } from "./folderChanges.ts";
+import { watchFolder } from "./folderChanges.ts";
 
 async function setUp(files: readonly string[]) {
   const root = await temporaryFolder();
@@ -16,9 +16,9 @@ async function setUp(files: readonly string[]) {
   const changes = new Map<string, "created" | "modified">();
   /** What is reported of a command that does this. */
   const track = async (command: () => Promise<unknown>) => {
-    const changed = await trackFolderChanges(root);
+    const { report } = await watchFolder(root);
     await command();
-    return (await changed(changes)).map((entry) =>
+    return (await report(changes)).map((entry) =>
       valueAt(entry, "op") === "remove"
         ? "forgotten"
         : `${String(valueAt(entry, "change"))} ${String(valueAt(entry, "path"))}`,

@@ -141,15 +141,26 @@ function compare(before: Snapshot, after: Snapshot) {
  */
 export type ChangeReport = (changes?: Turn["changes"]) => Promise<object[]>;
 
+export interface FolderWatch {
+  /** The files that were there at first, by their names from the folder. */
+  readonly files: readonly string[];
+  /** The former names of what has been moved. */
+  readonly movedAway: ReadonlySet<string>;
+  readonly report: ChangeReport;
+}
+
 /** Call before a command. */
-export async function trackFolderChanges(folder: string): Promise<ChangeReport> {
+export async function watchFolder(folder: string): Promise<FolderWatch> {
   const root = await realpath(folder);
   let before = await snapshot(root, snapshots.get(root) ?? new Map());
-  return async (changes = new Map()) => {
+  const files = Array.from(before.values(), ({ identities }) => [...identities.keys()]).flat();
+  const movedAway = new Set<string>();
+  async function report(changes: Turn["changes"] = new Map()): Promise<object[]> {
     const after = await snapshot(root, before);
     remember(root, after);
     const { generated, modified, moved, deleted } = compare(before, after);
     before = after;
+    for (const source of moved.values()) movedAway.add(source);
     const placeOf = (name: string) => path.join(root, name);
     // What this answer has made is new wherever it ends up, and needs no mention once it is gone.
     const isNew = (name: string) => changes.get(placeOf(name)) === "created";
@@ -172,5 +183,6 @@ export async function trackFolderChanges(folder: string): Promise<ChangeReport> 
     return [...entries.slice(0, MAX_REPORTED), ...left.slice(0, MAX_REPORTED).map(removedFile)].filter(
       (entry) => entry !== undefined,
     );
-  };
+  }
+  return { files, movedAway, report };
 }

@@ -44,11 +44,11 @@ export const runCommand = defineTool({
     const facts = started.runsMore ? () => ({ runsMore: true }) : undefined;
     await permits.require("command", undefined, undefined, facts);
     await scripts.check();
-    const running = await RunningCommand.start(command, keepRunning, context);
+    const running = await RunningCommand.start(command, started.paths, keepRunning, context);
     commands.add(session.id, running);
     turn.atEnd(async () => {
       if (!keepRunning) await commands.end(running);
-      await running.restoreSentFiles();
+      await running.settle(turn);
     });
     const wait = seconds ?? (keepRunning ? KEPT_WAIT_SECONDS : WAIT_SECONDS);
     try {

@@ -5,6 +5,7 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import type { Turn } from "../../sessions/turn.ts";
 import { Throttle } from "../../protocol/throttle.ts";
 import { singleLine, type ResourceDelta } from "../../protocol/updates.ts";
 import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
@@ -12,7 +13,8 @@ import { secretValues } from "@corvane/mcp/secrets.ts";
 import { CommandOutput } from "./commandOutput.ts";
 import { watchRecipes } from "../files/recipes.ts";
 import { guardSentFiles, type RestoreSentFiles } from "../files/sentFiles.ts";
-import { trackFolderChanges, type ChangeReport } from "./folderChanges.ts";
+import { watchFolder, type FolderWatch } from "./folderChanges.ts";
+import { KeptDocuments } from "./keptDocuments.ts";
 import { startCommand, stopCommand } from "./shell.ts";
 
 const SHOW_EVERY_MS = 300;
@@ -24,6 +26,8 @@ const LAST_ROUNDS = 5;
 const ROUND_MS = 20;
 /** The model's own names for its commands are short. */
 const ID_LENGTH = 8;
+
+const LATE_CHANGES = "After you had last looked at them, commands of your last answer changed documents.";
 
 async function lastRounds(): Promise<void> {
   for (let round = 0; round < LAST_ROUNDS; round += 1) await delay(ROUND_MS);
@@ -44,9 +48,10 @@ function startOrExplain(command: string, { cwd, settings }: ToolContext["turn"][
 
 /** What is to be done about files once a command has run. */
 interface Afterwards {
-  readonly changedFiles: ChangeReport;
+  readonly folder: FolderWatch;
   readonly restoreSentFiles: RestoreSentFiles;
   readonly keepRecipes: () => Promise<void>;
+  readonly documents: KeptDocuments;
 }
 
 /** A command that the agent has started, and can look at until it has seen its end. */
@@ -58,30 +63,37 @@ export class RunningCommand {
   readonly isKept: boolean;
   readonly #child: ChildProcess;
   readonly #output: CommandOutput;
-  readonly #changedFiles: ChangeReport;
-  readonly restoreSentFiles: RestoreSentFiles;
-  readonly #keepRecipes: () => Promise<void>;
+  readonly #afterwards: Afterwards;
   readonly #startedAt = Date.now();
   readonly #ended: Promise<unknown>;
   #onOutput: (() => void) | undefined;
   #isStopped = false;
 
+  /** `scripts` are the folder's files that it runs. */
   static async start(
     command: string,
+    scripts: readonly string[],
     isKept: boolean,
     { turn, signal }: ToolContext,
   ): Promise<RunningCommand> {
     const { session } = turn;
     await mkdir(session.outputFolder, { recursive: true, mode: 0o700 });
-    const [changedFiles, restoreSentFiles, keepRecipes] = await Promise.all([
-      trackFolderChanges(session.cwd),
+    const [folder, restoreSentFiles, keepRecipes] = await Promise.all([
+      watchFolder(session.cwd),
       guardSentFiles(session),
       watchRecipes(session),
     ]);
-    signal.throwIfAborted();
-    const started = startOrExplain(command, session);
-    const afterwards = { changedFiles, restoreSentFiles, keepRecipes };
-    return new RunningCommand(command, isKept, turn, started, afterwards);
+    const documents = KeptDocuments.of(turn);
+    try {
+      await documents.keep(folder.files, command, scripts);
+      signal.throwIfAborted();
+      const started = startOrExplain(command, session);
+      const afterwards = { folder, restoreSentFiles, keepRecipes, documents };
+      return new RunningCommand(command, isKept, turn, started, afterwards);
+    } catch (failure) {
+      await documents.release();
+      throw failure;
+    }
   }
 
   private constructor(
@@ -89,15 +101,13 @@ export class RunningCommand {
     isKept: boolean,
     { session, locale }: ToolContext["turn"],
     child: ChildProcess,
-    { changedFiles, restoreSentFiles, keepRecipes }: Afterwards,
+    afterwards: Afterwards,
   ) {
     this.id = this.resourceId.slice(0, ID_LENGTH);
     this.command = command;
     this.isKept = isKept;
     this.#child = child;
-    this.#changedFiles = changedFiles;
-    this.restoreSentFiles = restoreSentFiles;
-    this.#keepRecipes = keepRecipes;
+    this.#afterwards = afterwards;
     this.#output = new CommandOutput(
       path.join(session.outputFolder, `${this.resourceId}.txt`),
       locale,
@@ -133,18 +143,35 @@ export class RunningCommand {
       progress.flush();
     }
     const { latest } = this.#output;
-    const files = await this.#changedFiles(turn.changes);
-    await this.#keepRecipes();
+    const { folder, restoreSentFiles, keepRecipes, documents } = this.#afterwards;
+    const files = await folder.report(turn.changes);
+    await keepRecipes();
     const ending = this.#ending();
-    const sent = (await this.restoreSentFiles()).join(", ");
+    const sent = (await restoreSentFiles()).join(", ");
     const remark =
       sent &&
       `(${sent} is as the user has sent it again, which never changes. Put what you make of it into the working folder.)`;
+    const kept = await documents.tellChanged(folder.movedAway);
     return {
-      text: [this.#output.take(this.hasEnded), ending, remark].filter(Boolean).join("\n") || "(No output.)",
+      text:
+        [this.#output.take(this.hasEnded), ending, remark, kept].filter(Boolean).join("\n") || "(No output.)",
       shown: [latest, this.hasEnded && ending].filter(Boolean).join("\n"),
       resources: { ...this.resources(), files: files.length ? files : undefined },
     };
+  }
+
+  /** Call with the end of the answer, which may have stopped it. */
+  async settle({ session }: Turn): Promise<void> {
+    const { folder, restoreSentFiles, documents } = this.#afterwards;
+    await restoreSentFiles();
+    const kept = await documents.tellChanged(folder.movedAway);
+    // Nobody looks at it any more.
+    if (kept) session.record("files.changed", { files: [], text: `${LATE_CHANGES}\n${kept}` });
+    // Copies that can't be deleted now go with the conversation.
+    void this.#ended
+      .catch(() => undefined)
+      .then(() => documents.release())
+      .catch(() => undefined);
   }
 
   /** With all that it has started. */

@@ -3,9 +3,12 @@ import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { sampleDocument, samplePdf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
+import { sealDocument } from "@corvane/office/make/seal.ts";
+import { wordFromMarkdown } from "@corvane/office/make/word.ts";
 import { workbookFromMarkdown } from "@corvane/office/make/workbook.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
@@ -43,6 +46,42 @@ test("a workbook or Word file is made as one, and no text takes its name", async
     "letter.docx is written.",
     expect.stringContaining("Take another name"),
   ]);
+});
+
+test("no bare text takes the name or the place of a document that somebody has sent, copied or read", async () => {
+  const write = (file: string) => ({ tool: "write_document", input: { path: file, content: "9 EUR" } });
+  const copy = (source: string, file: string) => ({ tool: "copy_file", input: { source, path: file } });
+  const { cwd, runtime, session, toolResults } = await startConversation([
+    [write("Offer.docx"), write("own.docx"), write("other.docx"), copy("template.docx", "letter.docx")],
+    [write("letter.docx"), { tool: "read_file", input: { path: "template.docx" } }],
+    write("template.docx"),
+    "Done.",
+  ]);
+  const sent = path.join(cwd, ".corvane-agentic/attachments/1");
+  await mkdir(sent, { recursive: true });
+  const theirs = await sampleDocument();
+  await writeFile(path.join(sent, "offer.docx"), theirs);
+  await writeFile(path.join(sent, "own.docx"), await sealDocument(await wordFromMarkdown("8 EUR")));
+  await writeFile(path.join(cwd, "template.docx"), theirs);
+  const links = ["offer.docx", "own.docx"].map((name) => ({
+    type: "resource_link",
+    name,
+    uri: pathToFileURL(path.join(sent, name)).href,
+  }));
+  const prompt = [{ type: "text", text: "Another price, please" }, ...links];
+  await runtime.call("session/prompt", { sessionId: session, prompt });
+  expect(toolResults()).toEqual([
+    expect.stringMatching(
+      /offer\.docx that was sent to you .* copy_file, and change passages with edit_file/,
+    ),
+    "own.docx is written.",
+    "other.docx is written.",
+    expect.stringContaining("is a copy"),
+    expect.stringContaining("change passages with edit_file"),
+    expect.stringContaining("季度报告"),
+    expect.stringContaining("change passages with edit_file"),
+  ]);
+  expect(await readFile(path.join(cwd, "letter.docx"))).toEqual(theirs);
 });
 
 test("another conversation can write the agent's own documents anew, until somebody changes them", async () => {

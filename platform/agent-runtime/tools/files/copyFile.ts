@@ -53,6 +53,12 @@ export const copyFile = defineTool({
     const version = await replaceableVersion(turn, source, place);
     const content = (await read)?.bytes ?? file.createReadStream({ start: 0, autoClose: false });
     const { change, remark } = await replaceFile(turn, place, content, version);
+    const { knownFiles, seenFiles } = turn.session;
+    // Whoever has copied a form hasn't read it, and may only copy over it again.
+    if (/\.pdf$/i.test(place.path) && !knownFiles.has(source.path)) {
+      knownFiles.delete(place.path);
+      seenFiles.set(place.path, turn.writtenVersions.get(place.path) ?? "");
+    }
     return {
       text: `${place.name} is a copy of ${source.name} now.${remark}`,
       shown: "",

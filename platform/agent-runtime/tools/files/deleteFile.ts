@@ -1,6 +1,7 @@
 import { lstat, readdir, rmdir, unlink } from "node:fs/promises";
 import path from "node:path";
 import { moveToTrash } from "@corvane/node/trash.ts";
+import { KeptDocuments } from "../commands/keptDocuments.ts";
 import { text } from "../input.ts";
 import { authorizePath, changedFile, removedFile } from "./places.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
@@ -34,6 +35,7 @@ export const deleteFile = defineTool({
           `${place.name} is not deleted, because the system's trash doesn't take it: ${failure.message}`,
         );
       });
+    KeptDocuments.of(turn).forget(place.path);
     const isNew = turn.changes.get(place.path) === "created";
     turn.changes.delete(place.path);
     const resources = isNew

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { trackFolderChanges } from "../../../agent-runtime/tools/commands/folderChanges.ts";
+import { watchFolder } from "../../../agent-runtime/tools/commands/folderChanges.ts";
 import { startCommand, stopCommand } from "../../../agent-runtime/tools/commands/shell.ts";
 import type { SandboxFolder } from "./leases.ts";
 
@@ -65,7 +65,7 @@ export class SandboxCommands {
     const root = await realpath(folder.root);
     const needsAlias = command.includes(folder.directory) && !NEEDS_NO_QUOTES.test(root);
     const location = needsAlias ? await (held.alias ??= createAlias(root)) : root;
-    const changes = await trackFolderChanges(root);
+    const watch = await watchFolder(root);
     signal.throwIfAborted();
     if (this.#leases.get(leaseId) !== held) throw new Error("The lease has ended.");
 
@@ -89,7 +89,7 @@ export class SandboxCommands {
       if (!limit.aborted) throw failure;
     }
     const text = output().replaceAll(location, folder.directory).replaceAll(root, folder.directory);
-    const changed = (await changes()).filter(
+    const changed = (await watch.report()).filter(
       (entry) => valueAt(entry, "op") === "upsert" && valueAt(entry, "change") !== "deleted",
     );
     return {

@@ -1,0 +1,158 @@
+import type { Stats } from "node:fs";
+import { lstat, readFile, realpath, rm } from "node:fs/promises";
+import path from "node:path";
+import type { Turn } from "../../sessions/turn.ts";
+import { isDocument } from "../documents/documentJobs.ts";
+import { copyVersion, newVersionsFolder, removeOldestVersions } from "../files/earlierVersions.ts";
+import { isWithin } from "../files/paths.ts";
+import { versionOf } from "../files/replaceFile.ts";
+
+/** Beyond those that the command or its scripts name, there is room and time for so much. */
+const MAX_BYTES = 1 << 28;
+const MAX_WAIT_MS = 5_000;
+const PARALLEL_COPIES = 16;
+const MAX_LISTED = 20;
+
+interface Found {
+  /** From the working folder. */
+  readonly name: string;
+  readonly version: string;
+  readonly size: number;
+  readonly time: number;
+  readonly isNamed: boolean;
+}
+
+interface Copy extends Pick<Found, "name" | "version"> {
+  readonly folder: string;
+}
+
+const statOf = (file: string): Promise<Stats | undefined> => lstat(file).catch(() => undefined);
+
+/** Reading it would download it first. */
+const isOnlyInCloud = ({ size, blocks }: Stats): boolean =>
+  process.platform !== "linux" && size > 0 && blocks === 0;
+
+/**
+ * The documents of the working folder as an answer's commands have found them. Any program may write over them, and not all
+ * keep what they don't know.
+ */
+export class KeptDocuments {
+  static readonly #ofTurns = new WeakMap<Turn, KeptDocuments>();
+
+  /** All commands of an answer share their copies. */
+  static of(turn: Turn): KeptDocuments {
+    const documents = KeptDocuments.#ofTurns.get(turn) ?? new KeptDocuments(turn);
+    KeptDocuments.#ofTurns.set(turn, documents);
+    return documents;
+  }
+
+  readonly #turn: Turn;
+  readonly #copies = new Map<string, Copy>();
+  /** What commands have made of them is the answer's own, and kept no more than what other tools write. */
+  readonly #ownVersions = new Map<string, string>();
+  #untold: Copy[] = [];
+  /** With what was told in them. */
+  readonly #folders = new Map<string, boolean>();
+  #commands = 0;
+
+  private constructor(turn: Turn) {
+    this.#turn = turn;
+  }
+
+  /** Call before a command, with the folder's files and the scripts that it runs, and `release` when all of it has ended. */
+  async keep(files: readonly string[], command: string, scripts: readonly string[]): Promise<void> {
+    this.#commands += 1;
+    // Another command may be at work, or have left something that is.
+    await this.#findChanged();
+    const root = await realpath(this.#turn.session.cwd);
+    const read = scripts.map((script) => readFile(path.resolve(root, script), "utf8").catch(() => ""));
+    const texts = [command, ...(await Promise.all(read))].join("\n");
+    const documents = files.filter(isDocument).map((name) => this.#find(root, name, texts));
+    const found = (await Promise.all(documents)).filter((each) => each !== undefined);
+    if (found.length === 0) return;
+    const folder = await newVersionsFolder(this.#turn.session.outputFolder);
+    this.#folders.set(folder, false);
+    const waiting = found
+      .toSorted((one, other) => Number(other.isNamed) - Number(one.isNamed) || other.time - one.time)
+      .values();
+    const end = Date.now() + MAX_WAIT_MS;
+    let spare = MAX_BYTES;
+    const copyAll = async () => {
+      for (const { name, version, size, isNamed } of waiting) {
+        if (!isNamed && (size > spare || Date.now() > end)) continue;
+        spare -= size;
+        const file = path.join(root, name);
+        // Whoever may not read it may not stop the command either.
+        await copyVersion(file, path.join(folder, name)).then(
+          () => this.#copies.set(file, { name, version, folder }),
+          () => undefined,
+        );
+      }
+    };
+    await Promise.all(Array.from({ length: PARALLEL_COPIES }, copyAll));
+  }
+
+  /** One of which there is no copy yet. */
+  async #find(root: string, name: string, texts: string): Promise<Found | undefined> {
+    const { changes, writtenVersions } = this.#turn;
+    const file = path.join(root, name);
+    const stats = changes.get(file) === "created" ? undefined : await statOf(file);
+    if (!stats?.isFile() || stats.size === 0) return undefined;
+    const version = versionOf(stats);
+    const known = [this.#copies.get(file)?.version, this.#ownVersions.get(file), writtenVersions.get(file)];
+    const isNamed = texts.includes(path.basename(name));
+    if (known.includes(version) || (isOnlyInCloud(stats) && !isNamed)) return undefined;
+    return { name, version, size: stats.size, time: stats.mtimeMs, isNamed };
+  }
+
+  /** Gives those that are there still, with their new versions. */
+  async #findChanged(movedAway?: ReadonlySet<string>): Promise<ReadonlyMap<string, string>> {
+    const changed = new Map<string, string>();
+    await Promise.all(
+      Array.from(this.#copies, async ([file, copy]) => {
+        const now = await statOf(file);
+        const version = now && versionOf(now);
+        if (version === copy.version || this.#copies.get(file) !== copy) return;
+        this.#copies.delete(file);
+        // Whatever else has written it keeps its own copy.
+        if (version !== undefined && version === this.#turn.writtenVersions.get(file)) return;
+        if (version !== undefined) changed.set(file, version);
+        if (version === undefined && movedAway?.has(copy.name)) return;
+        this.#untold.push(copy);
+        this.#folders.set(copy.folder, true);
+      }),
+    );
+    return changed;
+  }
+
+  /** Says once of each document that a command has changed or deleted where its copy is. */
+  async tellChanged(movedAway: ReadonlySet<string>): Promise<string> {
+    for (const [file, version] of await this.#findChanged(movedAway)) this.#ownVersions.set(file, version);
+    const told = this.#untold;
+    this.#untold = [];
+    const remarks = told
+      .slice(0, MAX_LISTED)
+      .map(({ name, folder }) => `What was in ${name} before is kept as ${path.join(folder, name)}`);
+    const more = told[MAX_LISTED];
+    if (more) remarks.push(`(So are ${told.length - MAX_LISTED} more documents, in ${more.folder})`);
+    return remarks.join("\n");
+  }
+
+  /** For what goes to the system's trash. */
+  forget(place: string): void {
+    for (const file of this.#copies.keys()) if (isWithin(place, file)) this.#copies.delete(file);
+  }
+
+  /** Once nothing may change the documents any more, the copies of those that are as they were can go. */
+  async release(): Promise<void> {
+    this.#commands -= 1;
+    if (this.#commands > 0) return;
+    await this.#findChanged();
+    const copies = Array.from(this.#copies.values(), ({ folder, name }) => path.join(folder, name));
+    this.#copies.clear();
+    const unneeded = [...this.#folders].flatMap(([folder, isNeeded]) => (isNeeded ? [] : [folder]));
+    for (const each of [...unneeded, ...copies]) await rm(each, { recursive: true, force: true });
+    for (const folder of unneeded) this.#folders.delete(folder);
+    await removeOldestVersions(this.#turn.session.outputFolder);
+  }
+}
