@@ -147,6 +147,8 @@ export interface OrchestrationRunDebugView {
   readonly definitionSnapshot: OrchestrationTemplateGraph;
   /** What the run was started with. */
   readonly bindings: ValueRecord;
+  /** Whatever people have typed of all that is shown here, as far as it would read otherwise as Markdown. */
+  readonly literalTexts?: readonly string[] | undefined;
   /**
    * The latest attempt at each node, in a loop that of the last turn which didn't skip it. The others are in
    * `OrchestrationLoopIteration`.

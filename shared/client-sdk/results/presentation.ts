@@ -1,3 +1,4 @@
+import { trimText } from "../text/trimText.ts";
 import type { Locale } from "@corvane/localization";
 import { firstTextField, looksLikeJson } from "../text/embeddedJson.ts";
 import { isOneOf, isRecord, isString, ownValue, parseGivenJson } from "../validation/values.ts";
@@ -103,7 +104,7 @@ const fieldsOf = (
   locale: Locale,
 ): ResultRecord["fields"] =>
   entries
-    .map(([label, value]) => ({ label, value: displayValue(value, locale).trim() }))
+    .map(([label, value]) => ({ label, value: trimText(displayValue(value, locale)) }))
     .filter(({ value }) => value && !shown.includes(value));
 
 function buildRecord(
@@ -121,7 +122,7 @@ function buildRecord(
     read(linkPath, LINK_KEYS),
   ];
   const safeLink = link && /^https?:$/.test(URL.parse(link)?.protocol ?? "") ? link : undefined;
-  const fields = fieldsOf(Object.entries(item), [title, body.trim(), safeLink], locale);
+  const fields = fieldsOf(Object.entries(item), [title, trimText(body), safeLink], locale);
   return { title, body, link: safeLink, fields };
 }
 
@@ -158,7 +159,7 @@ export function buildResultPresentation(
   return {
     layout: settings.layout === "auto" ? chooseLayout(list !== undefined, records) : settings.layout,
     records,
-    summary: records.some(({ body }) => body.trim() === summary) ? "" : summary,
+    summary: records.some(({ body }) => trimText(body) === summary) ? "" : summary,
     count: items.length,
     missingMapping: dataPath !== undefined && mapped === undefined,
     previewLimited: items.length > records.length,
@@ -183,5 +184,5 @@ export function fieldsBesideList(
   const list = LIST_KEYS.find((key) => Array.isArray(ownValue(data, key)));
   if (list === undefined) return [];
   const others = Object.entries(data).filter((entry) => entry[0] !== list && !isToldElsewhere(entry));
-  return fieldsOf(others, [summary.trim(), ...records.map(({ body }) => body.trim())], locale);
+  return fieldsOf(others, [trimText(summary), ...records.map(({ body }) => trimText(body))], locale);
 }

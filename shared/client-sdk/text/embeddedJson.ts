@@ -1,3 +1,4 @@
+import { trimText } from "./trimText.ts";
 import { isRecord, parseJson, type ValueRecord } from "../validation/values.ts";
 
 /** The offset after the bracketed value or string that starts at `start`; undefined when it never ends. */
@@ -31,7 +32,7 @@ export function firstTextField(
 ): string | undefined {
   for (const name of names) {
     const value = record?.[name];
-    if (typeof value === "string" && value.trim()) return value.trim();
+    if (typeof value === "string" && value.trim()) return trimText(value);
   }
   return undefined;
 }

@@ -15,9 +15,11 @@ import { TextButton } from "../components/buttons/TextButton.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
 import { CodeBlock } from "../components/text/code/CodeBlock.tsx";
 import { DecidedTextContext } from "../components/text/decidedText.ts";
+import { useTextKind } from "../components/text/textKinds.ts";
 import { WebLink } from "../components/text/WebLink.tsx";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../transcript/AgentMarkdown.tsx";
+import { ReadText } from "../transcript/ReadText.tsx";
 
 /** Only a web address becomes a link: the model may have written any. */
 export function ResultItemTitle({ item }: { readonly item: Partial<Pick<ResultRecord, "title" | "link">> }) {
@@ -38,16 +40,21 @@ export function ResultItemTitle({ item }: { readonly item: Partial<Pick<ResultRe
   );
 }
 
-const Fields = ({ fields }: Pick<ResultRecord, "fields">) => (
-  <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-0.5 text-sm empty:hidden">
-    {fields.map(({ label, value }) => (
-      <div key={label} className="contents">
-        <dt className="text-muted">{label}</dt>
-        <dd className="wrap-anywhere">{value}</dd>
-      </div>
-    ))}
-  </dl>
-);
+function Fields({ fields }: Pick<ResultRecord, "fields">) {
+  const kindOf = useTextKind();
+  return (
+    <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-0.5 text-sm empty:hidden">
+      {fields.map(({ label, value }) => (
+        <div key={label} className="contents">
+          <dt className="text-muted">{label}</dt>
+          <dd className="wrap-anywhere">
+            {value.includes("\n") ? <ReadText text={value} kind={kindOf(value)} /> : value}
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
 
 function Table({ records }: { readonly records: readonly ResultRecord[] }) {
   const t = useTranslate();
@@ -94,6 +101,7 @@ interface ResultValueViewProps {
 function StructuredResult({ value, presentation, truncated }: ResultValueViewProps) {
   const t = useTranslate();
   const [showsAll, setShowsAll] = useState(false);
+  const kindOf = useTextKind();
   const locale = useLocale();
   const built = buildResultPresentation(value, presentation, locale);
   const { layout, records, summary, count, previewLimited } = built;
@@ -110,7 +118,7 @@ function StructuredResult({ value, presentation, truncated }: ResultValueViewPro
             className={layout === "cards" ? "w-full rounded-lg border border-line px-3 py-2" : undefined}
           >
             <ResultItemTitle item={record} />
-            <AgentMarkdown readOnly text={record.body} />
+            <ReadText text={record.body} kind={kindOf(record.body)} />
             <Fields fields={record.fields} />
           </div>
         ))
@@ -174,9 +182,10 @@ function Verdict({ verdict }: { readonly verdict: EmbeddedReviewVerdict }) {
 export const ResultValueView = memo(function ResultValueView(props: ResultValueViewProps) {
   const { value, mode, truncated = false } = props;
   const isDecided = use(DecidedTextContext);
+  const kindOf = useTextKind();
   const verdict = truncated ? undefined : parseEmbeddedReviewVerdict(value);
   const isStructured = mode === "json" || (/^\s*[[{]/.test(value) && parseJson(value) !== undefined);
-  if (!verdict && !isStructured) return <AgentMarkdown readOnly text={value} />;
+  if (!verdict && !isStructured) return <ReadText text={value} kind={kindOf(value)} />;
   return (
     <>
       {verdict ? <Verdict verdict={verdict} /> : <StructuredResult {...props} />}

@@ -13,7 +13,7 @@ import type { OrchestrationEdgeTrace } from "@corvane/client-sdk/orchestrations/
 import { nodeOutcome } from "@corvane/client-sdk/orchestrations/nodeOutcomes.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
-import { ownValue, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isTextList, ownValue, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../../agents/services.ts";
 import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
@@ -244,13 +244,15 @@ export function debugView(
 ): OrchestrationRunDebugView {
   const { graph, latest, rounds, show, record } = look(plane, caller, run);
   const { nodes, edges, viewport } = masked(graph);
-  const { values, policy } = runContent(plane, run);
+  const { values, policy, literalTexts } = runContent(plane, run);
+  const typed = literalTexts && show?.({ literalTexts })["literalTexts"];
   return present({
     runId: run.id,
     revision: String(run.sequence),
     run: record,
     definitionSnapshot: { nodes, edges, viewport },
     bindings: show?.(values) ?? {},
+    literalTexts: isTextList(typed) ? typed : undefined,
     nodes: graph.nodes.flatMap(({ id, componentKey }) => {
       const state = latest.get(id);
       if (!state) return [];

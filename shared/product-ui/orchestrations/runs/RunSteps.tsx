@@ -7,12 +7,14 @@ import type {
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
 import { readableResult } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
+import { mixedTextKind } from "@corvane/client-sdk/text/textBetween.ts";
 import type { Translate } from "@corvane/localization";
 import type { ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
+import { LiteralTextsContext } from "../../components/text/textKinds.ts";
 import { ResultValueView } from "../../executions/ResultValueView.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { TONE_ICONS } from "./marks/NodeRunMark.tsx";
@@ -73,9 +75,10 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
   const shown = nodeRunStatusCounters(view, t).filter(([count]) => count > 0);
   const outputs = run.outputs ?? {};
   const given = runResultText(outputs);
-  const answer = given && readableResult(given, t);
+  const { literalTexts = [] } = view;
+  const answer = given && readableResult(given, t, (text) => mixedTextKind(text, literalTexts));
   return (
-    <>
+    <LiteralTextsContext value={literalTexts}>
       <p className="flex items-center gap-2 pb-2 text-sm text-muted">
         <RunStatusBadge run={run} />
         <OrchestrationTiming value={run} />
@@ -173,6 +176,6 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
           <StepFiles files={outputs["files"]} text={answer} />
         </div>
       )}
-    </>
+    </LiteralTextsContext>
   );
 }

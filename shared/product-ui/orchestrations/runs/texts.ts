@@ -3,6 +3,7 @@ import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { resultIn, saysNothing } from "@corvane/client-sdk/orchestrations/resultTexts.ts";
 import { looksLikeJson } from "@corvane/client-sdk/text/embeddedJson.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import {
   isFilledText,
   isRecord,
@@ -165,7 +166,7 @@ const SUMMARY_FIELDS = ["summary", "text", "answer", "conclusion", "result", "ou
 
 /** The text that a result is really about, from within at most three layers of JSON. */
 export function pickSummaryText(given: string): string | undefined {
-  let text = given.trim();
+  let text = trimText(given);
   for (let round = 0; round < 3 && text !== ""; round += 1) {
     const value = parseJson(text);
     const inner = isRecord(value)
@@ -174,7 +175,7 @@ export function pickSummaryText(given: string): string | undefined {
         ? value
         : undefined;
     if (inner === undefined) break;
-    text = inner.trim();
+    text = trimText(inner);
   }
   return text || undefined;
 }

@@ -30,6 +30,7 @@ import { Input, Textarea } from "../../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../../components/forms/SegmentedControl.tsx";
 import { useStore } from "../../../data/store.ts";
 import { LiteralText } from "../../../components/text/LiteralText.tsx";
+import { LiteralTextsContext, useTextKind } from "../../../components/text/textKinds.ts";
 import { useMutation } from "../../../data/useMutation.ts";
 import { useQuery } from "../../../data/useQuery.ts";
 import { ResultValueView } from "../../../executions/ResultValueView.tsx";
@@ -50,6 +51,7 @@ const VIEWS = ["output", "input", "log", "mock"] as const;
 const TURNS = 20;
 /** Their results are what people have typed. */
 const FORMS = ["native.member", "native.user-input"];
+const NO_TEXTS: readonly string[] = [];
 const WORKERS = ["native.ai-worker", "native.digital-employee", "native.squad"];
 
 const isNothing = (value: unknown) =>
@@ -57,12 +59,13 @@ const isNothing = (value: unknown) =>
 
 function ValueView({ value }: { readonly value: unknown }) {
   const t = useTranslate();
+  const kindOf = useTextKind();
   if (isNothing(value)) return <p className="text-muted">{t("orchestration.run.noValue")}</p>;
   const answer = answerText(value);
   return typeof value === "object" && answer === undefined ? (
     <ResultValueView mode="json" value={JSON.stringify(value)} />
   ) : (
-    <ResultValueView value={readableResult(answer ?? valueText(value), t)} />
+    <ResultValueView value={readableResult(answer ?? valueText(value), t, kindOf)} />
   );
 }
 
@@ -252,11 +255,14 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
         <HiddenNote />
       </div>
     );
-  const { task_id: taskId, run_id: calledRunId, decision } = node.outputs;
+  const { task_id: taskId, run_id: calledRunId, decision, fields } = node.outputs;
+  const form = node.componentKey === "native.user-input" && isRecord(fields) ? fields : {};
+  const hasFields = !Object.values(form).every(isNothing);
   const isApproval =
     node.componentKey === "native.member" && (decision === "APPROVED" || decision === "REJECTED");
   const rest = Object.entries(technical).filter(
-    ([name, value]) => !isNothing(value) && name !== "files" && (!hasFailed || name !== "error"),
+    ([name, value]) =>
+      !isNothing(value) && name !== "files" && value !== form && (!hasFailed || name !== "error"),
   );
   return (
     <div className="grid gap-3">
@@ -274,9 +280,10 @@ export function NodeOutput({ runId, node }: { readonly runId: string; readonly n
           {t(`orchestration.variableLabel.${decision === "APPROVED" ? "approved" : "rejected"}`)}
         </Badge>
       )}
-      {(!isNothing(primary) || (!hasFailed && !isApproval && node.status === "COMPLETED")) && (
+      {(!isNothing(primary) || (!hasFailed && !isApproval && !hasFields && node.status === "COMPLETED")) && (
         <AnswerView value={primary} isTyped={FORMS.includes(node.componentKey)} />
       )}
+      {hasFields && <ValueView value={form} />}
       <StepFiles files={node.outputs["files"]} text={readableResult(valueText(primary), t)} />
       {WORKERS.includes(node.componentKey) && isUuid(taskId) && node.status !== "WAITING" && (
         <ChangedFiles attemptId={taskId} />
@@ -368,6 +375,7 @@ function Result({
   const node = useStore(monitor.store, ({ nodes }) => nodes.get(nodeId));
   const runId = useStore(monitor.store, (state) => state.runId);
   const runStatus = useStore(monitor.store, (state) => state.view?.run.status ?? "");
+  const literalTexts = useStore(monitor.store, (state) => state.view?.literalTexts ?? NO_TEXTS);
   const isPinned = useStore(monitor.store, ({ mockOutputs }) => mockOutputs[nodeId] !== undefined);
   const hasBreakpoint = useStore(monitor.store, ({ breakpoints }) => breakpoints.has(nodeId));
   if ((!node || !runId) && !isPinned && !hasBreakpoint) return undefined;
@@ -419,17 +427,19 @@ function Result({
         {node && isOutdated && shown !== "mock" && (
           <p className="mb-2 text-sm text-warning-ink">{t("orchestration.run.outdated")}</p>
         )}
-        {node && runId && shown === "output" && <NodeOutput runId={runId} node={node} />}
-        {node &&
-          shown === "input" &&
-          (node.isHidden ? (
-            <HiddenNote />
-          ) : (
-            <div className="grid gap-3">
-              <OnlyTurn node={node} />
-              <ValueView value={node.inputs} />
-            </div>
-          ))}
+        <LiteralTextsContext value={literalTexts}>
+          {node && runId && shown === "output" && <NodeOutput runId={runId} node={node} />}
+          {node &&
+            shown === "input" &&
+            (node.isHidden ? (
+              <HiddenNote />
+            ) : (
+              <div className="grid gap-3">
+                <OnlyTurn node={node} />
+                <ValueView value={node.inputs} />
+              </div>
+            ))}
+        </LiteralTextsContext>
         {node && shown === "log" && (
           <pre className="font-mono text-sm whitespace-pre-wrap">
             {playgroundLogLines(end ? { ...node, endedAt: end } : undefined, t)}
