@@ -110,6 +110,23 @@ test("a sub-agent has its own connectors, and of the context that the client sen
   expect(offeredTools()).not.toContain("mcp__crm__find");
 });
 
+test("what one agent has found is told as changed to whoever is asked next", async () => {
+  const read: Reply = { tool: "read_file", input: { path: "prices.txt" } };
+  const sales = await worker("sales", [read, "It is 12."]);
+  const buyer = await worker("buyer", ["Then it is 10.", "Yes."]);
+  const { cwd, model, prompt } = await startConversation(["It is 10."], { answer });
+  await writeFile(path.join(cwd, "prices.txt"), "12");
+  await prompt("What is the price?", to(sales));
+  await writeFile(path.join(cwd, "prices.txt"), "10 euros");
+  await prompt("And now?", to(buyer));
+  const note = /have been saved since.{1,300}prices\.txt/;
+  expect(buyer.sent()).toMatch(note);
+  await prompt("Are you sure?");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toMatch(note);
+  await prompt("Really?", to(buyer));
+  expect(buyer.sent().match(new RegExp(note, "g"))).toHaveLength(1);
+});
+
 test("only a sub-agent's own commands get its variables, and no output shows a secret", async () => {
   // The secret comes in two parts.
   const command = 'printf "$REGION-${DEPLOY_TOKEN%er22}"; sleep 0.2; echo er22';

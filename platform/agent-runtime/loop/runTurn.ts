@@ -6,7 +6,6 @@ import { beginGoalCycle, endGoalCycle, withGoalDisposition } from "../sessions/g
 import type { RunTurn, Turn, TurnEnd, TurnStopped } from "../sessions/turn.ts";
 import { createTranslator } from "../texts/messages.ts";
 import { RefusedTurn } from "../tools/permits.ts";
-import { rememberKnownFiles } from "./changedFiles.ts";
 import { runCommand } from "./commands.ts";
 import { describeFailure } from "./describeFailure.ts";
 import { showAnswer } from "./modelStreamer.ts";
@@ -56,7 +55,5 @@ async function work(turn: Turn): Promise<TurnEnd> {
     if (!(failure instanceof RefusedTurn)) throw failure;
     showAnswer(turn, translate("refused", { name: failure.step }));
     return { stopReason: "refusal" };
-  } finally {
-    rememberKnownFiles(turn);
   }
 }

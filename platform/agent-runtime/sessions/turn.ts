@@ -52,6 +52,8 @@ export class Turn {
   readonly changes = new Map<string, "created" | "modified">();
   /** The files that this answer has written, as it left them. */
   readonly writtenVersions = new Map<string, string>();
+  /** The files and folders that the running tool may use. */
+  readonly places = new Set<string>();
   /** How many pages the agent may still show the user: one for each message that a person has written. */
   pagesToShow = 0;
   /** How often in a row the user has refused something. */

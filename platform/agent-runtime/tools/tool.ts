@@ -2,6 +2,7 @@ import * as z from "zod/mini";
 import type { ToolFailureCode } from "@corvane/client-sdk/workbench/toolFailures.ts";
 import { WebFailure } from "@corvane/web/failure.ts";
 import type { ResourceDelta, ToolKind, ToolReport } from "../protocol/updates.ts";
+import type { Session } from "../sessions/session.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { jsonSchemaOf, parseInput, type Fields, type InputOf } from "./input.ts";
@@ -9,6 +10,8 @@ import type { Permits } from "./permits.ts";
 
 export interface ToolContext {
   readonly turn: Turn;
+  /** Whose question it is, if it isn't that of the turn's agent. */
+  readonly asker?: Session;
   readonly signal: AbortSignal;
   readonly translate: Translate;
   readonly permits: Permits;

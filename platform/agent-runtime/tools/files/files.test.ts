@@ -393,11 +393,12 @@ test("of what several agents change in one file at the same time, nothing is los
     const session = {
       cwd,
       outputFolder: path.join(cwd, name),
-      conversation: { attachments: new Map(), documents: new Map() },
+      conversation: { attachments: new Map(), looks: new Map() },
       knownFiles: new Map(),
     };
     const signal = new AbortController().signal;
-    const turn = { session, signal, changes: new Map(), writtenVersions: new Map(), locale: "en-US" };
+    const changed = { changes: new Map(), writtenVersions: new Map(), places: new Set() };
+    const turn = { session, signal, locale: "en-US", ...changed };
     const permits = { require: async () => undefined };
     return { turn, signal, permits, translate: () => name } as unknown as ToolContext;
   });

@@ -87,7 +87,7 @@ async function checkDeletion({ path: file, name }: Place, folder: string): Promi
     throw new ToolFailure("TOOL_FILE_NOT_FOUND", `There is no ${name}.`);
 }
 
-function pathOf(given: string): string {
+export function pathOf(given: string): string {
   if (given.includes("\0")) throw new ToolFailure("TOOL_INPUT_INVALID", "A path can't hold a NUL character.");
   if (!/^file:/i.test(given)) return given.replace(/^~(?=[\\/]|$)/, homedir);
   try {
@@ -210,7 +210,10 @@ export async function authorizePath(
   if (purpose === "change" && process.platform === "win32") checkNames(place);
   const givenFile = await findGiven(session, place.path);
   if (ATTACHMENTS.test(place.path)) await checkAttachment(session.cwd, place, givenFile, purpose);
-  if (purpose === "read" && (givenFile || (await isOpen(turn, place)))) return place;
+  if (purpose === "read" && (givenFile || (await isOpen(turn, place)))) {
+    turn.places.add(place.path);
+    return place;
+  }
   // Links may point elsewhere, so the user is asked about the resolved path.
   const concern = await concernOf(session.cwd, place, purpose);
   const remark = place.isOutside
@@ -224,6 +227,7 @@ export async function authorizePath(
   // The user may have taken their time, and has agreed to this place only.
   const { path: now } = await findPlace(session.cwd, given, purpose);
   if (now !== place.path) throw new ToolFailure("TOOL_FILE_CHANGED", `${place.name} isn't there any more.`);
+  turn.places.add(place.path);
   return place;
 }
 

@@ -87,7 +87,7 @@ async function replaceNow(
   place: Place,
   { content, version }: Revision,
 ): Promise<Replacement> {
-  const { knownFiles, outputFolder } = session;
+  const { conversation, knownFiles, outputFolder } = session;
   const { path: file, name } = place;
   const folder = path.dirname(file);
   const temporary = path.join(folder, `.${randomUUID()}.tmp`);
@@ -103,12 +103,9 @@ async function replaceNow(
     // Not afterwards: by then somebody may have written into it.
     const written = versionOf(await lstat(temporary));
     const old = await moveOver(temporary, place, version);
-    // Editing one passage does not make the rest of the file known.
-    const isKnown = !old?.size || knownFiles.get(file) === version;
-    if (isKnown) knownFiles.set(file, written);
-    // Read before a restart, it would pass for changed by somebody else.
-    else if (session.conversation.documents.get(file) === version)
-      session.record("documents.known", { documents: { [file]: written } });
+    // Editing one passage does not make the rest of the file known, nor what was seen of it outdated.
+    if (!old?.size || knownFiles.get(file) === version) knownFiles.set(file, written);
+    if (conversation.looks.get(file) === version) session.record("looked", { files: { [file]: written } });
     writtenVersions.set(file, written);
     const change = changes.get(file) ?? (old ? "modified" : "created");
     changes.set(file, change);

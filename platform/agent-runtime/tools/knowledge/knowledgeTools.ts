@@ -73,7 +73,7 @@ const documentsSchema = z.lazy(() =>
 
 /** Whoever works for the user's agent sees only what they may know themselves. */
 function ask<Result>(context: ToolContext, name: KnowledgeToolName, input: object, schema: Schema<Result>) {
-  const { role } = context.turn.session;
+  const { role } = context.asker ?? context.turn.session;
   return callHost(
     context,
     KNOWLEDGE_TOOL_METHOD,

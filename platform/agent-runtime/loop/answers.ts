@@ -1,0 +1,70 @@
+import { createHash } from "node:crypto";
+import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
+import type { ToolRequest } from "../sessions/conversation.ts";
+import type { Session } from "../sessions/session.ts";
+import type { Turn } from "../sessions/turn.ts";
+import { createTranslator } from "../texts/messages.ts";
+import { knowledgeDocuments, knowledgeRead, knowledgeSearch } from "../tools/knowledge/knowledgeTools.ts";
+import { Permits } from "../tools/permits.ts";
+import { wikiRead } from "../tools/wiki/wikiTools.ts";
+
+/** They read what others keep: asked the same again, they tell whether that has changed. */
+const ASKED_AGAIN = [wikiRead, knowledgeSearch, knowledgeDocuments, knowledgeRead];
+
+const MAX_ASKED = 10;
+/** The user waits for the answer. */
+const MAX_WAIT_MS = 1_000;
+
+const digestOf = (text: string): string =>
+  // Another document may change their order.
+  createHash("sha256").update(text.split("\n").toSorted().join("\n")).digest("hex");
+
+/** By which the same question is known. */
+const questionOf = ({ name, input }: ToolRequest): string => `${name} ${input}`;
+
+const inTime = ({ signal }: Turn): AbortSignal => AbortSignal.any([signal, AbortSignal.timeout(MAX_WAIT_MS)]);
+
+/** Asks in a session's name, without anything that the user sees or is asked. */
+async function askAgain(
+  turn: Turn,
+  question: string,
+  asker: Session,
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  const translate = createTranslator(turn.locale);
+  const [name = "", input = ""] = question.split(/ (.*)/s);
+  const tool = ASKED_AGAIN.find((each) => each.name === name);
+  if (!tool) return undefined;
+  const { title, input: parsed, run } = tool.prepare(parseGivenJson(input), translate);
+  const permits = new Permits(turn, translate, { id: "", name, title, kind: tool.kind, input: parsed });
+  const { text } = await run({ turn, asker, signal, translate, permits, report: () => {} });
+  return digestOf(text);
+}
+
+export const isAskedAgain = (call: ToolRequest): boolean =>
+  ASKED_AGAIN.some(({ name }) => name === call.name);
+
+export async function noteAnswer(turn: Turn, call: ToolRequest, output: string): Promise<void> {
+  const { session } = turn;
+  const question = questionOf(call);
+  const { root } = session;
+  session.record("looked", { answers: { [question]: digestOf(output) } });
+  if (root === session) return;
+  // Not everybody finds the same.
+  const answer = await askAgain(turn, question, root, inTime(turn)).catch(() => undefined);
+  if (answer !== undefined) root.record("looked", { answers: { [question]: answer } });
+}
+
+/** Of the latest questions to others, those that have another answer by now. What can't be asked in time counts as unchanged. */
+export async function findChangedAnswers(turn: Turn): Promise<ReadonlyMap<string, string>> {
+  const { session } = turn;
+  const signal = inTime(turn);
+  const asked = [...session.conversation.answers].slice(-MAX_ASKED);
+  const answers = await Promise.all(
+    asked.map(async ([question, known]) => {
+      const answer = await askAgain(turn, question, session, signal).catch(() => undefined);
+      return answer === undefined || answer === known ? [] : [[question, answer] as const];
+    }),
+  );
+  return new Map(answers.flat());
+}
