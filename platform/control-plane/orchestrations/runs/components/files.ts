@@ -49,7 +49,7 @@ import {
   withAbout,
   type Belongings,
   type Parcel,
-} from "../parcels.ts";
+} from "../parcels/parcels.ts";
 import { splitTemplate } from "../values.ts";
 import { requestAddress } from "./web.ts";
 

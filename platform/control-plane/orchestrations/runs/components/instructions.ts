@@ -15,7 +15,7 @@ import {
   valueOf,
   type Belongings,
   type Parcel,
-} from "../parcels.ts";
+} from "../parcels/parcels.ts";
 import { fileIdsIn } from "./files.ts";
 
 export const isNothing = (value: unknown) =>

@@ -40,7 +40,7 @@ import {
 } from "../component.ts";
 import { isAnswerRead } from "../neededAnswers.ts";
 import { loadNodes, type NodeState } from "../store.ts";
-import { filesFor, FOR_ALL, FOR_DECISIONS, valueOf, withAbout } from "../parcels.ts";
+import { filesFor, FOR_ALL, FOR_DECISIONS, valueOf, withAbout } from "../parcels/parcels.ts";
 import { fileIdsIn, filesLinkedIn, givenResult, presentFile, withNewer } from "./files.ts";
 import { instructionsOf, isNothing, startTexts } from "./instructions.ts";
 

@@ -1,0 +1,133 @@
+import { isDeepStrictEqual } from "node:util";
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import { listIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
+import { trimText } from "@corvane/client-sdk/text/trimText.ts";
+import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization";
+import type { Frame, RunSituation } from "../context.ts";
+import { filesIn } from "./handingOn.ts";
+import { cameTo, givenBy, handedOn, started } from "./incoming.ts";
+import {
+  distinct,
+  filesBehind,
+  filesFor,
+  forAll,
+  FOR_ALL,
+  FOR_NOBODY,
+  FOR_WORK,
+  packed,
+  saidIn,
+  withAbout,
+  type Parcel,
+} from "./parcels.ts";
+import type { NodeState } from "../store.ts";
+import { joinTexts, textForIn } from "../texts.ts";
+
+/** What a loop's turns begin with, and what they and flows end with. */
+
+/** No step has made it: it tells what an earlier turn of the same loop has brought. */
+const ATTEMPT = "";
+
+/** What each turn of a loop begins with. */
+export function turnsOf(
+  situation: RunSituation,
+  frame: Frame,
+  loop: GraphNode,
+  items: readonly unknown[] | undefined,
+): (index: number, last: Parcel | undefined) => readonly Parcel[] {
+  const { parcels: came } = cameTo(situation, frame, loop);
+  // One that goes on until something holds works on what came to it, and gets better by what was said last time.
+  if (!items)
+    return (_index, last) =>
+      came.map((parcel, place) => ({
+        ...parcel,
+        refusal: undefined,
+        isLeftOut: false,
+        ...(last && place === 0 && withAttempt(situation, parcel, last)),
+      }));
+  const given = givenBy(situation, frame, situation.plan.settingsOf(loop)["collection"]);
+  // An earlier loop has given the list, with what belongs to each element.
+  const { parts } =
+    [...given, ...came].find((each) => each.parts && isDeepStrictEqual(listIn(each.value), items)) ?? {};
+  const around = filesBehind(FOR_WORK, came);
+  return (index) => {
+    const value = items[index];
+    const own = filesIn(situation, value);
+    const files = own.length > 0 ? forAll(own) : around;
+    return [{ files, ...parts?.[index], madeBy: loop.id, value }];
+  };
+}
+
+/** What the last turn has brought stands beside what the next one works on. */
+function withAttempt(situation: RunSituation, parcel: Parcel, last: Parcel): Partial<Parcel> {
+  const said = withAbout(FOR_WORK, [last]).filter(({ madeBy }) => madeBy !== ATTEMPT);
+  const texts = said.flatMap((each) => [
+    trimText(textForIn(situation)("asked", saidIn(each), true)),
+    ...(each.remarks ?? []),
+  ]);
+  const filled = [...new Set(texts)].filter(isFilledText);
+  if (filled.length === 0) return {};
+  const label = createTranslator(situation.run.locale)("orchestration.run.lastAttempt");
+  const attempt = {
+    ...packed([last]),
+    about: [],
+    madeBy: ATTEMPT,
+    value: joinTexts(situation.content, [label, ...filled]),
+  };
+  const tried = Object.entries(last.files).filter(([, need]) => need !== FOR_NOBODY);
+  return {
+    files: filesBehind(FOR_ALL, [parcel, { files: Object.fromEntries(tried) }]),
+    about: [...(parcel.about ?? []), { ...attempt, need: FOR_ALL }],
+  };
+}
+
+/** What a loop's turn or a flow ends with. `states`: the steps that give something, none where all of it is left out. */
+export function endOf(situation: RunSituation, frame: Frame) {
+  const { plan } = situation;
+  const { downstreamOf } = graphStructure(plan.graph);
+  // A run that has waited knows its steps in no order.
+  const steps = plan.steps(frame.turn?.loop.id).flatMap(({ id }) => frame.states.get(id) ?? []);
+  const done = steps.filter(({ status }) => status === "COMPLETED");
+  const reached = steps.flatMap(({ nodeId, status }) => (status === "SKIPPED" ? [] : [nodeId]));
+  const last = done.filter(({ nodeId }) => !reached.some((id) => downstreamOf([nodeId]).has(id)));
+  const given = (state: NodeState) => handedOn(situation, frame, state);
+  const ends = [
+    // Of several who decide beside each other, one can refuse.
+    last.filter((state) => given(state).some(({ refusal }) => refusal !== undefined)),
+    frame.turn ? [] : done.filter(({ nodeId }) => plan.byId.get(nodeId)?.componentKey === "native.output"),
+    last,
+  ].find(({ length }) => length > 0);
+  const all = distinct((ends ?? []).flatMap(given)).map((parcel) => ended(situation, frame, parcel));
+  const parcels = all.filter(({ isLeftOut }) => !isLeftOut);
+  return {
+    last: done.at(-1),
+    states: (ends ?? []).filter((state) => given(state).some(({ isLeftOut }) => !isLeftOut)),
+    parcels,
+    whole: packed(parcels.length > 0 ? parcels : all),
+  };
+}
+
+/** What goes beyond a loop's turn or a flow: nothing that somebody has refused, also where others have worked on that. */
+function ended(situation: RunSituation, { turn }: Frame, parcel: Parcel): Parcel {
+  const { refusal, isReply } = parcel;
+  // Its steps work on what a loop goes through. Whoever has something to do behind it gets what they have made.
+  const about = parcel.about
+    ?.filter(({ madeBy }) => madeBy !== ATTEMPT)
+    .map((each) =>
+      each.madeBy === turn?.loop.id && filesFor(FOR_ALL, [each]).length > 0
+        ? { ...each, files: filesBehind(FOR_WORK, [each]), need: FOR_WORK }
+        : each,
+    );
+  // A loop that goes on until something holds tries again with what was refused.
+  const isOver = turn === undefined || turn.variables["item"] !== undefined;
+  if (!isOver || (refusal === undefined && !isReply)) return { ...parcel, about };
+  const own = filesFor(FOR_ALL, [parcel]);
+  const given = turn ? filesFor(FOR_ALL, turn.parcels) : filesFor(FOR_WORK, [started(situation)]);
+  const gone = [...own, ...given].filter((id) => refusal !== undefined || !own.includes(id));
+  return {
+    ...parcel,
+    about,
+    files: { ...forAll(own), ...Object.fromEntries(gone.map((id) => [id, FOR_NOBODY] as const)) },
+  };
+}
