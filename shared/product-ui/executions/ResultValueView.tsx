@@ -12,6 +12,7 @@ import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/va
 import ExternalLink from "lucide-react/icons/external-link";
 import { memo, use, useState } from "react";
 import { TextButton } from "../components/buttons/TextButton.tsx";
+import { cn } from "../components/cn.ts";
 import { Badge } from "../components/feedback/Badge.tsx";
 import { CodeBlock } from "../components/text/code/CodeBlock.tsx";
 import { DecidedTextContext } from "../components/text/decidedText.ts";
@@ -43,7 +44,7 @@ export function ResultItemTitle({ item }: { readonly item: Partial<Pick<ResultRe
 function Fields({ fields }: Pick<ResultRecord, "fields">) {
   const kindOf = useTextKind();
   return (
-    <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-0.5 text-sm empty:hidden">
+    <dl className="grid w-full grid-cols-[auto_1fr] gap-x-4 gap-y-0.5 text-sm empty:hidden">
       {fields.map(({ label, value }) => (
         <div key={label} className="contents">
           <dt className="text-muted">{label}</dt>
@@ -115,7 +116,7 @@ function StructuredResult({ value, presentation, truncated }: ResultValueViewPro
         shown.map((record, index) => (
           <div
             key={index}
-            className={layout === "cards" ? "w-full rounded-lg border border-line px-3 py-2" : undefined}
+            className={cn("w-full", layout === "cards" && "rounded-lg border border-line px-3 py-2")}
           >
             <ResultItemTitle item={record} />
             <ReadText text={record.body} kind={kindOf(record.body)} />
