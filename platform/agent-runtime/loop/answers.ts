@@ -4,6 +4,7 @@ import type { ToolRequest } from "../sessions/conversation.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { createTranslator } from "../texts/messages.ts";
+import { HostFailure } from "../tools/callHost.ts";
 import { knowledgeDocuments, knowledgeRead, knowledgeSearch } from "../tools/knowledge/knowledgeTools.ts";
 import { Permits } from "../tools/permits.ts";
 import { wikiRead } from "../tools/wiki/wikiTools.ts";
@@ -37,8 +38,14 @@ async function askAgain(
   if (!tool) return undefined;
   const { title, input: parsed, run } = tool.prepare(parseGivenJson(input), translate);
   const permits = new Permits(turn, translate, { id: "", name, title, kind: tool.kind, input: parsed });
-  const { text } = await run({ turn, asker, signal, translate, permits, report: () => {} });
-  return digestOf(text);
+  try {
+    const { text } = await run({ turn, asker, signal, translate, permits, report: () => {} });
+    return digestOf(text);
+  } catch (failure) {
+    // A long note has no later parts of what it said before.
+    if (failure instanceof HostFailure && failure.hostCode === "WIKI_READ_VERSION_CHANGED") return "";
+    throw failure;
+  }
 }
 
 export const isAskedAgain = (call: ToolRequest): boolean =>

@@ -36,7 +36,9 @@ export const attachmentsOf = (plane: ControlPlane, roomId: string, sequence: num
     const file = findFile(plane, fileId);
     if (!file) return [];
     const { id, mediaType, length, version } = file;
-    return present({ id, fileName: visibleFileName(file.fileName), mediaType, length, version, picture });
+    const replaces = file.replaces ?? undefined;
+    const fileName = visibleFileName(file.fileName);
+    return present({ id, fileName, mediaType, length, version, picture, replaces });
   });
 
 function quotedPreview(

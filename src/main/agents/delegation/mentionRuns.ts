@@ -6,10 +6,22 @@ import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
 import { MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
+import {
+  FILE_DELIVERY,
+  isTerminalExecutionState,
+  type ExecutionMessage,
+} from "@corvane/client-sdk/executions/records.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { trimmed } from "@corvane/client-sdk/validation/schemas.ts";
-import { isSameId, present, toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isSameId,
+  isString,
+  parseJson,
+  present,
+  toPlainText,
+  valueAt,
+} from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateWorkerId,
   DELEGATION_BACKGROUND_MARKER,
@@ -98,6 +110,17 @@ export function mentionRuns(
     throw new Error(code("CONFIGURATION_CHANGED"));
   }
 
+  /** What the run has changed are copies, of which its conversation knows nothing. */
+  function namingOriginal<Message extends Pick<ExecutionMessage, "tool" | "content">>(
+    message: Message,
+  ): Message {
+    const delivery = message.tool === FILE_DELIVERY ? parseJson(message.content) : undefined;
+    const changed = valueAt(delivery, "replaces");
+    const replaces = isString(changed) ? runs.originalOf(changed) : undefined;
+    if (!isRecord(delivery) || replaces === undefined) return message;
+    return { ...message, content: JSON.stringify({ ...delivery, replaces }) };
+  }
+
   async function waitForMentionExecution(
     workspaceId: string,
     delegate: BoundAgentDelegate,
@@ -145,7 +168,7 @@ export function mentionRuns(
       if (!snapshot) continue;
       latest = snapshot;
       const { fencingToken, progressSummary } = snapshot;
-      const messages = wait.read(snapshot);
+      const messages = wait.read(snapshot).map(namingOriginal);
       await onProgress?.(present({ attemptId, fencingToken, progressSummary, messages }));
       if (signal?.aborted) break;
       if (wait.cursor > cursor) resultDeadline = now() + resultTimeoutMs;

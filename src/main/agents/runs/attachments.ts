@@ -43,6 +43,8 @@ async function openAttachment(uri: string, size: number): Promise<Blob> {
 export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }: AgentsContext) {
   /** By account, since a file belongs to its uploader, and by its state: redaction replaces it in its place. */
   const mentionAttachmentUploads = new Map<string, Promise<string>>();
+  /** The conversation's own ids of the files, by those of their uploads. */
+  const originals = new Map<string, string>();
   const codes = { uriInvalid: code("UPLOAD_URI_INVALID"), uploadFailed: code("UPLOAD_FAILED") };
 
   async function uploadMentionAttachmentUncached(
@@ -121,8 +123,16 @@ export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }
       const scope = await scopeOf(workspaceId);
       const fileIds: string[] = [];
       // Parallel uploads of one workspace conflict in the file service.
-      for (const attachment of attachments) fileIds.push(await uploadLatest(scope, attachment));
+      for (const attachment of attachments) {
+        const fileId = await uploadLatest(scope, attachment);
+        originals.set(fileId, attachment.id);
+        const [oldest = fileId] = originals.keys();
+        if (originals.size > MAX_REMEMBERED_UPLOADS) originals.delete(oldest);
+        fileIds.push(fileId);
+      }
       return fileIds;
     },
+
+    originalOf: (fileId: string): string | undefined => originals.get(fileId),
   };
 }

@@ -120,10 +120,9 @@ const roomFiles = (
     });
     const has = (files: readonly { readonly id: string }[], { id }: PromptAttachment) =>
       files.some((file) => file.id === id);
-    // What its sender has attached comes again as the room's file, and would be counted twice.
-    const isCopied = ({ name, size }: PromptAttachment) =>
-      attachments.some((file) => file.name === name && file.size === size);
-    return given.filter((file) => has(attachments, file) || !(has(gone, file) || isCopied(file)));
+    // Under a name that comes with the message, it is an earlier version, or a copy that would be counted twice.
+    const isReplaced = ({ name }: PromptAttachment) => attachments.some((file) => file.name === name);
+    return given.filter((file) => has(attachments, file) || !(has(gone, file) || isReplaced(file)));
   });
 
 /** Phones send along what they have, without what was taken back there. */
