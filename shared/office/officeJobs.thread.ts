@@ -2,6 +2,7 @@ import { parentPort, workerData } from "node:worker_threads";
 import { inflateRawSync } from "node:zlib";
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
 import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
+import type { Passage } from "./edit/passage.ts";
 import type { DecimalMark } from "./make/cellValues.ts";
 import type { htmlToText } from "./text/html.ts";
 
@@ -31,6 +32,9 @@ const jobs = {
   },
   /** Whether nobody has changed the file since it was made. */
   isAsMade: async (bytes: Uint8Array) => (await import("./make/seal.ts")).isSealed(bytes),
+  /** Of a ".docx", ".pptx" or ".xlsx" file. */
+  edit: async (bytes: Uint8Array, extension: string, passage: Passage) =>
+    (await import("./edit/editDocument.ts")).editDocument(bytes, extension, passage),
   filledSheets: async (bytes: Uint8Array) => (await import("./text/workbook.ts")).filledSheets(bytes),
   comments: async (bytes: Uint8Array, extension: string) =>
     (await import("./text/documentText.ts")).documentComments(bytes, extension),

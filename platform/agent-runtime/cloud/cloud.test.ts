@@ -6,6 +6,7 @@ import {
   CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
   CORVANE_PREVIEW_SKILL_METHOD,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { sampleDocument } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { startSandbox } from "../../../src/host/cloud/testing/sandbox.ts";
@@ -109,6 +110,24 @@ test("tools work in the sandbox only, commands need permission, and what was wri
     { name: "cat-2.png" },
   ]);
   expect(await readdir(cwd)).toEqual([".corvane-agentic"]);
+});
+
+test("a document that was sent is changed in the sandbox, and comes home as one", async () => {
+  const source = path.join(await temporaryFolder(), "report.docx");
+  await writeFile(source, await sampleDocument());
+  const attachment = { name: "report.docx", uri: pathToFileURL(source).href };
+  const report = sandboxAttachmentPath(attachment);
+  const { prompt, results, attached } = await startCloudConversation([
+    { tool: "edit_file", input: { path: report, old: "| 华东 | 4890 |", new: "| 华东 | 5000 |" } },
+    { tool: "read_file", input: { path: report } },
+    "Done.",
+  ]);
+  await prompt({ type: "resource_link", ...attachment });
+  expect(results()).toEqual([
+    expect.stringContaining("report.docx is changed in 1 place"),
+    expect.stringContaining("| 华东 | 5000 |"),
+  ]);
+  expect(attached()).toMatchObject([{ name: "report.docx" }]);
 });
 
 test("of a long file that an agent has begun to read, nothing is lost by writing it anew", async () => {

@@ -105,7 +105,7 @@ export class Sandbox {
   }
 
   /** Writes what `revise` makes of a file, into which no other agent writes meanwhile. */
-  revise<Revision extends { readonly content: string }>(
+  revise<Revision extends { readonly content: string | Uint8Array }>(
     name: string,
     revise: () => Promise<Revision>,
   ): Promise<Revision> {
@@ -114,7 +114,10 @@ export class Sandbox {
       const revision = await revise();
       const old = async () => (await this.read(name).catch(() => "")).toString();
       await keepRecipe(this.#turn.session, name, old);
-      await this.require(SANDBOX_TOOLS.write, { path: name, content: revision.content });
+      const { content } = revision;
+      // The tool stores what it is given as UTF-8.
+      if (isString(content)) await this.require(SANDBOX_TOOLS.write, { path: name, content });
+      else await this.#send(name, new Blob([Buffer.from(content)]));
       this.changed.add(name);
       return revision;
     });
@@ -122,10 +125,14 @@ export class Sandbox {
 
   /** Copies a file of this computer into the sandbox, through the proxy beside that of its tools. */
   async upload(name: string, file: string): Promise<void> {
+    await this.#send(name, await openAsBlob(file));
+  }
+
+  async #send(name: string, file: Blob): Promise<void> {
     const { directory, server } = this.#settings;
     const { serverFetch } = await import("../mcp/serverFetch.ts");
     // Encoded here, because the HTTP client takes no form of the platform's own class.
-    const form = new Response(sandboxUploadForm(`${directory}/${name}`, await openAsBlob(file)));
+    const form = new Response(sandboxUploadForm(`${directory}/${name}`, file));
     const response = await serverFetch(server.url.replace(/\/mcp\/(?=[^/]+$)/, "/file-upload/"), {
       method: "POST",
       headers: [

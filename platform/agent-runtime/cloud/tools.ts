@@ -3,12 +3,13 @@ import { hash, randomUUID } from "node:crypto";
 import { mkdir, realpath, rm, writeFile as writeLocalFile } from "node:fs/promises";
 import path from "node:path";
 import { SANDBOX_TOOLS } from "@corvane/client-sdk/cloud/sandbox.ts";
-import { isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isString, isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { singleLine } from "../protocol/updates.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { namedScripts } from "../tools/commands/namedScripts.ts";
-import { refuseDocument } from "../tools/documents/documentJobs.ts";
+import { isDocument, refuseDocument } from "../tools/documents/documentJobs.ts";
+import { editedDocument } from "../tools/documents/editedDocument.ts";
 import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
@@ -106,20 +107,22 @@ const writeFile = defineTool({
 
 const editFile = defineTool({
   ...editFileHeader,
-  async run(input, { turn, permits }) {
+  async run(input, { turn, permits, signal }) {
     const sandbox = Sandbox.of(turn);
     const name = sandbox.nameOf(input.path);
     await permits.require("change");
     let isKnown = false;
     const outcome = await sandbox.revise(name, async () => {
       const bytes = await sandbox.read(name);
+      if (isDocument(name))
+        return editedDocument(bytes, { path: name, name, isOutside: true }, input, signal);
       isKnown = turn.session.knownFiles.get(name) === hash("sha256", bytes);
       // The sandbox stores what it is given as UTF-8.
       if (!isUtf8(bytes))
         throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no UTF-8 text: editing would damage it.`);
       return replacePassage(bytes.toString(), input, name);
     });
-    if (isKnown) noteWritten(turn.session, name, outcome.content);
+    if (isKnown && isString(outcome.content)) noteWritten(turn.session, name, outcome.content);
     return { text: outcome.text, shown: "", output: { previewPaths: [] } };
   },
 });

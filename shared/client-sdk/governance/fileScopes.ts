@@ -1,3 +1,4 @@
+import { documentExtension } from "../files/documentPreview.ts";
 import type { GUARDRAIL_OPTIONS } from "./guardrails.ts";
 
 /** The kinds of files that rules tell apart, by name and by content. */
@@ -15,7 +16,7 @@ const EXTENSIONS: readonly (readonly [FileScope, RegExp])[] = [
 ];
 
 export const fileScopeOf = (name: string): FileScope =>
-  EXTENSIONS.find(([, extension]) => extension.test(name))?.[0] ?? "other";
+  EXTENSIONS.find(([, extension]) => extension.test(documentExtension(name)))?.[0] ?? "other";
 
 /** As much of a file as `contentScopeOf` looks at. */
 export const CONTENT_START_BYTES = 512;

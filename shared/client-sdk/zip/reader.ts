@@ -96,8 +96,16 @@ export class ZipEntry {
     return (this.#header.getUint16(8, true) & ENCRYPTED_FLAG) !== 0;
   }
 
+  get method(): number {
+    return this.#header.getUint16(10, true);
+  }
+
+  get crc(): number {
+    return this.#header.getUint32(16, true);
+  }
+
   get hasSupportedMethod(): boolean {
-    return [STORED, DEFLATED].includes(this.#header.getUint16(10, true));
+    return [STORED, DEFLATED].includes(this.method);
   }
 
   /** The data as it is stored. Fails for an entry that is encrypted or has no local header. */
@@ -134,7 +142,7 @@ export class ZipEntry {
   #needsInflating(maxBytes: number): boolean {
     if (this.size > maxBytes) throw new ZipError("ZIP_EXPANDED_TOO_LARGE");
     if (!this.hasSupportedMethod) throw new ZipError("ZIP_COMPRESSION_UNSUPPORTED");
-    return this.#header.getUint16(10, true) === DEFLATED;
+    return this.method === DEFLATED;
   }
 
   #verified(output: Uint8Array): Uint8Array {

@@ -8,6 +8,7 @@ import {
   LOCAL_HEADER_LENGTH,
   LOCAL_SIGNATURE,
   UTF8_FLAG,
+  ZipEntry,
 } from "./reader.ts";
 
 export interface ZipFile {
@@ -29,21 +30,27 @@ async function deflate(bytes: Uint8Array): Promise<Uint8Array> {
   return new Uint8Array(await deflated.arrayBuffer());
 }
 
-/** An archive of deflated entries, for fewer than 65,536 files and 4 GiB. */
+/** An archive for fewer than 65,536 files and 4 GiB. Its entries are deflated, but for those that come from another one as they are. */
 export async function writeZip(
-  files: readonly ZipFile[],
+  files: readonly (ZipFile | ZipEntry)[],
   deflateRaw: DeflateRaw = deflate,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const encoder = new TextEncoder();
   const entries = [];
   let directoryStart = 0;
   let directoryLength = 0;
+  const packed = async ({ content }: ZipFile) => {
+    const bytes = typeof content === "string" ? encoder.encode(content) : content;
+    return { data: await deflateRaw(bytes), size: bytes.length, crc: crc32(bytes), method: DEFLATED };
+  };
   for (const file of files) {
-    const bytes = typeof file.content === "string" ? encoder.encode(file.content) : file.content;
     const name = encoder.encode(file.name);
-    const data = await deflateRaw(bytes);
     const isAscii = name.length === file.name.length;
-    entries.push({ name, isAscii, data, size: bytes.length, crc: crc32(bytes), offset: directoryStart });
+    const { size, crc, method, data } =
+      file instanceof ZipEntry
+        ? { size: file.size, crc: file.crc, method: file.method, data: file.rawData() }
+        : await packed(file);
+    entries.push({ name, isAscii, data, size, crc, method, offset: directoryStart });
     directoryStart += LOCAL_HEADER_LENGTH + name.length + data.length;
     directoryLength += DIRECTORY_HEADER_LENGTH + name.length;
   }
@@ -51,12 +58,12 @@ export async function writeZip(
   const archive = new Uint8Array(directoryStart + directoryLength + END_LENGTH);
   const view = new DataView(archive.buffer);
   let cursor = directoryStart;
-  for (const { name, isAscii, data, size, crc, offset } of entries) {
+  for (const { name, isAscii, data, size, crc, method, offset } of entries) {
     // Both headers hold the same fields from here on.
     for (const start of [offset + 4, cursor + 6]) {
       view.setUint16(start, FORMAT_VERSION, true);
       view.setUint16(start + 2, isAscii ? 0 : UTF8_FLAG, true);
-      view.setUint16(start + 4, DEFLATED, true);
+      view.setUint16(start + 4, method, true);
       view.setUint16(start + 8, DOS_DATE, true);
       view.setUint32(start + 10, crc, true);
       view.setUint32(start + 14, data.length, true);

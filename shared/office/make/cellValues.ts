@@ -12,7 +12,7 @@ const MAX_DIGITS = 15;
 const MAX_GAIN_DIGITS = 9;
 
 /** These reach other files, programs and the web, while a table's texts may be a stranger's. */
-const REACHES_OUT = /[[\]|]|\b(?:CALL|DDE|HYPERLINK|IMAGE|REGISTER(?:\.ID)?|RTD|WEBSERVICE)\b/i;
+export const REACHES_OUT = /[[\]|]|\b(?:CALL|DDE|HYPERLINK|IMAGE|REGISTER(?:\.ID)?|RTD|WEBSERVICE)\b/i;
 
 const COMMA_NUMBER = new RegExp(
   String.raw`^((?:[-+]|R\$|${UNIT}| )*)(\d{1,3}(?:[.\u00A0\u202F]\d{3})+|\d{1,3}(?: \d{3})+(?=,\d|\s?${UNIT})|\d+)(,\d+|,[-–]+)?(?=\s?(?:%|${UNIT}|$))`,

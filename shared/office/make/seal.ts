@@ -34,7 +34,7 @@ const replaceMain = (files: readonly ZipFile[], replace: (xml: string) => string
 
 /** Notes in a file that was made from Markdown what is in it. */
 export async function sealDocument(bytes: Uint8Array): Promise<Uint8Array> {
-  const files = replaceMain(await filesOf(bytes), (xml) => xml.trimEnd());
+  const files = replaceMain(await filesOf(bytes), (xml) => xml.replace(SEAL, "").trimEnd());
   const seal = `<!--made from Markdown: ${digestOf(files)}-->`;
   return writeZip(replaceMain(files, (xml) => xml + seal));
 }
@@ -42,6 +42,9 @@ export async function sealDocument(bytes: Uint8Array): Promise<Uint8Array> {
 /** Whether the file still holds what was made from Markdown, and nothing that somebody else has put in. */
 export async function isSealed(bytes: Uint8Array): Promise<boolean> {
   try {
+    const main = Array.from(openZip(bytes)).find(({ name }) => MAIN_PART.test(name));
+    // Few files are, and reading all of one takes long.
+    if (!main || !SEAL.test(Buffer.from(await main.read(MAX_BYTES)).toString())) return false;
     let seal: string | undefined;
     const files = replaceMain(await filesOf(bytes), (xml) => {
       seal = SEAL.exec(xml)?.[1];

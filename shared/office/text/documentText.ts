@@ -8,7 +8,8 @@ import { readWorkbook, type TextCell, type TextRow } from "./workbook.ts";
 
 const MAX_LENGTH = 10_000_000;
 
-function cellText({ text, exact, formula }: TextCell): string {
+/** A workbook's cell as agents read it. */
+export function cellText({ text, exact, formula }: TextCell): string {
   const details = [exact, formula].filter(Boolean).join(" ");
   const line = text.replace(/\r?\n/g, "\\n");
   return text && details ? `${line} (${details})` : line || details;

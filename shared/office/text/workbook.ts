@@ -110,7 +110,7 @@ function mergesOf(xml: string): ReadonlyMap<number, readonly CellRange[]> {
   return Map.groupBy(ranges.flat(), ({ start }) => start.row);
 }
 
-function sheetsOf(read: ReadPart, main = read(MAIN)) {
+export function sheetsOf(read: ReadPart, main = read(MAIN)) {
   const related = relationshipsOf(read, MAIN);
   const parts = new Map(
     related.flatMap(({ id, type, target }) => (type === "worksheet" ? [[id, target] as const] : [])),

@@ -1,3 +1,4 @@
+import { documentExtension } from "@corvane/client-sdk/files/documentPreview.ts";
 import { diffLines } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
@@ -32,7 +33,8 @@ interface Side {
   readonly load: LoadPreview;
 }
 
-export const isOfficeFileName = (name: string): boolean => /\.(?:docx?|xlsx?|pptx?|od[tsp])$/i.test(name);
+export const isOfficeFileName = (name: string): boolean =>
+  /^\.(?:docx?|xlsx?|pptx?|od[tsp])$/.test(documentExtension(name));
 
 /** Nothing unless the whole file is there. */
 function wholeText({ preview }: PreviewState): string | undefined {

@@ -1,5 +1,5 @@
-import { extname } from "node:path";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { documentExtension } from "@corvane/client-sdk/files/documentPreview.ts";
 import { workbookFromRows } from "@corvane/office/make/workbook.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { decimalsField } from "../../tools/documents/decimalsField.ts";
@@ -17,7 +17,7 @@ const readTool = (name: string, extensions: readonly string[]) =>
     description: `Reads the text of a ${extensions.join(", ")} file.`,
     fields: { path: pathField, page: pageField },
     async run({ path, page }, signal) {
-      const extension = extname(path).toLowerCase();
+      const extension = documentExtension(path);
       if (!extensions.includes(extension)) throw new Error(`This tool reads only ${extensions.join(", ")}.`);
       const text = await runOfficeJob("text", [await readInRoot(path), extension], signal).catch(
         unreadable(path),

@@ -1,5 +1,6 @@
 import type { FileHandle } from "node:fs/promises";
 import path from "node:path";
+import { documentExtension } from "@corvane/client-sdk/files/documentPreview.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import {
   convertLegacyOfficeDocument,
@@ -13,7 +14,7 @@ import { ToolFailure } from "../tool.ts";
 
 const MAX_DOCUMENT_BYTES = 100 * 1024 * 1024;
 
-export const extensionOf = ({ path: file }: Place): string => path.extname(file).toLowerCase();
+export const extensionOf = ({ path: file }: Place): string => documentExtension(file);
 
 export const isDocument = (file: string): boolean =>
   /\.pdf$/i.test(file) || officeExtension(workbenchAttachmentMediaType(file)) !== undefined;

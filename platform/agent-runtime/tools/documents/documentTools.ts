@@ -61,7 +61,8 @@ async function renderPages(place: Place, startPage: number, maxPages: number, { 
     return { pageCount, images: images.map((image) => `data:image/png;base64,${image.toBase64()}`) };
   }
   const contentBase64 = (await readPlace(place, MAX_OFFICE_BYTES)).toString("base64");
-  const request = { workspaceId, name: path.basename(place.path), contentBase64, startPage, maxPages };
+  const name = path.basename(place.path, path.extname(place.path)) + extensionOf(place);
+  const request = { workspaceId, name, contentBase64, startPage, maxPages };
   const response = await callBroker("PAGE", JSON.stringify(request), signal);
   if (!response.ok) {
     const code = await response.text();

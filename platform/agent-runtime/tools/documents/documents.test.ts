@@ -181,6 +181,44 @@ test.each(["at once", "overnight"])(
   },
 );
 
+test("what people have made is changed in place, with its macros, and what was in it is kept", async () => {
+  const macros = "a macro";
+  const { bytes } = await workbookFromMarkdown("| Tea | 170 |\n| Total | =B1*2 |");
+  const edit = (file: string, old: string, text: string) => ({
+    tool: "edit_file",
+    input: { path: file, old, new: text },
+  });
+  const { cwd, prompt, toolResults } = await startConversation([
+    [
+      { tool: "read_file", input: { path: "Prices.XLSM" } },
+      edit("Prices.XLSM", "B1: 170", "B1: 180"),
+      edit("letter.dotx", "Sales grew in Q3 by 13% & costs fall.", "Sales fell."),
+      edit("letter.dotx", "Sales grew in Q3", "Sales grew in Q4"),
+      edit("old.doc", "Sales", "Costs"),
+    ],
+    [
+      { tool: "read_file", input: { path: "Prices.XLSM" } },
+      { tool: "search_files", input: { query: "Sales grew in Q4" } },
+    ],
+    "Done.",
+  ]);
+  const stored = [...openZip(bytes), { name: "xl/vbaProject.bin", content: macros }];
+  await writeFile(path.join(cwd, "Prices.XLSM"), await writeZip(stored));
+  await writeFile(path.join(cwd, "letter.dotx"), await sampleDocument());
+  await writeFile(path.join(cwd, "old.doc"), "\xd0\xcf\0");
+  await prompt("Tea costs 180 now");
+  const [before, changed, missing, grown, older, after, found] = toolResults();
+  expect(before).toContain("A1: Tea | B1: 170");
+  expect(changed).toMatch(/^Prices\.XLSM is changed in 1 place.* before is kept as .*XLSM$/);
+  expect(missing).toMatch(/nearly fits[^]*Sales grew in Q3 <by 13%>/);
+  expect(grown).toContain("letter.dotx is changed");
+  expect(older).toContain("older or another format");
+  expect(after).toContain("A1: Tea | B1: 180\n3\tA2: Total | B2: 360 (=B1*2)");
+  expect(found).toContain("letter.dotx:3:Sales grew in Q4 <by 13%> & costs fell.");
+  const file = Array.from(openZip(await readFile(path.join(cwd, "Prices.XLSM")))).at(-1);
+  expect(Buffer.from((await file?.read(99)) ?? []).toString()).toBe(macros);
+});
+
 test("a PDF that isn't the agent's own is printed anew only by whoever has read it to its end", async () => {
   const long = samplePdf("One\nTwo\nThree\nFour\nFive", 400);
   await using printer = createServer((_, response) => response.end(long)).listen(0, "127.0.0.1");
@@ -239,7 +277,7 @@ test("a search looks into documents, and names those that it can't read", async 
     "mail.msg": "\xd0\xcf\0",
     "old.doc": "4890",
     "Pose.msg": "float64 x 4890",
-    "plan.xlsm": "PK\0",
+    "plan.xlsb": "PK\0",
     "part.pdf": samplePdf("Annex", 2).replace(/(?<=\b6 0 obj .*)\/Contents 4 0 R/, ""),
     "scan.pdf": samplePdf(""),
     "~$a.docx": "",
@@ -254,7 +292,7 @@ test("a search looks into documents, and names those that it can't read", async 
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
   expect(toolResults()).toEqual([
-    "Pose.msg:1:float64 x 4890\nc.txt:1:4890\na.docx:7:| 华东 | 4890 |\n(Pictures, archives and the like aren't searched, and may hold it, too: Photo.jpg)\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: mail.msg, old.doc, plan.xlsm, scan.pdf)",
+    "Pose.msg:1:float64 x 4890\nc.txt:1:4890\na.docx:7:| 华东 | 4890 |\n(Pictures, archives and the like aren't searched, and may hold it, too: Photo.jpg)\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: mail.msg, old.doc, plan.xlsb, scan.pdf)",
     "b.pdf:2:Harvest\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: scan.pdf)",
     "Sales.CSV",
     "Sales.CSV",

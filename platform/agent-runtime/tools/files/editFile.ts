@@ -1,5 +1,7 @@
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { isDocument, readBytes } from "../documents/documentJobs.ts";
+import { editedDocument } from "../documents/editedDocument.ts";
 import { flag, optional, text } from "../input.ts";
 import { openFile } from "./openFile.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
@@ -66,7 +68,7 @@ export const editFileHeader = describeTool({
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Replaces a passage of a text file. The old passage must stand there exactly as given, and only once unless all are to be replaced.",
+    'Replaces a passage of a text, Word, PowerPoint or Excel file, which keeps all else. The old passage must stand there exactly as read_file gives it, a cell as "B13: 170", and only once unless all are to be replaced. Further lines in new are new rows or paragraphs.',
   fields: {
     path: text("The file, from the working folder."),
     old: text("The passage as it stands in the file, without line numbers."),
@@ -82,6 +84,13 @@ export const editFile = defineTool({
     const place = await authorizePath(context, input.path, "change", "edit");
     let outcome = "";
     const { change, remark } = await reviseFile(context.turn, place, async () => {
+      if (isDocument(place.path)) {
+        await using file = await openFile(place.path, place.name);
+        const version = versionOf(await file.stat());
+        const edited = await editedDocument(await readBytes(file, place), place, input, context.signal);
+        outcome = edited.text;
+        return { content: edited.content, version };
+      }
       const { content: old, encoding, version } = await readWhole(place, context.turn.locale);
       const edited = replacePassage(old, input, place.name);
       outcome = edited.text;

@@ -1,7 +1,7 @@
 import { lstat, readdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
-import { usualSigns } from "./nearPassage.ts";
+import { usualSigns } from "@corvane/client-sdk/text/usualSigns.ts";
 import { isWithin } from "./paths.ts";
 
 const HAS_LOOKALIKES = /[\s'"`-]|\P{ASCII}/u;

@@ -1,4 +1,12 @@
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
+import {
+  anyOf,
+  APOSTROPHES,
+  BLANKS,
+  DASHES,
+  QUOTES,
+  usualSigns,
+} from "@corvane/client-sdk/text/usualSigns.ts";
 
 /** Where a passage nearly stands, for a model that remembered it with small mistakes. */
 
@@ -11,24 +19,6 @@ interface Line {
   readonly number: number;
   readonly folded: string;
 }
-
-// Signs that mean the same, as they stand in a set of a regular expression.
-const QUOTES = `"“”„‟«»「」『』`;
-const APOSTROPHES = "'‘’‚‛´";
-const DASHES = String.raw`\-‐-―−`;
-const BLANKS = String.raw` \u00A0\u1680\u2000-\u200A\u202F\u205F\u3000\uFEFF`;
-const anyOf = (signs: string) => new RegExp(`[${signs}]`, "g");
-const ANY_QUOTE = anyOf(QUOTES);
-const ANY_APOSTROPHE = anyOf(`${APOSTROPHES}\``);
-const ANY_DASH = anyOf(DASHES);
-
-/** Models write these for all kinds of blanks, quotation marks and dashes. */
-export const usualSigns = (text: string): string =>
-  text
-    .replace(ANY_QUOTE, '"')
-    .replace(ANY_APOSTROPHE, "'")
-    .replace(ANY_DASH, "-")
-    .replace(/[\s\u200B\uFEFF]+/g, " ");
 
 /** What must stay as it is in a regular expression, or else a set, the blank between two words or a single character. */
 const PATTERN_PART =

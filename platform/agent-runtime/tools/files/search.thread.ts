@@ -5,6 +5,7 @@
 import { closeSync, existsSync, openSync, readFileSync, readSync, statSync } from "node:fs";
 import path from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
+import { documentExtension } from "@corvane/client-sdk/files/documentPreview.ts";
 import { isForeignFolder } from "@corvane/client-sdk/files/foreignFolders.ts";
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { partNote } from "@corvane/client-sdk/text/shorten.ts";
@@ -328,7 +329,7 @@ function asRead(text: string, extension: string): string {
 }
 
 function searchIn(texts: Iterable<string>, name: string, file: string): void {
-  const extension = path.extname(file).toLowerCase();
+  const extension = documentExtension(file);
   // Lines end where the paper did, also within a name or a word, and blanks fill them.
   const isLaidOut = extension === ".pdf";
   const prefix = order.hasNames ? `${name}:` : "";
@@ -419,7 +420,7 @@ async function searchDocuments(): Promise<void> {
   // No command finds anything in them.
   findsTyped = true;
   for (const [name, file] of documents) {
-    const extension = path.extname(file).toLowerCase();
+    const extension = documentExtension(file);
     const isMail = MAIL.test(file);
     if (!READABLE.includes(extension) && !isMail) continue;
     try {

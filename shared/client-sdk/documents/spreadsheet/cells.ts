@@ -1,5 +1,6 @@
 import { withLookAsText } from "../officeText.ts";
 import { attributesOf, type XmlElement } from "../xml.ts";
+import type { DefinedName } from "./formulas/calculate.ts";
 import { shownFormula } from "./formulas/names.ts";
 import { CellError, type Cell as Result } from "./formulas/values.ts";
 import { attribute, decodeText, indexNumber, prefixed } from "./markup.ts";
@@ -8,8 +9,10 @@ import { NumberFormats, type ShownValue } from "./numberFormats.ts";
 const scan = {
   formula: prefixed("f"),
   inlineString: prefixed("is"),
+  name: prefixed("definedName"),
   properties: prefixed("workbookPr"),
   calculation: prefixed("calcPr"),
+  sheet: prefixed("sheet"),
   readingAids: /<(\w+:)?rPh\b.*?<\/\1rPh>/gs,
   string: prefixed("si"),
   texts: prefixed("t"),
@@ -73,10 +76,21 @@ export interface WorkbookTexts {
   readonly styles: string;
 }
 
+function definedNames(workbook: string): DefinedName[] {
+  const sheets = Array.from(scan.sheet.all(workbook), (sheet) => attribute(sheet, "name")?.trim());
+  return Array.from(scan.name.all(workbook), (element) => ({
+    name: attribute(element, "name") ?? "",
+    sheet: sheets[indexNumber(attribute(element, "localSheetId")) ?? -1],
+    meaning: shownFormula(decodeText(element.content)),
+  }));
+}
+
 /** Reads a workbook's cells, and words them as a spreadsheet program shows them. */
 export class CellReader {
   readonly formats: NumberFormats;
   readonly countsFrom1904: boolean;
+  /** What formulas name. */
+  readonly names: readonly DefinedName[];
   readonly #strings: readonly string[];
   /** Some programs store zeros in place of results, and have them calculated where the workbook is opened. */
   readonly #isRecalculated: boolean;
@@ -87,6 +101,7 @@ export class CellReader {
   ) {
     this.countsFrom1904 = isOn(attribute(scan.properties.first(workbook), "date1904"));
     this.#isRecalculated = isOn(attribute(scan.calculation.first(workbook), "fullCalcOnLoad"));
+    this.names = definedNames(workbook);
     this.formats = new NumberFormats(styles, this.countsFrom1904, areDatesFixed);
     this.#strings = Array.from(
       scan.string.all(withLookAsText(sharedStrings)).take(maxStrings),

@@ -9,7 +9,7 @@ const scan = {
 };
 
 /** Old workbooks of Macs count their days from 1904. */
-const DAYS_UNTIL_1904 = 1462;
+export const DAYS_UNTIL_1904 = 1462;
 const DAYS_UNTIL_YEAR_10000 = 2_958_466;
 const GENERAL = "General";
 const [ISO_DATE, ISO_DATE_AND_TIME] = ["yyyy-mm-dd", "yyyy-mm-dd hh:mm:ss"];

@@ -17,9 +17,9 @@ interface FileType {
 }
 
 const FILE_TYPES: readonly FileType[] = [
-  { extensions: "doc docx docm dotx odt rtf wps", asset: "word.svg" },
-  { extensions: "xls xlsx xlsm xlsb ods et", asset: "excel.svg" },
-  { extensions: "ppt pptx pptm ppsx odp dps", asset: "powerpoint.svg" },
+  { extensions: "doc docx docm dotx dotm odt rtf wps", asset: "word.svg" },
+  { extensions: "xls xlsx xlsm xlsb xltx xltm ods et", asset: "excel.svg" },
+  { extensions: "ppt pptx pptm ppsx ppsm potx potm odp dps", asset: "powerpoint.svg" },
   { extensions: "pdf", icon: FileText, accent: "text-danger-ink" },
   { extensions: "csv tsv", icon: FileSpreadsheet, accent: "text-success-ink" },
   { extensions: "md markdown txt log", icon: FileText },

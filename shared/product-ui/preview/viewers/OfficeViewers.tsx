@@ -1,4 +1,5 @@
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
+import { documentExtension } from "@corvane/client-sdk/files/documentPreview.ts";
 import { laidOutExcerpt } from "@corvane/client-sdk/files/evidence.ts";
 import { useEffect, useState } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -52,7 +53,11 @@ export function MarkupViewer({ file, name, preview, evidence }: ViewerProps) {
   return (
     <>
       {preview.contentOnly && <ContentOnlyNotice />}
-      <DocumentFrame title={name} html={html} followsTheme={/\.(?:docx|xlsx)$/i.test(name)} />
+      <DocumentFrame
+        title={name}
+        html={html}
+        followsTheme={/^\.(?:docx|xlsx)$/.test(documentExtension(name))}
+      />
     </>
   );
 }
@@ -62,7 +67,7 @@ const readGrid = async (bytes: Uint8Array) =>
 
 /** A workbook that comes with its file is shown as a grid: printed pages have no cell addresses. */
 export function OfficeViewer({ file, name, preview: { content, annotationSource }, evidence }: ViewerProps) {
-  const wantsGrid = /\.xlsx$/i.test(name) && annotationSource !== undefined;
+  const wantsGrid = documentExtension(name) === ".xlsx" && annotationSource !== undefined;
   const grid = useSourceView(wantsGrid ? annotationSource : undefined, readGrid);
   if (wantsGrid && !grid) return <PreviewLoading />;
   if (grid?.value) return <DocumentFrame title={name} html={grid.value} followsTheme />;

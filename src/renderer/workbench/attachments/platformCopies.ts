@@ -1,4 +1,5 @@
 /** Attachments that the platform serves: those of cloud sessions, orchestration runs and other devices. */
+import { documentExtension } from "@corvane/client-sdk/files/documentPreview.ts";
 import { attachmentContentUrl, attachmentWebPreviewUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { hasControlCharacter, isUuid } from "@corvane/client-sdk/validation/values.ts";
@@ -92,7 +93,7 @@ export async function previewDesktopRemoteWorkbenchAttachment(
     if (response.status === 404) throw new Error("FILE_NOT_FOUND");
     return response.ok ? { ...preview, content: await response.blob() } : resourceUnavailable();
   }
-  if (!/\.(?:pptx|docx|xlsx)$/i.test(attachment.name)) return preview;
+  if (!/^\.(?:pptx|docx|xlsx)$/.test(documentExtension(attachment.name))) return preview;
   async function annotationSource() {
     const response = await fetch(url, { cache: "no-store" });
     if (!response.ok) throw new Error(t("attachment.loadFailed"));

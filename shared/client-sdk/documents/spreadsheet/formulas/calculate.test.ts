@@ -30,3 +30,27 @@ test("the bills that add up say so", () => {
   }).flat();
   expect(wrong).toEqual([]);
 });
+
+test("formulas know what somebody has named", () => {
+  const names = [
+    { name: "Price", meaning: "Data!$A$1" },
+    { name: "Price", sheet: "Own", meaning: "Data!$A$2" },
+    { name: "Prices", meaning: "Data!$A$1:$A$2" },
+    { name: "Gross", meaning: "Price*1.5" },
+    { name: "Endless", meaning: "Endless+1" },
+    { name: "Above", meaning: "Data!A1" },
+  ];
+  const formulas = ["price*2", "SUM(Prices)", "Gross", "Endless", "Above", "Unknown"];
+  const rows = formulas.map((formula) => [{ formula }]);
+  const sheets = [
+    { name: "Data", rows: [[{ value: 10 }], [{ value: 20 }]] },
+    { name: "Bill", rows },
+    { name: "Own", rows },
+  ];
+  const [, ...results] = calculateFormulas(sheets, names).map((sheet) => sheet.map(([cell]) => cell?.value));
+  const unknown = Array<undefined>(3).fill(undefined);
+  expect(results).toEqual([
+    [20, 30, 15, ...unknown],
+    [40, 30, 30, ...unknown],
+  ]);
+});

@@ -3,6 +3,7 @@ import { columnNumber, parseCellReference } from "../references.ts";
 import { format as formatNumber } from "numfmt";
 import { evaluate } from "./evaluate.ts";
 import { isDateFormat, withDecimals } from "./formats.ts";
+import { isFixed } from "./references.ts";
 import { Range } from "./range.ts";
 import { CellError, dayNumber, fifteenDigits, UnsupportedFormula, type Cell } from "./values.ts";
 
@@ -17,6 +18,13 @@ const MAX_READ_CELLS = 120_000_000;
 export interface SourceSheet {
   readonly name: string;
   readonly rows: readonly (readonly WorkbookCell[])[];
+}
+
+/** What a workbook's names stand for, as formulas without "=". Those of one sheet come before those of all. */
+export interface DefinedName {
+  readonly name: string;
+  readonly sheet?: string | undefined;
+  readonly meaning: string;
 }
 
 /** What other formulas see of a cell. */
@@ -56,12 +64,20 @@ class NeededFirst extends Error {
 
 type Place = readonly [sheet: CalculatedSheet, row: number, column: number];
 
+const nameKey = (name: string, sheet = "") => `${sheet}!${name}`.toLowerCase();
+
 /** Gives the results of cells, by row and column from 0. Nothing for a formula that has none here. */
 export function calculator(
   sheets: readonly CalculatedSheet[],
+  names: readonly DefinedName[] = [],
   maxReadCells = MAX_READ_CELLS,
 ): (sheet: CalculatedSheet, row: number, column: number) => Cell | undefined {
   const byName = new Map(sheets.map((sheet) => [sheet.name.toLowerCase(), sheet]));
+  const meanings = new Map(
+    names
+      .filter(({ meaning }) => isFixed(meaning))
+      .map(({ name, sheet, meaning }) => [nameKey(name, sheet), meaning]),
+  );
   /** By column and row. Null while a cell is being calculated, and for a formula that has no result here. */
   const results = new Map(sheets.map((sheet) => [sheet, [] as (Cell | null | undefined)[][]]));
   const ranges = new Map<string, Range>();
@@ -83,7 +99,10 @@ export function calculator(
     depth += 1;
     try {
       const read = (range: string, name?: string) => readRange(sheet, range, name);
-      const { value, format } = evaluate(cell.formula, { row: row + 1, column: column + 1, read });
+      const meaningOf = (name: string) =>
+        meanings.get(nameKey(name, sheet.name)) ?? meanings.get(nameKey(name));
+      const place = { row: row + 1, column: column + 1, read, meaningOf };
+      const { value, format } = evaluate(cell.formula, place);
       const shown = typeof value === "number" ? withDecimals(format, value) : undefined;
       return (known[row] = { value: value ?? 0, format: cell.format ?? shown });
     } catch (failure) {
@@ -153,7 +172,10 @@ export function calculator(
 }
 
 /** Gives the formulas of all sheets their results, in the format of the cells that they come from. */
-export function calculateFormulas(sheets: readonly SourceSheet[]): WorkbookCell[][][] {
+export function calculateFormulas(
+  sheets: readonly SourceSheet[],
+  names?: readonly DefinedName[],
+): WorkbookCell[][][] {
   const lacksResult = ({ formula, value }: WorkbookCell) => formula !== undefined && value === undefined;
   const calculated = sheets.map(({ name, rows }) => ({
     name,
@@ -164,7 +186,7 @@ export function calculateFormulas(sheets: readonly SourceSheet[]): WorkbookCell[
       return lacksResult(cell) ? { value: null, formula: cell.formula as string } : visibleCell(cell);
     },
   }));
-  const resultOf = calculator(calculated);
+  const resultOf = calculator(calculated, names);
   return sheets.map(({ rows }, at) =>
     rows.map((cells, row) =>
       cells.map((cell, column) => {

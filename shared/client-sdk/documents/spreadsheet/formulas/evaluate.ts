@@ -21,6 +21,7 @@ const TOKEN = new RegExp(
       String.raw`(?<cells>${COLUMN}\$?\d+(?::${COLUMN}\$?\d+)?|${COLUMN}:${COLUMN})(?![\w(!.])`,
     String.raw`(?<call>[A-Z][A-Z\d.]*)\(`,
     String.raw`(?<truth>TRUE|FALSE)\b`,
+    String.raw`(?<name>[\p{L}_\\][\p{L}\p{N}_.]*)(?![\p{L}\p{N}_.(!])`,
     String.raw`(?<number>(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?)`,
     String.raw`(?<sign><>|<=|>=|[-+*/^%(),&=<>]))\s*`,
   ].join("|"),
@@ -29,13 +30,23 @@ const TOKEN = new RegExp(
 
 type Groups = Readonly<Partial<Record<string, string>>>;
 
-function tokensOf(formula: string): Groups[] {
+/** A name may stand for others, and wrongly for itself. */
+const MAX_NAMES = 10;
+
+function tokensOf(formula: string, meaningOf: Place["meaningOf"], depth = 0): Groups[] {
   const tokens: Groups[] = [];
-  TOKEN.lastIndex = 0;
-  for (let at = 0; at < formula.length; at = TOKEN.lastIndex) {
+  for (let at = 0; at < formula.length;) {
+    TOKEN.lastIndex = at;
     const { groups } = TOKEN.exec(formula) ?? {};
     if (!groups) throw new UnsupportedFormula();
-    tokens.push(groups);
+    at = TOKEN.lastIndex;
+    if (groups.name === undefined) {
+      tokens.push(groups);
+      continue;
+    }
+    const meaning = depth < MAX_NAMES ? meaningOf(groups.name) : undefined;
+    if (meaning === undefined) throw new UnsupportedFormula();
+    tokens.push({ sign: "(" }, ...tokensOf(meaning, meaningOf, depth + 1), { sign: ")" });
   }
   return tokens;
 }
@@ -127,10 +138,12 @@ export interface Place {
   readonly column: number;
   /** Gives the cells of a range such as "A1:B2" or "C:C". */
   readonly read: (range: string, sheet: string | undefined) => Range;
+  /** What somebody has named, as a formula without "=". */
+  readonly meaningOf: (name: string) => string | undefined;
 }
 
-export function evaluate(formula: string, { row, column, read }: Place): Cell {
-  const tokens = tokensOf(formula);
+export function evaluate(formula: string, { row, column, read, meaningOf }: Place): Cell {
+  const tokens = tokensOf(formula, meaningOf);
   let next = 0;
   /** Elsewhere, programs differ in what they make of ranges between signs. */
   let isOfArrays = false;

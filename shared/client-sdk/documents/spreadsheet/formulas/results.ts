@@ -1,27 +1,12 @@
 import { attributesOf } from "../../xml.ts";
 import type { CellReader, StoredCell } from "../cells.ts";
 import { prefixed } from "../markup.ts";
-import { columnName, columnNumber, parseCellReference, type CellPosition } from "../references.ts";
+import { parseCellReference, type CellPosition } from "../references.ts";
 import { calculator, type CalculatedSheet } from "./calculate.ts";
+import { filledFormula } from "./references.ts";
 import { CellError, type Cell } from "./values.ts";
 
 const [rows, cells] = [prefixed("row"), prefixed("c")];
-
-/** A reference, or what only looks like one. */
-const REFERENCE = /"[^"]*"|'[^']*'!?|(?<![\w.$])(\$?)([A-Z]{1,3})(\$?)(\d+)(?![\w(!.])/gi;
-
-/** A formula as it is when its cell is filled to another. */
-function filled(formula: string, from: CellPosition, to: CellPosition): string {
-  return formula.replace(
-    REFERENCE,
-    (found, columnLock?: string, letters?: string, rowLock?: string, digits?: string) => {
-      if (!letters || !digits) return found;
-      const column = columnLock ? letters : columnName(columnNumber(letters) + to.column - from.column);
-      const row = rowLock ? Number(digits) : Number(digits) + to.row - from.row;
-      return column === "" || row < 1 ? "#REF!" : `${columnLock}${column}${rowLock}${row}`;
-    },
-  );
-}
 
 /** Dates may be stored with the text that they show. */
 const A_DATE = /^DATE\(\d+,\d+,\d+\)$/;
@@ -48,7 +33,7 @@ function readCalculatedSheet(reader: CellReader, name: string, xml: string): Cal
       const format = reader.formats.patternOf(cell.style);
       if (cell.lacksResult || A_DATE.test(text)) {
         const source = text === "" && share !== undefined ? shares.get(share) : undefined;
-        const formula = source ? filled(source.text, source.position, position) : text;
+        const formula = source ? filledFormula(source.text, source.position, position) : text;
         inRow[position.column - 1] = { value: null, formula, format };
       } else inRow[position.column - 1] = { value: valueOf(cell), format };
     }
@@ -67,7 +52,7 @@ export function missingResults(
   // Functions give dates as days since 1900.
   if (reader.countsFrom1904) return () => undefined;
   const calculated = sheets.map(({ name, xml }) => readCalculatedSheet(reader, name, xml));
-  const resultOf = calculator(calculated, maxReadCells);
+  const resultOf = calculator(calculated, reader.names, maxReadCells);
   return (at, { row, column }) => {
     const sheet = calculated[at];
     return sheet && resultOf(sheet, row - 1, column - 1);

@@ -1,0 +1,164 @@
+import type { CellReader, StoredCell } from "@corvane/client-sdk/documents/spreadsheet/cells.ts";
+import { DAYS_UNTIL_1904 } from "@corvane/client-sdk/documents/spreadsheet/numberFormats.ts";
+import { isDateFormat, isTimeFormat } from "@corvane/client-sdk/documents/spreadsheet/formulas/formats.ts";
+import { storedFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/names.ts";
+import { formulaChecker } from "@corvane/client-sdk/documents/spreadsheet/formulas/syntax.ts";
+import { dayNumber } from "@corvane/client-sdk/documents/spreadsheet/formulas/values.ts";
+import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { REACHES_OUT, readCell, type Notation } from "../make/cellValues.ts";
+import { UnsupportedEdit } from "./passage.ts";
+import type { SheetCell } from "./sheet.ts";
+import { paragraphLike } from "./structure.ts";
+import type { WorkbookParts } from "./workbookParts.ts";
+
+/** As agents read a workbook. */
+const NOTATION: Notation = {
+  decimals: { mark: ".", hasThree: true },
+  unsure: [],
+  hasBrackets: true,
+  isMonthFirst: undefined,
+};
+
+interface NumberAsWritten {
+  readonly value: number;
+  readonly format: string;
+}
+
+/** As in "Sales[Price]" and "Sales[[#This Row],[Price]]". */
+const TABLE_COLUMN = /[\p{L}_][\p{L}\p{N}_.]*\[(?:[^[\]]|\[[^[\]]*\])*\]/gu;
+const READING_AIDS = /<(?:rPh\b[^]*?<\/rPh>|phoneticPr\b[^<>]*\/>)/g;
+
+const STYLES = "xl/styles.xml";
+const FIRST_OWN_FORMAT = 164;
+const scan = {
+  format: new XmlScanner("numFmt"),
+  looks: new XmlScanner("cellXfs"),
+  look: new XmlScanner("xf"),
+  string: new XmlScanner("si"),
+};
+
+/** Adds a look to the workbook that differs from another only in how it shows numbers, and gives its index. */
+function styleWithFormat(parts: WorkbookParts, style: number, format: string): number {
+  let index = style;
+  parts.change(STYLES, (xml) => {
+    const ids = Array.from(scan.format.all(xml), (each) => Number(attributesOf(each).get("numFmtId")));
+    const id = Math.max(FIRST_OWN_FORMAT, ...ids.map((each) => each + 1));
+    const prefix = /<(\w+:)?styleSheet/.exec(xml)?.[1] ?? "";
+    const added = `<${prefix}numFmt numFmtId="${id}" formatCode="${escapeHtml(format)}"/>`;
+    const withFormat = /<(?:\w+:)?numFmts[\s>]/.test(xml)
+      ? xml.replace(/(<(?:\w+:)?numFmts)[^<>]*>/, `$1>${added}`)
+      : xml.replace(
+          /<(?:\w+:)?styleSheet[^<>]*>/,
+          (start) => `${start}<${prefix}numFmts>${added}</${prefix}numFmts>`,
+        );
+    const looks = scan.looks.first(withFormat)?.content ?? "";
+    const all = Array.from(scan.look.all(looks));
+    const { attributes = "", content = "" } = all[style] ?? {};
+    const kept = attributes.replace(/\s(?:numFmtId|applyNumberFormat)="[^"]*"|\s*\/$/g, "");
+    const look = `<${prefix}xf${kept} numFmtId="${id}" applyNumberFormat="1">${content}</${prefix}xf>`;
+    index = all.length;
+    return withFormat.replace(
+      /(<(?:\w+:)?cellXfs)[^<>]*>([^]*?)(?=<\/(?:\w+:)?cellXfs>)/,
+      (_, start: string, others: string) => `${start}>${others}${look}`,
+    );
+  });
+  return index;
+}
+
+const kindOf = (format = "") =>
+  isDateFormat(format) ? "date" : isTimeFormat(format) ? "time" : format.includes("%") ? "share" : "number";
+
+/** Whether a value would look like something else in its cell, as a date like 46143. */
+function needsFormat(format: string, pattern: string | undefined): boolean {
+  const kind = kindOf(format);
+  if (kind !== kindOf(pattern)) return kind !== "number";
+  return pattern === undefined && format.includes('"');
+}
+
+/** Words what agents write into cells as a workbook stores it. */
+export class CellWriter {
+  readonly #parts: WorkbookParts;
+  readonly #reader: CellReader;
+  readonly #check: (formula: string) => string | undefined;
+  readonly #prefix: string;
+  #strings: readonly string[] | undefined;
+
+  constructor(parts: WorkbookParts, reader: CellReader, sheetNames: readonly string[], prefix: string) {
+    this.#parts = parts;
+    this.#reader = reader;
+    this.#check = formulaChecker(sheetNames, (name) => name);
+    this.#prefix = prefix;
+  }
+
+  /** `like` is the cell as it was, or else the one above, whose look and kind the text takes on. */
+  write(name: string, text: string, like?: StoredCell, old?: SheetCell): string {
+    const part = (kind: string, content: string) =>
+      `<${this.#prefix}${kind}>${content}</${this.#prefix}${kind}>`;
+    const cell = (content: string, type = "", style = like?.style) =>
+      `<${this.#prefix}c r="${name}"${style ? ` s="${style}"` : ""}${type}>${content}</${this.#prefix}c>`;
+    if (text === "") return cell("");
+    if (/^=\s*[^=\s]/.test(text))
+      return this.writeFormula(name, this.#checked(name, text.slice(1).trim()), like);
+    if (/^(?:TRUE|FALSE)$/.test(text)) return cell(part("v", text === "TRUE" ? "1" : "0"), ' t="b"');
+    const number = this.#numberFor(text, like);
+    if (!number) return cell(part("is", this.#words(text, old)), ' t="inlineStr"');
+    const { value, format } = number;
+    const pattern = this.#reader.formats.patternOf(like?.style ?? 0);
+    if (needsFormat(format, pattern))
+      return cell(part("v", String(value)), "", styleWithFormat(this.#parts, like?.style ?? 0, format));
+    // As where it is typed.
+    const isShare = kindOf(pattern) === "share" && kindOf(format) !== "share";
+    return cell(part("v", String(isShare ? Number((value / 100).toPrecision(15)) : value)));
+  }
+
+  /** Takes formulas that stand in the workbook already. */
+  writeFormula(name: string, formula: string, like?: StoredCell): string {
+    const [prefix, style] = [this.#prefix, like?.style ? ` s="${like.style}"` : ""];
+    const xml = `<${prefix}f>${escapeHtml(storedFormula(formula))}</${prefix}f>`;
+    return `<${prefix}c r="${name}"${style}>${xml}</${prefix}c>`;
+  }
+
+  #checked(name: string, formula: string): string {
+    const columns: string[] = [];
+    const plain = formula.replace(TABLE_COLUMN, (column) => `_${columns.push(column) - 1}_`);
+    if (REACHES_OUT.test(plain))
+      throw new UnsupportedEdit(
+        `${name} would get a formula that can reach other files, programs or the web. Only the user can enter it: =${formula}`,
+      );
+    const checked = this.#check(plain);
+    if (checked === undefined)
+      throw new UnsupportedEdit(`${name} would get a formula that no spreadsheet can read: =${formula}`);
+    return checked.replace(/\b_(\d+)_\b/g, (whole, at: string) => columns[Number(at)] ?? whole);
+  }
+
+  /** The words that stay keep their looks. */
+  #words(text: string, old: SheetCell | undefined): string {
+    const index = old?.attributes.get("t") === "s" ? Number(/<v>(\d+)<\/v>/.exec(old.content)?.[1]) : -1;
+    if (index >= 0)
+      this.#strings ??= Array.from(
+        scan.string.all(this.#parts.read("xl/sharedStrings.xml")),
+        ({ content }) => content,
+      );
+    const stored = this.#strings?.[index]?.replace(READING_AIDS, "") ?? "";
+    if (!/<r[\s>]/.test(stored))
+      return `<${this.#prefix}t xml:space="preserve">${escapeHtml(toPlainText(text))}</${this.#prefix}t>`;
+    return paragraphLike(`<p>${stored}</p>`, text).slice(3, -4);
+  }
+
+  #numberFor(text: string, like: StoredCell | undefined): NumberAsWritten | undefined {
+    // What looks like a number there may be a code.
+    const isCode = like?.type === "text" && this.#read(like.value) !== undefined;
+    return isCode || this.#reader.formats.patternOf(like?.style ?? 0) === "@" ? undefined : this.#read(text);
+  }
+
+  #read(text: string): NumberAsWritten | undefined {
+    const { value, formula, format = "" } = readCell(text, NOTATION);
+    if (typeof value === "number") return { value, format };
+    const [, year, month, day] = /^DATE\((\d+),(\d+),(\d+)\)$/.exec(formula ?? "") ?? [];
+    if (!year) return undefined;
+    const days = dayNumber(Number(year), Number(month), Number(day));
+    return { value: this.#reader.countsFrom1904 ? days - DAYS_UNTIL_1904 : days, format };
+  }
+}

@@ -1,0 +1,250 @@
+import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
+import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
+import { relationshipsOf, type ReadPart } from "../text/parts.ts";
+import { foldText, type FoldedText } from "./foldText.ts";
+import { alignLines, passageLines, type PassageLine } from "./lines.ts";
+import { UnsupportedEdit, type EditedParts, type Passage } from "./passage.ts";
+import { columnsOf, isOnlyText, paragraphLike, rowLike, withParagraphs } from "./structure.ts";
+import { paragraphIndexAt, readTextFlows, type Paragraph, type Row, type TextFlow } from "./textFlow.ts";
+import { XmlChanges } from "./xmlChanges.ts";
+
+/** Changes passages of Word documents and slides. */
+
+const TEXT_PART =
+  /^(?:word\/(?:document|header|footer|footnotes|endnotes)\d*|ppt\/(?:slides|notesSlides)\/\w+|(?:word|ppt)\/diagrams\/(?:data|drawing)\d*|xl\/(?:drawings|charts)\/\w+)\.xml$/;
+/** The same may stand above the first and the other pages. */
+const MARGIN = /^word\/(?:header|footer)/;
+const SLIDE_LINE = /^\s*## Slide (\d+)(?: \(hidden\))?[^\S\n]*(?:\n|$)/;
+
+/** Where an old line stands in the flow's text. */
+interface Place {
+  readonly from: number;
+  readonly to: number;
+  /** Whether the sign or number before it was typed. */
+  readonly hasMarker: boolean;
+}
+
+/** Numbers that nobody has typed stand only where a paragraph begins. */
+const mayHaveMarker = ({ text }: TextFlow, { from }: Place) =>
+  /(?:^|\n)\s*$/.test(text.slice(Math.max(0, from - 20), from));
+
+function findLines(
+  flow: TextFlow,
+  folded: FoldedText,
+  lines: readonly PassageLine[],
+  areMarkersTyped: boolean,
+): Place[][] {
+  const patterns = lines.map(({ text, marker }) => {
+    const [start, rest] = [marker, text.slice(marker.length)].map((part) =>
+      escapePattern(foldText(part).text),
+    );
+    return areMarkersTyped ? `()(${start}${rest})` : `(${start})?(${rest})`;
+  });
+  return Array.from(folded.text.matchAll(new RegExp(patterns.join(" "), "dg")), ({ indices }) =>
+    lines.map((_, at) => {
+      const marker = indices?.[2 * at + 1];
+      const [start, end] = indices?.[2 * at + 2] ?? [0, 0];
+      return {
+        from: folded.starts[marker?.[0] ?? start] ?? 0,
+        to: folded.ends[end - 1] ?? 0,
+        hasMarker: areMarkersTyped || marker !== undefined,
+      };
+    }),
+  ).filter((places) =>
+    places.every((place, at) => place.hasMarker || lines[at]?.marker === "" || mayHaveMarker(flow, place)),
+  );
+}
+
+/** A flow's one passage, as it stands and as it is to be. */
+class PassageEdit {
+  readonly #xml: string;
+  readonly #flow: TextFlow;
+  readonly #changes: XmlChanges;
+  readonly #old: readonly PassageLine[];
+  readonly #places: readonly Place[];
+
+  constructor(
+    xml: string,
+    flow: TextFlow,
+    changes: XmlChanges,
+    old: readonly PassageLine[],
+    places: readonly Place[],
+  ) {
+    this.#xml = xml;
+    this.#flow = flow;
+    this.#changes = changes;
+    this.#old = old;
+    this.#places = places;
+  }
+
+  replaceWith(lines: readonly PassageLine[]): void {
+    const wordsOf = ({ text, marker }: PassageLine) => text.slice(marker.length);
+    const pairs = alignLines(this.#old.map(wordsOf), lines.map(wordsOf));
+    let last: number | undefined;
+    for (const [old, at] of pairs) {
+      const line = at === undefined ? undefined : lines[at];
+      if (old === undefined) this.#add(line as PassageLine, last);
+      else if (line) this.#change(old, line);
+      else this.#remove(old);
+      last = old ?? last;
+    }
+  }
+
+  #paragraphAt(place: Place | undefined): Paragraph | undefined {
+    return place && this.#flow.paragraphs[paragraphIndexAt(this.#flow, place.from)];
+  }
+
+  #rowAt(at: number): Row | undefined {
+    return this.#old[at]?.cells && this.#paragraphAt(this.#places[at])?.row;
+  }
+
+  #change(at: number, line: PassageLine): void {
+    const [old, place, row] = [this.#old[at], this.#places[at], this.#rowAt(at)];
+    if (!old || !place || old.text === line.text) return;
+    const columns = row && columnsOf(row);
+    if (columns && old.cells?.length === columns.length && line.cells?.length === columns.length) {
+      for (const [column, cell] of columns.entries()) {
+        const [first, end] = [cell?.paragraphs[0], cell?.paragraphs.at(-1)];
+        const [before, text] = [old.cells[column] ?? "", line.cells[column] ?? ""];
+        if (before === text) continue;
+        if (!first || !end) throw new UnsupportedEdit(`There is no cell of its own for “${text}”.`);
+        this.#changes.replaceText(this.#flow, first.from, end.to, before, text);
+      }
+      return;
+    }
+    const [before, text] = [old, line].map((each) =>
+      place.hasMarker ? each.text : each.text.slice(each.marker.length),
+    ) as [string, string];
+    this.#changes.replaceText(this.#flow, place.from, place.to, before, text);
+  }
+
+  #remove(at: number): void {
+    const [place, row] = [this.#places[at], this.#rowAt(at)];
+    const paragraph = this.#paragraphAt(place);
+    if (!place || !paragraph) return;
+    if (row) {
+      row.table.rows -= 1;
+      // There is no table without rows.
+      const { start, end } = row.table.rows > 0 ? row : row.table;
+      return this.#changes.replaceElement(start, end, "");
+    }
+    const { text } = this.#flow;
+    const isWhole = !(text.slice(paragraph.from, place.from) + text.slice(place.to, paragraph.to)).trim();
+    if (isWhole && isOnlyText(this.#xml.slice(paragraph.start, paragraph.end)))
+      return this.#changes.replaceElement(paragraph.start, paragraph.end, "");
+    const from = text[place.from - 1] === "\n" && place.from > paragraph.from ? place.from - 1 : place.from;
+    this.#changes.replaceText(this.#flow, from, place.to, text.slice(from, place.to), "");
+  }
+
+  /** Adds a line below an old one, or above the passage, that looks like the nearest of its kind. */
+  #add(line: PassageLine, last: number | undefined): void {
+    const distance = (at: number) => Math.abs(at - (last ?? 0));
+    const nearest = Array.from(this.#old.keys()).toSorted((one, other) => distance(one) - distance(other));
+    if (line.cells) this.#addRow(line.cells, nearest, last);
+    else this.#addParagraph(line, nearest, last);
+  }
+
+  #addRow(cells: readonly string[], nearest: readonly number[], last = -1): void {
+    const like = nearest.find((at) => this.#rowAt(at)) ?? -1;
+    const row = this.#rowAt(like);
+    if (!row)
+      throw new UnsupportedEdit("Tables can't be added, only rows to one: give the row above in old, too.");
+    const place = like <= last ? row.end : row.start;
+    this.#changes.replaceElement(place, place, rowLike(this.#xml.slice(row.start, row.end), cells));
+  }
+
+  #addParagraph(line: PassageLine, nearest: readonly number[], last: number | undefined): void {
+    const isLike = (at: number) => {
+      const old = this.#old[at];
+      return old && !old.cells && kindOf(old) === kindOf(line);
+    };
+    const like = nearest.find(isLike) ?? nearest.find((at) => !this.#rowAt(at)) ?? 0;
+    const [place, beside] = [this.#places[last ?? 0], this.#paragraphAt(this.#places[last ?? 0])];
+    const template = this.#paragraphAt(this.#places[like]);
+    if (!place || !beside || !template) return;
+    // No heading is typed with the signs that it is read with.
+    const text = this.#places[like]?.hasMarker
+      ? line.text.replace(/^#{1,6} +/, "")
+      : line.text.slice(line.marker.length);
+    const table = this.#rowAt(last ?? 0)?.table;
+    const rest = this.#flow.text.slice(place.to, beside.to).trim();
+    const hasLines = this.#flow.text.slice(beside.from, beside.to).includes("\n");
+    if (last !== undefined && !table && (rest !== "" || (hasLines && !line.isApart)))
+      return this.#changes.replaceText(this.#flow, place.to, place.to, "", `\n${text}`);
+    const { start, end } = table ?? beside;
+    const added = last === undefined ? start : end;
+    const xml = paragraphLike(this.#xml.slice(template.start, template.end), text);
+    this.#changes.replaceElement(added, added, xml);
+  }
+}
+
+/** Headings of one level, or items that are numbered in the same way. */
+const kindOf = ({ marker }: PassageLine) => marker.replace(/[\p{L}\p{N}]+/gu, "1");
+
+function slideParts(read: ReadPart, number: number): readonly string[] {
+  const parts = relationshipsOf(read, "ppt/presentation.xml");
+  const slide = Array.from(new XmlScanner("sldId").all(read("ppt/presentation.xml")), attributesOf)[
+    number - 1
+  ];
+  const part = parts.find(({ id }) => id === slide?.get("r:id"))?.target;
+  return part === undefined ? [] : [part, ...relationshipsOf(read, part).map(({ target }) => target)];
+}
+
+interface FoundFlow {
+  readonly flow: TextFlow;
+  readonly matches: readonly (readonly Place[])[];
+  /** It repeats what counts elsewhere. */
+  readonly isCopy: boolean;
+}
+
+export function editTexts(
+  read: ReadPart,
+  names: readonly string[],
+  { old: given, new: replacement, all = false }: Passage,
+): EditedParts {
+  const slide = SLIDE_LINE.exec(given)?.[1];
+  const [old = [], text = []] = [given, replacement].map((each) =>
+    passageLines(slide === undefined ? each : each.replace(SLIDE_LINE, "")),
+  );
+  if (old.length === 0) return { count: 0, parts: new Map() };
+  const stored = (slide === undefined ? names : slideParts(read, Number(slide)))
+    .filter((name) => TEXT_PART.test(name))
+    .map((name) => {
+      const xml = read(name);
+      const { main, copies } = readTextFlows(xml);
+      return { name, xml, flows: [main, copies].map((flow) => ({ flow, folded: foldText(flow.text) })) };
+    });
+
+  function findPassage(areMarkersTyped: boolean) {
+    const margins = new Set<string>();
+    return stored.map(({ name, xml, flows }) => {
+      // Older programs draw a diagram by what was entered, others show it as it was drawn last.
+      const drawing = name.replace("/data", "/drawing");
+      const isRepeated = drawing !== name && names.includes(drawing);
+      const found = flows.map(({ flow, folded }, at): FoundFlow => {
+        const isCopy = at > 0 || isRepeated || margins.has(flow.text);
+        if (MARGIN.test(name)) margins.add(flow.text);
+        return { flow, isCopy, matches: findLines(flow, folded, old, areMarkersTyped) };
+      });
+      return { name, xml, found };
+    });
+  }
+
+  const countOf = (parts: ReturnType<typeof findPassage>) =>
+    parts
+      .flatMap(({ found }) => found)
+      .reduce((count, { isCopy, matches }) => count + (isCopy ? 0 : matches.length), 0);
+  const typed = findPassage(true);
+  const parts = countOf(typed) > 0 ? typed : findPassage(false);
+  const count = countOf(parts);
+  if (count === 0 || (count > 1 && !all)) return { count, parts: new Map() };
+  const edited = new Map<string, string>();
+  for (const { name, xml, found } of parts) {
+    if (found.every(({ matches }) => matches.length === 0)) continue;
+    const changes = new XmlChanges(xml);
+    for (const { flow, matches } of found)
+      for (const places of matches) new PassageEdit(xml, flow, changes, old, places).replaceWith(text);
+    edited.set(name, withParagraphs(changes.apply()));
+  }
+  return { count, parts: edited };
+}

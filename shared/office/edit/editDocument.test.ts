@@ -1,0 +1,184 @@
+import { readFile } from "node:fs/promises";
+import { workbookOf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import { expect, test } from "vitest";
+import { isSealed } from "../make/seal.ts";
+import { workbookFromMarkdown } from "../make/workbook.ts";
+import { documentText } from "../text/documentText.ts";
+import { editDocument } from "./editDocument.ts";
+import type { Passage } from "./passage.ts";
+
+/** An offer with a letterhead, a footnote, a tracked change and a box, and a price list with a chart and a pivot table. */
+const [offer, prices] = await Promise.all(
+  ["offer.docx", "prices.xlsx"].map((name) => readFile(new URL(`testing/${name}`, import.meta.url))),
+);
+
+async function edited(
+  file: Uint8Array | undefined,
+  extension: string,
+  passage: Passage,
+): Promise<Uint8Array> {
+  const edit = await editDocument(file as Uint8Array, extension, passage);
+  if (!("bytes" in edit) || !edit.bytes) throw new Error(JSON.stringify(edit));
+  return edit.bytes;
+}
+
+const partsOf = (file: Uint8Array | undefined) =>
+  new Map(
+    Array.from(openZip(file as Uint8Array), (entry) => [
+      entry.name,
+      Buffer.from(entry.rawData()).toString("latin1"),
+    ]),
+  );
+
+async function partOf(file: Uint8Array, name: string): Promise<string> {
+  const entry = Array.from(openZip(file)).find((each) => each.name === name);
+  return Buffer.from((await entry?.read(1 << 20)) ?? []).toString();
+}
+
+test.each([
+  ["a price", "a price of 48,500 EUR", "a price of 52,000 EUR"],
+  [
+    "typed quotation marks",
+    'Ms O\'Brien,\n\nwe offer the works "as agreed"',
+    'Mrs O\'Brien,\n\nwe offer the works "as agreed"',
+  ],
+  ["words with a footnote", "48,500 EUR[^footnote-2], payable", "9 EUR[^footnote-2], due"],
+  [
+    "a table",
+    "| Deck |  | 18,500 EUR |\n| Total |",
+    "| Deck | 4 | 18,000 EUR |\n| Rail | 1 | 500 EUR |\n| Total |",
+  ],
+  ["a row that goes", "| Piles | 12 | 30,000 EUR |\n| Deck |  | 18,500 EUR |", "| Deck |  | 18,500 EUR |"],
+  ["a list", "1. Work begins in May.\n\n2. It ends", "1. Work begins in May.\n\n2. It pauses.\n\n3. It ends"],
+  ["lines of a paragraph", "John Smith\nSales", "John Smith\nHead of Sales\nPhone 0171"],
+  ["a box", "until 30 June", "until 31 July"],
+  ["the letterhead", "12 Quay Street", "7 Pier Road"],
+])("in a Word file, %s changes and nothing else", async (_, old, text) => {
+  const file = await edited(offer, ".docx", { old, new: text });
+  const before = await documentText(offer as Uint8Array, ".docx");
+  const signs = (given: string) => given.replace("O'Brien", "O’Brien").replace(/"(.*?)"/, "“$1”");
+  // The tracked changes repeat their paragraph.
+  expect(await documentText(file, ".docx")).toBe(before.replaceAll(signs(old), signs(text)));
+  const [parts, changed] = [partsOf(offer), partsOf(file)];
+  expect([...parts.keys()].filter((name) => parts.get(name) !== changed.get(name))).toHaveLength(1);
+});
+
+test("new words look as those did whose place they take", async () => {
+  const row = { old: "| Total |  | 48,500 EUR |", new: "| Sum |  | 9 EUR |" };
+  const file = await edited(offer, ".docx", { old: "price of 48,500 EUR", new: "total price of 52,000 EUR" });
+  const xml = await partOf(await edited(file, ".docx", row), "word/document.xml");
+  const runs = Array.from(xml.matchAll(/<w:r>(?:(?!<\/w:r>).)*<\/w:r>/g), ([run]) => run);
+  const isBold = (text: string) => runs.find((run) => run.includes(`${text}<`))?.includes("<w:b/>");
+  expect(["52,000 EUR", "total price of ", "Sum", "9 EUR"].map(isBold)).toEqual([true, false, true, true]);
+});
+
+test("a row that is added counts in totals, charts, pivot tables, names and on other sheets", async () => {
+  const old = "A5: Bread | B5: 3 | C5: €4.00 | D5: €12.00";
+  const file = await edited(prices, ".xlsx", { old, new: `${old}\nA6: Cocoa | B6: 5 | C6: €20` });
+  const [list, notes] = (await documentText(file, ".xlsx")).split("## Sheet: ").slice(1);
+  expect(list?.split("\n").slice(5, 9)).toEqual([
+    "A5: Bread | B5: 3 | C5: €4.00 | D5: €12.00 (=B5*C5)",
+    "A6: Cocoa | B6: 5 | C6: €20.00 | D6: €100.00 (=B6*C6)",
+    "A7: Total | D7: €234.00 (=SUM(D2:D6))",
+    "A9: With tax | D9: €278.46 (=Total*(1+Notes!B1))",
+  ]);
+  expect(notes).toContain("€30.00 (=MAX(Prices!C2:C6))\nA3: Total there | B3: €234.00 (=Prices!D7)");
+  expect(await partOf(file, "xl/charts/chart1.xml")).toContain("<c:f>Prices!$D$2:$D$6</c:f>");
+  expect(await partOf(file, "xl/pivotCache/pivotCacheDefinition1.xml")).toMatch(
+    /refreshOnLoad="1".*ref="A1:D6"/,
+  );
+  expect(await partOf(file, "xl/workbook.xml")).toMatch(/\$A\$2:\$A\$6<.*\$D\$7</);
+  // Other programs know functions that are unknown here.
+  const results = (await partOf(file, "xl/worksheets/sheet2.xml")).match(/<\/f><v>\d+/g);
+  expect(results).toEqual(["</f><v>7"]);
+});
+
+const list = (lines: string) => lines.replace(/^ +/gm, "");
+
+test.each([
+  [
+    "a new total below a new row",
+    "A5: Bread | B5: 3 | C5: €4.00 | D5: €12.00 (=B5*C5)\nA6: Total | D6: €134.00 (=SUM(D2:D5))",
+    "A5: Bread | B5: 3 | C5: €4.00 | D5: €12.00 (=B5*C5)\nA6: Cocoa | C6: 20\nA7: Total | D7: €134.00 (=SUM(D2:D6))",
+    ["A6: Cocoa | C6: €20.00 | D6: €0.00 (=B6*C6)", "A7: Total | D7: €134.00 (=SUM(D2:D6))"],
+  ],
+  [
+    "a row that goes",
+    "A3: Coffee | B3: 2 | C3: €30.00 | D3: €60.00 (=B3*C3)\nA4: Milk",
+    "A4: Milk",
+    ["A3: Milk | B3: 10", "A5: Total | D5: €74.00 (=SUM(D2:D4))", "(=MAX(Prices!C2:C4))", "(=Prices!D5)"],
+  ],
+  ["a formula", "D3: €60.00 (=B3*C3)", "D3: =B3*C3*0.9", ["D3: €54.00 (=B3*C3*0.9)", "D6: €128.00"]],
+  ["a share", "A1: Tax | B1: 0.19", 'A1: "VAT" | B1: 7%', ['A1: "VAT" | B1: 7%', "D8: €143.38"]],
+  [
+    "a date",
+    "A7: | D7:\nA8: With tax",
+    "A7: Due | D7: 2026-05-01\nA8: With tax",
+    ["A7: Due | D7: 2026-05-01"],
+  ],
+  ["a word without its cell", "With tax", "Gross", ["A8: Gross | D8: €159.46"]],
+  ["a chart's title", "Sums by item", "Sales", []],
+])("in a workbook, %s is changed", async (_, old, text, shown) => {
+  const file = await edited(prices, ".xlsx", { old, new: text });
+  const found = await documentText(file, ".xlsx");
+  expect(shown.filter((line) => !found.includes(line))).toEqual([]);
+});
+
+test("what lies around new rows moves with its cells", async () => {
+  const cell = (name: string, content: string) => `<c r="${name}" s="1">${content}</c>`;
+  const sheet =
+    `<worksheet><sheetData><row r="1">${cell("A1", "<v>1</v>")}</row>` +
+    `<row r="2">${cell("A2", '<f t="shared" ref="A2:A4" si="0">A1+1</f><v>2</v>')}</row>` +
+    `<row r="3">${cell("A3", '<f t="shared" si="0"/><v>3</v>')}</row>` +
+    `<row r="4">${cell("A4", '<f t="shared" si="0"/><v>4</v>')}</row></sheetData>` +
+    `<conditionalFormatting sqref="A1:A2 C4"/><mergeCells count="2"><mergeCell ref="B2:D2"/><mergeCell ref="B1:B2"/></mergeCells></worksheet>`;
+  const file = await workbookOf([sheet], {
+    "xl/worksheets/_rels/sheet0.xml.rels": ["comments", "drawing"]
+      .map((type) => `<Relationship Id="${type}" Type="x/${type}" Target="../${type}.xml"/>`)
+      .join(""),
+    "xl/comments.xml": '<comment ref="A4"><text><t>Why?</t></text></comment>',
+    "xl/drawing.xml":
+      "<xdr:twoCellAnchor><xdr:from><xdr:row>3</xdr:row></xdr:from><xdr:to><xdr:row>9</xdr:row></xdr:to></xdr:twoCellAnchor>",
+    "xl/calcChain.xml": '<c r="A2"/>',
+  });
+  const grown = await edited(file, ".xlsx", {
+    old: "A2: 2 (=A1+1, filled to A4)",
+    new: "A2: 2 (=A1+1, filled to A4)\nA3: 7\nA4: 8",
+  });
+  const text = await documentText(grown, ".xlsx");
+  expect(text).toBe(
+    list(`## Sheet: S0
+      A1: 1
+      A2: 2 (=A1+1)
+      A3: 7
+      A4: 8
+      A5: 3 (=A2+1)
+      A6: 4 (=A5+1)
+      Comment on A6: Why?
+    `),
+  );
+  const xml = await partOf(grown, "xl/worksheets/sheet0.xml");
+  expect(xml).toContain('sqref="A1:A4 C6"');
+  expect(xml.match(/(?<=mergeCell ref=")[^"]+/g)).toEqual(["B2:D2", "B1:B2", "B3:D3", "B4:D4"]);
+  expect((await partOf(grown, "xl/drawing.xml")).match(/\d+(?=<\/xdr:row>)/g)).toEqual(["5", "11"]);
+  expect(partsOf(grown).has("xl/calcChain.xml")).toBe(false);
+});
+
+test.each([
+  [".docx", "48,500 EUR", { count: 2 }],
+  [".docx", "49,500 EUR", { count: 0 }],
+  [".xlsx", "B2: 4\nB3: 3", { count: 0 }],
+  [".xlsx", "A1: Item", { count: 2 }],
+  [".xlsx", "D3: €60.00", { refusal: expect.stringContaining("D3 is calculated: =B3*C3") }],
+])("in a %s file, %s isn't replaced", async (extension, old, outcome) => {
+  const file = (extension === ".docx" ? offer : prices) as Uint8Array;
+  expect(await editDocument(file, extension, { old, new: "D3: 1" })).toEqual(outcome);
+});
+
+test("a workbook that was made from Markdown can still be made anew", async () => {
+  const { bytes } = await workbookFromMarkdown("| Tea | 12 |");
+  const { sealDocument } = await import("../make/seal.ts");
+  const made = await sealDocument(bytes);
+  expect(await isSealed(await edited(made, ".xlsx", { old: "B1: 12", new: "B1: 14" }))).toBe(true);
+});

@@ -1,0 +1,46 @@
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
+import { isSealed, sealDocument } from "../make/seal.ts";
+import { openParts } from "../text/parts.ts";
+import { UnsupportedEdit, type Passage } from "./passage.ts";
+
+/** The file with the passage replaced, or how often it was found. */
+export type DocumentEdit =
+  | { readonly bytes: Uint8Array; readonly count: number; readonly remark: string }
+  | { readonly bytes?: undefined; readonly count: number }
+  | { readonly bytes?: undefined; readonly refusal: string };
+
+/**
+ * Replaces a passage of a ".docx", ".pptx" or ".xlsx" file as agents read it. Only the parts concerned are written anew:
+ * pictures, macros and whatever else nobody here knows stay as they are.
+ */
+export async function editDocument(
+  bytes: Uint8Array,
+  extension: string,
+  passage: Passage,
+): Promise<DocumentEdit> {
+  const entries = Array.from(openZip(bytes));
+  const names = entries.map(({ name }) => name);
+  try {
+    const {
+      count,
+      parts,
+      remark = "",
+    } = extension === ".xlsx"
+      ? await (await import("./workbook.ts")).editWorkbook(bytes, names, passage)
+      : (await import("./documentTexts.ts")).editTexts(openParts(bytes), names, passage);
+    if (parts.size === 0) return { count };
+    const edited = await writeZip(
+      entries.flatMap((entry) => {
+        const content = parts.get(entry.name);
+        if (content === undefined) return entry;
+        return content === "" ? [] : { name: entry.name, content };
+      }),
+    );
+    // What was made here from Markdown can still be made anew.
+    return { bytes: (await isSealed(bytes)) ? await sealDocument(edited) : edited, count, remark };
+  } catch (failure) {
+    if (failure instanceof UnsupportedEdit) return { refusal: failure.message };
+    throw failure;
+  }
+}

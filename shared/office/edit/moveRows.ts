@@ -1,0 +1,133 @@
+import {
+  movedRow,
+  withMovedRows,
+  type RowChange,
+} from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
+import { parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { attributesOf, decodeXmlEntities } from "@corvane/client-sdk/documents/xml.ts";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
+import { SheetRows, withOwnFormulas } from "./sheet.ts";
+import { WORKSHEET, type WorkbookParts } from "./workbookParts.ts";
+
+/** Where rows are added or deleted, whatever names cells goes on naming the same ones. */
+
+const FORMULA =
+  /(<(?:\w+:)?(?:f|formula[12]?|definedName|sqref|calculatedColumnFormula|totalsRowFormula)(?:\s[^<>]*)?>)([^<]+)(?=<)/g;
+const RANGE = /(<(?:\w+:)?(\w+)\s(?:[^<>]*?\s)?(?:ref|sqref)=")([^"]+)/g;
+/** What lies over some cells doesn't go on over those below. */
+const ENDS_THERE = /^(?:mergeCell|hyperlink|f|location|comment|threadedComment)$/;
+
+const formulasMoved = (xml: string, ownSheet: string, change: RowChange): string =>
+  xml.replace(
+    FORMULA,
+    (_, tag: string, formula: string) =>
+      tag + escapeHtml(withMovedRows(decodeXmlEntities(formula), ownSheet, change)),
+  );
+
+const rangesMoved = (xml: string, change: RowChange): string =>
+  xml.replace(RANGE, (_, start: string, element: string, ranges: string) => {
+    const moved = ranges
+      .split(" ")
+      .map((range) => withMovedRows(range, change.sheet, change, !ENDS_THERE.test(element)));
+    const kept = moved.filter((range) => range !== "#REF!");
+    return start + (kept.length > 0 ? kept : ["#REF!"]).join(" ");
+  });
+
+const OF_DELETED =
+  /<((?:\w+:)?(?:mergeCell|hyperlink|comment|threadedComment|conditionalFormatting|dataValidation|ignoredError))\s(?:[^<>]*?\s)?(?:ref|sqref)="#REF!"[^<>]*?(?:\/>|>[^]*?<\/\1>)/g;
+const SINGLE_MERGE = /<(?:\w+:)?mergeCell\s[^<>]*ref="([A-Z]+\d+)(?::\1)?"[^<>]*\/>/g;
+const LIST = /<((?:\w+:)?(?:mergeCells|hyperlinks|dataValidations|ignoredErrors))(?:\s[^<>]*)?>\s*<\/\1>/g;
+
+/** Excel calls a file damaged that says something of cells which aren't there. */
+const withoutDeleted = (xml: string): string =>
+  xml.replace(OF_DELETED, "").replace(SINGLE_MERGE, "").replace(LIST, "");
+
+/** New rows have the wide cells of the row that they look like. */
+function withMergesLike(xml: string, like: number, { after, count }: RowChange): string {
+  const added: string[] = [];
+  for (const [element, first = "", last = ""] of xml.matchAll(
+    /<(?:\w+:)?mergeCell\s[^<>]*ref="([A-Z]+\d+):([A-Z]+\d+)"[^<>]*\/>/g,
+  )) {
+    if (parseCellReference(first)?.row !== like || parseCellReference(last)?.row !== like) continue;
+    for (let row = after + 1; row <= after + count; row += 1)
+      added.push(element.replace(/(ref="[A-Z]+)\d+(:[A-Z]+)\d+/, `$1${row}$2${row}`));
+  }
+  return xml.replace(/<\/(?:\w+:)?mergeCells>/, (end) => added.join("") + end);
+}
+
+const ANCHOR = /<((?:\w+:)?(?:two|one)CellAnchor)\b[^]*?<\/\1>/g;
+
+/** Charts and pictures keep their size, and stay beside the cells where they begin. */
+const drawingsMoved = (xml: string, change: RowChange): string =>
+  xml.replace(ANCHOR, (anchor: string) => {
+    const start = Number(/<(?:\w+:)?row>(\d+)</.exec(anchor)?.[1]);
+    const moved = (movedRow(start + 1, change) ?? change.after + 1) - 1;
+    return moved === start
+      ? anchor
+      : anchor.replace(
+          /(<(?:\w+:)?row>)(\d+)(?=<)/g,
+          (_, tag: string, row: string) => `${tag}${Number(row) + moved - start}`,
+        );
+  });
+
+const NOTE = /<v:shape\b(?:(?!<\/v:shape>)[^])*?<x:Row>(\d+)<\/x:Row>[^]*?<\/v:shape>/g;
+
+/** The boxes in which comments are shown. */
+const notesMoved = (xml: string, change: RowChange): string =>
+  xml.replace(NOTE, (shape: string, row: string) => {
+    const moved = movedRow(Number(row) + 1, change);
+    if (moved === undefined) return "";
+    const shift = moved - 1 - Number(row);
+    return shape.replace(/<x:Row>\d+/, `<x:Row>${moved - 1}`).replace(/(?<=<x:Anchor>)[^<]+/, (anchor) =>
+      anchor
+        .split(",")
+        .map((part, at) => (at === 2 || at === 6 ? ` ${Number(part) + shift}` : part))
+        .join(","),
+    );
+  });
+
+const breaksMoved = (xml: string, change: RowChange): string =>
+  xml.replace(/<(\w+:)?rowBreaks\b[^]*?<\/\1?rowBreaks>/, (breaks) =>
+    breaks.replace(
+      /(<(?:\w+:)?brk\s(?:[^<>]*?\s)?id=")(\d+)/g,
+      (_, start: string, row: string) => `${start}${movedRow(Number(row), change) ?? change.after}`,
+    ),
+  );
+
+/** Adds rows that look like the one numbered `like`, or deletes some, and has all that counts them count on. */
+export function changeRows(
+  parts: WorkbookParts,
+  sheets: readonly { readonly name: string; readonly part: string }[],
+  change: RowChange,
+  like: number,
+): void {
+  const { sheet, after, count } = change;
+  const own = sheets.find(({ name }) => name === sheet)?.part ?? "";
+  const related = parts.related(own);
+  // They count from another cell, which may move by other rows.
+  parts.changeEach(WORKSHEET, withOwnFormulas);
+  const partsOf = (...types: readonly string[]) =>
+    related.filter(({ type }) => types.includes(type)).map(({ target }) => target);
+  parts.changeEach(/^xl\/(?:workbook|(?:worksheets|charts|tables)\/[^/]+)\.xml$/, (xml, name) => {
+    const { name: ownSheet = "" } = sheets.find(({ part }) => part === name) ?? {};
+    return formulasMoved(xml, ownSheet, change);
+  });
+  parts.change(own, (xml) => {
+    const moved = withoutDeleted(breaksMoved(rangesMoved(xml, change), change));
+    const rows = new SheetRows(
+      count > 0 ? withMergesLike(moved, movedRow(like, change) ?? like, change) : moved,
+    );
+    if (count > 0) rows.insertRows(after, count, like);
+    else rows.deleteRows(after, -count);
+    return rows.toString();
+  });
+  for (const name of partsOf("comments", "threadedComment", "table", "pivotTable"))
+    parts.change(name, (xml) => withoutDeleted(rangesMoved(xml, change)));
+  for (const name of partsOf("drawing")) parts.change(name, (xml) => drawingsMoved(xml, change));
+  for (const name of partsOf("vmlDrawing")) parts.change(name, (xml) => notesMoved(xml, change));
+  parts.changeEach(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/, (xml) =>
+    xml.replace(/<(?:\w+:)?worksheetSource\s[^<>]*>/, (source) =>
+      attributesOf({ attributes: source }).get("sheet") === sheet ? rangesMoved(source, change) : source,
+    ),
+  );
+}

@@ -1,0 +1,173 @@
+import { cellReference, parseCellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { filledFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
+import { attributesOf, decodeXmlEntities, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
+
+/** The rows of a worksheet's XML. Those that nobody touches keep theirs. */
+
+export interface SheetCell {
+  readonly column: number;
+  readonly attributes: ReadonlyMap<string, string>;
+  readonly xml: string;
+  /** Between its tags. */
+  readonly content: string;
+}
+
+interface SheetRow {
+  number: number;
+  /** Its start tag, without the sign that closes it. */
+  open: string;
+  /** Its cells. */
+  content: string;
+}
+
+const rowTags = new XmlScanner("row");
+const columnTags = new XmlScanner("col");
+const cellTags = new XmlScanner("c");
+
+function* elementsOf(scanner: XmlScanner, xml: string) {
+  for (let from = 0, tag; (tag = scanner.nextTag(xml, from)); from = tag.end) {
+    if (tag.kind === "end") continue;
+    const end = tag.kind === "empty" ? tag : scanner.nextTag(xml, tag.end);
+    if (!end) return;
+    const content = tag.kind === "empty" ? "" : xml.slice(tag.end, end.start);
+    yield {
+      start: tag.start,
+      open: xml.slice(tag.start, tag.end).replace(/\s*\/?>$/, ""),
+      content,
+      end: end.end,
+    };
+    tag = end;
+  }
+}
+
+const SHARED_FORMULA =
+  /(<(?:\w+:)?c\s[^<>]*?\br="([A-Z]+\d+)"[^<>]*>\s*<((?:\w+:)?f))\b([^<>]*\bt="shared"[^<>]*?)(?:\/>|>([^<]*)<\/\3>)/g;
+
+/** Each cell with a formula of its own, as one that is filled from another counts from there. */
+export function withOwnFormulas(xml: string): string {
+  if (!xml.includes('"shared"')) return xml;
+  const shares = new Map<string | undefined, { readonly text: string; readonly name: string }>();
+  return xml.replace(
+    SHARED_FORMULA,
+    (whole, start: string, name: string, tag: string, attributes: string, text?: string) => {
+      const id = attributesOf({ attributes }).get("si");
+      if (text) shares.set(id, { text: decodeXmlEntities(text), name });
+      const share = shares.get(id);
+      const [from, to] = [parseCellReference(share?.name), parseCellReference(name)];
+      if (!share || !from || !to) return whole;
+      return `${start}>${escapeHtml(filledFormula(share.text, from, to))}</${tag}>`;
+    },
+  );
+}
+
+export class SheetRows {
+  /** Of all tags, where the file has one. */
+  readonly prefix: string;
+  readonly #before: string;
+  readonly #after: string;
+  #rows: SheetRow[] = [];
+
+  constructor(source: string) {
+    const xml = withOwnFormulas(source);
+    const [whole = "", prefix = "", empty] = /<(\w+:)?sheetData(?:\s*(\/)>|\s*>)/.exec(xml) ?? [];
+    this.prefix = prefix;
+    const start = xml.indexOf(whole);
+    const end = empty ? start + whole.length : xml.indexOf(`</${prefix}sheetData`, start);
+    this.#before = xml.slice(0, start);
+    this.#after = empty ? `</${prefix}sheetData>${xml.slice(end)}` : xml.slice(end);
+    let number = 0;
+    for (const { open, content } of elementsOf(rowTags, empty ? "" : xml.slice(start + whole.length, end))) {
+      number = Number(attributesOf({ attributes: open }).get("r")) || number + 1;
+      const named = /\sr="/.test(open) ? open : `${open} r="${number}"`;
+      this.#rows.push({ number, open: named, content });
+    }
+  }
+
+  toString(): string {
+    const rows = this.#rows.map(({ open, content }) => `${open}>${content}</${this.prefix}row>`);
+    return `${this.#before}<${this.prefix}sheetData>${rows.join("")}${this.#after}`;
+  }
+
+  #row(number: number): SheetRow | undefined {
+    return this.#rows.find((row) => row.number === number);
+  }
+
+  cells(number: number): SheetCell[] {
+    const { content: row = "" } = this.#row(number) ?? {};
+    let column = 0;
+    return Array.from(elementsOf(cellTags, row), ({ start, end, open, content }) => {
+      const attributes = attributesOf({ attributes: open });
+      column = parseCellReference(attributes.get("r"))?.column ?? column + 1;
+      const xml = row.slice(start, end);
+      const name = ` r="${cellReference({ row: number, column })}"`;
+      return {
+        column,
+        attributes,
+        content,
+        xml: attributes.has("r") ? xml : xml.replace(/^<(?:\w+:)?c/, (tag) => tag + name),
+      };
+    });
+  }
+
+  cell(number: number, column: number): SheetCell | undefined {
+    return this.cells(number).find((cell) => cell.column === column);
+  }
+
+  /** How a cell looks that isn't stored. */
+  styleAt(number: number, column: number): number {
+    const row = attributesOf({ attributes: this.#row(number)?.open ?? "" });
+    if (row.get("customFormat")) return Number(row.get("s")) || 0;
+    const columns = Array.from(columnTags.all(this.#before), attributesOf);
+    const own = columns.find(
+      (each) => column >= Number(each.get("min")) && column <= Number(each.get("max")),
+    );
+    return Number(own?.get("style")) || 0;
+  }
+
+  setCell(number: number, column: number, xml: string): void {
+    const cells = this.cells(number).filter((cell) => cell.column !== column);
+    const next = cells.findIndex((cell) => cell.column > column);
+    const texts = cells.map((cell) => cell.xml);
+    texts.splice(next < 0 ? texts.length : next, 0, xml);
+    const row = this.#row(number) ?? this.#addRow(number, `<${this.prefix}row r="${number}"`);
+    row.content = texts.join("");
+    // It only helps to read the file faster, and may no longer hold.
+    row.open = row.open.replace(/ spans="[^"]*"/, "");
+  }
+
+  #addRow(number: number, open: string): SheetRow {
+    const row = { number, open, content: "" };
+    const next = this.#rows.findIndex((each) => each.number > number);
+    this.#rows.splice(next < 0 ? this.#rows.length : next, 0, row);
+    return row;
+  }
+
+  #renumber(row: SheetRow, number: number): void {
+    row.number = number;
+    row.open = row.open.replace(/(\sr=")\d+/, `$1${number}`);
+    row.content = row.content.replace(/(<(?:\w+:)?c\s(?:[^<>]*?\s)?r="[A-Z]+)\d+/g, `$1${number}`);
+  }
+
+  /** Adds empty rows that look like another one, whose number counts as it was before. */
+  insertRows(after: number, count: number, like: number): void {
+    const [template, cells] = [this.#row(like), this.cells(like)];
+    for (const row of this.#rows) if (row.number > after) this.#renumber(row, row.number + count);
+    const open = template?.open.replace(/ (?:spans|hidden|collapsed)="[^"]*"/g, "");
+    for (let number = after + 1; open && number <= after + count; number += 1) {
+      const row = this.#addRow(number, open.replace(/(\sr=")\d+/, `$1${number}`));
+      row.content = cells
+        .map(({ column, attributes }) => {
+          const style = attributes.get("s");
+          const name = cellReference({ row: number, column });
+          return style === undefined ? "" : `<${this.prefix}c r="${name}" s="${style}"/>`;
+        })
+        .join("");
+    }
+  }
+
+  deleteRows(after: number, count: number): void {
+    this.#rows = this.#rows.filter(({ number }) => number <= after || number > after + count);
+    for (const row of this.#rows) if (row.number > after) this.#renumber(row, row.number - count);
+  }
+}

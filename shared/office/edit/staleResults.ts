@@ -1,0 +1,98 @@
+import { replaceReferences } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
+import {
+  columnNumber,
+  parseCellReference,
+  type CellPosition,
+} from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { attributesOf, decodeXmlEntities } from "@corvane/client-sdk/documents/xml.ts";
+import type { WorkbookParts } from "./workbookParts.ts";
+
+/**
+ * Results that other programs have stored go where they no longer hold: without one, each reader calculates it. The others
+ * stay, as not everybody knows every function.
+ */
+
+const FORMULA_CELL =
+  /<((?:\w+:)?c)\s([^<>]*[^<>/])>\s*(<((?:\w+:)?f)\b[^<>]*(?:\/>|>([^<]*)<\/\4>))(?:(?!<\/\1>)[^])*<\/\1>/g;
+const WHOLE_COLUMNS = /(?<![\w$.])\$?[A-Z]{1,3}:\$?[A-Z]{1,3}(?![\w(])/i;
+const CHANGES_ANYWAY = /\b(?:NOW|TODAY|RAND|RANDBETWEEN|RANDARRAY|OFFSET|INDIRECT|CELL|INFO)\(/i;
+/** A name, whose cells would have to be looked up. */
+const NAME = /[\p{L}_\\][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.]*\()/iu;
+
+interface Area {
+  readonly sheet: string;
+  readonly first: CellPosition;
+  readonly last: CellPosition;
+}
+
+/** The cells that a formula takes its values from. Nothing where that isn't plain. */
+function areasOf(formula: string, ownSheet: string): Area[] | undefined {
+  if (formula === "" || WHOLE_COLUMNS.test(formula) || CHANGES_ANYWAY.test(formula)) return undefined;
+  const areas: Area[] = [];
+  const rest = replaceReferences(
+    formula.replace(/"[^"]*"/g, ""),
+    ({ sheet = ownSheet, first, last = first }) => {
+      const positionOf = ({ row, column }: typeof first, missing: number) => ({
+        row,
+        column: column === undefined ? missing : columnNumber(column),
+      });
+      areas.push({
+        sheet: sheet.toLowerCase(),
+        first: positionOf(first, 1),
+        last: positionOf(last, Infinity),
+      });
+      return undefined;
+    },
+  );
+  const words = rest.replace(/(?:'(?:[^']|'')+'!|[\p{L}_][\p{L}\p{N}_.]*!)?#REF!|\b(?:TRUE|FALSE)\b/giu, "");
+  return NAME.test(words) ? undefined : areas;
+}
+
+/** More than that takes a chain that is counted from its end. */
+const MAX_ROUNDS = 50;
+
+export function dropStaleResults(
+  parts: WorkbookParts,
+  sheets: readonly { readonly name: string; readonly part: string }[],
+  changed: readonly (CellPosition & { readonly sheet: string })[],
+): void {
+  /** By sheet and column, between which rows something has changed. */
+  const changes = new Map<string, [first: number, last: number]>();
+  const columns = new Map<string, Set<number>>();
+  const mark = (sheet: string, { row, column }: CellPosition) => {
+    const [first, last] = changes.get(`${sheet}!${column}`) ?? [row, row];
+    changes.set(`${sheet}!${column}`, [Math.min(first, row), Math.max(last, row)]);
+    columns.set(sheet, (columns.get(sheet) ?? new Set()).add(column));
+  };
+  const hasChanged = ({ sheet, first, last }: Area) =>
+    [...(columns.get(sheet) ?? [])].some((column) => {
+      const [from, to] = changes.get(`${sheet}!${column}`) ?? [1, 0];
+      return column >= first.column && column <= last.column && from <= last.row && to >= first.row;
+    });
+  for (const { sheet, ...position } of changed) mark(sheet.toLowerCase(), position);
+
+  let kept = sheets.flatMap(({ name, part }) =>
+    Array.from(parts.read(part).matchAll(FORMULA_CELL), ([, , attributes = "", , , formula = ""]) => {
+      const reference = attributesOf({ attributes }).get("r") ?? "";
+      const areas = areasOf(decodeXmlEntities(formula), name);
+      return { sheet: name.toLowerCase(), reference, position: parseCellReference(reference), areas };
+    }),
+  );
+  const stale = new Set<string>();
+  for (let [round, count] = [0, -1]; count !== stale.size; round += 1) {
+    count = stale.size;
+    kept = kept.filter(({ sheet, reference, position, areas }) => {
+      if (areas && round < MAX_ROUNDS && !areas.some(hasChanged)) return true;
+      stale.add(`${sheet}!${reference}`);
+      if (position) mark(sheet, position);
+      return false;
+    });
+  }
+  for (const { name, part } of sheets)
+    parts.change(part, (xml) =>
+      xml.replace(FORMULA_CELL, (cell, tag: string, attributes: string, formula: string) => {
+        if (!stale.has(`${name.toLowerCase()}!${attributesOf({ attributes }).get("r") ?? ""}`)) return cell;
+        return `<${tag} ${attributes.replace(/\s*\bt="\w+"/, "")}>${formula}</${tag}>`;
+      }),
+    );
+}
