@@ -18,7 +18,7 @@ import { startSignedInApplication } from "../support/signedInApplication.ts";
 import { connectProvider, openWorkbenchFolder, SCRIPTED_MODEL } from "../support/workbench.ts";
 
 const MAX_PAUSE_MS = 4000;
-const MAX_REST_MS = 180_000;
+const MAX_REST_MS = 480_000;
 
 const [runs = 40, kills = 8, seed = Date.now() % 1_000_000] = process.argv.slice(2).map(Number);
 console.log(`${runs} runs, ${kills} kills, seed ${seed}`);
@@ -93,7 +93,10 @@ const end = Date.now() + MAX_REST_MS;
 let outcomes: Awaited<ReturnType<typeof outcomeOf>>[] = [];
 const isDone = () =>
   outcomes.length === runs &&
-  outcomes.every(({ answers, text }) => answers > 0 || !text.startsWith("COMPLETED"));
+  outcomes.every(
+    ({ answers, text }) =>
+      !/^(?:QUEUED|RUNNING)/.test(text) && (answers > 0 || !text.startsWith("COMPLETED")),
+  );
 while (!isDone() && Date.now() < end) {
   await delay(1000);
   outcomes = await Promise.all(all().map(outcomeOf));
