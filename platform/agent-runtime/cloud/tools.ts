@@ -139,7 +139,7 @@ const runCommand = defineTool({
   async run({ command }, context) {
     const { turn, permits } = context;
     const recipes = await keptRecipes(turn.session);
-    const { paths, runsMore, isHanded } = namedScripts(command, [...recipes.keys()]);
+    const { paths, runsMore, isHanded } = namedScripts(command, [...recipes.keys()], ".", false);
     const scripts = await showSandboxScripts(context, paths, recipes);
     // Only the sandbox itself could say for which files a wildcard stands.
     const hasMore = runsMore || isHanded || paths.some((each) => /[*?[]/.test(each));

@@ -224,7 +224,15 @@ test("a script that a command names is shown before it runs, then what has chang
 test("the card shows all that a wildcard runs, and says when more may run", async () => {
   const use = (command: string) => ({ tool: "run_command", input: { command } });
   const copied = "cp docs/b.txt docs/c; sh docs/c";
-  const commands = ["cat docs/*.txt | sh", "sh docs/*.txt", copied, "F=docs/a.txt; sh $F", "echo | sh"];
+  const reading = "cat > make.py <<'END'\nprint(open('docs/b.txt').read())\nEND\npython3 make.py";
+  const commands = [
+    "cat docs/*.txt | sh",
+    "sh docs/*.txt",
+    copied,
+    "F=docs/a.txt; sh $F",
+    "echo | sh",
+    reading,
+  ];
   const { cwd, prompt, runtime } = await startConversation([...commands.map(use), "Done."], {
     answer: permit("allow_once"),
   });
@@ -239,6 +247,7 @@ test("the card shows all that a wildcard runs, and says when more may run", asyn
     [true, false],
     [false, true],
     [false, true],
+    [false, false],
   ]);
 });
 

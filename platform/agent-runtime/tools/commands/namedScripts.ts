@@ -1,47 +1,41 @@
 import path from "node:path";
-
-/** Programs that run the file that they are given. */
-const INTERPRETER =
-  /^(?:(?:ba|da|fi|k|z)?sh|source|\.|eval|su|tclsh|python[\d.]*|py|uv|node|deno|bun|tsx|ts-node|ruby|perl|php|lua|rscript|osascript|pwsh|powershell|cmd|awk)(?:\.exe)?$/i;
-const SCRIPT = /\.(?:[cm]?[jt]sx?|py|rb|pl|php|lua|r|(?:ba|z)?sh|ps1|bat|cmd|awk|scpt)$/i;
-const WORD = /(?:"[^"]*"|'[^']*'|[^\s"'<>])+/g;
-
-/** After these comes the program. */
-const LEADING =
-  /^(?:\w+=.*|sudo|doas|env|nohup|setsid|stdbuf|time|timeout|watch|exec|command|nice|busybox|parallel|xargs)$/;
-
-/** Programs that read in a file of a usual name what to run. */
-const MAKE = /^(?:[bgn]|mingw32-)?make(?:\.exe)?$/i;
-const MAKEFILE = /^(?:gnu)?makefile$|\.mk$/i;
-const RECIPE_READERS: readonly (readonly [program: RegExp, file: RegExp])[] = [
-  [/^(?:c?npm|npx|pnpm|pnpx|yarn|bunx?|--run)(?:\.cmd|\.exe)?$/i, /^package\.json$/i],
-  [MAKE, MAKEFILE],
-];
-
-/** A Makefile of another name is a script like any other. */
-function otherMakefiles(words: readonly string[]): string[] {
-  if (!words.some((word) => MAKE.test(path.basename(word)))) return [];
-  const named = words.map((word, index) =>
-    word === "-f" ? words[index + 1] : /^(?:-f|--(?:make)?file=)(.+)/.exec(word)?.[1],
-  );
-  return named.flatMap((file) => (file && !MAKEFILE.test(path.basename(file)) ? [file] : []));
-}
-
-/** What may stand before an interpreter that really runs. */
-const BEFORE = /^(?:-.*|\d+|[{}!]+|do|then|else|if|elif|while|until)$/;
-const SHELL = /^(?:\w*sh|source|\.|eval|su)(?:\.exe)?$/i;
-/** The program itself follows, or a module's name. In a shell, "-e" means something else. */
-const INLINE = /^(?:-\w*[cem]|-p|--(?:eval|print|command)|-command)$/i;
-const SHELL_INLINE = /^-(?:\w*c|command)$/i;
-/** The program comes from whatever is piped in. */
-const FROM_INPUT = /^(?:-s?|\/dev\/stdin)$/;
-const SUBSTITUTION = /\$\(|`/;
-/** A name that only the shell, or another program, knows. */
-const UNKNOWN = /\$(?!\()|\{\}/;
-
-/** Shells read `\\sh` as they read `sh`. */
-const programOf = (word: string): string =>
-  /^\\?\w+(?:\\\w+)?$/.test(word) ? word.replaceAll("\\", "") : path.basename(word);
+import { runByProgram } from "./inlinePrograms.ts";
+import {
+  ABOUT,
+  BEFORE,
+  CARRIERS,
+  ENCODED,
+  EVALUATING,
+  FILE,
+  findCode,
+  FROM_INPUT,
+  GIT_TEXT,
+  INTERPRETER,
+  INTERPRETER_INSIDE,
+  LEADING,
+  LOADED,
+  MAX_DEPTH,
+  NAMES_PROGRAM,
+  ONLY_TEXT,
+  OPENING,
+  otherMakefiles,
+  PYTHON,
+  PYTHON_FILE,
+  RECIPE_READERS,
+  RUN_WHEN_OPENED,
+  RUNNING_OBJECT,
+  SAVING,
+  SCHEDULING,
+  SCRIPT,
+  SED_RUNS,
+  SETS_VARIABLE,
+  SHELL,
+  SYSTEM_FOLDER,
+  TOOLS,
+  UNKNOWN,
+  WINDOWS_SHELL,
+} from "./knownPrograms.ts";
+import { stagesOf, takeTexts, textAt, type GivenText, type Stage, type Word } from "./shellWords.ts";
 
 export interface NamedScripts {
   /** Their paths from the working folder. A wildcard stands for all that it fits. */
@@ -58,72 +52,280 @@ export interface NamedScripts {
 export const wordsOfCommand = (command: string): readonly string[] =>
   command.match(/[^\s"'`$();&|<>]+/g) ?? [];
 
+/** The same, with names that have spaces or stand behind a sign, as in an option. */
+export const filesNamedIn = (command: string): readonly string[] =>
+  [
+    ...wordsOfCommand(command),
+    ...Array.from(command.matchAll(/"([^"\n]+)"|'([^'\n]+)'/g), ([, one, other = ""]) => one ?? other),
+  ].flatMap((word) => [word, ...(/[=!]/.test(word) ? [word.replace(/^.*[=!]/, "")] : [])]);
+
+const placeOf = (file: string, folder: string): string =>
+  path.isAbsolute(file) || /^[a-z]:[\\/]/i.test(file) ? file : path.join(folder, file);
+
+const programOf = ({ text }: Word): string => path.basename(text);
+
+/** The place in which a part of the command runs, and the shell that reads it. */
+interface Place {
+  readonly folder: string;
+  readonly isPowerShell: boolean;
+}
+
+/** What a program gets besides its arguments. */
+interface Supply extends Pick<Stage, "takesNext"> {
+  readonly input: GivenText | undefined;
+  readonly isPiped: boolean;
+}
+
+class Reading {
+  readonly paths = new Set<string>();
+  readonly started = new Set<string>();
+  runsMore = false;
+  isHanded = false;
+  readonly #whole: string;
+  readonly #recipes: readonly string[];
+  readonly #texts: GivenText[] = [];
+  /** The texts that the command itself puts into files. */
+  readonly #written = new Map<string, GivenText>();
+  /** Of PowerShell, as far as each has one value that stands in the command. */
+  readonly #variables = new Map<string, string | undefined>();
+  readonly #setsVariable: boolean;
+  readonly #read = new Set<GivenText>();
+  /** The folders in which all that the command names counts. */
+  readonly #handed = new Set<string>();
+  #depth = 0;
+
+  constructor(whole: string, recipes: readonly string[]) {
+    this.#whole = whole;
+    this.#recipes = recipes;
+    this.#setsVariable = SETS_VARIABLE.test(whole);
+  }
+
+  readCommand(command: string, { folder, isPowerShell }: Place): void {
+    if (this.#depth === MAX_DEPTH) {
+      this.runsMore = true;
+      return;
+    }
+    this.#depth += 1;
+    let here = folder;
+    let piped: GivenText | undefined;
+    for (const stage of stagesOf(takeTexts(command, isPowerShell, this.#texts), isPowerShell)) {
+      const words = stage.words
+        .filter((word) => !textAt(word, this.#texts))
+        .map((word) => (isPowerShell ? { ...word, text: this.#valueOf(word.text) } : word));
+      const given = stage.words.map((word) => textAt(word, this.#texts)).find((text) => text !== undefined);
+      const isPiped = /(?:(?<!\|)\|&?|>\()\s*$/.test(stage.joint);
+      const input = given ?? (isPiped ? piped : undefined);
+      const [program, ...others] = words.map(({ text }) => text);
+      if (/^(?:cd|pushd|set-location|sl)$/i.test(program ?? "")) here = placeOf(others[0] ?? "", here);
+      const files = SAVING.test(program ?? "") ? [...stage.targets, ...others] : stage.targets;
+      if (input) for (const file of files) this.#written.set(placeOf(file, here), input);
+      piped = program === undefined || (program === "cat" && others.length === 0) ? input : undefined;
+      const place = { folder: here, isPowerShell };
+      const supply = { input, isPiped, takesNext: stage.takesNext };
+      const isCalled = !isPowerShell || /&\s*$/.test(stage.joint);
+      if (isPowerShell && /&\s*\(\s*$/.test(stage.joint)) this.runsMore = true;
+      if (isPowerShell && RUNNING_OBJECT.test(words.map(({ text }) => text).join(" "))) this.#hand(here);
+      this.#readStage(isCalled ? words : this.#withoutExpression(words, place), supply, place);
+    }
+    this.#depth -= 1;
+  }
+
+  /** Each file that the command names may be what runs. */
+  #hand(folder: string): void {
+    this.isHanded = true;
+    if (this.#handed.has(folder)) return;
+    this.#handed.add(folder);
+    for (const word of filesNamedIn(this.#whole)) this.paths.add(placeOf(word, folder));
+  }
+
+  #valueOf(text: string): string {
+    const known = this.#variables.get(text) ?? text;
+    return this.#setsVariable ? known : known.replace(SYSTEM_FOLDER, "C:");
+  }
+
+  /** What PowerShell runs of them: it only shows a text or a variable, unless that is called. */
+  #withoutExpression(words: readonly Word[], place: Place): readonly Word[] {
+    const [first, sign, ...rest] = words;
+    if (!first) return [];
+    if (BEFORE.test(first.text) && !first.text.startsWith("-"))
+      return this.#withoutExpression(words.slice(1), place);
+    if (sign && /^\$|\]\$/.test(first.text) && /^[-+*/%]?=$/.test(sign.text)) {
+      const [, carrier] = /^\$env:(\w+)$/i.exec(first.text) ?? [];
+      const value = rest.map(({ text }) => text).join(" ");
+      if (carrier !== undefined) this.#readCarried(carrier, value, place);
+      const isPlain = rest.length === 1 && rest[0]?.isQuoted && sign.text === "=" && !value.includes("$");
+      const name = first.text.replace(/^.*\]/, "");
+      this.#variables.set(name, isPlain && !this.#variables.has(name) ? value : undefined);
+      return this.#withoutExpression(rest, place);
+    }
+    if (sign?.text === "in") this.#variables.set(first.text, undefined);
+    return first.isQuoted || /^[$@[\d%?-]/.test(first.text) ? [] : words;
+  }
+
+  #readCarried(name: string, value: string, place: Place): void {
+    const [, reader] = CARRIERS.find(([carrier]) => carrier.test(name)) ?? [];
+    if (reader !== undefined) this.readCommand(reader + value, place);
+    // Only a shell that somebody types into reads it, and others use the name for something else.
+    else if (name === "ENV") this.paths.add(placeOf(value, place.folder));
+    // There, a file runs by its bare name.
+    else if (name === "PATH" && /(?:^|:)(?:\.|\$PWD|:|$)/.test(value)) this.#hand(place.folder);
+  }
+
+  #readStage(words: readonly Word[], supply: Supply, place: Place): void {
+    const { folder, isPowerShell } = place;
+    const texts = words.map(({ text }) => text);
+    for (const text of texts) {
+      const [, name, value = ""] = /^(\w+)=(.*)$/s.exec(text) ?? [];
+      if (name !== undefined) this.#readCarried(name, value, place);
+    }
+    for (const file of otherMakefiles(texts)) this.paths.add(placeOf(file, folder));
+    for (const [reader, file] of RECIPE_READERS)
+      if (texts.some((word) => reader.test(path.basename(word))))
+        for (const recipe of this.#recipes) if (file.test(path.basename(recipe))) this.paths.add(recipe);
+
+    const executing = texts.findIndex((text) => /^-(?:exec|ok)(?:dir)?$/.test(text));
+    if (executing >= 0) this.#readStage(words.slice(executing + 1), supply, place);
+    let own = executing < 0 ? words : words.slice(0, executing);
+    const start = own.findIndex(({ text }) => ![LEADING, BEFORE, OPENING].some((each) => each.test(text)));
+    const program = own[start];
+    if (own.slice(0, Math.max(start, 0)).some(({ text }) => OPENING.test(text))) {
+      // The program's arguments stand in one word.
+      const split = (word: Word) => word.text.split(/\s+/).map((text) => ({ ...word, text }));
+      own = [...own.slice(0, start + 1), ...own.slice(start + 1).flatMap(split)];
+      for (const { text } of own.slice(start)) if (RUN_WHEN_OPENED.test(text)) this.#start(text, place);
+    }
+    const isGitText = program?.text === "git" && GIT_TEXT.test(own[start + 1]?.text ?? "");
+    const isSedText = program?.text === "sed" && !own.some(({ text }) => SED_RUNS.test(text));
+    if (program && (ONLY_TEXT.test(programOf(program)) || isGitText || isSedText)) return;
+
+    // Elsewhere a full stop is the folder.
+    const at = own.findIndex(
+      (word, index) => INTERPRETER.test(programOf(word)) && (word.text !== "." || index === start),
+    );
+    // Their own options may stand before it.
+    const isRun = at === start || /^(?:xargs|parallel)$/.test(own[0]?.text ?? "");
+    const code = at < 0 ? undefined : this.#readInterpreter(own.slice(at), isRun, supply, place);
+    if (at < 0 && program) {
+      const { text, isFilled } = program;
+      if (isFilled || (text === "$" && supply.takesNext)) this.#hand(folder);
+      else if (UNKNOWN.test(text)) this.runsMore = true;
+      else if (isPowerShell ? RUN_WHEN_OPENED.test(text) || /\/[^./]+$/.test(text) : text.includes("/"))
+        this.#start(text, place);
+    }
+    if (program && SCHEDULING.test(programOf(program))) this.#hand(folder);
+    for (const [index, { text }] of own.slice(start + 1).entries()) {
+      const [, option = own[start + index]?.text ?? "", value = text] = /^([^=\s]+)=(\S+)$/.exec(text) ?? [];
+      if (at < 0 && value.includes("/") && NAMES_PROGRAM.test(option)) this.#start(value, place);
+    }
+    const isInside = ({ text, isQuoted }: Word) =>
+      ((isQuoted && /\s/.test(text)) || text.includes("=")) && INTERPRETER_INSIDE.test(text);
+    if (own.some((word, index) => index !== at && word !== code && isInside(word))) this.#hand(folder);
+  }
+
+  /** Gives the word that holds the program itself, if there is one. */
+  #readInterpreter(
+    [interpreter, ...rest]: readonly Word[],
+    isRun: boolean,
+    supply: Supply,
+    place: Place,
+  ): Word | undefined {
+    const { folder } = place;
+    const name = interpreter ? programOf(interpreter) : "";
+    const add = (file: string) => this.paths.add(placeOf(file, folder));
+    const isArgument = ({ text, isInput }: Word) => !/^(?:-|:::)/.test(text) && !isInput;
+    for (const { text } of rest) {
+      const [, loaded] = LOADED.exec(text) ?? [];
+      if (loaded !== undefined || SCRIPT.test(text)) add(loaded ?? text);
+    }
+    if (WINDOWS_SHELL.test(name) && rest.some(({ text }) => ENCODED.test(text))) this.runsMore = true;
+
+    const codeAt = findCode(name, rest);
+    if (codeAt >= 0) {
+      const code = rest[codeAt];
+      for (const word of rest.slice(0, codeAt).filter(isArgument)) add(word.text);
+      // What such a shell runs stands in a variable, or is handed over by another program.
+      if (!code || /^(?:\$\{?\w+\}?|\{\})$/.test(code.text)) this.runsMore ||= isRun;
+      else {
+        const isWhole = !WINDOWS_SHELL.test(name) && !EVALUATING.test(name);
+        const content = isWhole
+          ? code.text
+          : rest
+              .slice(codeAt)
+              .map(({ text }) => text)
+              .join(" ");
+        this.#readText({ content, isFilled: code.isFilled }, name, place);
+        if (!isWhole && code.isFilled) this.#hand(folder);
+      }
+      return code;
+    }
+
+    const module = rest[rest.findIndex(({ text }) => text === "-m") + 1];
+    if (PYTHON.test(name) && module && rest.some(({ text }) => text === "-m")) {
+      const file = module.text.replaceAll(".", "/");
+      for (const each of [`${file}.py`, `${file}/__main__.py`]) add(each);
+      return undefined;
+    }
+    const fileAt = rest.findIndex(({ text }) => FILE.test(text));
+    const inputAt = rest.findIndex(({ text }) => FROM_INPUT.test(text));
+    const isTool = TOOLS.test(name);
+    const given = inputAt < 0 ? rest.slice(fileAt + 1).filter(isArgument) : [];
+    if (isTool && given[0]?.text === "run") given.shift();
+    const first = given[0] ?? rest.find(({ isInput }) => isInput);
+    if (!first) {
+      if (supply.input) this.#readText(supply.input, name, place);
+      // Without a file it reads its input, wherever that comes from.
+      else if (supply.isPiped || supply.takesNext || (isRun && !rest.some(({ text }) => ABOUT.test(text))))
+        this.#hand(folder);
+    } else if (first.isFilled || (first.text === "$" && supply.takesNext)) this.#hand(folder);
+    else if (UNKNOWN.test(first.text)) this.runsMore ||= isRun;
+    else if (INTERPRETER.test(programOf(first)))
+      return this.#readInterpreter(rest.slice(rest.indexOf(first)), isRun, supply, place);
+    else if (!isTool || /[./]/.test(first.text)) {
+      if (isRun) this.#start(first.text, place, name);
+      else add(first.text);
+    }
+    return undefined;
+  }
+
+  #start(file: string, place: Place, interpreter = ""): void {
+    const found = placeOf(file, place.folder);
+    this.paths.add(found);
+    const text = this.#written.get(found);
+    if (!text) this.started.add(found);
+    else if (!this.#read.has(text)) {
+      this.#read.add(text);
+      const [, named = interpreter || (PYTHON_FILE.test(file) ? "python" : "sh")] =
+        /^#!.*?(\w+)(?:\s+-.*)?$/m.exec(text.content.split("\n", 1)[0] ?? "") ?? [];
+      this.#readText(text, interpreter || named, place);
+    }
+  }
+
+  #readText({ content, isFilled }: GivenText, interpreter: string, place: Place): void {
+    if (SHELL.test(interpreter)) {
+      this.readCommand(content, { ...place, isPowerShell: WINDOWS_SHELL.test(interpreter) });
+      return;
+    }
+    if (isFilled) this.#hand(place.folder);
+    const { files, commands, runsMore } = runByProgram(content, PYTHON.test(interpreter));
+    for (const file of files) this.paths.add(placeOf(file, place.folder));
+    for (const command of commands) this.readCommand(command, { ...place, isPowerShell: false });
+    if (runsMore) this.#hand(place.folder);
+  }
+}
+
 /**
  * What a command may run of the folder's files, as far as can be read. Of the `recipes`, which agents have changed, all
- * count that its programs may read: packages and Makefiles call each other. Where other programs hand a program over, it
- * may come from each file that the `whole` command names.
+ * count that its programs may read: packages and Makefiles call each other. Where a program comes from other programs, or an
+ * interpreter stands in what another one is given, it may run each file that the command names.
  */
 export function namedScripts(
   command: string,
   recipes: readonly string[] = [],
   folder = ".",
-  whole = command,
+  isPowerShell = process.platform === "win32",
 ): NamedScripts {
-  const found = new Set<string>();
-  const begun = new Set<string>();
-  let [runsMore, isHanded] = [false, false];
-  let here = folder;
-  const placeOf = (word: string) => (path.isAbsolute(word) ? word : path.join(here, word));
-  const add = (word: string) => found.add(placeOf(word));
-  for (const { 0: stage, index } of command.matchAll(/(?:"[^"]*"|'[^']*'|[^\n;&|()`"'])+/g)) {
-    const words = (stage.replace(/(?<=\s)\d(?=[<>])/g, "").match(WORD) ?? []).map((word) =>
-      word.replace(/["']/g, ""),
-    );
-    const [program = "", target = ""] = words;
-    if (program === "cd") here = path.isAbsolute(target) ? target : path.join(here, target);
-    const leads = (end: number) =>
-      words.slice(0, end).every((word) => LEADING.test(word) || BEFORE.test(word));
-    const at = words.findIndex(
-      // Elsewhere a full stop is the folder.
-      (word, place) => INTERPRETER.test(programOf(word)) && (word !== "." || leads(place)),
-    );
-    const interpreter = programOf(words[at] ?? "");
-    const isShell = SHELL.test(interpreter);
-    const rest = at < 0 ? [] : words.slice(at + 1);
-    const given = rest.filter((word) => !word.startsWith("-"));
-    for (const inner of given) {
-      if (!/\s/.test(inner)) continue;
-      const named = namedScripts(inner, recipes, here, whole);
-      named.paths.forEach((each) => found.add(each));
-      named.started.forEach((each) => begun.add(each));
-      isHanded ||= named.isHanded;
-      runsMore ||= named.runsMore && isShell;
-    }
-    const run = given.filter((word, place) => place === 0 || SCRIPT.test(word));
-    const started = words.filter((word) => !LEADING.test(word) && !BEFORE.test(word)).slice(0, 1);
-    const inline = isShell ? SHELL_INLINE : INLINE;
-    const isInline = rest.some((word) => inline.test(word)) || interpreter === "awk";
-    const programs = at < 0 ? started.filter((each) => /[\\/]/.test(each)) : run;
-
-    const isRun = at >= 0 && (leads(at) || /^-(?:exec|ok)/.test(words[at - 1] ?? ""));
-    const [first = ""] = at < 0 ? started : given;
-    const hasInput =
-      /(?<!\|)\|&?\s*$/.test(command.slice(0, index)) || /^[`(]/.test(command.slice(index + stage.length));
-    const readsInput = !isInline && (given.length === 0 || rest.some((word) => FROM_INPUT.test(word)));
-    if ((isRun && hasInput && readsInput) || first === "$" || (isRun && SUBSTITUTION.test(first))) {
-      isHanded = true;
-      wordsOfCommand(whole).forEach(add);
-    } else if ((isRun || at < 0) && !isInline && UNKNOWN.test(first)) runsMore = true;
-    // What such a shell runs stands in a variable, or is handed over by another program.
-    else if (isRun && isShell && isInline && (given.length === 0 || /^(?:\$\{?\w+\}?|\{\})$/.test(first)))
-      runsMore = true;
-    else if (isRun && !isInline && first !== "") begun.add(placeOf(first));
-    else if (at < 0) programs.forEach((each) => begun.add(placeOf(each)));
-
-    for (const word of [...programs, ...otherMakefiles(words)]) add(word);
-    for (const [reader, file] of RECIPE_READERS)
-      if (words.some((word) => reader.test(path.basename(word))))
-        for (const recipe of recipes) if (file.test(path.basename(recipe))) found.add(recipe);
-  }
-  return { paths: [...found], runsMore, isHanded, started: [...begun] };
+  const reading = new Reading(command, recipes);
+  reading.readCommand(command, { folder, isPowerShell });
+  const { paths, started, runsMore, isHanded } = reading;
+  return { paths: [...paths], runsMore, isHanded, started: [...started] };
 }

@@ -2,13 +2,13 @@ import { glob, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { isFileHere } from "../files/places.ts";
 import type { ToolContext } from "../tool.ts";
-import { namedScripts, wordsOfCommand, type NamedScripts } from "./namedScripts.ts";
+import { filesNamedIn, namedScripts, type NamedScripts } from "./namedScripts.ts";
 
 const MAX_SCRIPTS = 50;
 const WILDCARD = /[*?[]/;
 const MAX_BYTES = 1 << 20;
 /** Whatever else is run may be a shell script, whatever it is called. */
-const OTHER_LANGUAGE = /\.(?:[cm]?[jt]sx?|json|py|rb|pl|php|lua|r|ps1|bat|cmd|awk|scpt|mk)$|makefile$/i;
+const OTHER_LANGUAGE = /\.(?:[cm]?[jt]sx?|json|py|rb|pl|php|lua|r|bat|cmd|awk|scpt|mk)$|makefile$/i;
 
 /** A wildcard's files; the name itself where it has none. */
 async function withWildcards(paths: readonly string[], cwd: string): Promise<string[]> {
@@ -37,15 +37,15 @@ export async function startedScripts(
     const areHere = await Promise.all(paths.map((each) => isFileHere(context, each)));
     return paths.filter((_path, index) => areHere[index]);
   }
-  async function add(text: string, folder = "."): Promise<void> {
-    const named = namedScripts(text, recipes, folder);
+  async function add(text: string, folder?: string, isPowerShell?: boolean): Promise<void> {
+    const named = namedScripts(text, recipes, folder, isPowerShell);
     const here = await filesAmong(await withWildcards(named.paths, cwd));
     // A file that is made first, as by "cp", may have another one's content.
     const isMade = named.started.some(
       (each) => !path.isAbsolute(each) && !WILDCARD.test(each) && !here.includes(each),
     );
     const sources = isMade
-      ? await filesAmong(wordsOfCommand(text).map((word) => path.join(folder, word)))
+      ? await filesAmong(filesNamedIn(text).map((word) => path.join(folder ?? ".", word)))
       : [];
     for (const each of [...here, ...sources]) found.add(each);
     const isUnknown = (named.isHanded && here.length === 0) || (isMade && sources.length === 0);
@@ -59,7 +59,8 @@ export async function startedScripts(
     const file = path.resolve(cwd, script);
     if ((await stat(file)).size > MAX_BYTES) continue;
     const text = await readFile(file, "utf8");
-    for (const folder of new Set([".", path.dirname(script)])) await add(text, folder);
+    for (const folder of new Set([".", path.dirname(script)]))
+      await add(text, folder, /\.ps1$/i.test(script));
   }
   return { paths: [...found], runsMore };
 }
