@@ -2,6 +2,7 @@ import fs, { type PathLike, type Stats } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { appendFile, mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
 import { temporaryFolder } from "../testing/runtime.ts";
@@ -46,6 +47,7 @@ const run = (command: string) => ({ tool: "run_command", input: { command } });
 
 test("what somebody corrects is told before the next question, however the agent has looked into it", async () => {
   const elsewhere = await temporaryFolder();
+  const copy = ".corvane-agentic/attachments/1/attached.txt";
   const looks = [
     { tool: "read_file", input: { path: "read in part.txt", lines: 1 } },
     { tool: "search_files", input: { query: "price", path: elsewhere } },
@@ -53,22 +55,27 @@ test("what somebody corrects is told before the next question, however the agent
     { tool: "write_file", input: { path: "sum.sh", content: 'cat "in a script.txt"' } },
     run("sh sum.sh"),
     run("echo 2 >> own.txt; cat own.txt"),
+    { tool: "read_file", input: { path: copy } },
   ];
   const replies = [looks, "It is 12.", "It is 12.", "It is 10.", "Bye."];
-  const { cwd, model, prompt, toolResults } = await startConversation(replies, {
+  const { cwd, model, runtime, session, toolResults } = await startConversation(replies, {
     answer: permit("allow_once"),
   });
-  await mkdir(path.join(cwd, "tables"));
-  const seen = ["read in part.txt", "tables/a.csv", "in a script.txt"].map((name) => path.join(cwd, name));
+  for (const name of ["tables", path.dirname(copy)]) await mkdir(path.join(cwd, name), { recursive: true });
+  const names = ["read in part.txt", "tables/a.csv", "in a script.txt", "attached.txt"];
+  const seen = names.map((name) => path.join(cwd, name));
   seen.push(path.join(elsewhere, "prices.txt"));
-  const unseen = ["own.txt", "other.txt"].map((name) => path.join(cwd, name));
+  const unseen = ["own.txt", "other.txt", copy].map((name) => path.join(cwd, name));
   for (const file of [...seen, ...unseen]) await writeFile(file, "price: 12\nthe end\n");
-  const told = async (question: string) => {
-    await prompt(question);
+  const told = async (question: string, isFirst = false) => {
+    const [uri, sourceUri] = [copy, "attached.txt"].map((name) => pathToFileURL(path.join(cwd, name)).href);
+    const link = { type: "resource_link", name: "attached.txt", uri, _meta: { corvane: { sourceUri } } };
+    const text = { type: "text", text: question };
+    await runtime.call("session/prompt", { sessionId: session, prompt: [text, ...(isFirst ? [link] : [])] });
     const note = String(model.requests.at(-1)?.messages.at(-2)?.content);
     return note.includes("have been saved since") ? note.split("\n").slice(1).toSorted() : [];
   };
-  expect(await told("What is the price?")).toEqual([]);
+  expect(await told("What is the price?", true)).toEqual([]);
   expect(toolResults()).toHaveLength(looks.length);
   expect(await told("Is that all?")).toEqual([]);
   for (const file of [...seen, path.join(cwd, "other.txt")]) await appendFile(file, "price: 10");

@@ -225,13 +225,18 @@ test("in the cloud, each message goes on with the files that were sent and made 
   await vi.waitFor(() => expect(said).toEqual(["Here it is."]));
   await write("Is it short?");
   await vi.waitFor(() => expect(said).toHaveLength(2));
-  const [latest] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId }, 1);
-  const given = plane.sql.all`SELECT file_name AS name FROM execution_inputs JOIN files ON files.id = file_id
-    WHERE attempt_id = ${latest?.id ?? ""} ORDER BY name`;
-  expect(given.map(({ name }) => name)).toEqual(["letter.txt", "theirs.txt"]);
+  const given = () => {
+    const [latest] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId }, 1);
+    return plane.sql.all`SELECT file_name AS name, length FROM execution_inputs
+      JOIN files ON files.id = file_id WHERE attempt_id = ${latest?.id ?? ""} ORDER BY name`;
+  };
+  expect(given()).toMatchObject([{ name: "letter.txt" }, { name: "theirs.txt" }]);
   // Else an earlier file would pass for one that follows its question.
   const prompts = [provider.requests[0], provider.requests.at(-1)].map((request) => JSON.stringify(request));
   expect(prompts.map((text) => text.includes("None of the attached files came with"))).toEqual([false, true]);
+  await write("I have corrected it", ["letter.txt"]);
+  await vi.waitFor(() => expect(said).toHaveLength(3));
+  expect(given()).toMatchObject([{ name: "letter.txt", length: 1 }, { name: "theirs.txt" }]);
 });
 
 test("the cloud's questions reach the phone with what leads up to each, and are answered with all files", async () => {
