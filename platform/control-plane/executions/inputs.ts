@@ -1,11 +1,11 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { ExecutionInput } from "@corvane/client-sdk/executions/runnerProtocol.ts";
-import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import { findFile, listFiles } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { inOrder, versionsOf } from "./latestFiles.ts";
 import { placesOfOutputs } from "./messages.ts";
+import { splitByRepository } from "./repositoryFiles.ts";
 import { OUTPUT_OWNER } from "./services.ts";
 
 export const isInputOf = ({ sql }: ControlPlane, attemptId: string, fileId: string): boolean =>
@@ -36,16 +36,6 @@ export function takeOver(plane: ControlPlane, attemptId: string, before: readonl
 }
 
 /**
- * The first of a name keeps that, so what those before it have made comes first, to be gone on with. Their patch stays behind
- * the repository that it changes, where it is applied.
- */
-function placedFirst(files: readonly FileRecord[], before: readonly ExecutionRecord[]): FileRecord[] {
-  const isTakenOver = ({ ownerId, fileName }: FileRecord) =>
-    fileName !== DEVELOPMENT_PATCH_NAME && before.some(({ id }) => id === ownerId);
-  return files.toSorted((one, other) => Number(isTakenOver(other)) - Number(isTakenOver(one)));
-}
-
-/**
  * Asked what "this" says, an agent would take any of its files for the one that came with the question, and asked for a
  * price, any of two lists of one name for the one that holds.
  */
@@ -71,19 +61,37 @@ function attachedNotes(files: readonly FileRecord[], sentIds: readonly string[])
   ];
 }
 
+interface Beginning {
+  /** Those who have worked before it. */
+  readonly before: readonly ExecutionRecord[];
+  readonly sentIds?: readonly string[] | undefined;
+  /** Its session has begun before, and finds its files where they were. */
+  readonly goesOn: boolean;
+}
+
 /** What the execution begins with, in the order in which its folder takes it, and what its prompt has to say of that. */
 export function inputsOf(
   plane: ControlPlane,
   attemptId: string,
-  before: readonly ExecutionRecord[],
-  sentIds: readonly string[] = [],
+  { before, sentIds = [], goesOn }: Beginning,
 ): { readonly inputs: readonly ExecutionInput[]; readonly notes: readonly string[] } {
-  const files = placedFirst(givenFiles(plane, attemptId), before);
-  const makers = new Set(files.flatMap((file) => (file.ownerType === OUTPUT_OWNER ? file.ownerId : [])));
+  const given = givenFiles(plane, attemptId);
+  const makers = new Set(given.flatMap((file) => (file.ownerType === OUTPUT_OWNER ? file.ownerId : [])));
   const places = new Map([...makers].map((id) => [id, placesOfOutputs(plane, id)]));
-  const inputs = files.map(({ id, ownerId, fileName, mediaType, sha256 }) => {
-    const place = places.get(ownerId)?.get(fileName);
-    return { fileId: id, fileName, mediaType, sha256, place };
+  const placeOf = ({ ownerId, fileName }: FileRecord) => places.get(ownerId)?.get(fileName);
+  const { others, ofRepository } = splitByRepository(plane, given, placeOf, goesOn);
+  // The first of a name keeps that, so what those before it have made comes first, to be gone on with.
+  const isTakenOver = ({ ownerId }: FileRecord) => before.some(({ id }) => id === ownerId);
+  const files = [
+    ...others.toSorted((one, other) => Number(isTakenOver(other)) - Number(isTakenOver(one))),
+    ...ofRepository,
+  ];
+  for (const file of given)
+    if (!files.includes(file))
+      plane.sql.run`DELETE FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${file.id}`;
+  const inputs = files.map((file) => {
+    const { id, fileName, mediaType, sha256 } = file;
+    return { fileId: id, fileName, mediaType, sha256, place: placeOf(file) };
   });
   return { inputs, notes: attachedNotes(files, sentIds) };
 }

@@ -136,12 +136,12 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
     task.timeZone ??
     plane.service(memberTimeZone)({ workspaceId: record.workspaceId, actorId: record.requesterId });
   const ownLogins = ownLoginsFor(plane, record.id);
+  const { resume } = control;
   const before = executionsBefore(plane, after);
-  takeOver(plane, record.id, before);
+  if (!resume) takeOver(plane, record.id, before);
   const newsSince = (knownUntil?: string) =>
     task.request ? plane.services(taskNews).map((tell) => tell(record, knownUntil)) : [];
   const news = newsSince();
-  const { resume } = control;
   const unknown = resume ? newsSince(resume.knowsUntil ?? record.createdAt) : news;
   for (const { fileIds, replacedIds } of unknown) {
     // A session that goes on would find its other files under new names.
@@ -150,7 +150,11 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
     for (const fileId of fileIds)
       plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${record.id}, ${fileId})`;
   }
-  const { inputs, notes } = inputsOf(plane, record.id, before, sentFileIds);
+  const { inputs, notes } = inputsOf(plane, record.id, {
+    before,
+    sentIds: sentFileIds,
+    goesOn: resume !== undefined,
+  });
   const join = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
   const background = join([describeResults(plane, before), ...news.map(({ text }) => text), ...notes]);
   const unknownText = join(unknown.map(({ text }) => text));

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { cp, readFile } from "node:fs/promises";
 import { devNull } from "node:os";
 import path from "node:path";
 import { promisify } from "node:util";
@@ -8,11 +8,11 @@ import { digestOf } from "./transfers.ts";
 
 /** What earlier executions on the same package changed, and this one starts from. */
 export interface EarlierChanges {
-  /** Of the patch, unless there are several, which the new one brings together. */
+  /** Of a patch with nothing else, unless that brings several together. */
   readonly sha256?: string | undefined;
-  /** Of the files as the patch left them, by their path in the repository. */
+  /** Of the files as the patches left them, by their path in the repository; empty for those that they deleted. */
   readonly digests: Readonly<Record<string, string>>;
-  /** The names of patches that don't fit beside those before them. */
+  /** The names of patches that don't fit, or not beside those before them. */
   readonly unfitting?: readonly string[];
 }
 
@@ -20,10 +20,7 @@ export interface EarlierChanges {
 const SPECIAL_FILE = /^(?:old|new|new file|deleted file) mode (?!100)/m;
 
 /** Undefined if the patch doesn't fit, or there is no Git; the folder is then as before. */
-async function applyPatch(
-  folder: string,
-  patch: string,
-): Promise<Pick<EarlierChanges, "digests"> | undefined> {
+async function applyPatch(folder: string, patch: string): Promise<EarlierChanges["digests"] | undefined> {
   if (SPECIAL_FILE.test(await readFile(patch, "latin1"))) return undefined;
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith("GIT_"));
   const options = ["--apply", "--numstat", "-z", "--whitespace=nowarn"];
@@ -45,24 +42,25 @@ async function applyPatch(
   for (const entry of applied.stdout.split("\0").filter(Boolean)) {
     const name = entry.split("\t").slice(2).join("\t");
     const file = path.join(folder, name);
-    if (existsSync(file)) digests[name] = await digestOf(file);
+    digests[name] = existsSync(file) ? await digestOf(file) : "";
   }
-  return { digests };
+  return digests;
 }
 
-/** Agents who worked at the same time have each made a patch. Undefined if none fits. */
+/** Agents who worked at the same time have each made a patch. What the patches have changed is copied to `copies`. */
 export async function applyEarlierChanges(
   folder: string,
   patches: readonly string[],
-): Promise<EarlierChanges | undefined> {
+  copies: string,
+): Promise<Required<Pick<EarlierChanges, "digests" | "unfitting">>> {
   const digests: Record<string, string> = {};
   const unfitting: string[] = [];
   for (const patch of patches) {
     const applied = await applyPatch(folder, patch);
-    if (applied) Object.assign(digests, applied.digests);
+    if (applied) Object.assign(digests, applied);
     else unfitting.push(path.basename(patch));
   }
-  const [only = ""] = patches;
-  if (unfitting.length === patches.length) return undefined;
-  return { digests, unfitting, ...(patches.length === 1 && { sha256: await digestOf(only) }) };
+  for (const [name, sha256] of Object.entries(digests))
+    if (sha256) await cp(path.join(folder, name), path.join(copies, name));
+  return { digests, unfitting };
 }

@@ -2,7 +2,10 @@ import { hash, randomUUID } from "node:crypto";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
-import { DEVELOPMENT_PACKAGE_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
+import {
+  DEVELOPMENT_PACKAGE_NAME,
+  DEVELOPMENT_PATCH_NAME,
+} from "@corvane/client-sdk/quickCreate/development.ts";
 import { DEVELOPMENT_PACKAGE_FORMAT } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../src/host/testing/temporaryFolder.ts";
@@ -49,28 +52,53 @@ test("what an earlier agent has changed in the repository is there once, where t
     answers: [],
     skills: [],
     inputs: [
-      { fileId: "a", fileName: "main.ts", place: "repository/src/main.ts", sha256: hash("sha256", "2") },
       { fileId: "b", fileName: DEVELOPMENT_PACKAGE_NAME },
+      { fileId: "c", fileName: DEVELOPMENT_PATCH_NAME },
+      { fileId: "a", fileName: "main.ts", place: "repository/src/main.ts", sha256: hash("sha256", "2") },
+      // Others have changed it, too, or deleted it since.
+      { fileId: "d", fileName: "price.ts", place: "repository/price.ts", sha256: "" },
+      { fileId: "e", fileName: "old.ts", place: "repository/old.ts", sha256: "" },
     ],
   } as unknown as ExecutionAssignment;
-  const tree = [{ path: "src/main.ts", sha256: hash("sha256", "2"), executable: false }];
+  const contents = { "src/main.ts": "2", "price.ts": "1\n", "old.ts": "1\n" };
+  const tree = Object.entries(contents).map(([name, text]) => ({
+    path: name,
+    sha256: hash("sha256", text),
+    executable: false,
+  }));
   const source = {
     format: DEVELOPMENT_PACKAGE_FORMAT,
     repositoryRef: "shop",
     baseCommit: "a".repeat(40),
     baseline: tree,
     workspace: tree,
-    contents: { [hash("sha256", "2")]: btoa("2") },
+    contents: Object.fromEntries(Object.values(contents).map((text) => [hash("sha256", text), btoa(text)])),
   };
   const inputs = path.join(root, assignment.attemptId, "1/workspace/inputs");
   await mkdir(inputs, { recursive: true });
   await writeFile(path.join(inputs, DEVELOPMENT_PACKAGE_NAME), JSON.stringify(source));
+  const patch = `diff --git a/old.ts b/old.ts
+deleted file mode 100644
+--- a/old.ts
++++ /dev/null
+@@ -1 +0,0 @@
+-1
+diff --git a/price.ts b/price.ts
+--- a/price.ts
++++ b/price.ts
+@@ -1 +1 @@
+-1
++2
+`;
+  await writeFile(path.join(inputs, DEVELOPMENT_PATCH_NAME), patch);
 
   const lease = { runner: {} } as Lease;
   const folder = await prepareFolder(root, assignment, lease, new AbortController().signal);
   const { prompt } = promptFor(assignment, folder, false);
   expect(prompt.slice(1)).toMatchObject([
+    { name: DEVELOPMENT_PATCH_NAME },
     { uri: expect.stringMatching(/workspace\/repository\/src\/main\.ts$/) },
+    { uri: expect.stringMatching(/workspace\/repository\/price\.ts$/) },
   ]);
 });
 

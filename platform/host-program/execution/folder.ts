@@ -6,6 +6,7 @@ import type {
   ExecutionInput,
   ExecutionSkill,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { DEVELOPMENT_PACKAGE_NAME, REPOSITORY_FOLDER } from "@corvane/client-sdk/quickCreate/development.ts";
 import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isCount, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { EXECUTION_NOTES } from "@corvane/node/executionFolders.ts";
@@ -13,7 +14,7 @@ import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { persist } from "../worker/runner.ts";
 import type { Lease } from "./lease.ts";
 import { noteFolderUse } from "./retention.ts";
-import { REPOSITORY_FOLDER, unpackRepository, type Repository } from "./repository.ts";
+import { unpackRepository, type Repository } from "./repository.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
 export const SKILLS_FOLDER = ".skills";
@@ -114,14 +115,22 @@ export async function prepareFolder(
     }
     placed.push({ ...input, path: file, isNew });
   }
-  const isOfRepository = (input: ExecutionInput) => input.place?.startsWith(`${REPOSITORY_FOLDER}/`) === true;
+  const repositoryPrefix = `${REPOSITORY_FOLDER}/`;
+  // What stands before the repository comes from another one.
+  const attached = inputs.findIndex(({ fileName }) => fileName === DEVELOPMENT_PACKAGE_NAME);
+  const isOfRepository = (input: ExecutionInput) =>
+    input.place?.startsWith(repositoryPrefix) === true && inputs.indexOf(input) > attached;
   for (const input of inputs) if (!isOfRepository(input)) await place(input);
   const repository = await unpackRepository(placed, workspace);
   for (const input of inputs.filter(isOfRepository)) {
-    // A change to a second copy would be missing from the patch.
-    const file = path.join(workspace, input.place ?? "");
-    if (repository?.digests.get(file) === input.sha256) placed.push({ ...input, path: file, isNew: false });
-    else await place(input);
+    const { place: relative = "" } = input;
+    const file = path.join(workspace, relative);
+    const sha256 = repository?.digests.get(file);
+    const isPatched =
+      repository?.earlierChanges?.digests[relative.slice(repositoryPrefix.length)] !== undefined;
+    // A second copy may lack what others have changed, and what is changed there would be missing from the patch.
+    if (sha256 !== input.sha256 && !isPatched) await place(input);
+    else if (sha256) placed.push({ ...input, sha256, path: file, isNew: false });
   }
   return { workspace, sessionHome: path.join(root, "session"), inputs: placed, repository };
 }

@@ -1,7 +1,8 @@
 import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
-import { DEVELOPMENT_PATCH_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
+import { DEVELOPMENT_PATCH_NAME, REPOSITORY_FOLDER } from "@corvane/client-sdk/quickCreate/development.ts";
 import { otherSkillFiles } from "@corvane/client-sdk/skills/files.ts";
 import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
+import path from "node:path";
 import { pathToFileURL } from "node:url";
 import {
   DEFAULT_EXECUTION_TIMEOUT_MS,
@@ -10,19 +11,33 @@ import {
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { variablesOf } from "./commandVariables.ts";
 import type { EarlierChanges } from "./earlierChanges.ts";
-import { safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
+import { INPUTS_FOLDER, safeName, SKILLS_FOLDER, type ExecutionFolder } from "./folder.ts";
 import { MAX_OUTPUT_FILES } from "./outputs.ts";
-import { REPOSITORY_FOLDER, type Repository } from "./repository.ts";
+import type { Repository } from "./repository.ts";
 
-const earlierPatches = ({ unfitting = [] }: EarlierChanges): string =>
-  [
-    `The changes of the earlier ${DEVELOPMENT_PATCH_NAME} are already in these files, and the new patch will include them.`,
-    ...(unfitting.length > 0
-      ? [
-          `Only those of ${unfitting.join(", ")} among the inputs didn't fit beside the others: take them over by hand, or say what is missing.`,
-        ]
-      : []),
+const earlierPatches = ({ digests, unfitting = [] }: EarlierChanges): string[] => [
+  ...(Object.keys(digests).length > 0
+    ? [
+        `The changes of the earlier ${DEVELOPMENT_PATCH_NAME} are already in these files, and the new patch will include them.`,
+      ]
+    : []),
+  ...(unfitting.length > 0
+    ? [
+        `The changes of ${unfitting.join(", ")} among the inputs didn't fit and aren't in these files: take them over by hand, or say what is missing.`,
+      ]
+    : []),
+];
+
+function repositoryRules({ name, baseCommit, earlierChanges, newerPackage }: Repository): string {
+  return [
+    `${REPOSITORY_FOLDER}/ holds the files of the repository "${name}", based on commit ${baseCommit}, without its history. Make your changes there; they are delivered as ${DEVELOPMENT_PATCH_NAME}.`,
+    ...(newerPackage === undefined
+      ? earlierPatches(earlierChanges ?? { digests: {} })
+      : [
+          `Its user has attached it anew since you began. Go on in these files as they are: the patch will hold only your own changes, for the newer files. Don't take those over. To look something up in them, read ${INPUTS_FOLDER}/${path.basename(newerPackage)}, where "workspace" names the SHA-256 of each file, and "contents" has it in Base64.`,
+        ]),
   ].join(" ");
+}
 
 const TASK_RULES = `You work on this task in the background, in a folder of its own. When you finish, every file that you \
 made or changed there is delivered to the user, those beyond the first ${MAX_OUTPUT_FILES} in an archive. \
@@ -44,15 +59,10 @@ function instructionsOf(assignment: ExecutionAssignment, repository: Repository 
   const skillRules =
     listed.length > 0 &&
     `Your skills. Read the one that fits, with those files beside it that bear on the task, and follow it:\n${listed.join("\n")}`;
-  const repositoryRules =
-    repository &&
-    `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there; they are delivered as ${DEVELOPMENT_PATCH_NAME}. ${
-      repository.earlierChanges
-        ? earlierPatches(repository.earlierChanges)
-        : `If an earlier patch of that name is among the inputs, apply the newest one first to go on from it.`
-    }`;
   const variables = variablesOf(assignment).instructions;
-  return [instructions, variables, TASK_RULES, skillRules, repositoryRules].filter(Boolean).join("\n\n");
+  return [instructions, variables, TASK_RULES, skillRules, repository && repositoryRules(repository)]
+    .filter(Boolean)
+    .join("\n\n");
 }
 
 /** A session that starts over gets the earlier answers, so that the requester isn't asked twice. */
@@ -86,14 +96,14 @@ export function promptFor(
   elapsedMs = 0,
 ) {
   const { leaseId, approvalPolicy, resume, isUnwatched, timeoutMs } = assignment;
-  const files = inputs
-    .filter(({ isNew, fileId }) => (isNew || !isResumed) && fileId !== repository?.fileId)
-    .map(({ path, fileName, mediaType }) => ({
-      type: "resource_link",
-      name: fileName,
-      uri: pathToFileURL(path).href,
-      mimeType: mediaType,
-    }));
+  const given = inputs.filter(({ isNew, fileId }) => (isNew || !isResumed) && fileId !== repository?.fileId);
+  // Several agents may have changed a file of the repository.
+  const files = [...new Map(given.map((input) => [input.path, input])).values()].map((input) => ({
+    type: "resource_link",
+    name: input.fileName,
+    uri: pathToFileURL(input.path).href,
+    mimeType: input.mediaType,
+  }));
   const text = isResumed ? (resume?.response ?? GO_ON) : taskText(assignment);
   return {
     prompt: [{ type: "text", text }, ...files],

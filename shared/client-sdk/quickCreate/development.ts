@@ -5,6 +5,8 @@ export const DEVELOPMENT_COMMAND_PATH = "worktree/development-workspace-command.
 export const DEVELOPMENT_PACKAGE_NAME = "development-input.json";
 /** What an agent has changed in it, for `git apply`. */
 export const DEVELOPMENT_PATCH_NAME = "changes.patch";
+/** Where it is unpacked, in the folder of whoever works on it. */
+export const REPOSITORY_FOLDER = "repository";
 export const DEVELOPMENT_CONTENT_SCOPE = "BASELINE_AND_WORKSPACE";
 
 /** A snapshot of a local repository, stored as one of the item's files. */

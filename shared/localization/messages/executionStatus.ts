@@ -176,6 +176,12 @@ export const executionStatusMessages = defineMessages({
     "ファイルが多いため、個別に示していないものは次にまとめました：{names}",
     "파일이 많아 따로 표시하지 않은 파일은 다음에 묶었습니다: {names}",
   ],
+  "executionStatus.earlierIncluded": [
+    "{names} 包含自添加仓库以来智能体所做的全部更改。如果你已应用过较早的补丁，请先用 git apply -R 撤销它。",
+    "{names} holds all that agents have changed since the repository was attached. If you have applied an earlier patch, take that back first, with git apply -R.",
+    "{names} には、リポジトリを追加してからエージェントが行ったすべての変更が含まれます。以前のパッチを適用済みの場合は、先に git apply -R で取り消してください。",
+    "{names}에는 저장소를 추가한 뒤 에이전트가 변경한 내용이 모두 들어 있습니다. 이전 패치를 적용했다면 먼저 git apply -R로 되돌리세요.",
+  ],
   "executionStatus.forbidden": [
     "工作空间的安全护栏不允许上传以下文件：{names}",
     "This workspace's guardrails don't allow these files to be uploaded: {names}",

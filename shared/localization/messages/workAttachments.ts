@@ -138,6 +138,12 @@ export const workAttachmentMessages = defineMessages({
     "タスクを閲覧できる全員がダウンロードできます。無視されたファイルと履歴は送信されません。",
     "작업을 볼 수 있는 사람은 모두 다운로드할 수 있습니다. 무시된 파일과 기록은 전송되지 않습니다.",
   ],
+  "work.development.replaces": [
+    "它将取代该任务现有的仓库。此后智能体只从它开始，不再使用此前对仓库的更改。",
+    "It takes the place of the repository that the task has. Agents then start from it alone, without what they have changed there so far.",
+    "タスクの現在のリポジトリと置き換わります。以後エージェントはこれだけを元に作業し、これまでにリポジトリに加えた変更は引き継ぎません。",
+    "작업의 현재 저장소를 대체합니다. 이후 에이전트는 이것만으로 시작하며, 지금까지 저장소에서 변경한 내용은 이어지지 않습니다.",
+  ],
   "work.development.skipped": [
     "已略过 {count} 个链接、子模块或名称特殊的文件。",
     "{count, plural, one {# link, submodule or oddly named file is} other {# links, submodules or oddly named files are}} left out.",

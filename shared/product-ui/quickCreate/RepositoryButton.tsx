@@ -5,6 +5,7 @@ import type {
 import GitBranch from "lucide-react/icons/git-branch";
 import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
 import type { ErrorTable } from "../data/errorMessage.ts";
@@ -24,6 +25,8 @@ const UPLOAD_ERRORS: ErrorTable = {
 };
 
 export interface DevelopmentInputPort {
+  /** The task has a repository already. */
+  readonly replacesOther: boolean;
   /** Nothing when the user cancels the picker. */
   readonly prepare: () => Promise<DevelopmentPreparation | undefined>;
   readonly upload: (
@@ -40,10 +43,11 @@ interface RepositoryButtonProps extends DevelopmentInputPort {
 
 function RepositoryDialog({
   preparation: { preparationId, preview },
+  replacesOther,
   upload,
   onAttached,
   onClose,
-}: Pick<RepositoryButtonProps, "upload" | "onAttached"> & {
+}: Pick<RepositoryButtonProps, "replacesOther" | "upload" | "onAttached"> & {
   readonly preparation: DevelopmentPreparation;
   readonly onClose: () => void;
 }) {
@@ -72,6 +76,7 @@ function RepositoryDialog({
       submitDisabled={!isAuthorized || (changes.length > 0 && !includesChanges)}
     >
       <div className="grid grid-cols-1 gap-3">
+        {replacesOther && <Alert tone="warning">{t("work.development.replaces")}</Alert>}
         {changes.length > 0 && (
           <>
             <ul

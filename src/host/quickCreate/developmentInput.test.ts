@@ -104,7 +104,7 @@ test("a foreign repository runs nothing of its own, and only its files reach the
   expect(existsSync(path.join(outside, "ran"))).toBe(false);
 
   const { fileName, bytes } = uploads[0] ?? expect.unreachable();
-  const input = { fileId: "f", fileName, path: path.join(outside, fileName) };
+  const input = { fileId: "f", fileName, path: path.join(outside, fileName), sha256: hash("sha256", bytes) };
   writeFileSync(input.path, bytes);
   const scanned = await readScanFiles(input.path);
   expect(scanned.map((file) => `${file.fileName}: ${Buffer.from(file.bytes).toString().trim()}`)).toEqual([
@@ -146,7 +146,7 @@ test("the agent's changes apply to the user's repository as a patch", async () =
   write("run.sh", "ls");
   await service.upload("w", "item", (await prepare()).preparationId, true, true);
   const { fileName, bytes } = uploads[0] ?? expect.unreachable();
-  const input = { fileId: "f", fileName, path: path.join(outside, fileName) };
+  const input = { fileId: "f", fileName, path: path.join(outside, fileName), sha256: hash("sha256", bytes) };
   writeFileSync(input.path, bytes);
   const workspace = path.join(outside, "workspace");
   mkdirSync(workspace);
@@ -174,7 +174,7 @@ test("the agent's changes apply to the user's repository as a patch", async () =
 
   const next = path.join(outside, "next/workspace");
   mkdirSync(next, { recursive: true });
-  const earlier = { fileId: "p", fileName: path.basename(patch), path: patch };
+  const earlier = { fileId: "p", fileName: path.basename(patch), path: patch, sha256: "" };
   for (const _start of ["first", "resumed"]) {
     const again = (await unpackRepository([input, earlier], next)) ?? expect.unreachable();
     expect(existsSync(path.join(again.folder, "old.md"))).toBe(false);
@@ -184,6 +184,14 @@ test("the agent's changes apply to the user's repository as a patch", async () =
     await writeChanges(again, `${patch}.next`);
     expect(readFileSync(`${patch}.next`)).toEqual(readFileSync(patch));
   }
+
+  // Its user attaches the repository anew while an agent that has begun with these changes waits for an answer.
+  const newer = { ...input, fileId: "n", path: path.join(outside, "newer.json"), sha256: "" };
+  const goesOn = (await unpackRepository([input, earlier, newer], next)) ?? expect.unreachable();
+  const ownPatch = `${patch}.own`;
+  expect((await writeChanges(goesOn, ownPatch)).size).toBe(0);
+  writeFileSync(path.join(goesOn.folder, "src/main.py"), "print(3)");
+  expect([...(await writeChanges(goesOn, ownPatch))]).toEqual([path.join(goesOn.folder, "src/main.py")]);
 
   // Of two other agents who worked at the same time, the later one has changed a file that this one has changed, too.
   const others = [];
@@ -213,4 +221,6 @@ test("the agent's changes apply to the user's repository as a patch", async () =
     expect(readFileSync(path.join(root, name))).toEqual(Buffer.from(content));
   const changed = git("diff", "--cached", "--name-only", "-z").toString().split("\0").filter(Boolean);
   expect(changed).toEqual([...Object.keys(delivered), "old.md", "run.sh"].toSorted());
+  git("apply", ownPatch);
+  expect(readFileSync(path.join(root, "src/main.py"), "utf8")).toBe("print(3)");
 });

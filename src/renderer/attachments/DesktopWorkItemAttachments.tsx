@@ -41,7 +41,7 @@ export function DesktopWorkItemAttachments({
           />
           <RepositoryButton
             tone="ghost"
-            {...useDevelopmentInput(workItemId)}
+            {...useDevelopmentInput(workItemId, props.files)}
             onAttached={() => void onChanged()}
           />
         </>

@@ -2,6 +2,7 @@ import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecover
 import type { WorkDevelopmentInput } from "@corvane/client-sdk/quickCreate/development.ts";
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
 import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
+import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { FormError } from "@corvane/product-ui/components/forms/FormError.tsx";
@@ -18,6 +19,7 @@ import { useDevelopmentInput } from "./useDevelopmentInput.ts";
 
 interface DesktopExecutionPreparationProps {
   readonly workItemId: string;
+  readonly files: readonly WorkItemFile[];
   readonly version: number;
   readonly onChanged: () => unknown;
 }
@@ -25,13 +27,14 @@ interface DesktopExecutionPreparationProps {
 /** For an item whose agent waits for its files or a repository; nothing for any other. Key it by the item. */
 export function DesktopExecutionPreparation({
   workItemId,
+  files,
   version,
   onChanged,
 }: DesktopExecutionPreparationProps) {
   const t = useTranslate();
   const { quickCreate, workItems } = useBridge();
   const { id: workspaceId } = useWorkspace();
-  const repository = useDevelopmentInput(workItemId);
+  const repository = useDevelopmentInput(workItemId, files);
   const [development, setDevelopment] = useState<WorkDevelopmentInput>();
   const load = () => quickCreate.loadExecutionPreparation(workspaceId, workItemId);
   const key = ["quickCreate", "preparation", workItemId] as const;

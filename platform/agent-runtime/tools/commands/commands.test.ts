@@ -60,6 +60,17 @@ test("commands run when the user agrees, and their output is reported", async ()
   );
 });
 
+test("a commit is amended without an editor on the user's screen", async () => {
+  const git = "git -c user.name=Lin -c user.email=lin@example.com";
+  const command = `git init -q . && ${git} commit -q --allow-empty -m One && ${git} commit --allow-empty --amend`;
+  const { prompt, toolResults } = await startConversation(
+    [{ tool: "run_command", input: { command } }, "Done."],
+    { answer: permit("allow_once"), environment: { GIT_EDITOR: "false" } },
+  );
+  await prompt("Amend it");
+  expect(toolResults()).toEqual([expect.stringContaining("] One")]);
+});
+
 // macOS takes longer ones than a conversation holds.
 test.skipIf(process.platform === "darwin")(
   "a command that is too long is refused with the reason",
@@ -399,7 +410,7 @@ test("the files that a command changes become outputs of the session", async () 
       processes: [{ status: "completed", exitCode: 0 }],
       files: [
         { path: "out/report.csv", change: "generated" },
-        { path: "changed", change: "modified" },
+        { path: "changed", change: "unknown" },
         { path: "gone", change: "deleted" },
       ],
     },

@@ -50,7 +50,7 @@ test("what an answer has made itself is new under any name, and forgotten when i
     await rm(at("script.py"));
     await rm(at("old.md"));
   };
-  expect(await track(tidyUp)).toEqual(["created report.md", "deleted old.md", "forgotten", "forgotten"]);
+  expect(await track(tidyUp)).toEqual(["generated report.md", "deleted old.md", "forgotten", "forgotten"]);
 });
 
 test("changes between two commands belong to neither, though a folder is listed only when it has changed", async () => {
@@ -59,7 +59,7 @@ test("changes between two commands belong to neither, though a folder is listed 
     for (const name of ["", ...(await readdir(root))]) await utimes(path.join(root, name), 1, 1);
   };
   await settle();
-  expect(await track(() => write("a/1", "changed"))).toEqual(["modified a/1"]);
+  expect(await track(() => write("a/1", "changed"))).toEqual(["unknown a/1"]);
   await write("a/2");
   await write("b/1", "changed");
   expect(await track(() => write("b/2"))).toEqual(["generated b/2"]);

@@ -64,7 +64,15 @@ const SECRET = /^CORVANE_|_API_KEY$/i;
 /** Tools get the user's variables, but not the application's addresses and tokens. */
 function toolEnvironment(): NodeJS.ProcessEnv {
   const entries = Object.entries(process.env).filter(([name]) => !SECRET.test(name));
-  return { ...Object.fromEntries(entries), GIT_TERMINAL_PROMPT: "0", PAGER: "cat", GIT_PAGER: "cat" };
+  return {
+    ...Object.fromEntries(entries),
+    GIT_TERMINAL_PROMPT: "0",
+    PAGER: "cat",
+    GIT_PAGER: "cat",
+    // An editor would open on the user's screen, and the command wait for it. This one keeps the text as it is.
+    GIT_EDITOR: ":",
+    GIT_SEQUENCE_EDITOR: ":",
+  };
 }
 
 export const shellName = process.platform === "win32" ? "Windows PowerShell 5.1 (which has no &&)" : SHELL;

@@ -173,7 +173,9 @@ test("an agent keeps the repository and what people have attached, however much 
     return storeFile(plane, caller, owner, { fileName, mediaType: "text/plain", content });
   };
   const attached = ["development-input.json", "brief.md"];
-  for (const name of attached) await add({ type: WORK_ITEM_FILE_OWNER, id: item.id }, name);
+  // The repository comes twice, as its user has corrected it.
+  for (const name of ["development-input.json", ...attached])
+    await add({ type: WORK_ITEM_FILE_OWNER, id: item.id }, name);
   const results = ["changes.patch", ...Array.from({ length: 209 }, (_, index) => `${index}.ts`)];
   const run = { type: OUTPUT_OWNER, id: newId() };
   const ids: string[] = [];

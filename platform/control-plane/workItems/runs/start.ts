@@ -15,6 +15,7 @@ import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItem
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory, squadAccess } from "../../agents/services.ts";
+import { isRepository } from "../../executions/latestFiles.ts";
 import { actAs } from "../../executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import {
@@ -202,7 +203,9 @@ export function newsOfTask(
   const documents = copyReferencedDocuments(plane, caller, item, commentsOf(plane, item).filter(isNew));
   const fileIds = [...added, ...documents.values()].map(({ id }) => id);
   const replaced = versions.filter(({ fileId }) => !fileIds.includes(fileId));
-  const goingOn = knownUntil === undefined ? undefined : { asked, replaced };
+  // What a new repository means for whoever is at work in the earlier one, its folder tells.
+  const told = replaced.filter((file) => !isRepository(file));
+  const goingOn = knownUntil === undefined ? undefined : { asked, replaced: told };
   return {
     text: describeChanges(plane, caller, item, since, isNew, documents, goingOn),
     fileIds,

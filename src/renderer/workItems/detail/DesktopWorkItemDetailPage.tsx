@@ -227,7 +227,12 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
         autoFocus={!embedded}
         preparation={
           editable && (
-            <DesktopExecutionPreparation workItemId={workItemId} version={item.version} onChanged={reload} />
+            <DesktopExecutionPreparation
+              workItemId={workItemId}
+              files={resources.files}
+              version={item.version}
+              onChanged={reload}
+            />
           )
         }
         files={
