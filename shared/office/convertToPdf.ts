@@ -27,7 +27,7 @@ const OFFICE_PREVIEW_TIMEOUT_MS = 45_000;
 const MAX_GROWTH_BYTES = 64 * 1024 * 1024;
 const MISSING_CONVERTER_MS = 30_000;
 const MAX_MISSING_CONVERTERS = 128;
-const CONVERTED_EXTENSIONS = ["doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"];
+const CONVERTED_EXTENSIONS = ["doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp", "rtf"];
 /** Many web applications export pages named `.doc`. Opened as pages, they can't be stored as Word documents. */
 const PAGE_AS_DOCUMENT = "--infilter=HTML (StarWriter)";
 /** As texts, amounts, dates and long numbers stay as they are written. */
@@ -206,6 +206,7 @@ export const convertLocalOfficeDocumentToPdf = (document: OfficeDocument, option
 const COUNTERPARTS: ReadonlyMap<string | undefined, string> = new Map([
   [".doc", "docx"],
   [".odt", "docx"],
+  [".rtf", "docx"],
   [".xls", "xlsx"],
   [".ods", "xlsx"],
   [".ppt", "pptx"],

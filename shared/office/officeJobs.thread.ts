@@ -38,7 +38,7 @@ const jobs = {
   filledSheets: async (bytes: Uint8Array) => (await import("./text/workbook.ts")).filledSheets(bytes),
   comments: async (bytes: Uint8Array, extension: string) =>
     (await import("./text/documentText.ts")).documentComments(bytes, extension),
-  /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
+  /** Of a file with one of the extensions in `READABLE`. */
   text: async (bytes: Uint8Array, extension: string) =>
     (await import("./text/documentText.ts")).documentText(bytes, extension),
   mailText: async (bytes: Uint8Array) => (await import("./text/mail.ts")).readMail(bytes),

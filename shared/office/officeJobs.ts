@@ -2,6 +2,18 @@ import path from "node:path";
 import { runThreadJob } from "@corvane/node/threadJob.ts";
 import type { OfficeJobs } from "./officeJobs.thread.ts";
 
+/** The documents whose text is read without an office program, by extension. */
+export const READABLE: readonly string[] = [
+  ".pdf",
+  ".docx",
+  ".pptx",
+  ".xlsx",
+  ".doc",
+  ".rtf",
+  ".xls",
+  ".ods",
+];
+
 /** The thread lies beside this file, in the sources as in the build. */
 const THREAD = new URL(
   `./officeJobs.thread${path.extname(new URL(import.meta.url).pathname)}`,

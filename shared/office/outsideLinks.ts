@@ -145,7 +145,7 @@ export async function harmlessPage(html: string): Promise<string> {
   return parts.join("");
 }
 
-const RTF_TOKEN = /\\(?:'([\da-f]{2})|([a-z]+)(-?\d+)? ?|[^a-z'])?|[{}]|[^\\{}]+/gis;
+export const RTF_TOKEN = /\\(?:'([\da-f]{2})|([a-z]+)(-?\d+)? ?|[^a-z'])?|[{}]|[^\\{}]+/gis;
 /** A letter that is written as a code is there to hide it. */
 const LOADING_FIELD = /\0|^(?!\s*HYPERLINK\b).*(?:INCLUDE|IMPORT|LINK|DDE|DATABASE)/is;
 const TOKENS_AT_ONCE = 200_000;

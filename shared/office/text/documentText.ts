@@ -60,9 +60,13 @@ export function documentComments(bytes: Uint8Array, extension: string): readonly
   return extension === ".docx" ? wordComments(bytes) : [];
 }
 
-/** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
+/** Of a file with one of the extensions in `READABLE`. */
 export async function documentText(bytes: Uint8Array, extension: string): Promise<string> {
   if (extension === ".pdf") return (await import("../pdf.ts")).pdfText(bytes);
+  if (extension === ".doc" || extension === ".rtf")
+    return (await import("./olderFiles.ts")).olderWordText(bytes);
+  if (extension === ".xls" || extension === ".ods")
+    return workbookText(await (await import("./olderFiles.ts")).modernWorkbook(bytes, extension));
   if (extension === ".xlsx") return workbookText(bytes);
   return extension === ".pptx" ? presentationText(bytes) : readWordDocument(bytes, true, repeated);
 }

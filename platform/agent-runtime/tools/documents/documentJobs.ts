@@ -8,7 +8,7 @@ import {
   officeCounterpart,
   officeExtension,
 } from "@corvane/office/convertToPdf.ts";
-import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { READABLE, runOfficeJob } from "@corvane/office/officeJobs.ts";
 import type { Place } from "../files/places.ts";
 import { ToolFailure } from "../tool.ts";
 
@@ -21,7 +21,8 @@ export const isDocument = (file: string): boolean =>
 
 /** Text under such a name would open in no program. */
 export function refuseDocument(file: string, makers: readonly string[]): void {
-  if (!isDocument(file)) return;
+  // Of those, rich text alone is written as text.
+  if (!isDocument(file) || /\.rtf$/i.test(file)) return;
   const known = makers.length > 0 ? `${makers.join(", and ")}. For other types, use` : "Use";
   throw new ToolFailure(
     "TOOL_FILE_NOT_TEXT",
@@ -39,22 +40,23 @@ export async function readBytes(
   return file.readFile();
 }
 
-async function converted(
-  convert: typeof convertLegacyOfficeDocument,
-  bytes: Uint8Array,
-  place: Place,
-): Promise<Uint8Array> {
-  const result = await convert({ bytes, mediaType: workbenchAttachmentMediaType(place.path) });
-  if (result) return result;
+const failConversion = ({ name }: Place): never => {
   throw new ToolFailure(
     "TOOL_DOCUMENT_UNREADABLE",
-    `${place.name} could not be converted: this format needs LibreOffice, or the file is damaged.`,
+    `${name} could not be converted: this format needs LibreOffice, or the file is damaged.`,
   );
-}
+};
+
+const officeDocument = (bytes: Uint8Array, place: Place) => ({
+  bytes,
+  mediaType: workbenchAttachmentMediaType(place.path),
+});
 
 /** A PDF as it is, and an office file as the installed office suite prints it. */
 export const asPdf = async (bytes: Uint8Array, place: Place): Promise<Uint8Array> =>
-  extensionOf(place) === ".pdf" ? bytes : converted(convertLocalOfficeDocumentToPdf, bytes, place);
+  extensionOf(place) === ".pdf"
+    ? bytes
+    : ((await convertLocalOfficeDocumentToPdf(officeDocument(bytes, place))) ?? failConversion(place));
 
 export const unreadable =
   ({ name }: Place, signal: AbortSignal) =>
@@ -72,11 +74,10 @@ export const readDocumentText = async (file: FileHandle, place: Place, signal: A
 export async function documentTextOf(bytes: Buffer, place: Place, signal: AbortSignal): Promise<string> {
   const extension = extensionOf(place);
   const counterpart = officeCounterpart(extension);
-  const source = counterpart ? await converted(convertLegacyOfficeDocument, bytes, place) : bytes;
-  const text = await runOfficeJob(
-    "text",
-    [source, counterpart ? `.${counterpart}` : extension],
-    signal,
-  ).catch(unreadable(place, signal));
+  // An office suite tells more of an older file, such as its tracked changes.
+  const modern = counterpart && (await convertLegacyOfficeDocument(officeDocument(bytes, place)));
+  if (!modern && !READABLE.includes(extension)) failConversion(place);
+  const source = modern ? ([modern, `.${counterpart}`] as const) : ([bytes, extension] as const);
+  const text = await runOfficeJob("text", [...source], signal).catch(unreadable(place, signal));
   return text || "(The document has no text.)";
 }

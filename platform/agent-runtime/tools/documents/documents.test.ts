@@ -292,7 +292,7 @@ test("a search looks into documents, and names those that it can't read", async 
   for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
   await prompt("Search");
   expect(toolResults()).toEqual([
-    "Pose.msg:1:float64 x 4890\nc.txt:1:4890\na.docx:7:| 华东 | 4890 |\n(Pictures, archives and the like aren't searched, and may hold it, too: Photo.jpg)\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: mail.msg, old.doc, plan.xlsb, scan.pdf)",
+    "Pose.msg:1:float64 x 4890\nc.txt:1:4890\na.docx:7:| 华东 | 4890 |\nold.doc:1:4890\n(Pictures, archives and the like aren't searched, and may hold it, too: Photo.jpg)\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: mail.msg, plan.xlsb, scan.pdf)",
     "b.pdf:2:Harvest\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: scan.pdf)",
     "Sales.CSV",
     "Sales.CSV",

@@ -10,6 +10,7 @@ import { isForeignFolder } from "@corvane/client-sdk/files/foreignFolders.ts";
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { READABLE } from "@corvane/office/officeJobs.ts";
 import { readFolderSync, type FolderEntry } from "@corvane/node/folderEntries.ts";
 import { PiecewiseDecoder } from "../encoding.ts";
 import { documentAsRead, mailAsRead, markdownAsRead } from "./asRead.ts";
@@ -69,8 +70,6 @@ export type SearchMessage =
 
 /** Of every conversation in this folder, whoever had it. */
 const isAttachments = (file: string) => /[\\/]\.corvane-agentic[\\/]attachments$/i.test(file);
-/** The others take an office suite. */
-const READABLE = [".pdf", ".docx", ".xlsx", ".pptx"];
 /** What a very long document's text ends with. */
 const CUT_TEXT = /^\(The .+ left out\.\)\s*$(?![^])/m;
 /** A scanned page has nothing but its number, and perhaps what somebody says of it. */

@@ -1,5 +1,5 @@
 /** They hold texts, but not as a text file does. */
-export const DOCUMENT = /\.(?:pdf|do[ct][xm]?|xl[st][xmb]?|p(?:pt|ot|ps)[xm]?|od[pst]|wps|et|dps|msg)$/i;
+export const DOCUMENT = /\.(?:pdf|do[ct][xm]?|xl[st][xmb]?|p(?:pt|ot|ps)[xm]?|od[pst]|rtf|wps|et|dps|msg)$/i;
 
 /** Texts whose words are encoded, most of all those with accents and Chinese ones. */
 export const MAIL = /\.(?:eml|mht|mhtml)$/i;

@@ -6,6 +6,7 @@ import {
   officeCounterpart,
   officeExtension,
 } from "@corvane/office/convertToPdf.ts";
+import { READABLE, runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { contentPath } from "../../files/contentStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { extractDocument } from "./extraction.ts";
@@ -21,11 +22,16 @@ export async function extractFileText(
   const mediaType = TYPES.get(fileName.split(".").at(-1)?.toLowerCase() ?? "") ?? stored;
   const counterpart = officeCounterpart(officeExtension(mediaType) ?? "");
   if (!counterpart) return extractDocument({ content, mediaType, isReviewed }, signal);
-  const converted = await convertLegacyOfficeDocument({ bytes: await readFile(content), mediaType });
-  return converted
-    ? extractDocument(
-        { content: converted, mediaType: TYPES.get(counterpart) ?? mediaType, isReviewed },
-        signal,
-      )
-    : { failure: "UNREADABLE" };
+  const bytes = await readFile(content);
+  const converted = await convertLegacyOfficeDocument({ bytes, mediaType });
+  if (converted)
+    return extractDocument(
+      { content: converted, mediaType: TYPES.get(counterpart) ?? mediaType, isReviewed },
+      signal,
+    );
+  const extension = officeExtension(mediaType) ?? "";
+  const text = READABLE.includes(extension)
+    ? await runOfficeJob("text", [bytes, extension], signal).catch(() => undefined)
+    : undefined;
+  return text ? { text } : { failure: "UNREADABLE" };
 }
