@@ -18,6 +18,8 @@ function listed(names: readonly string[], lead: string): string[] {
 export async function tellChanges(turn: Turn): Promise<void> {
   const { session } = turn;
   const { conversation, knownFiles, root } = session;
+  if (session === root)
+    for (const command of session.commands.of(session.id)) await command.noteChanges(session);
   const folder = await realpath(session.cwd).catch(() => session.cwd);
   // Whoever is asked next goes by what others have found here. What lies elsewhere, such as notes, isn't theirs to know.
   const others = root.conversation.looks.entries().filter(([file]) => isWithin(folder, file));

@@ -420,12 +420,13 @@ test("the files that a command changes become outputs of the session", async () 
 test("documents that commands have written over or deleted can be had back, also what changes after the answer", async () => {
   const use = (command: string, more: object = {}) => ({ tool: "run_command", input: { command, ...more } });
   const late = "until [ -e go ]; do sleep 0.05; done; echo late > plan.docx; exec sleep 600";
+  const later = "until [ -e later ]; do sleep 0.05; done; echo later > kept.docx";
   const { cwd, model, prompt, toolResults } = await startConversation(
     [
       use("sh change.txt; rm gone.pdf; mv moved.xlsx moved"),
       use("echo again > deep/er/offer.docx; echo own > new.docx"),
       use("echo more > new.docx"),
-      use(late, { seconds: 1 }),
+      [use(late, { seconds: 1 }), use(later, { seconds: 1, keepRunning: true })],
       async (response) => {
         await writeFile(path.join(cwd, "go"), "");
         while ((await readFile(path.join(cwd, "plan.docx"), "utf8")) !== "late\n");
@@ -437,7 +438,7 @@ test("documents that commands have written over or deleted can be had back, also
   );
   await mkdir(path.join(cwd, "deep/er"), { recursive: true });
   await mkdir(path.join(cwd, "moved"));
-  const names = ["deep/er/offer.docx", "gone.pdf", "moved.xlsx", "plan.docx", "untouched.docx"];
+  const names = ["deep/er/offer.docx", "gone.pdf", "kept.docx", "moved.xlsx", "plan.docx", "untouched.docx"];
   for (const name of names) await writeFile(path.join(cwd, name), `theirs: ${name}`);
   await writeFile(path.join(cwd, "change.txt"), "for f in deep/*/*.docx; do echo changed > $f; done");
   await prompt("Change them");
@@ -452,7 +453,10 @@ test("documents that commands have written over or deleted can be had back, also
     [],
     [],
     [],
+    [],
   ]);
+  await writeFile(path.join(cwd, "later"), "");
+  while ((await readFile(path.join(cwd, "kept.docx"), "utf8")) !== "later\n");
   await prompt("Thanks");
   expect(
     await keptIn(
@@ -461,7 +465,7 @@ test("documents that commands have written over or deleted can be had back, also
         ?.messages.map(({ content }) => content)
         .join("\n"),
     ),
-  ).toEqual(["deep/er/offer.docx", "gone.pdf", "plan.docx"]);
+  ).toEqual(["deep/er/offer.docx", "gone.pdf", "kept.docx", "plan.docx"]);
 });
 
 test("a folder that is gone costs only the tools that need it", async () => {

@@ -5,6 +5,7 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import type { Session } from "../../sessions/session.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { Throttle } from "../../protocol/throttle.ts";
 import { singleLine, type ResourceDelta } from "../../protocol/updates.ts";
@@ -27,7 +28,7 @@ const ROUND_MS = 20;
 /** The model's own names for its commands are short. */
 const ID_LENGTH = 8;
 
-const LATE_CHANGES = "After you had last looked at them, commands of your last answer changed documents.";
+const LATE_CHANGES = "Commands of yours have changed documents since you last looked at them:";
 
 async function lastRounds(): Promise<void> {
   for (let round = 0; round < LAST_ROUNDS; round += 1) await delay(ROUND_MS);
@@ -162,16 +163,21 @@ export class RunningCommand {
 
   /** Call with the end of the answer, which may have stopped it. */
   async settle({ session }: Turn): Promise<void> {
-    const { folder, restoreSentFiles, documents } = this.#afterwards;
+    const { restoreSentFiles, documents } = this.#afterwards;
     await restoreSentFiles();
-    const kept = await documents.tellChanged(folder.movedAway);
-    // Nobody looks at it any more.
-    if (kept) session.record("files.changed", { files: [], text: `${LATE_CHANGES}\n${kept}` });
+    await this.noteChanges(session);
     // Copies that can't be deleted now go with the conversation.
     void this.#ended
       .catch(() => undefined)
       .then(() => documents.release())
       .catch(() => undefined);
+  }
+
+  /** For a command at which the agent may never look again. */
+  async noteChanges(session: Session): Promise<void> {
+    const { folder, documents } = this.#afterwards;
+    const kept = await documents.tellChanged(folder.movedAway);
+    if (kept) session.record("files.changed", { files: [], text: `${LATE_CHANGES}\n${kept}` });
   }
 
   /** With all that it has started. */
