@@ -2,7 +2,7 @@ import type { Stats } from "node:fs";
 import { glob, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { fileURLToPath, pathToFileURL } from "node:url";
+import { pathToFileURL } from "node:url";
 import { parseGivenJson } from "@corvane/client-sdk/validation/values.ts";
 import { isOnOtherComputer } from "@corvane/node/otherComputers.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
@@ -29,7 +29,7 @@ const CLOCK_STEP_MS = 20;
 /** As a script names the files that it reads. */
 const QUOTED_NAME = /(["'])([^"'\n]{1,300}\.\w{1,8})\1/g;
 /** What a search or `grep` has found stands behind the file's name, unless only names were wanted. */
-const FOUND_IN = /^((?:[a-z]:)?[^:\t\n]{1,300})(?::|$)/gim;
+const FOUND_IN = /^((?:[a-z]:)?[^:\t\n]{1,300}\.\w{1,8})(?::|$)/gim;
 /** As a shell or a script finds several files here. */
 const PATTERN = /^(?!.*(?:\*\*|\.\.|\{))(?![\\/~]).*[*?]/s;
 
@@ -64,6 +64,14 @@ function textsIn(value: unknown): string[] {
   return typeof value === "object" && value !== null ? Object.values(value).flatMap(textsIn) : [];
 }
 
+function placeOf(root: string, name: string): string[] {
+  try {
+    return [path.resolve(root, pathOf(name))];
+  } catch {
+    return [];
+  }
+}
+
 async function matching(root: string, patterns: readonly string[]): Promise<string[]> {
   const found: string[] = [];
   for (const pattern of patterns)
@@ -86,13 +94,7 @@ async function namedFiles(
   const found = [...output.matchAll(FOUND_IN)].map(([, name = ""]) => name);
   const names = new Set([...words, ...texts, ...quoted, ...found].filter(isName));
   const patterns = new Set([...words, ...quoted].filter((name) => isName(name) && PATTERN.test(name)));
-  const named = [...names].slice(0, MAX_NAMES).flatMap((name) => {
-    try {
-      return path.resolve(root, pathOf(name));
-    } catch {
-      return [];
-    }
-  });
+  const named = [...names].slice(0, MAX_NAMES).flatMap((name) => placeOf(root, name));
   // A text could name any computer.
   const isOpen = (file: string) =>
     !isOnOtherComputer(root, file) || allowed.some((place) => isWithin(place, file));
@@ -104,9 +106,9 @@ async function namedFiles(
 }
 
 /** Of what the user has attached, the file that it is a copy of, which they go on with. */
-function originalOf({ conversation }: Session, file: string): string[] {
+function originalOf({ conversation, cwd }: Session, file: string): string[] {
   const { source } = conversation.attachments.get(pathToFileURL(file).href) ?? {};
-  return source?.startsWith("file:") ? [fileURLToPath(source)] : [];
+  return source === undefined ? [] : placeOf(cwd, source);
 }
 
 /**
