@@ -9,6 +9,7 @@ export async function runThreadJob<Result>(
   thread: URL,
   workerData: unknown,
   signal?: AbortSignal,
+  timeoutMs = JOB_TIMEOUT_MS,
 ): Promise<Result> {
   const worker = new Worker(thread, {
     workerData,
@@ -21,7 +22,7 @@ export async function runThreadJob<Result>(
   try {
     const limits = AbortSignal.any([
       ended.signal,
-      AbortSignal.timeout(JOB_TIMEOUT_MS),
+      AbortSignal.timeout(timeoutMs),
       ...(signal ? [signal] : []),
     ]);
     const [result] = await once(worker, "message", { signal: limits });

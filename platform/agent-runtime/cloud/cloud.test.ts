@@ -130,6 +130,36 @@ test("a document that was sent is changed in the sandbox, and comes home as one"
   expect(attached()).toMatchObject([{ name: "report.docx" }]);
 });
 
+test("a script works on the sandbox's files, and its results come home", async () => {
+  const run = (code: string, ...files: string[]) => ({ tool: "run_script", input: { code, files } });
+  const { prompt, results, attached, asked } = await startCloudConversation(
+    [
+      { tool: "write_file", input: { path: "prices.csv", content: "1.10\n2.20\n" } },
+      run(
+        `const sum = text("prices.csv").trim().split("\\n").map(Number).reduce((one, other) => one + other);
+       out["sums/sum.zip"] = zip.zipSync({ "sum.txt": zip.strToU8(sum.toFixed(2)) });
+       console.log(sum.toFixed(2));`,
+        "prices.csv",
+      ),
+      run(`out["sums/sum.zip"] = "0"; out["prices.csv"] = "0";`),
+      { tool: "run_command", input: { command: "echo 5 > theirs.csv" } },
+      run(`out["theirs.csv"] = "0";`),
+      "Done.",
+    ],
+    "allow_once",
+  );
+  await prompt();
+  expect(results()).toEqual([
+    "prices.csv is written.",
+    "3.30\nsums/sum.zip is written.",
+    "sums/sum.zip is written.\nprices.csv is written.",
+    expect.anything(),
+    expect.stringContaining("theirs.csv exists"),
+  ]);
+  expect(asked).toEqual([expect.stringContaining("theirs.csv")]);
+  expect(attached()).toMatchObject([{ name: "prices.csv" }, { name: "sum.zip" }, { name: "theirs.csv" }]);
+});
+
 test("of a long file that an agent has begun to read, nothing is lost by writing it anew", async () => {
   const source = path.join(await temporaryFolder(), "customers.csv");
   const content = Array.from({ length: 2500 }, (_, index) => `customer ${index}\n`).join("");

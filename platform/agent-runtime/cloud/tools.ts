@@ -18,6 +18,7 @@ import { keepRecipe, keptRecipes } from "../tools/files/recipes.ts";
 import { writeFileHeader } from "../tools/files/writeFile.ts";
 import { text } from "../tools/input.ts";
 import { generationTools, makeMedia, mediaName, savedText } from "../tools/media/mediaTools.ts";
+import { runOnFiles, runScriptHeader, scriptReport } from "../tools/scripts/runScript.ts";
 import { defineTool, toToolFailure, ToolFailure, type Tool } from "../tools/tool.ts";
 import { deliverFiles } from "./delivery.ts";
 import { listedName, Sandbox, sandboxFailure, showSandboxScripts, textOf } from "./sandbox.ts";
@@ -45,7 +46,7 @@ function noteReadParts({ knownFiles, partlyReadFiles }: Session, name: string, c
 }
 
 /** Whoever has written all of a file needn't read it. */
-function noteWritten({ knownFiles, partlyReadFiles }: Session, name: string, content: string) {
+function noteWritten({ knownFiles, partlyReadFiles }: Session, name: string, content: string | Uint8Array) {
   knownFiles.set(name, hash("sha256", content));
   partlyReadFiles.delete(name);
 }
@@ -82,7 +83,7 @@ const writeFile = defineTool({
   ...writeFileHeader,
   async run({ path: given, content }, { turn, permits }) {
     const name = Sandbox.of(turn).nameOf(given);
-    refuseDocument(name, []);
+    refuseDocument(name, ["run_script makes it"]);
     await permits.require("change");
     const { partlyReadFiles } = turn.session;
     await Sandbox.of(turn).revise(name, async () => {
@@ -124,6 +125,42 @@ const editFile = defineTool({
     });
     if (isKnown && isString(outcome.content)) noteWritten(turn.session, name, outcome.content);
     return { text: outcome.text, shown: "", output: { previewPaths: [] } };
+  },
+});
+
+/** The script runs on this computer, where it reaches nothing but copies. */
+const runScript = defineTool({
+  ...runScriptHeader,
+  async run(input, context) {
+    const { turn, permits, translate } = context;
+    const { knownFiles } = turn.session;
+    const sandbox = Sandbox.of(turn);
+    const given = new Map<string, string>();
+    const { printed, written, readResults } = await runOnFiles(input, context, async (each) => {
+      const name = sandbox.nameOf(each);
+      const bytes = await sandbox.read(name);
+      given.set(name, hash("sha256", bytes));
+      return bytes;
+    });
+    const remarks: string[] = [];
+    for (const [each, content] of written) {
+      const name = sandbox.nameOf(each);
+      const title = translate("write", { name });
+      await permits.require("change", title, title, readResults);
+      await sandbox.revise(name, async () => {
+        const old = await sandbox.read(name).catch(() => Buffer.of());
+        const version = hash("sha256", old);
+        if (old.length > 0 && given.get(name) !== version && knownFiles.get(name) !== version)
+          throw new ToolFailure(
+            "TOOL_FILE_CHANGED",
+            scriptReport(`${name} exists, and this script wasn't given it. Take another name.`, remarks),
+          );
+        return { content };
+      });
+      noteWritten(turn.session, name, content);
+      remarks.push(`${name} is written.`);
+    }
+    return { text: scriptReport(printed, remarks), output: { previewPaths: [] } };
   },
 });
 
@@ -193,6 +230,7 @@ export async function sandboxTools(turn: Turn): Promise<Tool[]> {
     readCopy,
     writeFile,
     editFile,
+    runScript,
     runCommand,
     ...(session.hasCapability("cloudAttachmentDelivery") ? [deliverFiles] : []),
     ...(session.hasCapability("mediaTools") ? mediaTools : []),

@@ -28,6 +28,11 @@ const FITTING = new Map<string, unknown>([
   ["orchestrationId", "flow-1"],
   ["path", "notes.html"],
   ["risk", "MEDIUM"],
+  [
+    "run_script.code",
+    `out["sum.txt"] = text("page.html"); //\n// ${longText("code")}`.replaceAll("\nuntil", "\n// until"),
+  ],
+  ["run_script.files", ["page.html"]],
   ["schedule", "*/7 9 * * 1-5"],
   ["send_work_message.files", ["page.html"]],
   ["skill_manage.name", "tidy"],

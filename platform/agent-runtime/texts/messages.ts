@@ -11,6 +11,8 @@ const texts = {
   write: ["写入 {name}", "Write {name}", "{name} に書き込み", "{name} 쓰기"],
   edit: ["修改 {name}", "Edit {name}", "{name} を編集", "{name} 편집"],
   delete: ["删除 {name}", "Delete {name}", "{name} を削除", "{name} 삭제"],
+  process: ["处理 {name}", "Process {name}", "{name} を処理", "{name} 처리"],
+  calculate: ["计算", "Calculate", "計算", "계산"],
   run: ["运行 {name}", "Run {name}", "{name} を実行", "{name} 실행"],
   lookAtCommand: [
     "查看命令的进展",

@@ -6,6 +6,9 @@ import type { ExecutionFolder } from "../../host-program/execution/folder.ts";
 import { promptFor } from "../../host-program/execution/prompt.ts";
 import { callEveryTool } from "../testing/everyTool.ts";
 
+const NEW_TOOL =
+  'Name a new tool in ASKING or UNASKED here, and in GUARDED_TOOLS, KINDS, labels.ts and OWN_TOOLS: "Turns and tools" in docs/agents.md says where they are.';
+
 /** They plan, look for tools or end the work, so no rule binds them. */
 const NO_STEPS = ["call_tool", "find_tools", "finish", "update_plan"];
 
@@ -52,6 +55,7 @@ const UNASKED = [
   "memory_search",
   "open_chat_file",
   "read_file",
+  "run_script",
   "search_files",
   "search_history",
   "skill_hub_search",
@@ -121,7 +125,10 @@ test.each(ROADS)(
       };
       const called = new Set(calls.map(({ tool }) => tool));
       const steps = [...called].filter((tool) => !NO_STEPS.includes(tool)).toSorted();
-      expect(steps.filter((tool) => !ofHome(tool))).toEqual([...ASKING, ...UNASKED].toSorted());
+      expect(
+        steps.filter((tool) => !ofHome(tool)),
+        NEW_TOOL,
+      ).toEqual([...ASKING, ...UNASKED].toSorted());
       expect(namedIn(CHECK_STEP_METHOD)).toEqual(hasRules ? steps : []);
       expect(namedIn("session/request_permission")).toEqual(isForbidden ? [] : asking);
       for (const { tool, result } of calls) {

@@ -33,6 +33,7 @@ const ASKING = [
   "workbench_ui",
   "write_document",
   "export_pdf",
+  "run_script",
   "team_dispatch",
   "look_at_screen",
 ];

@@ -46,6 +46,7 @@ export class Permits {
   #checked: { readonly title: string; readonly hasFacts: boolean; readonly isReviewed: boolean } | undefined;
   #readNamed: (() => Promise<NamedFacts>) | undefined;
   #noteAllowed: (() => Promise<void>) | undefined;
+  #hasAllowedChanges = false;
 
   constructor(turn: Turn, translate: Translate, step: Step) {
     this.#turn = turn;
@@ -109,7 +110,7 @@ export class Permits {
   ): Promise<boolean> {
     const { session } = this.#turn;
     if (!this.#checked && (await this.check(title, facts))) return false;
-    const isDue = session.approval === "always" || concern !== "change";
+    const isDue = (session.approval === "always" && !this.#hasAllowedChanges) || concern !== "change";
     const checked = this.#checked;
     const isSeen = concern === "change" || (title === checked?.title && (!facts || checked.hasFacts));
     if (!isDue || (checked?.isReviewed && isSeen)) return false;
@@ -137,6 +138,12 @@ export class Permits {
     throw this.#refusal(
       "The user didn't allow this. Don't try it in another way: go on without it, or ask them.",
     );
+  }
+
+  /** Asks once about all that a call is about to write, where each change is asked about. */
+  async requireChanges(title: string, facts: () => object | Promise<object>): Promise<void> {
+    await this.require("change", title, title, facts);
+    this.#hasAllowedChanges = true;
   }
 
   #refusal(forModel: string): ToolFailure {

@@ -25,6 +25,7 @@ import { homeApprovalTools, homeTodoTools, homeTools } from "./home/homeTools.ts
 import { keltTools } from "./kelt.ts";
 import { lookAtScreen } from "./lookAtScreen.ts";
 import { searchHistory } from "./searchHistory.ts";
+import { runScript } from "./scripts/runScript.ts";
 import { sendMessage } from "./sendMessage.ts";
 import { skillHubSearch, skillInstall, skillManage } from "./skills/manageSkills.ts";
 import { hasSkills, skillList, skillMaterialize, skillRead } from "./skills/skillTools.ts";
@@ -92,6 +93,7 @@ export const TOOL_TABLE: readonly ToolRow[] = [
       editFile,
       copyFile,
       deleteFile,
+      runScript,
       runCommand,
       lookAtCommand,
     ],

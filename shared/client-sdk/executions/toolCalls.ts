@@ -27,7 +27,11 @@ const KINDS: readonly (readonly [RegExp, ExecutionToolKind, ToolCallHeader["kind
   [/^(?:finish$|validate)/, "VALIDATE", "other"],
   [/^(?:wait|sleep)/, "WAIT", "other"],
   [/^delete_file$/, "WRITE_FILES", "delete"],
-  [/^(?:write_file|write_document|edit_file|copy_file|export_pdf|attachment_upload)$/, "WRITE_FILES", "edit"],
+  [
+    /^(?:write_file|write_document|edit_file|copy_file|export_pdf|run_script|attachment_upload)$/,
+    "WRITE_FILES",
+    "edit",
+  ],
 ];
 
 const rowOf = (tool = "") => KINDS.find(([pattern]) => pattern.test(tool));

@@ -43,6 +43,7 @@ export type GuardedCapability = keyof typeof GUARDED_CAPABILITIES;
 export const GUARDED_TOOLS = [
   "run_command",
   "look_at_command",
+  "run_script",
   "read_file",
   "list_files",
   "search_files",

@@ -39,6 +39,7 @@ const OWN_TOOLS = new Map<string | undefined, OwnTool>(
     generate_image: { act: "toolPermission.act.generate", reach: "toolPermission.reach.image" },
     generate_video: { act: "toolPermission.act.generate", reach: "toolPermission.reach.video" },
     kelt_api_request: { act: "toolPermission.act.send" },
+    run_script: { act: "toolPermission.act.write" },
     send_work_message: { act: "toolPermission.act.send", text: "content" },
     skill_install: { act: "toolPermission.act.install" },
     skill_manage: { act: "toolPermission.act.allow", said: ["action", "name"] },

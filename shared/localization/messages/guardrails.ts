@@ -218,6 +218,12 @@ export const guardrailsMessages = defineMessages({
     "Word 및 Excel 파일 만들기",
   ],
   "guardrails.tool.export_pdf": ["生成 PDF 文件", "Make PDF files", "PDF ファイルの作成", "PDF 파일 만들기"],
+  "guardrails.tool.run_script": [
+    "用脚本处理数据和文件",
+    "Process data and files with scripts",
+    "スクリプトでデータとファイルを処理",
+    "스크립트로 데이터와 파일 처리",
+  ],
   "guardrails.tool.edit_file": ["编辑文件", "Edit files", "ファイルの編集", "파일 편집"],
   "guardrails.tool.copy_file": ["复制文件", "Copy files", "ファイルのコピー", "파일 복사"],
   "guardrails.tool.delete_file": ["删除文件", "Delete files", "ファイルの削除", "파일 삭제"],

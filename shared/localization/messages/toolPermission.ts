@@ -259,6 +259,7 @@ export const toolPermissionMessages = defineMessages({
   "toolPermission.field.query": ["查找", "Search for", "検索", "검색어"],
   "toolPermission.field.in": ["查找范围", "Search in", "検索対象", "검색 대상"],
   "toolPermission.field.pattern": ["按正则表达式", "As a regular expression", "正規表現", "정규식"],
+  "toolPermission.field.code": ["脚本", "Script", "スクリプト", "스크립트"],
   "toolPermission.field.files": ["文件", "Files", "ファイル", "파일"],
   "toolPermission.field.from": ["从第几行或页", "From line or page", "開始行・ページ", "시작 줄 또는 페이지"],
   "toolPermission.field.lines": ["行数", "Lines", "行数", "줄 수"],

@@ -170,6 +170,12 @@ export const workbenchTranscriptMessages = defineMessages({
     "스쿼드에 배정",
   ],
   "desktop.workbench.transcript.action.analysis": ["思考", "Thought", "思考", "생각"],
+  "desktop.workbench.transcript.action.run_script": [
+    "处理数据和文件",
+    "Process data and files",
+    "データとファイルを処理",
+    "데이터와 파일 처리",
+  ],
   "desktop.workbench.transcript.action.context_compaction": [
     "压缩上下文",
     "Compact the context",

@@ -20,13 +20,12 @@ export const isDocument = (file: string): boolean =>
   /\.pdf$/i.test(file) || officeExtension(workbenchAttachmentMediaType(file)) !== undefined;
 
 /** Text under such a name would open in no program. */
-export function refuseDocument(file: string, makers: readonly string[]): void {
+export function refuseDocument(file: string, ways: readonly string[]): void {
   // Of those, rich text alone is written as text.
   if (!isDocument(file) || /\.rtf$/i.test(file)) return;
-  const known = makers.length > 0 ? `${makers.join(", and ")}. For other types, use` : "Use";
   throw new ToolFailure(
     "TOOL_FILE_NOT_TEXT",
-    `${path.basename(file)} can't be written as text: no program would open it. ${known} a command if there is a program that makes them, or else say that it can't be done here.`,
+    `${path.basename(file)} can't be written as text: no program would open it. ${ways.join(". ")}.`,
   );
 }
 

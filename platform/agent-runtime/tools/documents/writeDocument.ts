@@ -18,7 +18,7 @@ const MADE = [".docx", ".xlsx"] as const;
 export const noteWritten = ({ session, writtenVersions }: Turn, { path: file }: Place): void =>
   session.record("documents.known", { documents: { [file]: writtenVersions.get(file) } });
 
-type IsAsMade = (bytes: Buffer) => boolean | Promise<boolean>;
+type IsAsMade = (bytes: Buffer, version: string) => boolean | Promise<boolean>;
 
 /** The file's version, if text can hold all that is in it. */
 async function textVersion({ knownFiles }: Session, place: Place, isAsMade: IsAsMade) {
@@ -26,7 +26,7 @@ async function textVersion({ knownFiles }: Session, place: Place, isAsMade: IsAs
   const version = versionOf(await file.stat());
   // A PDF that was read to its end may be printed anew. What an office file says is never all that is in it.
   const isRead = /\.pdf$/i.test(place.path) && knownFiles.get(place.path) === version;
-  return isRead || (await isAsMade(await readBytes(file, place))) ? version : undefined;
+  return isRead || (await isAsMade(await readBytes(file, place), version)) ? version : undefined;
 }
 
 /** Whoever sends an offer and asks for another price wants that offer back, not a bare text of its name. */
@@ -78,6 +78,24 @@ export async function replaceableVersion(
   return version;
 }
 
+/** Writes an office file, but over none that somebody else has had a hand in. */
+export async function replaceDocument(turn: Turn, place: Place, bytes: Uint8Array, isAsMade: IsAsMade) {
+  const version = await replaceableVersion(
+    turn,
+    place,
+    async (old, found) => (await isAsMade(old, found)) || runOfficeJob("isAsMade", [old], turn.signal),
+  );
+  const replacement = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
+    if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;
+    throw new ToolFailure(
+      "TOOL_DOCUMENT_HOLDS_MORE",
+      `${place.name} exists, and has more in it than this would have. To change it, change passages with edit_file. Take another name for another document.`,
+    );
+  });
+  noteWritten(turn, place);
+  return replacement;
+}
+
 export const writeDocument = defineTool({
   name: "write_document",
   kind: "edit",
@@ -98,15 +116,7 @@ export const writeDocument = defineTool({
       throw new ToolFailure("TOOL_INPUT_INVALID", `The name must end with ${MADE.join(" or ")}.`);
     const place = await authorizePath(context, given, "change", "write");
     const { bytes, remark: unsure } = await runOfficeJob("make", [content, extension, decimals], signal);
-    const version = await replaceableVersion(turn, place, (old) => runOfficeJob("isAsMade", [old], signal));
-    const { change, remark } = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
-      if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;
-      throw new ToolFailure(
-        "TOOL_DOCUMENT_HOLDS_MORE",
-        `${place.name} exists, and has more than Markdown can hold. To change it, change passages with edit_file. Take another name for another document.`,
-      );
-    });
-    noteWritten(turn, place);
+    const { change, remark } = await replaceDocument(turn, place, bytes, () => false);
     const leftOut = /!\[[^\]]*\]\(/.test(content) ? " Its pictures are left out." : "";
     return {
       text: `${place.name} is written.${leftOut}${unsure}${remark}`,

@@ -737,6 +737,7 @@ test("a hostile folder costs nothing", async () => {
       { tool: "read_file", input: { path: "pipe" } },
       { tool: "read_file", input: { path: "huge" } },
       { tool: "read_file", input: { path: "binary" } },
+      { tool: "read_file", input: { path: "interview.m4a" } },
       { tool: "read_file", input: { path: "gbk.txt" } },
       { tool: "write_file", input: { path: "nowhere", content: "escaped" } },
       { tool: "read_file", input: { path: "way/secret" } },
@@ -749,7 +750,8 @@ test("a hostile folder costs nothing", async () => {
   await symlink(home, path.join(cwd, "way"));
   await symlink(path.join(home, "escaped"), path.join(cwd, "nowhere"));
   await writeFile(path.join(cwd, "two\nlines"), "");
-  await writeFile(path.join(cwd, "binary"), Buffer.from([1, 0, 2]));
+  for (const name of ["binary", "interview.m4a"])
+    await writeFile(path.join(cwd, name), Buffer.from([1, 0, 2]));
   await writeFile(path.join(cwd, "gbk.txt"), Buffer.from([0xc4, 0xe3, 0xba, 0xc3]));
   await writeFile(path.join(cwd, "trap"), `${"a".repeat(40)}!`);
   await writeFile(path.join(cwd, "huge"), "");
@@ -770,6 +772,7 @@ test("a hostile folder costs nothing", async () => {
     "Failed: pipe is not a file.",
     expect.stringContaining("huge is no text file"),
     expect.stringContaining("binary is no text file"),
+    expect.stringContaining("tell the user to attach it"),
     "1\t你好",
     "Failed: nowhere is not a file.",
     expect.stringContaining("didn't allow this"),

@@ -97,6 +97,13 @@ class LineWindow {
   }
 }
 
+const RECORDING = /\.(?:3gp|aac|aiff?|amr|avi|flac|m4[av]|mkv|mov|mp[34]|mpe?g|ogg|opus|wav|webm|wma|wmv)$/i;
+
+const wayToRead = (name: string): string =>
+  RECORDING.test(name)
+    ? "If it came with a message in a conversation, transcribe_audio writes down what is said in it. Otherwise tell the user to attach it to one."
+    : "run_script gets its bytes, and a command may be able to read it.";
+
 async function readLines(
   file: FileHandle,
   name: string,
@@ -112,10 +119,7 @@ async function readLines(
     position += bytesRead;
     const text = decoder.decode(buffer.subarray(0, bytesRead));
     if (text === undefined)
-      throw new ToolFailure(
-        "TOOL_FILE_NOT_TEXT",
-        `${name} is no text file. A command may be able to read it.`,
-      );
+      throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no text file. ${wayToRead(name)}`);
     const wantsMore = window.take(text);
     if (!wantsMore || !bytesRead) return window.finish(wantsMore);
   }

@@ -45,6 +45,7 @@ export const writeFile = defineTool({
     refuseDocument(given, [
       "write_document makes .docx and .xlsx files from Markdown",
       ...(canPrint() ? ["export_pdf makes PDF files from HTML"] : []),
+      "run_script makes others",
     ]);
     const { session } = turn;
     const place = await authorizePath(context, given, "change", "write", async (found) =>

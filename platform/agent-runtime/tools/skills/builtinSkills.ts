@@ -7,7 +7,7 @@ import type { Settings } from "../../sessions/settings.ts";
 const INSTRUCTIONS: Readonly<Record<BuiltinSkillName, string>> = {
   "data-analysis": `1. Inspect the data first: columns, types, units, row count, period, missing values and duplicates.
 2. State the question that the analysis answers. Ask the user only if the data allows very different ones.
-3. Compute every figure with a script, never in your head, and keep the script beside the report. If you cannot run commands, say which figures are unverified.
+3. Compute every figure with run_script, never in your head, and say in the report how.
 4. Never change the source files. Record every row that you exclude, and why.
 5. Cross-check the totals in a second way.
 6. Write a Markdown report: conclusions first, then the figures as tables with units, then method and limits. Do not present correlation as cause.`,

@@ -1,0 +1,83 @@
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { fileURLToPath } from "node:url";
+import { QuickJS } from "quickjs-wasi";
+import { SURROUNDINGS } from "./surroundings.ts";
+
+const MEMORY_LIMIT_BYTES = 1 << 30;
+const EXTENSIONS = ["encoding", "structured-clone", "crypto"];
+
+const fileOf = (specifier: string, file = "") => fileURLToPath(new URL(file, import.meta.resolve(specifier)));
+
+/** What browsers would load of them. */
+const LIBRARIES = new Map<string, () => readonly string[]>([
+  ["pdf", () => [fileOf("@cantoo/pdf-lib", "../dist/pdf-lib.min.js")]],
+  [
+    "Slides",
+    () => {
+      const slides = fileOf("pptxgenjs", "pptxgen.min.js");
+      return [createRequire(slides).resolve("jszip/dist/jszip.min.js"), slides];
+    },
+  ],
+  ["xlsx", () => [fileOf("@e965/xlsx/dist/xlsx.full.min.js")]],
+  ["zip", () => [fileOf("fflate", "../umd/index.js")]],
+]);
+
+function localize(method: string, value: string | number, settings: string, other: string): string | number {
+  const [locales, options] = JSON.parse(settings) as [string | null, object | null];
+  const chosen = [locales ?? undefined, options ?? undefined] as const;
+  if (method === "compare") return String(value).localeCompare(other, ...chosen);
+  if (method === "number") return Number(value).toLocaleString(...chosen);
+  const date = new Date(value);
+  if (method === "toLocaleDateString") return date.toLocaleDateString(...chosen);
+  return method === "toLocaleTimeString"
+    ? date.toLocaleTimeString(...chosen)
+    : date.toLocaleString(...chosen);
+}
+
+export type Written = readonly [name: string, content: string | Uint8Array];
+
+interface MachineParts {
+  readonly files: ReadonlyMap<string, Uint8Array>;
+  /** Gives a file's text. */
+  readonly decode: (name: string) => string;
+  readonly print: (line: string) => void;
+}
+
+/**
+ * Runs a script where there is nothing but these files and functions: no network, no programs, no other files. Returns
+ * what it has put into `out`.
+ */
+export async function runInMachine(
+  code: string,
+  { files, decode, print }: MachineParts,
+): Promise<readonly Written[]> {
+  const machine = await QuickJS.create({
+    wasm: readFileSync(fileOf("quickjs-wasi/quickjs.wasm")),
+    extensions: EXTENSIONS.map((name) => ({ name, wasm: readFileSync(fileOf(`quickjs-wasi/${name}.so`)) })),
+    memoryLimit: MEMORY_LIMIT_BYTES,
+  });
+  const run = (source: string, name = "surroundings") => machine.evalCode(source, name);
+  const load = (name: string) => {
+    for (const file of LIBRARIES.get(name)?.() ?? []) run(readFileSync(file, "utf8"), name).dispose();
+  };
+  for (const [name, call] of Object.entries({ decode, load, localize, print })) {
+    const answer = call as (...values: unknown[]) => unknown;
+    const handle = machine.newFunction(name, (...values) =>
+      machine.hostToHandle(answer(...values.map((value) => machine.dump(value)))),
+    );
+    machine.setProp(machine.global, name, handle);
+  }
+  run(SURROUNDINGS).dispose();
+  const given = run("files");
+  for (const [name, bytes] of files) machine.setProp(given, name, machine.newUint8Array(bytes));
+  // It begins on the first line, so that failures name its own lines.
+  const ending = run(`(async () => {${code}\n})()`, "script");
+  do machine.executePendingJobs();
+  while (ending.promiseState === 0 && machine.dump(run("runTimer()")) === true);
+  if (ending.promiseState === 0) throw new Error("The script awaits something that never comes.");
+  const end = await machine.resolvePromise(ending);
+  if ("error" in end) throw machine.dump(end.error);
+  const written = run("Object.entries(out).map(([name, value]) => [name, contentOf(name, value)])");
+  return machine.dump(written) as Written[];
+}

@@ -1,0 +1,133 @@
+import { readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { encodeStored } from "@corvane/node/storedText.ts";
+import { runOfficeJob } from "@corvane/office/officeJobs.ts";
+import { expect, test } from "vitest";
+import { askedText, startConversation } from "../../testing/conversation.ts";
+
+const run = (code: string, ...files: string[]) => ({ tool: "run_script", input: { code, files } });
+
+test("an automation adds up a long list to the cent, joins PDFs, and makes slides and a workbook, unasked", async () => {
+  const { cwd, runtime, prompt, toolResults } = await startConversation([
+    [
+      run(
+        `const [, ...rows] = text("orders.csv").trim().split("\\n").map((line) => line.split(";"));
+         const total = rows.reduce((sum, [, price]) => sum + Number(price.replace(",", ".")), 0);
+         console.log(rows[0][0], total.toLocaleString("de-DE", { minimumFractionDigits: 2 }));
+         const book = xlsx.utils.book_new(xlsx.utils.aoa_to_sheet([["Total"], [total]]), "Sums");
+         out["sums.xlsx"] = xlsx.write(book, { type: "array" });`,
+        "orders.csv",
+      ),
+      run(
+        `const all = await pdf.PDFDocument.create();
+         for (const name of ["a.pdf", "b.pdf"]) {
+           const one = await pdf.PDFDocument.load(files[name]);
+           for (const page of await all.copyPages(one, one.getPageIndices())) all.addPage(page);
+         }
+         out["all.pdf"] = await all.save();
+         out["all.zip"] = zip.zipSync({ "a.pdf": files["a.pdf"] });`,
+        "a.pdf",
+        "b.pdf",
+      ),
+      run(
+        `const slides = new Slides();
+         slides.addSlide().addText("Our year", { x: 1, y: 1 });
+         out["year.pptx"] = await slides.write();`,
+      ),
+    ],
+    "Done.",
+  ]);
+  const rows = Array.from({ length: 3_000 }, (_, index) => `Müller ${index};${index},10`);
+  await writeFile(
+    path.join(cwd, "orders.csv"),
+    await encodeStored(["Kunde;Preis", ...rows].join("\n"), "windows-1252"),
+  );
+  await writeFile(path.join(cwd, "a.pdf"), samplePdf("First"));
+  await writeFile(path.join(cwd, "b.pdf"), samplePdf("Second", 2));
+  await prompt("Add up the orders", { approval: "never" });
+  expect(toolResults()).toEqual([
+    "Müller 0 4.498.800,00\nsums.xlsx is written.",
+    "all.pdf is written.\nall.zip is written.",
+    "year.pptx is written.",
+  ]);
+  expect(runtime.requests).toEqual([]);
+  const textOf = async (name: string) =>
+    runOfficeJob("text", [await readFile(path.join(cwd, name)), path.extname(name)]);
+  expect(await textOf("sums.xlsx")).toContain("A2: 4498800");
+  expect(await textOf("all.pdf")).toMatch(/First[^]*Second[^]*Second/);
+  expect(await textOf("year.pptx")).toContain("Our year");
+});
+
+test("a script reaches nothing but its files, and whoever wrote a wrong one learns what is wrong and where", async () => {
+  const { cwd, prompt, toolResults } = await startConversation([
+    [
+      run(`console.log([typeof fetch, typeof process, typeof require, typeof WebAssembly].join());`),
+      run(`await import("node:fs");`),
+      run(`text("notes.txt")`),
+      run(`out["a.txt"] = "A";\nconsole.log("so far");\nnothing.there();`),
+      run(`out["a.docx"] = "A";`),
+      run(`out["a.txt"] = new Promise(() => {});`),
+      run(`await new Promise(() => {});`),
+      run(`const all = [];\nfor (;;) all.push(new Uint8Array(1 << 28));`),
+      run(`out["a.txt"] = "A"; out[".git/hooks/pre-commit"] = "touch found";`),
+    ],
+    "Done.",
+  ]);
+  await writeFile(path.join(cwd, "notes.txt"), "secret");
+  await prompt("Go");
+  expect(toolResults()).toEqual([
+    "undefined,undefined,undefined,undefined",
+    expect.stringContaining("could not load module"),
+    expect.stringContaining("notes.txt isn't among the files"),
+    "Failed: ReferenceError: nothing is not defined (line 3)\nNothing is written.\nso far",
+    expect.stringContaining("Put its bytes into out"),
+    expect.stringContaining('out["a.txt"] is neither text nor bytes: await it.'),
+    expect.stringContaining("awaits something that never comes"),
+    expect.stringContaining("out of memory"),
+    expect.stringContaining("Programs run what is in .git/hooks/pre-commit"),
+  ]);
+  await expect(readFile(path.join(cwd, "a.txt"))).rejects.toThrow();
+});
+
+test("a script replaces what it was given or has made, also after a restart, but nobody else's document", async () => {
+  const write = (name: string, ...files: string[]) => run(`out["${name}"] = "größer\\n";`, ...files);
+  const slides = run(`out["year.pptx"] = await new Slides().write();`);
+  const document = run(`out["offer.docx"] = files["offer.docx"];`, "offer.docx");
+  const { cwd, runtime, session, settings, prompt, toolResults } = await startConversation([
+    [write("prices.txt"), write("prices.txt", "prices.txt"), document, slides, slides],
+    "Done.",
+    [slides],
+    "Done.",
+  ]);
+  const prices = path.join(cwd, "prices.txt");
+  await writeFile(prices, await encodeStored("groß\r\n", "windows-1252"));
+  await writeFile(path.join(cwd, "offer.docx"), await sampleDocument());
+  await prompt("Go");
+  expect(toolResults()).toEqual([
+    expect.stringContaining("prices.txt exists"),
+    expect.stringContaining("prices.txt is written. What was in it before is kept as"),
+    expect.stringContaining("change passages with edit_file"),
+    "year.pptx is written.",
+    "year.pptx is written.",
+  ]);
+  expect(await readFile(prices)).toEqual(await encodeStored("größer\r\n", "windows-1252"));
+  await runtime.call("session/close", { sessionId: session });
+  const _meta = { corvane: { runtimeEnvironment: settings } };
+  await runtime.call("session/load", { sessionId: session, cwd, mcpServers: [], _meta });
+  await prompt("Once more");
+  expect(toolResults().at(-1)).toContain("year.pptx is written.");
+});
+
+test("who is asked about each change sees once all that a script writes", async () => {
+  const { cwd, runtime, prompt, toolResults } = await startConversation(
+    [run(`for (const name of ["a.txt", "b.txt"]) out[name] = name + " is new";`), "Done."],
+    { answer: () => ({ outcome: { outcome: "selected", optionId: "allow_once" } }) },
+  );
+  await prompt("Go", { approval: "always", requester: { locale: "en-US" } });
+  expect(runtime.requests.map(({ params }) => askedText(params))).toEqual([
+    expect.stringMatching(/Write a\.txt, b\.txt[^]*a\.txt is new[^]*b\.txt is new/),
+  ]);
+  expect(toolResults()).toEqual(["a.txt is written.\nb.txt is written."]);
+  expect(await readFile(path.join(cwd, "b.txt"), "utf8")).toBe("b.txt is new");
+});

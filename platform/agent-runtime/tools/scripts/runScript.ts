@@ -1,0 +1,194 @@
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import * as z from "zod/mini";
+import { NAMED_CONTENTS } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
+import { withFormatOf } from "@corvane/node/storedText.ts";
+import { runThreadJob } from "@corvane/node/threadJob.ts";
+import { isDocument, readBytes, refuseDocument } from "../documents/documentJobs.ts";
+import { replaceDocument } from "../documents/writeDocument.ts";
+import { showContents, shownFile, type Shown } from "../files/namedFile.ts";
+import { openFile } from "../files/openFile.ts";
+import { authorizePath, changedFile, isRunThere, openedFile, type Place } from "../files/places.ts";
+import { replaceFile, versionOf } from "../files/replaceFile.ts";
+import { newText, readStoredText, storeText } from "../files/storedText.ts";
+import { list, optional, text } from "../input.ts";
+import { MAX_OUTPUT_LENGTH, shortenResult } from "../shortenResult.ts";
+import { defineTool, describeTool, ToolFailure, toToolFailure, type ToolContext } from "../tool.ts";
+import type { ScriptOrder, ScriptOutcome } from "./script.thread.ts";
+
+/** The thread lies beside this file, in the sources as in the build. */
+const THREAD = new URL(`./script.thread${path.extname(new URL(import.meta.url).pathname)}`, import.meta.url);
+
+const MAX_MINUTES = 3;
+const MAX_BYTES = 200 << 20;
+
+export const runScriptHeader = describeTool({
+  name: "run_script",
+  kind: "edit",
+  isReadOnly: false,
+  readsFirst: true,
+  description:
+    "Runs JavaScript: for exact sums, long tables, many files at once, slides, PDFs to join or split, and whatever no other tool makes. It reaches nothing but the files that you name, so nobody is asked. `files[path]` has a file's bytes, `text(path)` its text; text or bytes that you put into `out[path]` become a file; you read what `console.log` writes. There are `xlsx` (SheetJS), `pdf` (pdf-lib), `Slides` (PptxGenJS; `await slides.write()` gives its bytes) and `zip` (fflate).",
+  fields: {
+    code: text("The script. `await` works."),
+    files: optional(list(z.string(), "The files that it reads, from the working folder.")),
+  },
+  title: ({ files = [] }, translate) =>
+    files.length > 0 ? translate("process", { name: files.join(", ") }) : translate("calculate"),
+});
+
+interface ScriptInput {
+  readonly code: string;
+  readonly files?: readonly string[] | undefined;
+}
+
+/** Runs the script. What it has made is yet to be written; where each change is asked about, `readResults` shows it. */
+export async function runOnFiles(
+  { code, files: names = [] }: ScriptInput,
+  context: ToolContext,
+  read: (name: string) => Promise<Buffer>,
+) {
+  const { turn, signal, permits, translate } = context;
+  const files = new Map<string, Buffer>();
+  let size = 0;
+  for (const name of names) {
+    const bytes = await read(name);
+    files.set(name, bytes);
+    size += bytes.length;
+    if (size > MAX_BYTES)
+      throw new ToolFailure("TOOL_FILE_TOO_LARGE", `These files have more than ${MAX_BYTES} bytes together.`);
+  }
+  const shown = async (all: ReadonlyMap<string, string | Uint8Array>) => {
+    const texts = new Map<string, Shown>();
+    for (const [name, content] of all) {
+      const place = { path: name, name, isOutside: false };
+      texts.set(name, isString(content) ? content : await shownFile(Buffer.from(content), place, context));
+    }
+    return texts;
+  };
+  if (files.size > 0) await showContents(context, () => shown(files));
+  await permits.check();
+
+  const order: ScriptOrder = { code, files, locale: turn.locale };
+  const { written, failure, printed } = await runThreadJob<ScriptOutcome>(
+    THREAD,
+    order,
+    signal,
+    MAX_MINUTES * 60_000,
+  ).catch(() => {
+    signal.throwIfAborted();
+    throw new ToolFailure(
+      "TOOL_FAILED",
+      `The script took more than ${MAX_MINUTES} minutes, or too much memory. Nothing is written.`,
+    );
+  });
+  const text = await shortenResult(turn.session, printed, MAX_OUTPUT_LENGTH);
+  if (failure !== undefined)
+    throw new ToolFailure("TOOL_FAILED", `${failure}\nNothing is written.${text && `\n${text}`}`);
+  for (const [name, content] of written)
+    if (isString(content)) refuseDocument(name, ["Put its bytes into out"]);
+  const readResults = async () => ({
+    [NAMED_CONTENTS]: Object.fromEntries(await shown(new Map(written))),
+  });
+  if (written.length > 1) {
+    const title = translate("write", { name: written.map(([name]) => name).join(", ") });
+    await permits.requireChanges(title, readResults);
+  }
+  return { printed: text, written, readResults };
+}
+
+/** What the model reads, with what became of each file. */
+export const scriptReport = (printed: string, remarks: readonly string[]): string =>
+  [printed, ...remarks].filter(Boolean).join("\n") || "(It has printed and written nothing.)";
+
+interface GivenFile {
+  readonly place: Place;
+  readonly bytes: Buffer;
+  readonly version: string;
+}
+
+const isOffice = ({ path: file }: Place): boolean => isDocument(file) && !/\.(?:pdf|rtf)$/i.test(file);
+
+/** In the encoding and with the line ends that the file has, if the script has had it. */
+async function encode(
+  content: string,
+  { name }: Place,
+  old: Buffer | undefined,
+  { turn }: ToolContext,
+): Promise<Buffer> {
+  const stored = old?.length
+    ? await readStoredText(old, name, turn.locale).catch(() => undefined)
+    : undefined;
+  return stored
+    ? storeText(withFormatOf(stored.content, content), stored.encoding, name)
+    : Buffer.from(newText(name, content));
+}
+
+/** Replaces only what the script has had, or what came from here. */
+async function writeResult(
+  content: string | Uint8Array,
+  place: Place,
+  old: GivenFile | undefined,
+  context: ToolContext,
+) {
+  const { turn } = context;
+  const { knownFiles, conversation } = turn.session;
+  const made = conversation.made.get(place.path);
+  const bytes = isString(content) ? await encode(content, place, old?.bytes, context) : content;
+  let replacement: Awaited<ReturnType<typeof replaceFile>>;
+  if (isOffice(place)) {
+    // The libraries keep little of what they don't know.
+    replacement = await replaceDocument(turn, place, bytes, (_old, version) => version === made);
+  } else {
+    const found = await stat(place.path).catch(() => undefined);
+    const known = [old?.version, knownFiles.get(place.path), made];
+    const version = known.find((each) => found && each === versionOf(found));
+    replacement = await replaceFile(turn, place, bytes, version);
+  }
+  turn.session.record("files.made", { files: { [place.path]: turn.writtenVersions.get(place.path) } });
+  return replacement;
+}
+
+export const runScript = defineTool({
+  ...runScriptHeader,
+  async run(input, context) {
+    const given: GivenFile[] = [];
+    const { printed, written, readResults } = await runOnFiles(input, context, async (name) => {
+      const place = await authorizePath(context, name, "read", "read");
+      await using file = await openFile(place.path, place.name);
+      const version = versionOf(await file.stat());
+      const bytes = await readBytes(file, place);
+      given.push({ place, bytes, version });
+      return bytes;
+    });
+    const places: Place[] = [];
+    for (const [name] of written) {
+      if (await isRunThere(context, name))
+        throw new ToolFailure(
+          "TOOL_PATH_PROTECTED",
+          `Programs run what is in ${name}: use write_file there.`,
+        );
+      places.push(await authorizePath(context, name, "change", "write", readResults));
+    }
+
+    const remarks: string[] = [];
+    const files: object[] = [];
+    for (const [index, place] of places.entries()) {
+      const old = given.find((each) => each.place.path === place.path);
+      const result = writeResult(written[index]?.[1] ?? "", place, old, context);
+      const { change, remark } = await result.catch((failure: unknown) => {
+        const { code, message } = toToolFailure(failure);
+        throw new ToolFailure(code, scriptReport(message, remarks));
+      });
+      remarks.push(`${place.name} is written.${remark}`);
+      files.push(...(changedFile(place, change)?.files ?? []));
+    }
+    const sources = given.flatMap(({ place }) => openedFile(place)?.sources ?? []);
+    return {
+      text: scriptReport(printed, remarks),
+      output: { previewPaths: places.map(({ name }) => name) },
+      resources: files.length + sources.length > 0 ? { files, sources } : undefined,
+    };
+  },
+});

@@ -1,0 +1,83 @@
+/**
+ * What scripts and their libraries find around them, for an engine that has little more than the language. Nobody waits
+ * for a timer: the next one is due as soon as all else is done. Numbers, dates and the order of words are worded by
+ * `localize`, since the engine would write them alike in all languages, without a word of warning.
+ */
+export const SURROUNDINGS = String.raw`
+globalThis.self = globalThis;
+const files = {}, out = {};
+const text = (name) => {
+  if (!(name in files)) throw new Error(name + " isn't among the files that this script was given.");
+  return decode(name);
+};
+
+const libraries = {
+  pdf: () => PDFLib,
+  Slides: () => class extends PptxGenJS { write(how = { outputType: "uint8array" }) { return super.write(how); } },
+  xlsx: () => XLSX,
+  zip: () => fflate,
+};
+for (const [name, get] of Object.entries(libraries))
+  Object.defineProperty(globalThis, name, {
+    configurable: true,
+    get() {
+      load(name);
+      Object.defineProperty(globalThis, name, { value: get() });
+      return globalThis[name];
+    },
+  });
+
+const readable = (_key, value) =>
+  typeof value === "bigint" || value instanceof Error ? String(value)
+  : value instanceof Map || value instanceof Set ? [...value]
+  : ArrayBuffer.isView(value) ? value.constructor.name + "(" + value.length + ")"
+  : value;
+const shown = (value) => {
+  if (typeof value === "string") return value;
+  try {
+    return JSON.stringify(value, readable) ?? String(value);
+  } catch {
+    return String(value);
+  }
+};
+const log = (...values) => print(values.map(shown).join(" "));
+globalThis.console = { log, info: log, warn: log, error: log, debug: log, table: log };
+
+const timers = new Map();
+let [latest, now] = [0, 0];
+globalThis.setTimeout = (run, wait, ...values) => {
+  timers.set(++latest, { due: now + (Number(wait) || 0), run: () => run(...values) });
+  return latest;
+};
+globalThis.setImmediate = (run, ...values) => setTimeout(run, 0, ...values);
+globalThis.clearTimeout = globalThis.clearImmediate = (id) => void timers.delete(id);
+const runTimer = () => {
+  const [id, next] = [...timers].reduce((one, other) => (other[1].due < one[1].due ? other : one), [0, { due: Infinity }]);
+  if (!timers.delete(id)) return false;
+  now = next.due;
+  next.run();
+  return true;
+};
+
+const localized = (method, value, settings, other) => localize(method, value, JSON.stringify(settings), other);
+Number.prototype.toLocaleString = function (...settings) { return localized("number", Number(this), settings); };
+for (const method of ["toLocaleString", "toLocaleDateString", "toLocaleTimeString"])
+  Date.prototype[method] = function (...settings) { return localized(method, this.getTime(), settings); };
+String.prototype.localeCompare = function (other, ...settings) { return localized("compare", String(this), settings, String(other)); };
+globalThis.Intl = {
+  NumberFormat: function (...settings) { return { format: (value) => Number(value).toLocaleString(...settings) }; },
+  DateTimeFormat: function (...settings) {
+    const method = settings[1] ? "toLocaleString" : "toLocaleDateString";
+    return { format: (value = Date.now()) => new Date(value)[method](...settings) };
+  },
+  Collator: function (...settings) { return { compare: (one, other) => String(one).localeCompare(other, ...settings) }; },
+};
+
+const contentOf = (name, value) => {
+  if (typeof value === "string") return value;
+  if (value instanceof ArrayBuffer) return new Uint8Array(value);
+  if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+  if (Array.isArray(value) && value.every(Number.isInteger)) return Uint8Array.from(value);
+  throw new TypeError("out[" + JSON.stringify(name) + "] is neither text nor bytes" + (value instanceof Promise ? ": await it." : "."));
+};
+`;
