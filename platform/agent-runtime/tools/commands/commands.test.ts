@@ -240,6 +240,7 @@ test("the card shows all that a wildcard runs, and says when more may run", asyn
     "cat docs/*.txt | sh",
     "sh docs/*.txt",
     copied,
+    copied,
     "F=docs/a.txt; sh $F",
     "echo | sh",
     reading,
@@ -253,6 +254,7 @@ test("the card shows all that a wildcard runs, and says when more may run", asyn
   const asked = runtime.requests.map(({ params }) => askedText(params));
   const shown = asked.map((text) => [/docs\/b\.txt:/.test(text), text.includes("More may run")]);
   expect(shown).toEqual([
+    [true, false],
     [true, false],
     [true, false],
     [true, false],

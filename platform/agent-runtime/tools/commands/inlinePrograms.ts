@@ -25,10 +25,13 @@ const SOURCE =
 
 const TEXT =
   /"""[\s\S]*?"""|'''[\s\S]*?'''|"(?:\\[\s\S]|[^"\\\n])*"|'(?:\\[\s\S]|[^'\\\n])*'|`(?:\\[\s\S]|[^`\\])*`/y;
-const PYTHON_IMPORT = /^[ \t]*(?:import|from)[ \t]+([\w.]+(?:[ \t]*,[ \t]*[\w.]+)*)/gm;
+const PYTHON_IMPORT = /(?:^|[;:])[ \t]*(?:import|from)[ \t]+([\w.]+(?:[ \t]*,[ \t]*[\w.]+)*)/gm;
 const MODULE_IMPORT = /\b(?:from|import)\s*["']([^"'\n]+)["']/g;
-/** In awk and Perl, and behind the backticks of Perl, Ruby and PHP. */
-const PIPED = /["']([^"'\n]+)["']\s*\|(?!\|)|(?<!\|)\|\s*["']([^"'\n]+)["']/g;
+/** In awk, and within the text in Perl. */
+const PIPED =
+  /["']([^"'\n|]+)["']\s*\|(?!\|)|(?<!\|)\|\s*["']([^"'\n|]+)["']|["']\s*\|([^"'\n|]+)["']|["']([^"'\n|]+)\|\s*["']/g;
+/** In Perl, Ruby and PHP they hold a command, and in JavaScript a text. */
+const IN_BACKTICKS = /`([^`]+)`/g;
 /** Names that hold no text of the program's own. */
 const KNOWN =
   /^(?:True|False|None|true|false|null|undefined|shell|fs|os|sys|io|path|pathlib|codecs|process|console|encoding|[rbfu]{1,2}|my|as|in|for|if|else|not|and|or)$/;
@@ -116,7 +119,8 @@ const commandOf = (parts: readonly Part[]): string =>
     ? (parts[0] ?? "$x")
     : parts.map((part = "$x") => (/\s/.test(part) ? `'${part.replaceAll("'", "")}'` : part)).join(" ");
 
-export function runByProgram(program: string, isPython: boolean): RunByProgram {
+export function runByProgram(program: string, language: string): RunByProgram {
+  const isPython = /^py/i.test(language);
   const ofModules = COMMANDS_OF_MODULES.filter(([module]) => module.test(program)).map(([, call]) => call);
   const given = new Program(program);
   const commands = [COMMAND, ...ofModules]
@@ -131,7 +135,9 @@ export function runByProgram(program: string, isPython: boolean): RunByProgram {
     const modules = names.map((name) => name.replaceAll(".", "/"));
     sources.push(...modules.flatMap((name) => [`${name}.py`, `${name}/__init__.py`]));
   } else {
-    for (const [, before, after] of program.matchAll(PIPED)) commands.push(before ?? after ?? "");
+    const others = /^(?:perl|ruby|php)/i.test(language) ? [PIPED, IN_BACKTICKS] : [PIPED];
+    for (const [, ...found] of others.flatMap((each) => [...program.matchAll(each)]))
+      commands.push(found.find((text) => text !== undefined) ?? "");
     sources.push(...Array.from(program.matchAll(MODULE_IMPORT), ([, name = ""]) => name));
     // A name may leave its ending out.
     const short = sources.filter((name) => name?.includes("/") && !/\.\w+$/.test(name));

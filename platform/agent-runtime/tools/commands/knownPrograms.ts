@@ -8,7 +8,7 @@ const LANGUAGES =
 const SHELLS = "(?:ba|da|fi|k|z|a|c|tc|mk)?sh|pwsh|powershell|cmd";
 /** Programs that run the file that they are given. */
 export const INTERPRETER = new RegExp(
-  `^(?:${LANGUAGES}|${SHELLS}|source|\\.|eval|su|uv|iex|invoke-expression)(?:\\.exe)?$`,
+  `^(?:${LANGUAGES}|${SHELLS}|source|\\.|eval|su|uv|go|iex|invoke-expression)(?:\\.exe)?$`,
   "i",
 );
 export const SHELL = new RegExp(`^(?:${SHELLS}|source|\\.|eval|su|iex|invoke-expression)(?:\\.exe)?$`, "i");
@@ -23,7 +23,10 @@ export const INTERPRETER_INSIDE = new RegExp(
 export const SCRIPT =
   /\.(?:[cm]?[jt]sx?|py|rb|pl|php|lua|r|(?:ba|z)?sh|ps[dm]?1|bat|cmd|awk|scpt|vbs|wsf|hta)$/i;
 /** They have commands of their own, too. */
-export const TOOLS = /^(?:uv|deno|bun)$/i;
+export const TOOLS = /^(?:uv|deno|bun|go)$/i;
+/** They run the commands in a file that they are given. */
+export const READING_COMMANDS =
+  /^(?:emacs|ninja|gdb|lldb|cmake|gnuplot|octave|julia|java|groovy|swift)(?:\.exe)?$/i;
 
 /** After these comes the program. */
 export const LEADING =
@@ -32,7 +35,7 @@ export const LEADING =
 export const OPENING =
   /^(?:start-process|saps|start|start-job|sajb|invoke-item|ii|invoke-command|icm|import-module|ipmo|add-type)$/i;
 /** What may stand before an interpreter that really runs. */
-export const BEFORE = /^(?:-.*|\d+|[{}!]+|do|then|else|if|elif|while|until|try|finally|return)$/s;
+export const BEFORE = /^(?:-.*|\d+|[{}]|!+|do|then|else|if|elif|while|until|try|finally|return)$/s;
 /** Other files open in the program for their type. */
 export const RUN_WHEN_OPENED =
   /\.(?:exe|com|bat|cmd|vb[es]|js|wsf|hta|lnk|msi|pyw?|jar|ps[dm]?1|scr|reg|cs|dll)$/i;

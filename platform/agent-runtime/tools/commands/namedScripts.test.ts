@@ -56,6 +56,7 @@ const RUNNING = [
   "node -e \"require('child_process').exec('sh notes.txt')\"",
   "node -e \"require('./notes.txt')\"",
   "perl -e 'do \"./notes.txt\"'",
+  "perl -e 'print `sh notes.txt`'",
   "perl -e 'system \"sh notes.txt\"'",
   "ruby -e 'load \"notes.txt\"'",
   "php -r 'include \"notes.txt\";'",
@@ -167,6 +168,7 @@ test.each([
   "while read l; do $l; done < notes.txt",
   'bash -c "$X"',
   "xargs -I{} sh -c {} < notes.txt",
+  "xargs -I{} {} < notes.txt",
   "python3 -c 'import os, sys; os.system(sys.argv[1])' x",
 ])("%s may run what nobody can tell", (command) =>
   expect(namedScripts(command, [], ".", false).runsMore).toBe(true),

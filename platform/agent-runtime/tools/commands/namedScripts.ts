@@ -21,6 +21,7 @@ import {
   otherMakefiles,
   PYTHON,
   PYTHON_FILE,
+  READING_COMMANDS,
   RECIPE_READERS,
   RUN_WHEN_OPENED,
   RUNNING_OBJECT,
@@ -61,6 +62,8 @@ export const filesNamedIn = (command: string): readonly string[] =>
 
 const placeOf = (file: string, folder: string): string =>
   path.isAbsolute(file) || /^[a-z]:[\\/]/i.test(file) ? file : path.join(folder, file);
+
+const isArgument = ({ text, isInput }: Word): boolean => !/^(?:[-+]|:::)/.test(text) && !isInput;
 
 const programOf = ({ text }: Word): string => path.basename(text);
 
@@ -186,7 +189,9 @@ class Reading {
     const executing = texts.findIndex((text) => /^-(?:exec|ok)(?:dir)?$/.test(text));
     if (executing >= 0) this.#readStage(words.slice(executing + 1), supply, place);
     let own = executing < 0 ? words : words.slice(0, executing);
-    const start = own.findIndex(({ text }) => ![LEADING, BEFORE, OPENING].some((each) => each.test(text)));
+    const start = own.findIndex(
+      ({ text, isInput }) => !isInput && ![LEADING, BEFORE, OPENING].some((each) => each.test(text)),
+    );
     const program = own[start];
     if (own.slice(0, Math.max(start, 0)).some(({ text }) => OPENING.test(text))) {
       // The program's arguments stand in one word.
@@ -213,6 +218,8 @@ class Reading {
         this.#start(text, place);
     }
     if (program && SCHEDULING.test(programOf(program))) this.#hand(folder);
+    if (program && READING_COMMANDS.test(programOf(program)))
+      for (const { text } of own.slice(start + 1).filter(isArgument)) this.paths.add(placeOf(text, folder));
     for (const [index, { text }] of own.slice(start + 1).entries()) {
       const [, option = own[start + index]?.text ?? "", value = text] = /^([^=\s]+)=(\S+)$/.exec(text) ?? [];
       if (at < 0 && value.includes("/") && NAMES_PROGRAM.test(option)) this.#start(value, place);
@@ -232,7 +239,6 @@ class Reading {
     const { folder } = place;
     const name = interpreter ? programOf(interpreter) : "";
     const add = (file: string) => this.paths.add(placeOf(file, folder));
-    const isArgument = ({ text, isInput }: Word) => !/^(?:-|:::)/.test(text) && !isInput;
     for (const { text } of rest) {
       const [, loaded] = LOADED.exec(text) ?? [];
       if (loaded !== undefined || SCRIPT.test(text)) add(loaded ?? text);
@@ -269,7 +275,7 @@ class Reading {
     const inputAt = rest.findIndex(({ text }) => FROM_INPUT.test(text));
     const isTool = TOOLS.test(name);
     const given = inputAt < 0 ? rest.slice(fileAt + 1).filter(isArgument) : [];
-    if (isTool && given[0]?.text === "run") given.shift();
+    const isRunning = !isTool || (given[0]?.text === "run" && given.shift() !== undefined);
     const first = given[0] ?? rest.find(({ isInput }) => isInput);
     if (!first) {
       if (supply.input) this.#readText(supply.input, name, place);
@@ -280,7 +286,7 @@ class Reading {
     else if (UNKNOWN.test(first.text)) this.runsMore ||= isRun;
     else if (INTERPRETER.test(programOf(first)))
       return this.#readInterpreter(rest.slice(rest.indexOf(first)), isRun, supply, place);
-    else if (!isTool || /[./]/.test(first.text)) {
+    else if (isRunning || SCRIPT.test(first.text)) {
       if (isRun) this.#start(first.text, place, name);
       else add(first.text);
     }
@@ -306,7 +312,7 @@ class Reading {
       return;
     }
     if (isFilled) this.#hand(place.folder);
-    const { files, commands, runsMore } = runByProgram(content, PYTHON.test(interpreter));
+    const { files, commands, runsMore } = runByProgram(content, interpreter);
     for (const file of files) this.paths.add(placeOf(file, place.folder));
     for (const command of commands) this.readCommand(command, { ...place, isPowerShell: false });
     if (runsMore) this.#hand(place.folder);
