@@ -8,8 +8,8 @@ import { singleLine } from "../protocol/updates.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { namedScripts } from "../tools/commands/namedScripts.ts";
-import { isDocument, refuseDocument } from "../tools/documents/documentJobs.ts";
-import { editedDocument } from "../tools/documents/editedDocument.ts";
+import { refuseDocument } from "../tools/documents/documentJobs.ts";
+import { editedDocument, isEditedInPlace } from "../tools/documents/editedDocument.ts";
 import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
@@ -115,7 +115,7 @@ const editFile = defineTool({
     let isKnown = false;
     const outcome = await sandbox.revise(name, async () => {
       const bytes = await sandbox.read(name);
-      if (isDocument(name))
+      if (isEditedInPlace(name))
         return editedDocument(bytes, { path: name, name, isOutside: true }, input, signal);
       isKnown = turn.session.knownFiles.get(name) === hash("sha256", bytes);
       // The sandbox stores what it is given as UTF-8.

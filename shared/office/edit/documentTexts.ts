@@ -14,6 +14,7 @@ const TEXT_PART =
   /^(?:word\/(?:document|header|footer|footnotes|endnotes)\d*|ppt\/(?:slides|notesSlides)\/\w+|(?:word|ppt)\/diagrams\/(?:data|drawing)\d*|xl\/(?:drawings|charts)\/\w+)\.xml$/;
 /** The same may stand above the first and the other pages. */
 const MARGIN = /^word\/(?:header|footer)/;
+const NOTE_MARK = /\[\^[\w-]{1,40}\]/g;
 const SLIDE_LINE = /^\s*## Slide (\d+)(?: \(hidden\))?[^\S\n]*(?:\n|$)/;
 
 /** Where an old line stands in the flow's text. */
@@ -28,31 +29,58 @@ interface Place {
 const mayHaveMarker = ({ text }: TextFlow, { from }: Place) =>
   /(?:^|\n)\s*$/.test(text.slice(Math.max(0, from - 20), from));
 
+/** As a passage of many lines has them. Within a line, the blanks around its words count. */
+function foldedLine({ text, marker, cells }: PassageLine): readonly [marker: string, rest: string] {
+  const [start, rest] = [marker, text.slice(marker.length)].map((part) => foldText(part).text) as [
+    string,
+    string,
+  ];
+  return [start, cells ? rest.trim() : rest];
+}
+
+/** The empty row below or above another one. Forms have them to be filled in. */
+function emptyRowBeside(flow: TextFlow, place: Place | undefined, step: 1 | -1): Place | undefined {
+  const row = place && flow.paragraphs[paragraphIndexAt(flow, place.from)]?.row;
+  const beside = row?.table.rows[row.table.rows.indexOf(row) + step]?.cells.flatMap(
+    ({ paragraphs }) => paragraphs,
+  );
+  const [first] = beside ?? [];
+  if (!first || beside?.some(({ from, to }) => flow.text.slice(from, to).trim() !== "")) return undefined;
+  return { from: first.from, to: first.from, hasMarker: true };
+}
+
 function findLines(
   flow: TextFlow,
   folded: FoldedText,
   lines: readonly PassageLine[],
   areMarkersTyped: boolean,
 ): Place[][] {
-  const patterns = lines.map(({ text, marker }) => {
-    const [start, rest] = [marker, text.slice(marker.length)].map((part) =>
-      escapePattern(foldText(part).text),
-    );
-    return areMarkersTyped ? `()(${start}${rest})` : `(${start})?(${rest})`;
+  const filled = lines
+    .map(foldedLine)
+    .flatMap(([marker, rest], at) => (marker + rest ? [{ at, marker, rest }] : []));
+  if (filled.length === 0) return [];
+  const patterns = filled.map((line) => {
+    const [marker, rest] = [line.marker, line.rest].map(escapePattern);
+    return areMarkersTyped ? `()(${marker}${rest})` : `(${marker})?(${rest})`;
   });
-  return Array.from(folded.text.matchAll(new RegExp(patterns.join(" "), "dg")), ({ indices }) =>
-    lines.map((_, at) => {
-      const marker = indices?.[2 * at + 1];
-      const [start, end] = indices?.[2 * at + 2] ?? [0, 0];
-      return {
-        from: folded.starts[marker?.[0] ?? start] ?? 0,
+  const found: Place[][] = [];
+  for (const { indices } of folded.text.matchAll(new RegExp(patterns.join(" "), "dg"))) {
+    const places: (Place | undefined)[] = lines.map(() => undefined);
+    for (const [group, { at, marker }] of filled.entries()) {
+      const typed = indices?.[2 * group + 1];
+      const [start, end] = indices?.[2 * group + 2] ?? [0, 0];
+      const place = {
+        from: folded.starts[typed?.[0] ?? start] ?? 0,
         to: folded.ends[end - 1] ?? 0,
-        hasMarker: areMarkersTyped || marker !== undefined,
+        hasMarker: areMarkersTyped || typed !== undefined,
       };
-    }),
-  ).filter((places) =>
-    places.every((place, at) => place.hasMarker || lines[at]?.marker === "" || mayHaveMarker(flow, place)),
-  );
+      if (place.hasMarker || marker === "" || mayHaveMarker(flow, place)) places[at] = place;
+    }
+    for (const at of places.keys()) places[at] ??= emptyRowBeside(flow, places[at - 1], 1);
+    for (const at of [...places.keys()].toReversed()) places[at] ??= emptyRowBeside(flow, places[at + 1], -1);
+    if (places.every((place) => place !== undefined)) found.push(places);
+  }
+  return found;
 }
 
 /** A flow's one passage, as it stands and as it is to be. */
@@ -123,9 +151,10 @@ class PassageEdit {
     const paragraph = this.#paragraphAt(place);
     if (!place || !paragraph) return;
     if (row) {
-      row.table.rows -= 1;
+      const { rows } = row.table;
+      rows.splice(rows.indexOf(row), 1);
       // There is no table without rows.
-      const { start, end } = row.table.rows > 0 ? row : row.table;
+      const { start, end } = rows.length > 0 ? row : row.table;
       return this.#changes.replaceElement(start, end, "");
     }
     const { text } = this.#flow;
@@ -238,6 +267,9 @@ export function editTexts(
   const parts = countOf(typed) > 0 ? typed : findPassage(false);
   const count = countOf(parts);
   if (count === 0 || (count > 1 && !all)) return { count, parts: new Map() };
+  const added = replacement.match(NOTE_MARK)?.find((mark) => !given.includes(mark));
+  if (added !== undefined)
+    throw new UnsupportedEdit(`Notes and comments can't be added: ${added} is none that stands there.`);
   const edited = new Map<string, string>();
   for (const { name, xml, found } of parts) {
     if (found.every(({ matches }) => matches.length === 0)) continue;

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { workbookOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { isSealed } from "../make/seal.ts";
 import { workbookFromMarkdown } from "../make/workbook.ts";
@@ -163,6 +164,35 @@ test("what lies around new rows moves with its cells", async () => {
   expect(xml.match(/(?<=mergeCell ref=")[^"]+/g)).toEqual(["B2:D2", "B1:B2", "B3:D3", "B4:D4"]);
   expect((await partOf(grown, "xl/drawing.xml")).match(/\d+(?=<\/xdr:row>)/g)).toEqual(["5", "11"]);
   expect(partsOf(grown).has("xl/calcChain.xml")).toBe(false);
+});
+
+test("a table's columns keep their formulas, totals and names", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Plan '26");
+  sheet.addTable({
+    name: "Sales",
+    ref: "A1",
+    totalsRow: true,
+    columns: [{ name: "Item" }, { name: "Count", totalsRowFunction: "sum" }, { name: "Double" }],
+    rows: [["Tea", 4, { formula: "Sales[[#This Row],[Count]]*2", result: 8 }]],
+  });
+  workbook.addWorksheet("Sums").getCell("A1").value = { formula: "SUM(Sales[Count])", result: 4 };
+  let file: Uint8Array = new Uint8Array(await workbook.xlsx.writeBuffer());
+  file = await edited(file, ".xlsx", { old: "A2: Tea | B2: 4", new: "A2: Tea | B2: 4\nA3: Rice | B3: 7" });
+  file = await edited(file, ".xlsx", { old: "B1: Count", new: "B1: Pieces" });
+  expect(await documentText(file, ".xlsx")).toBe(
+    list(`## Sheet: Plan '26
+      A1: Item | B1: Pieces | C1: Double
+      A2: Tea | B2: 4 | C2: 8 (=Sales[[#This Row],[Pieces]]*2)
+      A3: Rice | B3: 7 | C3: 14 (=Sales[[#This Row],[Pieces]]*2)
+      A4: Total | B4: 11 (=SUBTOTAL(109,Sales[Pieces]))
+      ## Sheet: Sums
+      A1: 11 (=SUM(Sales[Pieces]))
+    `),
+  );
+  expect(await partOf(file, "xl/tables/table1.xml")).toMatch(
+    /ref="A1:C4".*<autoFilter ref="A1:C3">.*name="Pieces"/,
+  );
 });
 
 test.each([

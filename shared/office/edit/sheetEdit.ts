@@ -34,7 +34,7 @@ interface NewRow {
 
 /** A formula that each row has for itself, such as a price for its number of pieces. */
 function isOfItsRow(formula: string, row: number): boolean {
-  let isSo = /\bROW\(\)/i.test(formula);
+  let isSo = /\bROW\(\)|\[#This Row\]/i.test(formula);
   replaceReferences(formula, ({ sheet, first, last }) => {
     isSo ||= sheet === undefined && [first, last].some((each) => each?.row === row && each.rowLock === "");
     return { first, last };
@@ -47,6 +47,8 @@ export class SheetEdit {
   readonly remarks: string[] = [];
   /** The cells that other ones may be calculated from. */
   readonly changed: (CellPosition & { readonly sheet: string })[] = [];
+  /** They may be the headers of a table. */
+  readonly #renamed: Change[] = [];
   readonly #parts: WorkbookParts;
   readonly #sheets: readonly SheetPart[];
   readonly #sheet: SheetPart;
@@ -148,6 +150,8 @@ export class SheetEdit {
       for (const newRow of newRows) this.#fillRow(rows, writer, newRow);
       return rows.toString();
     });
+    for (const { old = "", text, ...position } of this.#renamed.splice(0))
+      renameTableColumn(this.#parts, this.#sheet.part, position, old, text);
   }
 
   #read({ attributes, content }: SheetCell): StoredCell {
@@ -173,8 +177,7 @@ export class SheetEdit {
       rows.setCell(at, column, writer.write(cellReference({ row: at, column }), content, like, own));
       this.#noteChange(at, column);
     }
-    if (stored?.type === "text")
-      renameTableColumn(this.#parts, this.#sheet.part, { row, column }, stored.value, text);
+    if (stored?.type === "text") this.#renamed.push({ row, column, old: stored.value, text });
   }
 
   #fillRow(rows: SheetRows, writer: CellWriter, { row, like, line }: NewRow): void {

@@ -1,12 +1,12 @@
-import {
-  parseCellReference,
-  type CellPosition,
-} from "@corvane/client-sdk/documents/spreadsheet/references.ts";
-import { attributesOf, decodeXmlEntities, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
+import { readTable } from "@corvane/client-sdk/documents/spreadsheet/formulas/tables.ts";
+import type { CellPosition } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { decodeXmlEntities } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
-import { WORKSHEET, type WorkbookParts } from "./workbookParts.ts";
+import type { WorkbookParts } from "./workbookParts.ts";
 
-const tables = new XmlScanner("table");
+const FORMULA_PART = /^xl\/(?:workbook|(?:worksheets|tables)\/[^/]+)\.xml$/;
+const FORMULA =
+  /(<(?:\w+:)?(?:f|definedName|calculatedColumnFormula|totalsRowFormula)(?:\s[^<>]*)?>)([^<]*\[[^<]*)(?=<)/g;
 const COLUMN = /(<(?:\w+:)?tableColumn\s(?:[^<>]*?\s)?name=")([^"]*)/g;
 
 /** Excel calls a file damaged in which a table's column has another name than its header. */
@@ -18,19 +18,16 @@ export function renameTableColumn(
   name: string,
 ): void {
   for (const { type, target } of parts.related(sheetPart)) {
-    if (type !== "table") continue;
-    const table = attributesOf(tables.first(parts.read(target)));
-    const [start, end] = (table.get("ref") ?? "").split(":").map((corner) => parseCellReference(corner));
-    if (!start || !end || start.row !== row || column < start.column || column > end.column) continue;
-    if (table.get("headerRowCount") === "0") continue;
-    let at = start.column;
+    const table = type === "table" ? readTable(parts.read(target), "") : undefined;
+    if (!table || table.headerRows === 0 || row !== table.start.row) continue;
+    let at = table.start.column;
+    if (column < at || column > table.end.column) continue;
     parts.change(target, (xml) =>
       xml.replace(COLUMN, (whole, tag: string) => (at++ === column ? tag + escapeHtml(name) : whole)),
     );
-    const title = table.get("displayName") ?? table.get("name") ?? "";
-    parts.changeEach(WORKSHEET, (xml) =>
-      xml.replace(/(<(?:\w+:)?f(?:\s[^<>]*)?>)([^<]*\[[^<]*)(?=<)/g, (whole, tag: string, formula: string) =>
-        formula.includes(`${title}[`)
+    parts.changeEach(FORMULA_PART, (xml) =>
+      xml.replace(FORMULA, (whole, tag: string, formula: string) =>
+        formula.includes(`${table.name}[`)
           ? tag + escapeHtml(decodeXmlEntities(formula).replaceAll(`[${old}]`, `[${name}]`))
           : whole,
       ),

@@ -45,7 +45,7 @@ export interface Cell {
 export interface Table {
   readonly start: number;
   end: number;
-  rows: number;
+  readonly rows: Row[];
 }
 
 export interface Row {
@@ -135,12 +135,13 @@ export function readTextFlows(xml: string): { readonly main: TextFlow; readonly 
         return undefined;
       }
       case "tbl":
-        tables.push({ start: tag.start, end: tag.end, rows: 0 });
+        tables.push({ start: tag.start, end: tag.end, rows: [] });
         return undefined;
       case "tr": {
-        const table = tables.at(-1) ?? { start: tag.start, end: tag.end, rows: 0 };
-        table.rows += 1;
-        rows.push({ table, start: tag.start, end: tag.end, cells: [] });
+        const table = tables.at(-1) ?? { start: tag.start, end: tag.end, rows: [] };
+        const begun = { table, start: tag.start, end: tag.end, cells: [] };
+        table.rows.push(begun);
+        rows.push(begun);
         return undefined;
       }
       case "tc":

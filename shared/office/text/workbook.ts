@@ -149,7 +149,13 @@ export async function* readWorkbook(bytes: Uint8Array): AsyncGenerator<TextSheet
     const readAgain = openParts(bytes);
     return missingResults(
       reader,
-      sheets.map(({ name, part }) => ({ name, xml: readAgain(part) })),
+      sheets.map(({ name, part }) => ({
+        name,
+        xml: readAgain(part),
+        tables: relationshipsOf(readAgain, part)
+          .filter(({ type }) => type === "table")
+          .map(({ target }) => readAgain(target)),
+      })),
     );
   }
 

@@ -195,10 +195,12 @@ test("what people have made is changed in place, with its macros, and what was i
       edit("letter.dotx", "Sales grew in Q3 by 13% & costs fall.", "Sales fell."),
       edit("letter.dotx", "Sales grew in Q3", "Sales grew in Q4"),
       edit("old.doc", "Sales", "Costs"),
+      edit("memo.rtf", "Sales grew", "Sales – {net} – fell"),
     ],
     [
       { tool: "read_file", input: { path: "Prices.XLSM" } },
       { tool: "search_files", input: { query: "Sales grew in Q4" } },
+      { tool: "read_file", input: { path: "memo.rtf" } },
     ],
     "Done.",
   ]);
@@ -206,13 +208,16 @@ test("what people have made is changed in place, with its macros, and what was i
   await writeFile(path.join(cwd, "Prices.XLSM"), await writeZip(stored));
   await writeFile(path.join(cwd, "letter.dotx"), await sampleDocument());
   await writeFile(path.join(cwd, "old.doc"), "\xd0\xcf\0");
+  await writeFile(path.join(cwd, "memo.rtf"), String.raw`{\rtf1\ansi{\b Sales grew} in May.\par}`);
   await prompt("Tea costs 180 now");
-  const [before, changed, missing, grown, older, after, found] = toolResults();
+  const [before, changed, missing, grown, older, memo, after, found, rich] = toolResults();
   expect(before).toContain("A1: Tea | B1: 170");
   expect(changed).toMatch(/^Prices\.XLSM is changed in 1 place.* before is kept as .*XLSM$/);
   expect(missing).toMatch(/nearly fits[^]*Sales grew in Q3 <by 13%>/);
   expect(grown).toContain("letter.dotx is changed");
   expect(older).toContain("older or another format");
+  expect(memo).toContain("memo.rtf is changed");
+  expect(rich).toContain("Sales – {net} – fell in May.");
   expect(after).toContain("A1: Tea | B1: 180\n3\tA2: Total | B2: 360 (=B1*2)");
   expect(found).toContain("letter.dotx:3:Sales grew in Q4 <by 13%> & costs fell.");
   const file = Array.from(openZip(await readFile(path.join(cwd, "Prices.XLSM")))).at(-1);

@@ -3,9 +3,14 @@ import type { Passage } from "@corvane/office/edit/passage.ts";
 import { describeNearPassage } from "../files/nearPassage.ts";
 import type { Place } from "../files/places.ts";
 import { ToolFailure } from "../tool.ts";
-import { documentTextOf, extensionOf, unreadable } from "./documentJobs.ts";
+import { documentTextOf, extensionOf, isDocument, unreadable } from "./documentJobs.ts";
 
 const EDITED = [".docx", ".pptx", ".xlsx"];
+
+export const isRichText = (file: string): boolean => /\.rtf$/i.test(file);
+
+/** Rich text is stored as a text. */
+export const isEditedInPlace = (file: string): boolean => isDocument(file) && !isRichText(file);
 
 /** A document with a passage replaced, which is given as the document is read, and the result for the model. */
 export async function editedDocument(bytes: Buffer, place: Place, passage: Passage, signal: AbortSignal) {
@@ -32,6 +37,6 @@ export async function editedDocument(bytes: Buffer, place: Place, passage: Passa
   const near = describeNearPassage(await documentTextOf(bytes, place, signal), passage.old);
   throw new ToolFailure(
     "TOOL_PASSAGE_NOT_FOUND",
-    `The old passage is not in ${name}. ${near || "Read the file again."}`,
+    `The old passage is not in ${name}, or goes on from one part to another: headers, footers, notes, sheets and slides are changed by themselves. ${near || "Read the file again."}`,
   );
 }

@@ -1,7 +1,8 @@
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { isDocument, readBytes } from "../documents/documentJobs.ts";
-import { editedDocument } from "../documents/editedDocument.ts";
+import type { Passage } from "@corvane/office/edit/passage.ts";
+import { readBytes } from "../documents/documentJobs.ts";
+import { editedDocument, isEditedInPlace, isRichText } from "../documents/editedDocument.ts";
 import { flag, optional, text } from "../input.ts";
 import { openFile } from "./openFile.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
@@ -22,12 +23,21 @@ function passagePattern(passage: string): RegExp {
   return new RegExp(lines.join("(?:\\r\\n?|\\n)"), "g");
 }
 
+const richText = (text: string): string =>
+  text
+    .replace(/[\\{}]/g, String.raw`\$&`)
+    .replace(/\r\n?|\n/g, String.raw`\line `)
+    .replace(/[^\0-\x7F]/g, (sign) => String.raw`\u${(sign.charCodeAt(0) << 16) >> 16}?`);
+
+/** Agents read only the words of a ".rtf" file, unless they have written its marks themselves. */
+const asStored = (passage: Passage, name: string): Passage =>
+  !isRichText(name) || /[\\{}]/.test(passage.old)
+    ? passage
+    : { ...passage, old: richText(passage.old), new: richText(passage.new) };
+
 /** The new content, and the result for the model. */
-export function replacePassage(
-  content: string,
-  { old, new: replacement, all = false }: { old: string; new: string; all?: boolean },
-  name: string,
-) {
+export function replacePassage(content: string, passage: Passage, name: string) {
+  const { old, new: replacement, all = false } = asStored(passage, name);
   const found = old ? [...content.matchAll(passagePattern(old))] : [];
   if (found.length === 0) {
     const near =
@@ -84,7 +94,7 @@ export const editFile = defineTool({
     const place = await authorizePath(context, input.path, "change", "edit");
     let outcome = "";
     const { change, remark } = await reviseFile(context.turn, place, async () => {
-      if (isDocument(place.path)) {
+      if (isEditedInPlace(place.path)) {
         await using file = await openFile(place.path, place.name);
         const version = versionOf(await file.stat());
         const edited = await editedDocument(await readBytes(file, place), place, input, context.signal);

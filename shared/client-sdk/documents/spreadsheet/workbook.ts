@@ -52,14 +52,20 @@ function parseZipDirectory(bytes: Uint8Array): ReadonlyMap<string, ZipEntry> {
   return entries;
 }
 
-/** In the order of their tabs. */
-export function listSheets(workbookXml: string, relationshipsXml: string) {
+/** The parts of a type that a part in `folder` points to, by their ids. */
+function relatedParts(relationshipsXml: string, type: string, folder: string): ReadonlyMap<string, string> {
   const targets = new Map<string, string>();
   for (const relationship of unprefixed("Relationship").all(relationshipsXml).map(attributesOf)) {
     const [id, target] = [relationship.get("Id"), relationship.get("Target")];
-    if (id && target && relationship.get("Type")?.endsWith("/worksheet"))
-      targets.set(id, resolvePartPath("xl", target));
+    if (id && target && relationship.get("Type")?.endsWith(`/${type}`))
+      targets.set(id, resolvePartPath(folder, target));
   }
+  return targets;
+}
+
+/** In the order of their tabs. */
+export function listSheets(workbookXml: string, relationshipsXml: string) {
+  const targets = relatedParts(relationshipsXml, "worksheet", "xl");
   return unprefixed("sheet")
     .all(workbookXml)
     .map(attributesOf)
@@ -101,7 +107,11 @@ export async function openWorkbook(bytes: Uint8Array, inflateRaw?: InflateRaw): 
   async function calculate(): Promise<MissingResults> {
     const { missingResults } = await import("./formulas/results.ts");
     const texts = [];
-    for (const { name, part } of all) texts.push({ name, xml: await readZipText(part) });
+    for (const { name, part } of all) {
+      const related = await readZipText(part.replace(/([^/]+)$/, "_rels/$1.rels"));
+      const tables = relatedParts(related, "table", part.replace(/\/[^/]+$/, "")).values();
+      texts.push({ name, xml: await readZipText(part), tables: await Promise.all(tables.map(readZipText)) });
+    }
     return missingResults(cells, texts, MAX_READ_CELLS);
   }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { calculateFormulas } from "./calculate.ts";
+import { readTable } from "./tables.ts";
 import libreOffice from "./libreOfficeResults.json" with { type: "json" };
 
 /** LibreOffice 7.4 has calculated the results, with the cells in column A. It gives 1 for TRUE. */
@@ -40,17 +41,23 @@ test("formulas know what somebody has named", () => {
     { name: "Endless", meaning: "Endless+1" },
     { name: "Above", meaning: "Data!A1" },
   ];
-  const formulas = ["price*2", "SUM(Prices)", "Gross", "Endless", "Above", "Unknown"];
+  const table =
+    '<table displayName="List" ref="A1:B4" totalsRowCount="1"><tableColumn name="Item"/><tableColumn name="Net (€)"/></table>';
+  const known = ["price*2", "SUM(Prices)", "List[[#This Row],[Net (€)]]", "Gross", "SUM(List[Net (€)])"];
+  const formulas = [...known, "Endless", "Above", "Unknown"];
   const rows = formulas.map((formula) => [{ formula }]);
   const sheets = [
-    { name: "Data", rows: [[{ value: 10 }], [{ value: 20 }]] },
+    { name: "Data", rows: [10, 20, 30, 40].map((value) => [{ value }, { value: value / 10 }]) },
     { name: "Bill", rows },
     { name: "Own", rows },
   ];
-  const [, ...results] = calculateFormulas(sheets, names).map((sheet) => sheet.map(([cell]) => cell?.value));
+  const tables = [readTable(table, "Data")].flatMap((each) => each ?? []);
+  const [, ...results] = calculateFormulas(sheets, { names, tables }).map((sheet) =>
+    sheet.map(([cell]) => cell?.value),
+  );
   const unknown = Array<undefined>(3).fill(undefined);
   expect(results).toEqual([
-    [20, 30, 15, ...unknown],
-    [40, 30, 30, ...unknown],
+    [20, 30, 3, 15, 5, ...unknown],
+    [40, 30, 3, 30, 5, ...unknown],
   ]);
 });

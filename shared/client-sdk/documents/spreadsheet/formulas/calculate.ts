@@ -4,6 +4,7 @@ import { format as formatNumber } from "numfmt";
 import { evaluate } from "./evaluate.ts";
 import { isDateFormat, withDecimals } from "./formats.ts";
 import { isFixed } from "./references.ts";
+import { tableCells, type SheetTable } from "./tables.ts";
 import { Range } from "./range.ts";
 import { CellError, dayNumber, fifteenDigits, UnsupportedFormula, type Cell } from "./values.ts";
 
@@ -64,12 +65,17 @@ class NeededFirst extends Error {
 
 type Place = readonly [sheet: CalculatedSheet, row: number, column: number];
 
+export interface NamedCells {
+  readonly names?: readonly DefinedName[];
+  readonly tables?: readonly SheetTable[];
+}
+
 const nameKey = (name: string, sheet = "") => `${sheet}!${name}`.toLowerCase();
 
 /** Gives the results of cells, by row and column from 0. Nothing for a formula that has none here. */
 export function calculator(
   sheets: readonly CalculatedSheet[],
-  names: readonly DefinedName[] = [],
+  { names = [], tables = [] }: NamedCells = {},
   maxReadCells = MAX_READ_CELLS,
 ): (sheet: CalculatedSheet, row: number, column: number) => Cell | undefined {
   const byName = new Map(sheets.map((sheet) => [sheet.name.toLowerCase(), sheet]));
@@ -100,7 +106,9 @@ export function calculator(
     try {
       const read = (range: string, name?: string) => readRange(sheet, range, name);
       const meaningOf = (name: string) =>
-        meanings.get(nameKey(name, sheet.name)) ?? meanings.get(nameKey(name));
+        meanings.get(nameKey(name, sheet.name)) ??
+        meanings.get(nameKey(name)) ??
+        tableCells(tables, name, row + 1);
       const place = { row: row + 1, column: column + 1, read, meaningOf };
       const { value, format } = evaluate(cell.formula, place);
       const shown = typeof value === "number" ? withDecimals(format, value) : undefined;
@@ -172,10 +180,7 @@ export function calculator(
 }
 
 /** Gives the formulas of all sheets their results, in the format of the cells that they come from. */
-export function calculateFormulas(
-  sheets: readonly SourceSheet[],
-  names?: readonly DefinedName[],
-): WorkbookCell[][][] {
+export function calculateFormulas(sheets: readonly SourceSheet[], named?: NamedCells): WorkbookCell[][][] {
   const lacksResult = ({ formula, value }: WorkbookCell) => formula !== undefined && value === undefined;
   const calculated = sheets.map(({ name, rows }) => ({
     name,
@@ -186,7 +191,7 @@ export function calculateFormulas(
       return lacksResult(cell) ? { value: null, formula: cell.formula as string } : visibleCell(cell);
     },
   }));
-  const resultOf = calculator(calculated, names);
+  const resultOf = calculator(calculated, named);
   return sheets.map(({ rows }, at) =>
     rows.map((cells, row) =>
       cells.map((cell, column) => {

@@ -21,7 +21,7 @@ const TOKEN = new RegExp(
       String.raw`(?<cells>${COLUMN}\$?\d+(?::${COLUMN}\$?\d+)?|${COLUMN}:${COLUMN})(?![\w(!.])`,
     String.raw`(?<call>[A-Z][A-Z\d.]*)\(`,
     String.raw`(?<truth>TRUE|FALSE)\b`,
-    String.raw`(?<name>[\p{L}_\\][\p{L}\p{N}_.]*)(?![\p{L}\p{N}_.(!])`,
+    String.raw`(?<name>[\p{L}_\\][\p{L}\p{N}_.]*(?:\[(?:[^[\]]|\[[^[\]]*\])*\])?)(?![\p{L}\p{N}_.(![])`,
     String.raw`(?<number>(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?)`,
     String.raw`(?<sign><>|<=|>=|[-+*/^%(),&=<>]))\s*`,
   ].join("|"),
@@ -138,7 +138,7 @@ export interface Place {
   readonly column: number;
   /** Gives the cells of a range such as "A1:B2" or "C:C". */
   readonly read: (range: string, sheet: string | undefined) => Range;
-  /** What somebody has named, as a formula without "=". */
+  /** What somebody has named, or "Sales[Price]" of a table, as a formula without "=". */
   readonly meaningOf: (name: string) => string | undefined;
 }
 

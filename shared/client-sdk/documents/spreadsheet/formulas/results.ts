@@ -4,12 +4,14 @@ import { prefixed } from "../markup.ts";
 import { parseCellReference, type CellPosition } from "../references.ts";
 import { calculator, type CalculatedSheet } from "./calculate.ts";
 import { filledFormula } from "./references.ts";
+import { plainTotals, readTable } from "./tables.ts";
 import { CellError, type Cell } from "./values.ts";
 
 const [rows, cells] = [prefixed("row"), prefixed("c")];
 
 /** Dates may be stored with the text that they show. */
 const A_DATE = /^DATE\(\d+,\d+,\d+\)$/;
+const HIDDEN_ROW = /<(?:\w+:)?row\s[^<>]*\bhidden="(?:1|true)"/i;
 
 function valueOf({ type, value }: StoredCell): Cell["value"] {
   if (value === "") return null;
@@ -18,7 +20,11 @@ function valueOf({ type, value }: StoredCell): Cell["value"] {
   return type === "error" ? new CellError(value) : value;
 }
 
-function readCalculatedSheet(reader: CellReader, name: string, xml: string): CalculatedSheet {
+function readCalculatedSheet(
+  reader: CellReader,
+  { name, xml }: SheetXml,
+  hasHiddenRows: boolean,
+): CalculatedSheet {
   const found: (Cell & { formula?: string })[][] = [];
   const shares = new Map<string, { readonly text: string; readonly position: CellPosition }>();
   for (const row of rows.all(xml)) {
@@ -34,7 +40,8 @@ function readCalculatedSheet(reader: CellReader, name: string, xml: string): Cal
       if (cell.lacksResult || A_DATE.test(text)) {
         const source = text === "" && share !== undefined ? shares.get(share) : undefined;
         const formula = source ? filledFormula(source.text, source.position, position) : text;
-        inRow[position.column - 1] = { value: null, formula, format };
+        const plain = hasHiddenRows ? formula : plainTotals(formula);
+        inRow[position.column - 1] = { value: null, formula: plain, format };
       } else inRow[position.column - 1] = { value: valueOf(cell), format };
     }
   }
@@ -44,15 +51,24 @@ function readCalculatedSheet(reader: CellReader, name: string, xml: string): Cal
 /** Gives the results that a workbook lacks, by a sheet's place in the list and a cell's position. */
 export type MissingResults = (sheet: number, position: CellPosition) => Cell | undefined;
 
+export interface SheetXml {
+  readonly name: string;
+  readonly xml: string;
+  /** The parts that describe its tables. */
+  readonly tables: readonly string[];
+}
+
 export function missingResults(
   reader: CellReader,
-  sheets: readonly { readonly name: string; readonly xml: string }[],
+  sheets: readonly SheetXml[],
   maxReadCells?: number,
 ): MissingResults {
+  const hasHiddenRows = sheets.some(({ xml }) => HIDDEN_ROW.test(xml));
   // Functions give dates as days since 1900.
   if (reader.countsFrom1904) return () => undefined;
-  const calculated = sheets.map(({ name, xml }) => readCalculatedSheet(reader, name, xml));
-  const resultOf = calculator(calculated, reader.names, maxReadCells);
+  const calculated = sheets.map((sheet) => readCalculatedSheet(reader, sheet, hasHiddenRows));
+  const tables = sheets.flatMap((sheet) => sheet.tables.flatMap((xml) => readTable(xml, sheet.name) ?? []));
+  const resultOf = calculator(calculated, { names: reader.names, tables }, maxReadCells);
   return (at, { row, column }) => {
     const sheet = calculated[at];
     return sheet && resultOf(sheet, row - 1, column - 1);
