@@ -29,6 +29,7 @@ export function startDocumentPrintBroker(shell: Pick<DesktopShell, "printToPdf">
     try {
       const html = await readBody(MAX_HTML_BYTES);
       if (!html) return void response.writeHead(413).end();
+      if (html.subarray(0, 2).toString() === "PK") throw new Error("DOCUMENT_PRINT_NO_PAGE");
       const pdf = await shell.printToPdf({ ...PRINT_WINDOW, html, signal });
       if (pdf.length > MAX_PDF_BYTES || String.fromCharCode(...pdf.subarray(0, 5)) !== "%PDF-")
         throw new Error("DOCUMENT_PRINT_INVALID_OUTPUT");

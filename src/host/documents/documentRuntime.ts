@@ -1,5 +1,3 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import {
@@ -26,24 +24,8 @@ export async function convertDesktopPresentationWithCom(
   extension: ".ppt" | ".pptx",
 ): Promise<Uint8Array | undefined> {
   if (process.platform !== "win32" || !runtime) return undefined;
-  const module = await runtime.load();
-  const inventory = await module.inspectSystemOffice();
-  if (
-    !inventory.applications.some(
-      ({ family, automation }) => family === "presentation" && automation === "windows-com",
-    )
-  )
-    return undefined;
-  const directory = await mkdtemp(path.join(tmpdir(), "corvane-presentation-preview-"));
-  try {
-    const source = path.join(directory, `source${extension}`);
-    // These programs keep their network.
-    const { withoutOutsideLinks } = await import("@corvane/office/withoutOutsideLinks.ts");
-    await writeFile(source, await withoutOutsideLinks(bytes), { flag: "wx", mode: 0o600 });
-    return await readFile((await module.convertOfficeWithCom(inventory, source, directory, "pdf")).path);
-  } finally {
-    await rm(directory, { recursive: true, force: true, maxRetries: 3 });
-  }
+  const { convertWithCom } = await import("@corvane/office/convertWithCom.ts");
+  return convertWithCom(await runtime.load(), bytes, extension);
 }
 
 /** The environment for child processes that work on documents. */

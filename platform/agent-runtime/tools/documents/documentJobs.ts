@@ -4,7 +4,6 @@ import { documentExtension } from "@corvane/client-sdk/files/documentPreview.ts"
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import {
   convertLegacyOfficeDocument,
-  convertLocalOfficeDocumentToPdf,
   officeCounterpart,
   officeExtension,
 } from "@corvane/office/convertToPdf.ts";
@@ -39,23 +38,17 @@ export async function readBytes(
   return file.readFile();
 }
 
-const failConversion = ({ name }: Place): never => {
+export const failConversion = ({ name }: Place): never => {
   throw new ToolFailure(
     "TOOL_DOCUMENT_UNREADABLE",
     `${name} could not be converted: this format needs LibreOffice, or the file is damaged.`,
   );
 };
 
-const officeDocument = (bytes: Uint8Array, place: Place) => ({
+export const officeDocument = (bytes: Uint8Array, place: Place) => ({
   bytes,
   mediaType: workbenchAttachmentMediaType(place.path),
 });
-
-/** A PDF as it is, and an office file as the installed office suite prints it. */
-export const asPdf = async (bytes: Uint8Array, place: Place): Promise<Uint8Array> =>
-  extensionOf(place) === ".pdf"
-    ? bytes
-    : ((await convertLocalOfficeDocumentToPdf(officeDocument(bytes, place))) ?? failConversion(place));
 
 export const unreadable =
   ({ name }: Place, signal: AbortSignal) =>

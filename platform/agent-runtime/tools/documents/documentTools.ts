@@ -1,49 +1,24 @@
 import { hash } from "node:crypto";
 import path from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
 import type { PageImages } from "@corvane/client-sdk/documents/viewerPages.ts";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
-import { showContents, shownText } from "../files/namedFile.ts";
+import { showContents, shownFile, shownText } from "../files/namedFile.ts";
 import { openFile } from "../files/openFile.ts";
 import { requireVision, showPictures } from "../files/pictures.ts";
 import { authorizePath, changedFile, openedFile, previewOf, type Place } from "../files/places.ts";
 import { replaceFile } from "../files/replaceFile.ts";
 import { count, optional, text } from "../input.ts";
 import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
-import { asPdf, extensionOf, isDocument, readBytes, unreadable } from "./documentJobs.ts";
+import { callBroker, canShowPages } from "./brokers.ts";
+import { extensionOf, failConversion, isDocument, readBytes, unreadable } from "./documentJobs.ts";
+import { officePdf } from "./officePdf.ts";
 import { noteWritten, replaceableVersion } from "./writeDocument.ts";
 
 const MAX_PAGES = 4;
 const MAX_OFFICE_BYTES = 25 * 1024 * 1024;
 const MAX_HTML_BYTES = 32 * 1024 * 1024;
-const BUSY_RETRY_MS = 1000;
 const OUTSIDE_PICTURE = /<img\s(?:[^>]*\s)?src\s*=\s*["']?(?!data:)[^\s"'>]/i;
-
-type Broker = "PAGE" | "PRINT";
-
-const endpointOf = (broker: Broker) => process.env[`CORVANE_DOCUMENT_${broker}_ENDPOINT`];
-
-export const canPrint = (): boolean => Boolean(endpointOf("PRINT"));
-
-/** The desktop serves one print job at a time, so a busy broker is retried. */
-async function callBroker(
-  broker: Broker,
-  body: string | Buffer<ArrayBuffer>,
-  signal: AbortSignal,
-): Promise<Response> {
-  const headers = { Authorization: `Bearer ${process.env[`CORVANE_DOCUMENT_${broker}_TOKEN`]}` };
-  for (;;) {
-    const response = await fetch(endpointOf(broker) ?? "", {
-      method: "POST",
-      headers,
-      body,
-      signal,
-      redirect: "error",
-    });
-    if (response.status !== 429) return response;
-    await delay(BUSY_RETRY_MS, undefined, { signal });
-  }
-}
 
 async function readPlace(place: Place, maxBytes?: number): Promise<Buffer<ArrayBuffer>> {
   await using file = await openFile(place.path, place.name);
@@ -53,8 +28,12 @@ async function readPlace(place: Place, maxBytes?: number): Promise<Buffer<ArrayB
 /** Office packages go through the workspace's preview; what it doesn't take is drawn here. */
 async function renderPages(place: Place, startPage: number, maxPages: number, { turn, signal }: ToolContext) {
   const workspaceId = turn.session.settings.documentWorkspaceId;
-  if (!workspaceId || !endpointOf("PAGE") || ![".docx", ".pptx", ".xlsx"].includes(extensionOf(place))) {
-    const pdf = await asPdf(await readPlace(place), place);
+  if (!workspaceId || !canShowPages() || ![".docx", ".pptx", ".xlsx"].includes(extensionOf(place))) {
+    const bytes = await readPlace(place);
+    const pdf =
+      extensionOf(place) === ".pdf"
+        ? bytes
+        : ((await officePdf(bytes, place, signal)) ?? failConversion(place)).pdf;
     const { pageCount, images } = await runOfficeJob("pdfImages", [pdf, startPage, maxPages], signal).catch(
       unreadable(place, signal),
     );
@@ -114,15 +93,56 @@ const SEAL_LENGTH = sealOf(Buffer.alloc(0)).length;
 const isAsPrinted = (bytes: Buffer): boolean =>
   bytes.subarray(-SEAL_LENGTH).toString("latin1") === sealOf(bytes.subarray(0, -SEAL_LENGTH));
 
+/** An HTML file as the desktop prints it, and an office file as it looks. */
+async function printPlace(page: Place, context: ToolContext): Promise<{ pdf: Uint8Array; remark: string }> {
+  const { name } = page;
+  if (extensionOf(page) === ".pdf") throw new ToolFailure("TOOL_INPUT_INVALID", `${name} is a PDF already.`);
+  const isOffice = isDocument(page.path);
+  const isPage = /\.(?:x?html?|svg)$/i.test(page.path);
+  const bytes = await readPlace(page, isPage ? MAX_HTML_BYTES : undefined);
+  // Anything else would be printed as the signs that it is stored with.
+  if (!isOffice && !isPage) {
+    if (isString(shownText(bytes, context)))
+      throw new ToolFailure(
+        "TOOL_INPUT_INVALID",
+        `${name} is a text without a layout. An HTML file gives it one, and can be printed.`,
+      );
+    throw saveItThere(name);
+  }
+  await showContents(context, async () => new Map([[name, await shownFile(bytes, page, context)]]));
+  if (isOffice) {
+    const printed = await officePdf(bytes, page, context.signal);
+    if (!printed) throw saveItThere(name);
+    const remark = printed.isDrawn
+      ? " It was drawn without an office program, and may differ a little from the original: look at its pages, and tell the user."
+      : "";
+    return { pdf: printed.pdf, remark };
+  }
+  const response = await callBroker("PRINT", bytes, context.signal);
+  if (!response.ok)
+    throw new ToolFailure("TOOL_DOCUMENT_PRINT_FAILED", `Printing failed with status ${response.status}.`);
+  const leftOut = OUTSIDE_PICTURE.test(bytes.toString())
+    ? " Pictures that aren't data: URLs are left out."
+    : "";
+  return { pdf: await response.bytes(), remark: leftOut };
+}
+
+/** A text with the same words would lack the letterhead, the notes and the charts. */
+const saveItThere = (name: string) =>
+  new ToolFailure(
+    "TOOL_DOCUMENT_PRINT_FAILED",
+    `${name} can't be printed here as it looks. Tell the user to open it in the program that made it, and to save it as a PDF there.`,
+  );
+
 export const exportPdf = defineTool({
   name: "export_pdf",
   kind: "edit",
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Prints an HTML file as a PDF on A4, or on the size that its @page rule names. Scripts don't run and nothing is loaded: put styles inline, and pictures and fonts into data: URLs. Before it replaces a PDF that isn't from this conversation, read that.",
+    "Saves a Word, Excel or PowerPoint file as a PDF, as it looks, or prints an HTML file on A4, or on the size that its @page rule names. In HTML, scripts don't run and nothing is loaded: put styles inline, and pictures and fonts into data: URLs. Before it replaces a PDF that isn't from this conversation, read that.",
   fields: {
-    source: text("The HTML file in UTF-8, from the working folder."),
+    source: text("The office file, or the HTML file in UTF-8, from the working folder."),
     path: text("The PDF to write."),
   },
   title: ({ path: name }, translate) => translate("write", { name }),
@@ -131,28 +151,14 @@ export const exportPdf = defineTool({
     if (!/\.pdf$/i.test(given))
       throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
     const page = await authorizePath(context, source, "read", "read");
-    // Anything else would be printed as the signs that it is stored with.
-    if (!/\.(?:x?html?|svg)$/i.test(page.path))
-      throw new ToolFailure(
-        "TOOL_INPUT_INVALID",
-        `${page.name} is no HTML file. Write its content as one, with its layout, and print that. If it must look exactly as it does now, a command may be able to convert it.`,
-      );
-    const html = await readPlace(page, MAX_HTML_BYTES);
-    await showContents(context, async () => new Map([[page.name, shownText(html, context)]]));
+    const { pdf, remark: drawn } = await printPlace(page, context);
     const place = await authorizePath(context, given, "change", "write");
-    const response = await callBroker("PRINT", html, context.signal);
-    const pdf = new Uint8Array(await response.arrayBuffer());
-    if (!response.ok)
-      throw new ToolFailure("TOOL_DOCUMENT_PRINT_FAILED", `Printing failed with status ${response.status}.`);
     const version = await replaceableVersion(turn, place, isAsPrinted);
     const sealed = Buffer.concat([pdf, Buffer.from(sealOf(pdf))]);
     const { change, remark } = await replaceFile(turn, place, sealed, version);
     noteWritten(turn, place);
-    const leftOut = OUTSIDE_PICTURE.test(html.toString())
-      ? " Pictures that aren't data: URLs are left out."
-      : "";
     return {
-      text: `${place.name} is written.${leftOut}${remark}`,
+      text: `${place.name} is written.${drawn}${remark}`,
       shown: "",
       output: previewOf(place),
       resources: changedFile(place, change),

@@ -252,15 +252,33 @@ test("a PDF that isn't the agent's own is printed anew only by whoever has read 
   expect(nextDay.toolResults()[2]).toContain("you haven't read all of it");
 });
 
-test("an office file or a Markdown text isn't printed as the signs that it is stored with", async () => {
-  const print = (source: string) => ({ tool: "export_pdf", input: { source, path: "report.pdf" } });
-  const environment = { CORVANE_DOCUMENT_PRINT_ENDPOINT: "http://127.0.0.1:9" };
-  const replies = [[print("report.docx"), print("report.md")], "Done."];
-  const { cwd, prompt, toolResults } = await startConversation(replies, { environment });
-  await writeFile(path.join(cwd, "report.docx"), await sampleDocument());
+test("an office file is printed as it looks, and where it can't be, nobody is told to write it anew", async () => {
+  await using printer = createServer((request, response) => {
+    const respond = (start: Buffer) =>
+      void response.writeHead(start.subarray(0, 2).toString() === "PK" ? 200 : 500).end(samplePdf("Drawn"));
+    request.once("data", respond);
+  }).listen(0, "127.0.0.1");
+  await once(printer, "listening");
+  const sources = ["report.docx", "report.xlsx", "plan.vsdx", "report.md", "report.pdf"];
+  const environment = {
+    CORVANE_DOCUMENT_PRINT_ENDPOINT: `http://127.0.0.1:${(printer.address() as AddressInfo).port}`,
+  };
+  const print = sources.map((source) => ({ tool: "export_pdf", input: { source, path: `${source}.pdf` } }));
+  const { cwd, prompt, toolResults } = await startConversation([print, "Done."], { environment });
+  // LibreOffice, where it is installed, gets no file that would fill the memory.
+  const swelling = { name: "swelling", content: new Uint8Array(65 << 20) };
+  const document = await writeZip([...openZip(await sampleDocument()), swelling]);
+  for (const source of sources) await writeFile(path.join(cwd, source), document);
   await writeFile(path.join(cwd, "report.md"), "# Report");
   await prompt("Send it as PDF");
-  expect(toolResults()).toEqual(Array(2).fill(expect.stringContaining("is no HTML file")));
+  expect(toolResults()).toEqual([
+    expect.stringMatching(/^report\.docx\.pdf is written\. It was drawn/),
+    expect.stringContaining("save it as a PDF there"),
+    expect.stringContaining("save it as a PDF there"),
+    expect.stringContaining("a text without a layout"),
+    expect.stringContaining("is a PDF already"),
+  ]);
+  expect(await readFile(path.join(cwd, "report.docx.pdf"), "latin1")).toContain("Drawn");
 });
 
 test("a search looks into documents, and names those that it can't read", async () => {

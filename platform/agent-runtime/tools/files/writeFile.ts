@@ -2,7 +2,7 @@ import { readFile, stat } from "node:fs/promises";
 import { withFormatOf } from "@corvane/node/storedText.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { refuseDocument } from "../documents/documentJobs.ts";
-import { canPrint } from "../documents/documentTools.ts";
+import { canPrint } from "../documents/brokers.ts";
 import { text } from "../input.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
@@ -44,7 +44,7 @@ export const writeFile = defineTool({
     const { turn } = context;
     refuseDocument(given, [
       "write_document makes .docx and .xlsx files from Markdown",
-      ...(canPrint() ? ["export_pdf makes PDF files from HTML"] : []),
+      ...(canPrint() ? ["export_pdf makes PDF files from HTML and office files"] : []),
       "run_script makes others",
     ]);
     const { session } = turn;
