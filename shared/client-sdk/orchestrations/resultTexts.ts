@@ -118,7 +118,8 @@ export function readableText(value: unknown, reading: Reading): string {
   /** A flow that ends with a loop gives its list as JSON. */
   function listed(text: string): string {
     const data = audience === "models" ? undefined : dataIn(text);
-    return Array.isArray(data) && (audience === "asked" || isTexts(data))
+    const isRow = audience === "asked" && kindOf !== undefined && isRecord(data);
+    return isRow || (Array.isArray(data) && (audience === "asked" || isTexts(data)))
       ? readableText(data, reading)
       : text;
   }
@@ -135,6 +136,15 @@ export function readableText(value: unknown, reading: Reading): string {
     if (ids.length > 0 && ids.every(isStep)) return join(Object.values(value));
   }
   if (audience !== "models" && Array.isArray(value) && isTexts(value)) return join(value);
+  if (audience === "asked") {
+    // Models read data as such.
+    const row = isRecord(value) && kindOf ? Object.entries(value) : [];
+    if (row.length > 0 && row.every(([, each]) => each === null || typeof each !== "object"))
+      return row.map(([name, each]) => labelledText(name, valueText(each))).join("\n\n");
+    // Rows, and why others were refused.
+    if (Array.isArray(value) && value.some(isString))
+      return join([value.filter((each) => !isString(each)), ...value.filter(isString)]);
+  }
   const table = tableOf?.(value);
   return table === undefined ? valueText(value) : `\n\n${table}\n\n`;
 }

@@ -374,6 +374,129 @@ const stories: Readonly<Record<string, Story>> = {
     values: { files: ["contract.txt"] },
     files: { Prepare: [""], Order: ["contract.txt"] },
   },
+  "who pays the rest gets nothing of what was refused, though its sender was told": {
+    flow: ({ approval, agent, ask }) => [
+      {
+        begin: ["start"],
+        rows: ["mock-data", { data: rows }],
+        each: loop(ref("rows")),
+        ok: within("each", approval("Right?")),
+        mail: within("each", agent("Mail them")),
+        again: loop(ref("rows")),
+        sure: within("again", approval("Sure?")),
+        call: within("again", ask("Call them")),
+        pay: agent("Pay"),
+        count: ask("Count"),
+      },
+      [
+        ["begin", "rows"],
+        ["rows", "each"],
+        ["rows", "again"],
+        ["ok.rejected", "mail"],
+        ["sure.rejected", "call"],
+        ["each", "pay"],
+        ["again", "count"],
+      ],
+    ],
+    answers: {
+      "Right?": ({ text }) => (text.includes("Bolt") ? refused : "Yes"),
+      "Sure?": ({ text }) => (text.includes("Bolt") ? refused : {}),
+      "Mail them": "Mailed",
+      "Call them": "Called",
+    },
+    says: { Pay: /Acme[^]*Cord[^]*Too dear/, Count: /\| Acme \| 40 \|\n\| Cord[^]*Too dear[^]*Called/ },
+    hides: { Pay: /Bolt/, Count: /Bolt/ },
+  },
+  "what is refused in one of two loops beside each other isn't in the other's list": {
+    flow: ({ approval, agent }) => [
+      {
+        form,
+        law: loop(ref("form", "files")),
+        legal: within("law", approval("Legal?")),
+        money: loop(ref("form", "files")),
+        cheap: within("money", approval("Cheap?")),
+        both: ["join"],
+        sign: agent("Sign"),
+      },
+      [
+        ["form", "law"],
+        ["form", "money"],
+        ["law", "both"],
+        ["money", "both"],
+        ["both", "sign"],
+      ],
+    ],
+    answers: { "Legal?": perFile({ "a.txt": refused }), "Cheap?": perFile({ "b.txt": refused }) },
+    values: three,
+    files: { Sign: ["c.txt"] },
+    hides: { Sign: /[ab]\.txt/ },
+  },
+  "what a colleague remarks on a letter doesn't take its place": {
+    flow: ({ agent, ask }) => [
+      { form, write: agent("Write"), check: ask("Check"), send: agent("Send"), print: ask("Print") },
+      [
+        ["form", "write"],
+        ["write", "check"],
+        ["check", "send"],
+        ["check", "print"],
+      ],
+    ],
+    answers: {
+      Write: `${letter} ${letter} ${letter}`,
+      Check: "Looks good to me, but please greet her family from all of us, too.",
+    },
+    says: { Send: /greet her[^]*Dear Ann/, Print: /greet her[^]*Dear Ann/ },
+  },
+  "what colleagues have looked at in a loop reaches whoever is asked next, as they have corrected it": {
+    flow: ({ ask }) => [
+      {
+        form,
+        note: ask("For your information", { pauseForResult: false }),
+        look: ask("Look"),
+        each: loop(ref("form", "files")),
+        check: within("each", ask("Check")),
+        print: ask("Print"),
+      },
+      [
+        ["form", "note"],
+        ["note", "look"],
+        ["look", "each"],
+        ["each", "print"],
+      ],
+    ],
+    answers: { Look: "Yes", Check: perFile({ "a.txt": "Yes", "b.txt": { files: ["b.txt: new"] } }) },
+    values: three,
+    files: { Look: ["a.txt, b.txt, c.txt"], Print: ["a.txt, b.txt: new, c.txt"] },
+  },
+  "who corrects one of several files hands on all, and not what they were made from": {
+    flow: ({ agent, ask }) => [
+      { form, write: agent("Write"), correct: ask("Correct"), print: ask("Print") },
+      [
+        ["form", "write"],
+        ["write", "correct"],
+        ["correct", "print"],
+      ],
+    ],
+    answers: {
+      Write: { text: "Ready", files: ["report.txt", "figures.txt"] },
+      Correct: { text: "Page 2 was wrong", files: ["report.txt: new"] },
+    },
+    values: { files: ["salaries.txt"] },
+    files: { Print: ["figures.txt, report.txt: new"] },
+  },
+  "who pays amounts by hand reads of which invoices they are": {
+    flow: ({ model, ask }) => [
+      { form, each: loop(ref("form", "files")), read: within("each", model("How much?")), pay: ask("Pay") },
+      [
+        ["form", "each"],
+        ["each", "pay"],
+      ],
+    ],
+    answers: { "How much?": "500" },
+    values: three,
+    files: { Pay: [""] },
+    says: { Pay: /500\s+a\.txt\s+500\s+b\.txt\s+500\s+c\.txt/ },
+  },
 };
 
 test.each(Object.entries(stories))(

@@ -186,7 +186,7 @@ test("whoever approves gets what the flow was started with, and nobody else who 
   const task = { member_id: scope.actorId, instructions: "Is the invoice right?" };
   const steps = {
     begin: ["start"],
-    note: ["member", { ...task, pauseForResult: false }],
+    note: ["mock-data", { data: "Checked" }],
     approve: ["member", { ...task, task_kind: "APPROVAL" }],
     tell: ["member", { ...task, pauseForResult: false }],
   } as const;
@@ -551,7 +551,7 @@ test("an agent's file reaches who is asked and the next agent, who also gets wha
   await storeFile(plane, bob, { type: WORK_ITEM_FILE_OWNER, id: item.id }, signed);
   await client.answerOrchestrationTaskV1(...own, item.id, { response: "Here" }, bob.accessToken);
   await reached(plane, id, "after", "WAITING");
-  expect(given()).toEqual([{ name: "plan.md" }, { name: "signed.md" }]);
+  expect(given()).toEqual([{ name: "plan.md" }, { name: "plan.md" }, { name: "signed.md" }]);
 });
 
 test("a file that a colleague takes back while the flow waits for another doesn't stop it", async () => {
@@ -796,7 +796,11 @@ test("what a flow was started with is read as text, without a schedule's time", 
     asked.push(plane.service(workItemRecords).get(caller, taskId).description);
   }
   const sent = JSON.stringify(booking);
-  expect(asked).toEqual(["Water the plants", "Water the plants\n\nTea", `Water the plants\n\n${sent}`]);
+  expect(asked).toEqual([
+    "Water the plants",
+    "Water the plants\n\nTea",
+    `Water the plants\n\nscheduledAt: ${scheduledAt}\n\nguest: Ann`,
+  ]);
   const today = "Today is Monday, 2026-05-04.";
   expect(model.requests.map(({ messages }) => messages.map(({ content }) => content))).toEqual([
     [today, "Greet"],

@@ -21,6 +21,7 @@ import {
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
+import { linkedFileIds } from "@corvane/client-sdk/text/fileLinks.ts";
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { labelledText, textBetween } from "@corvane/client-sdk/text/textBetween.ts";
 import { createFormatter, createTranslator } from "@corvane/localization";
@@ -40,7 +41,7 @@ import {
 } from "../component.ts";
 import { isAnswerRead } from "../neededAnswers.ts";
 import { loadNodes, type NodeState } from "../store.ts";
-import { filesFor, FOR_ALL, FOR_DECISIONS, valueOf, withAbout } from "../parcels/parcels.ts";
+import { filesFor, forAll, FOR_ALL, FOR_DECISIONS, valueOf, withAbout } from "../parcels/parcels.ts";
 import { fileIdsIn, filesLinkedIn, givenResult, presentFile, withNewer } from "./files.ts";
 import { instructionsOf, isNothing, startTexts } from "./instructions.ts";
 
@@ -116,9 +117,11 @@ const MIN_REPEATED = 20;
 
 /** What the run was started with and the task doesn't say: whoever approves has to see what it is about. */
 function startedWith(context: NodeContext, instructions: string): string {
-  const missing = startTexts(context, false).filter(
-    ({ text, line }) => !instructions.includes(text.length < MIN_REPEATED ? line : text),
-  );
+  const current = filesFor(FOR_DECISIONS, context.parcels);
+  const missing = startTexts(context, false)
+    // It may link to what somebody has corrected since.
+    .map((each) => withNewer(context.plane, { ...each, files: forAll(linkedFileIds(each.line)) }, current))
+    .filter(({ text, line }) => !instructions.includes(text.length < MIN_REPEATED ? line : text));
   if (missing.length === 0) return "";
   const heading = createTranslator(context.run.locale)("orchestration.run.startedWith");
   return [heading, ...missing.map(({ line }) => line)].join("\n\n");

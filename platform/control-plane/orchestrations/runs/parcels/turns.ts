@@ -9,6 +9,7 @@ import type { Frame, RunSituation } from "../context.ts";
 import { filesIn } from "./handingOn.ts";
 import { cameTo, givenBy, handedOn, started } from "./incoming.ts";
 import {
+  ATTEMPT,
   distinct,
   filesBehind,
   filesFor,
@@ -21,13 +22,11 @@ import {
   withAbout,
   type Parcel,
 } from "./parcels.ts";
+import type { RunPlan } from "../plan.ts";
 import type { NodeState } from "../store.ts";
 import { joinTexts, textForIn } from "../texts.ts";
 
 /** What a loop's turns begin with, and what they and flows end with. */
-
-/** No step has made it: it tells what an earlier turn of the same loop has brought. */
-const ATTEMPT = "";
 
 /** What each turn of a loop begins with. */
 export function turnsOf(
@@ -61,7 +60,7 @@ export function turnsOf(
 
 /** What the last turn has brought stands beside what the next one works on. */
 function withAttempt(situation: RunSituation, parcel: Parcel, last: Parcel): Partial<Parcel> {
-  const said = withAbout(FOR_WORK, [last]).filter(({ madeBy }) => madeBy !== ATTEMPT);
+  const said = withAbout(FOR_WORK, [last]).filter(({ madeBy }) => ![ATTEMPT, parcel.madeBy].includes(madeBy));
   const texts = said.flatMap((each) => [
     trimText(textForIn(situation)("asked", saidIn(each), true)),
     ...(each.remarks ?? []),
@@ -108,26 +107,33 @@ export function endOf(situation: RunSituation, frame: Frame) {
   };
 }
 
+/**
+ * A loop's steps work on what it goes through. Whoever has something to do behind it gets what they have made, or what a
+ * colleague has said yes to.
+ */
+function aboutBehind(plan: RunPlan, loopId: string | undefined, parcel: Parcel): readonly Parcel[] {
+  const isDecided = plan.byId.get(parcel.madeBy)?.componentKey === "native.member";
+  const about = parcel.about?.filter(({ madeBy }) => madeBy !== ATTEMPT) ?? [];
+  return about.map((each) =>
+    each.madeBy === loopId && !isDecided && filesFor(FOR_ALL, [each]).length > 0
+      ? { ...each, files: filesBehind(FOR_WORK, [each]), need: FOR_WORK }
+      : { ...each, about: aboutBehind(plan, loopId, each) },
+  );
+}
+
 /** What goes beyond a loop's turn or a flow: nothing that somebody has refused, also where others have worked on that. */
 function ended(situation: RunSituation, { turn }: Frame, parcel: Parcel): Parcel {
-  const { refusal, isReply } = parcel;
-  // Its steps work on what a loop goes through. Whoever has something to do behind it gets what they have made.
-  const about = parcel.about
-    ?.filter(({ madeBy }) => madeBy !== ATTEMPT)
-    .map((each) =>
-      each.madeBy === turn?.loop.id && filesFor(FOR_ALL, [each]).length > 0
-        ? { ...each, files: filesBehind(FOR_WORK, [each]), need: FOR_WORK }
-        : each,
-    );
+  const { refusal, replyTo } = parcel;
+  const about = aboutBehind(situation.plan, turn?.loop.id, parcel);
   // A loop that goes on until something holds tries again with what was refused.
   const isOver = turn === undefined || turn.variables["item"] !== undefined;
-  if (!isOver || (refusal === undefined && !isReply)) return { ...parcel, about };
+  if (!isOver || (refusal === undefined && replyTo === undefined)) return { ...parcel, about };
   const own = filesFor(FOR_ALL, [parcel]);
   const given = turn ? filesFor(FOR_ALL, turn.parcels) : filesFor(FOR_WORK, [started(situation)]);
   const gone = [...own, ...given].filter((id) => refusal !== undefined || !own.includes(id));
   return {
     ...parcel,
-    about,
+    about: [],
     files: { ...forAll(own), ...Object.fromEntries(gone.map((id) => [id, FOR_NOBODY] as const)) },
   };
 }
