@@ -100,7 +100,7 @@ export class CellWriter {
       `<${this.#prefix}c r="${name}"${style ? ` s="${style}"` : ""}${type}>${content}</${this.#prefix}c>`;
     if (text === "") return cell("");
     if (/^=\s*[^=\s]/.test(text))
-      return this.writeFormula(name, this.#checked(name, text.slice(1).trim()), like);
+      return this.writeFormula(name, storedFormula(this.#checked(name, text.slice(1).trim())), like);
     if (/^(?:TRUE|FALSE)$/.test(text)) return cell(part("v", text === "TRUE" ? "1" : "0"), ' t="b"');
     const number = this.#numberFor(text, like);
     if (!number) return cell(part("is", this.#words(text, old)), ' t="inlineStr"');
@@ -113,10 +113,10 @@ export class CellWriter {
     return cell(part("v", String(isShare ? Number((value / 100).toPrecision(15)) : value)));
   }
 
-  /** Takes formulas that stand in the workbook already. */
+  /** Takes a formula as workbooks store it, unchecked. */
   writeFormula(name: string, formula: string, like?: StoredCell): string {
     const [prefix, style] = [this.#prefix, like?.style ? ` s="${like.style}"` : ""];
-    const xml = `<${prefix}f>${escapeHtml(storedFormula(formula))}</${prefix}f>`;
+    const xml = `<${prefix}f>${escapeHtml(formula)}</${prefix}f>`;
     return `<${prefix}c r="${name}"${style}>${xml}</${prefix}c>`;
   }
 

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { workbookOf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { workbookOf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
@@ -164,6 +164,21 @@ test("what lies around new rows moves with its cells", async () => {
   expect(xml.match(/(?<=mergeCell ref=")[^"]+/g)).toEqual(["B2:D2", "B1:B2", "B3:D3", "B4:D4"]);
   expect((await partOf(grown, "xl/drawing.xml")).match(/\d+(?=<\/xdr:row>)/g)).toEqual(["5", "11"]);
   expect(partsOf(grown).has("xl/calcChain.xml")).toBe(false);
+});
+
+test("a field that Word fills from elsewhere keeps its new words, and a list of results isn't left as it was", async () => {
+  const field = (text: string) =>
+    `<w:sdt><w:sdtPr><w:dataBinding w:xpath="x"/></w:sdtPr><w:sdtContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:sdtContent></w:sdt>`;
+  const form = await zipOf({ "word/document.xml": field("Acme") + field("Hull") });
+  const xml = await partOf(await edited(form, ".docx", { old: "Acme", new: "Bolt" }), "word/document.xml");
+  expect(xml).toMatch(/^<w:sdt><w:sdtPr><\/w:sdtPr>.*Bolt.*<w:dataBinding.*Hull/);
+
+  const sorted = '<f t="array" ref="B1:B2">_xlfn._xlws.SORT(A1:A2)</f><v>1</v>';
+  const workbook = await workbookOf([
+    `<sheetData><row r="1"><c r="A1"><v>1</v></c><c r="B1">${sorted}</c></row><row r="2"><c r="A2"><v>2</v></c><c r="B2"><v>2</v></c></row></sheetData>`,
+  ]);
+  const text = await documentText(await edited(workbook, ".xlsx", { old: "A1: 1", new: "A1: 9" }), ".xlsx");
+  expect(text).toBe("## Sheet: S0\nA1: 9 | B1: =SORT(A1:A2), filled to B2\nA2: 2\n");
 });
 
 test("a table's columns keep their formulas, totals and names", async () => {

@@ -38,7 +38,14 @@ export async function editDocument(
       }),
     );
     // What was made here from Markdown can still be made anew.
-    return { bytes: (await isSealed(bytes)) ? await sealDocument(edited) : edited, count, remark };
+    const remarks = names.some((name) => name.startsWith("_xmlsignatures/"))
+      ? [remark, "Its digital signature doesn't hold any more."]
+      : [remark];
+    return {
+      bytes: (await isSealed(bytes)) ? await sealDocument(edited) : edited,
+      count,
+      remark: remarks.join(" ").trim(),
+    };
   } catch (failure) {
     if (failure instanceof UnsupportedEdit) return { refusal: failure.message };
     throw failure;

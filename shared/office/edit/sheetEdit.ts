@@ -5,6 +5,7 @@ import {
   parseCellReference,
   type CellPosition,
 } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { decodeXmlEntities } from "@corvane/client-sdk/documents/xml.ts";
 import { formulaInRow, isAsAbove, readCellText, type CellLine } from "./cellLines.ts";
 import { CellWriter } from "./cellWriter.ts";
 import { alignLines } from "./lines.ts";
@@ -169,6 +170,10 @@ export class SheetEdit {
       throw new UnsupportedEdit(
         `${name} is calculated: ${formula}. Change what it is calculated from, or give that formula in old, too, to put something else in its place.`,
       );
+    if (SEVERAL_CELLS.test(cell?.content ?? ""))
+      throw new UnsupportedEdit(
+        `${name} gives several cells their values: ${formula}. Only the user can change it.`,
+      );
     const end = parseCellReference(filledTo) ?? { row, column };
     for (let at = row; at <= Math.max(row, end.row); at += 1) {
       const own = at === row ? cell : rows.cell(at, column);
@@ -181,26 +186,35 @@ export class SheetEdit {
   }
 
   #fillRow(rows: SheetRows, writer: CellWriter, { row, like, line }: NewRow): void {
-    const above = new Map(rows.cells(like).map((cell) => [cell.column, this.#read(cell)]));
+    const above = new Map(rows.cells(like).map((cell) => [cell.column, cell]));
     for (const column of new Set([...above.keys(), ...line.cells.keys()])) {
-      const stored = above.get(column);
-      const own = stored?.formula && isOfItsRow(stored.formula.text, like) ? stored.formula.text : "";
-      const given = line.cells.get(column);
+      const cell = above.get(column);
+      const ownFormula = cell && storedFormulaOf(cell);
+      const isOwn = ownFormula !== undefined && isOfItsRow(ownFormula, like);
+      const [name, given] = [cellReference({ row, column }), line.cells.get(column)];
+      const style = cell ? this.#read(cell) : { ...EMPTY, style: rows.styleAt(row, column) };
       this.#noteChange(row, column);
-      if ((given === undefined && !own) || (given !== undefined && isAsAbove(given))) continue;
-      const { text, formula } = readCellText(given ?? "");
-      const name = cellReference({ row, column });
-      const style = { ...(stored ?? EMPTY), style: stored?.style ?? rows.styleAt(row, column) };
       if (given === undefined) {
-        rows.setCell(row, column, writer.writeFormula(name, formulaInRow(own, like, row), style));
+        if (isOwn)
+          rows.setCell(row, column, writer.writeFormula(name, formulaInRow(ownFormula, like, row), style));
         continue;
       }
-      if (own && formula === undefined)
-        this.remarks.push(`${name} is a fixed value, while the row beside it has =${own}.`);
+      if (isAsAbove(given)) continue;
+      const { text, formula } = readCellText(given);
+      if (isOwn && formula === undefined)
+        this.remarks.push(`${name} is a fixed value, while the row beside it has =${ownFormula}.`);
       const content = formula === undefined ? text : formulaInRow(formula, line.row, row);
       rows.setCell(row, column, writer.write(name, content, style));
     }
   }
 }
+
+const storedFormulaOf = ({ content }: SheetCell): string | undefined => {
+  const formula = /<(?:\w+:)?f(?:\s[^<>]*)?>([^<]+)</.exec(content)?.[1];
+  return formula === undefined ? undefined : decodeXmlEntities(formula);
+};
+
+/** One formula that gives the values of several cells. */
+const SEVERAL_CELLS = /<(?:\w+:)?f\s[^<>]*\bt="array"[^<>]*\bref="(\w+):(?!\1")/;
 
 const EMPTY: StoredCell = { style: 0, type: "text", value: "", lacksResult: false };

@@ -1,10 +1,12 @@
 import { replaceReferences } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 import {
+  cellReference,
   columnNumber,
   parseCellReference,
   type CellPosition,
 } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
 import { attributesOf, decodeXmlEntities } from "@corvane/client-sdk/documents/xml.ts";
+import { SheetRows } from "./sheet.ts";
 import type { WorkbookParts } from "./workbookParts.ts";
 
 /**
@@ -48,6 +50,23 @@ function areasOf(formula: string, ownSheet: string): Area[] | undefined {
   return NAME.test(words) ? undefined : areas;
 }
 
+/** A formula that gives several results has them stored in the cells around it. */
+function withoutValuesIn(xml: string, ranges: readonly string[]): string {
+  const rows = new SheetRows(xml);
+  for (const range of ranges) {
+    const [start, end] = range.split(":").map((corner) => parseCellReference(corner));
+    if (!start || !end) continue;
+    for (let { row } = start; row <= end.row; row += 1)
+      for (const { column, attributes, content } of rows.cells(row)) {
+        if (column < start.column || column > end.column || /<(?:\w+:)?f[\s>]/.test(content)) continue;
+        const style = attributes.get("s");
+        const name = cellReference({ row, column });
+        rows.setCell(row, column, `<${rows.prefix}c r="${name}"${style ? ` s="${style}"` : ""}/>`);
+      }
+  }
+  return rows.toString();
+}
+
 /** More than that takes a chain that is counted from its end. */
 const MAX_ROUNDS = 50;
 
@@ -88,11 +107,16 @@ export function dropStaleResults(
       return false;
     });
   }
-  for (const { name, part } of sheets)
+  for (const { name, part } of sheets) {
+    const spilled: string[] = [];
     parts.change(part, (xml) =>
       xml.replace(FORMULA_CELL, (cell, tag: string, attributes: string, formula: string) => {
         if (!stale.has(`${name.toLowerCase()}!${attributesOf({ attributes }).get("r") ?? ""}`)) return cell;
+        const { 1: range } = /^[^>]*\st="array"[^>]*\sref="(\w+:\w+)"/.exec(formula) ?? [];
+        if (range) spilled.push(range);
         return `<${tag} ${attributes.replace(/\s*\bt="\w+"/, "")}>${formula}</${tag}>`;
       }),
     );
+    if (spilled.length > 0) parts.change(part, (xml) => withoutValuesIn(xml, spilled));
+  }
 }

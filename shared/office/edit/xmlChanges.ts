@@ -122,8 +122,21 @@ export class XmlChanges {
     this.#words.set(piece, [...(this.#words.get(piece) ?? []), difference]);
   }
 
+  /** Word fills such a field from elsewhere whenever it opens the file, and would undo the change. */
+  #overruledBindings() {
+    const places = Array.from(this.#words.keys(), ({ start }) => start);
+    return Array.from(this.#xml.matchAll(/<w:dataBinding\s[^<>]*\/>/g)).flatMap(
+      ({ 0: { length }, index }) => {
+        const end = this.#xml.indexOf("</w:sdt>", index);
+        return places.some((place) => place > index && place < end)
+          ? [{ start: index, end: index + length, xml: "" }]
+          : [];
+      },
+    );
+  }
+
   apply(): string {
-    const changed = [...this.#elements];
+    const changed = [...this.#elements, ...this.#overruledBindings()];
     for (const [{ tag = "", start, end, text, look }, differences] of this.#words) {
       const prefix = prefixOf(tag);
       let [words, at] = ["", 0];
