@@ -93,8 +93,8 @@ const SEAL_LENGTH = sealOf(Buffer.alloc(0)).length;
 const isAsPrinted = (bytes: Buffer): boolean =>
   bytes.subarray(-SEAL_LENGTH).toString("latin1") === sealOf(bytes.subarray(0, -SEAL_LENGTH));
 
-/** An HTML file as the desktop prints it, and an office file as it looks. */
-async function printPlace(page: Place, context: ToolContext): Promise<{ pdf: Uint8Array; remark: string }> {
+/** Shows what is to be printed, which must have a look. */
+async function readPrintable(page: Place, context: ToolContext): Promise<Buffer<ArrayBuffer>> {
   const { name } = page;
   if (extensionOf(page) === ".pdf") throw new ToolFailure("TOOL_INPUT_INVALID", `${name} is a PDF already.`);
   const isOffice = isDocument(page.path);
@@ -110,7 +110,13 @@ async function printPlace(page: Place, context: ToolContext): Promise<{ pdf: Uin
     throw saveItThere(name);
   }
   await showContents(context, async () => new Map([[name, await shownFile(bytes, page, context)]]));
-  if (isOffice) {
+  return bytes;
+}
+
+/** An HTML file as the desktop prints it, and an office file as it looks. */
+async function print(bytes: Buffer<ArrayBuffer>, page: Place, context: ToolContext) {
+  const { name } = page;
+  if (isDocument(page.path)) {
     const printed = await officePdf(bytes, page, context.signal);
     if (!printed) throw saveItThere(name);
     const remark = printed.isDrawn
@@ -151,8 +157,9 @@ export const exportPdf = defineTool({
     if (!/\.pdf$/i.test(given))
       throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
     const page = await authorizePath(context, source, "read", "read");
-    const { pdf, remark: drawn } = await printPlace(page, context);
+    const bytes = await readPrintable(page, context);
     const place = await authorizePath(context, given, "change", "write");
+    const { pdf, remark: drawn } = await print(bytes, page, context);
     const version = await replaceableVersion(turn, place, isAsPrinted);
     const sealed = Buffer.concat([pdf, Buffer.from(sealOf(pdf))]);
     const { change, remark } = await replaceFile(turn, place, sealed, version);
