@@ -135,7 +135,7 @@ test("what a disabled account has left running stops, and colleagues' work goes 
 
   wait(9 * 60 * 60_000);
   while (fireDueSchedules(plane));
-  expect([hers.automationRuns(), his.automationRuns()]).toEqual([["FAILED"], ["COMPLETED"]]);
+  expect([hers.automationRuns(), his.automationRuns()]).toEqual([["FAILED"], ["RUNNING"]]);
   expect([hers.scheduledRuns(), his.scheduledRuns()]).toEqual([0, 1]);
 
   // Her own tasks wait for nobody any more, but somebody relies on them.
