@@ -160,7 +160,7 @@ const runScript = defineTool({
       noteWritten(turn.session, name, content);
       remarks.push(`${name} is written.`);
     }
-    return { text: scriptReport(printed, remarks), output: { previewPaths: [] } };
+    return { text: scriptReport(printed, remarks), shown: printed, output: { previewPaths: [] } };
   },
 });
 

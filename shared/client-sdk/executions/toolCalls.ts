@@ -27,11 +27,8 @@ const KINDS: readonly (readonly [RegExp, ExecutionToolKind, ToolCallHeader["kind
   [/^(?:finish$|validate)/, "VALIDATE", "other"],
   [/^(?:wait|sleep)/, "WAIT", "other"],
   [/^delete_file$/, "WRITE_FILES", "delete"],
-  [
-    /^(?:write_file|write_document|edit_file|copy_file|export_pdf|run_script|attachment_upload)$/,
-    "WRITE_FILES",
-    "edit",
-  ],
+  [/^run_script$/, "WRITE_FILES", "other"],
+  [/^(?:write_file|write_document|edit_file|copy_file|export_pdf|attachment_upload)$/, "WRITE_FILES", "edit"],
 ];
 
 const rowOf = (tool = "") => KINDS.find(([pattern]) => pattern.test(tool));

@@ -18,7 +18,7 @@ export async function editedDocument(bytes: Buffer, place: Place, passage: Passa
   if (!EDITED.includes(extensionOf(place)))
     throw new ToolFailure(
       "TOOL_FILE_NOT_TEXT",
-      `Passages can be replaced in text, Word, PowerPoint and Excel files, and ${name} is of an older or another format. A command may be able to change it.`,
+      `Passages can be replaced in text, Word, PowerPoint and Excel files, and ${name} is of an older or another format. run_script may be able to change it.`,
     );
   const edit = await runOfficeJob("edit", [bytes, extensionOf(place), passage], signal).catch(
     unreadable(place, signal),

@@ -25,11 +25,11 @@ const MAX_BYTES = 200 << 20;
 
 export const runScriptHeader = describeTool({
   name: "run_script",
-  kind: "edit",
+  kind: "other",
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Runs JavaScript: for exact sums, long tables, many files at once, slides, PDFs to join or split, and whatever no other tool makes. It reaches nothing but the files that you name, so nobody is asked. `files[path]` has a file's bytes, `text(path)` its text; text or bytes that you put into `out[path]` become a file; you read what `console.log` writes. There are `xlsx` (SheetJS), `pdf` (pdf-lib), `Slides` (PptxGenJS; `await slides.write()` gives its bytes) and `zip` (fflate).",
+    "Runs JavaScript, unasked: for exact sums, long tables, many files at once, slides, PDFs to join or split, and files that no other tool makes. `files[path]` has a file's bytes, `text(path)` its text; text or bytes put into `out[path]` become a file; you read what `console.log` writes. There are `xlsx` (SheetJS), `pdf` (pdf-lib), `Slides` (PptxGenJS; `await slides.write()` gives bytes) and `zip` (fflate).",
   fields: {
     code: text("The script. `await` works."),
     files: optional(list(z.string(), "The files that it reads, from the working folder.")),
@@ -187,6 +187,7 @@ export const runScript = defineTool({
     const sources = given.flatMap(({ place }) => openedFile(place)?.sources ?? []);
     return {
       text: scriptReport(printed, remarks),
+      shown: printed,
       output: { previewPaths: places.map(({ name }) => name) },
       resources: files.length + sources.length > 0 ? { files, sources } : undefined,
     };
