@@ -13,7 +13,7 @@ import { editedDocument, isEditedInPlace } from "../tools/documents/editedDocume
 import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
-import { addReadPart } from "../tools/files/readParts.ts";
+import { forgetFile, noteShown, noteWritten } from "../tools/files/readParts.ts";
 import { keepRecipe, keptRecipes } from "../tools/files/recipes.ts";
 import { writeFileHeader } from "../tools/files/writeFile.ts";
 import { text } from "../tools/input.ts";
@@ -38,17 +38,10 @@ const listFiles = defineTool({
 });
 
 /** Each copy is gone once it has been read, so what was read is noted of the file itself. */
-function noteReadParts({ knownFiles, partlyReadFiles }: Session, name: string, copy: string, bytes: Buffer) {
-  const whole = knownFiles.delete(copy) ? [{ from: 1, to: Infinity }] : [];
-  const parts = partlyReadFiles.get(copy)?.parts ?? whole;
-  partlyReadFiles.delete(copy);
-  for (const part of parts) addReadPart({ knownFiles, partlyReadFiles }, name, hash("sha256", bytes), part);
-}
-
-/** Whoever has written all of a file needn't read it. */
-function noteWritten({ knownFiles, partlyReadFiles }: Session, name: string, content: string | Uint8Array) {
-  knownFiles.set(name, hash("sha256", content));
-  partlyReadFiles.delete(name);
+function noteReadParts(session: Session, name: string, copy: string, bytes: Buffer) {
+  const parts = session.shownParts.filter(({ file }) => file === copy);
+  forgetFile(session, copy);
+  for (const { part } of parts) noteShown(session, name, hash("sha256", bytes), part);
 }
 
 /** Reads a copy, so that documents and pictures are understood as they are on this computer. */
@@ -101,7 +94,7 @@ const writeFile = defineTool({
         );
       return { content };
     });
-    noteWritten(turn.session, name, content);
+    noteWritten(turn.session, name, hash("sha256", content));
     return { text: `${name} is written.`, shown: "", output: { previewPaths: [] } };
   },
 });
@@ -112,18 +105,20 @@ const editFile = defineTool({
     const sandbox = Sandbox.of(turn);
     const name = sandbox.nameOf(input.path);
     await permits.require("change");
-    let isKnown = false;
+    let known: string | undefined;
     const outcome = await sandbox.revise(name, async () => {
       const bytes = await sandbox.read(name);
       if (isEditedInPlace(name))
         return editedDocument(bytes, { path: name, name, isOutside: true }, input, signal);
-      isKnown = turn.session.knownFiles.get(name) === hash("sha256", bytes);
+      const version = hash("sha256", bytes);
+      known = turn.session.knownFiles.get(name) === version ? version : undefined;
       // The sandbox stores what it is given as UTF-8.
       if (!isUtf8(bytes))
         throw new ToolFailure("TOOL_FILE_NOT_TEXT", `${name} is no UTF-8 text: editing would damage it.`);
       return replacePassage(bytes.toString(), input, name);
     });
-    if (isKnown && isString(outcome.content)) noteWritten(turn.session, name, outcome.content);
+    if (known !== undefined && isString(outcome.content))
+      noteWritten(turn.session, name, hash("sha256", outcome.content), known);
     return { text: outcome.text, shown: "", output: { previewPaths: [] } };
   },
 });
@@ -157,7 +152,7 @@ const runScript = defineTool({
           );
         return { content };
       });
-      noteWritten(turn.session, name, content);
+      noteWritten(turn.session, name, hash("sha256", content));
       remarks.push(`${name} is written.`);
     }
     return { text: scriptReport(printed, remarks), shown: printed, output: { previewPaths: [] } };

@@ -20,13 +20,20 @@ import {
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
+import { keepShownIn } from "../tools/files/readParts.ts";
+import { callFor } from "../tools/skills/builtinSkills.ts";
 import { unwrapCall } from "../tools/toolSearch.ts";
 import { waitOut } from "./waiting.ts";
 import { shorten, tokensOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
-import { fittingLength, REQUEST_SHARE, retainWords } from "./userWords.ts";
+import { othersWords } from "./othersWords.ts";
+import { fittingLength, retainWords } from "./userWords.ts";
 
 /** The latest messages stay word for word, as long as they take no more of the window than this. */
 const KEPT_SHARE = 0.2;
+/** What the user wants right now may take more. */
+const REQUEST_SHARE = 0.5;
+/** For all that the user has said before, and for what others have. */
+const EARLIER_SHARE = 0.1;
 /** The share of the context window that a summary is generated from. */
 const SOURCE_SHARE = 0.7;
 const ATTEMPTS = 3;
@@ -58,6 +65,9 @@ const READ_AGAIN =
   "There was no room for what these calls gave, so nothing above tells what it says. Make them again before you answer, a few at a time:";
 const READ_IN_PART =
   "Of what these calls gave, only the beginning and the end had room, and nothing above tells the rest. Where it matters, get it in smaller parts, but repeat nothing that changes something:";
+const SKILLS =
+  "You have worked by these skills, whose text is gone. Read those again that still bear on the task, before you go on:";
+const MAX_SKILLS = 10;
 /** In tokens, of a call that is named. */
 const MAX_NAMED_CALL = 500;
 /** Of a summary's source, for all calls that are named. A long turn's commands would soon fill the window again. */
@@ -238,6 +248,23 @@ async function summarize(
   }
 }
 
+/** The calls that read the skills by which the agent has worked, the latest last. */
+function skillsIn(messages: readonly Message[], before: readonly string[]): string[] {
+  const failed = new Set(
+    messages.flatMap((message) =>
+      message.role === "tool" && message.text.startsWith("Failed: ") ? [message.id] : [],
+    ),
+  );
+  const read = messages.flatMap((message) => {
+    if (message.role === "user") return (message.skills ?? []).map(callFor);
+    if (message.role === "tool") return [];
+    return message.tools
+      .filter((call) => !failed.has(call.id) && unwrapCall(call).name === "skill_read")
+      .map((call) => named(unwrapCall(call)));
+  });
+  return [...new Set([...before, ...read].toReversed())].slice(0, MAX_SKILLS).toReversed();
+}
+
 interface Occasion {
   readonly automatic: boolean;
   /** The model has refused the conversation for its length. */
@@ -313,14 +340,34 @@ export async function compact(
     notes = source.notes;
   }
   if (omission) session.record("requests.refused", { ...omission });
+  const { conversation } = session;
+  const { contextTokens } = settings;
+  const skills = skillsIn(summarized, conversation.skills);
+  const words = await retainWords(session, conversation.wordsUntil(summarized), {
+    earlier: contextTokens * EARLIER_SHARE,
+    current: kept.some(isRequest) ? undefined : contextTokens * REQUEST_SHARE,
+  });
   session.record("conversation.compacted", {
-    summary: [`${HEADING}\n${summary}`, ...notes].join("\n\n"),
-    retainedHistory: await retainWords(session, summarized, kept, settings.contextTokens),
+    summary: [
+      `${HEADING}\n${summary}`,
+      ...notes,
+      ...(skills.length > 0 ? [[SKILLS, ...skills].join("\n")] : []),
+      ...words.notes,
+    ].join("\n\n"),
+    retainedHistory: words.retained,
     retainedObservations: [],
     retainedObservationSteps: [],
     keptMessages,
+    skills,
+    others: othersWords(
+      conversation.told,
+      kept.map(({ text }) => text),
+      contextTokens * EARLIER_SHARE,
+      !session.parent,
+    ),
   });
   session.knownRunbooks.clear();
+  keepShownIn(session, kept);
 
   turn.update(toolUpdate(id, { status: "completed" }));
   turn.update(

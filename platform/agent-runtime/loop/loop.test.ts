@@ -412,7 +412,7 @@ test("the user's own words outlive every summary, and the model is told of what 
   await prompt(`Why does this fail?\n${log}`);
   const [condensed = ""] = userMessages(model.requests.at(-1)) ?? [];
   expect(condensed).toMatch(/Summary 2[^]*\n\nUser: Never touch the folder Legal\n\n/);
-  const [, file = ""] = /whole message is in (.*)\)\nWhy does this fail\?/.exec(condensed) ?? [];
+  const [, file = ""] = /whole messages are in (.*)\n[^]*\nUser: Why does this fail\?/.exec(condensed) ?? [];
   expect(await readFile(file, "utf8")).toContain(log);
 });
 
@@ -722,10 +722,10 @@ test("a conversation that grows too long is condensed, but never what the user w
   await runtime.prompt(session, `Second: ${long}`);
   const heading = "Summary of the conversation so far:";
   const [condensed, second] = userMessages(model.requests.at(-1)) ?? [];
-  expect(condensed).toContain(`${heading}\nThe user likes words.\n\nUser: `);
+  expect(condensed).toContain(`${heading}\nThe user likes words.\n\n`);
   expect(second).toBe(`Second: ${long}`);
-  const [, file = ""] = /whole message is in (.*)\)\nFirst: word word/.exec(condensed ?? "") ?? [];
-  expect(await readFile(file, "utf8")).toBe(`First: ${long}`);
+  const [, file = ""] = /whole messages are in (.*)\n\nUser: First: word word/.exec(condensed ?? "") ?? [];
+  expect(await readFile(file, "utf8")).toBe(`First: ${long}\n\n`);
   await runtime.prompt(session, "What is in the file?");
   const [again, ...others] = userMessages(model.requests.at(-1)) ?? [];
   expect(others).toEqual([]);
@@ -733,7 +733,7 @@ test("a conversation that grows too long is condensed, but never what the user w
     `${heading}\nWords and lines.\n\nOf what these calls gave, only the beginning and the end`,
   );
   expect(again).toContain(file);
-  expect(again).toMatch(/\)\nSecond: word[^]*\n\nUser: What is in the file\?$/);
+  expect(again).toMatch(/\nUser: Second: word[^]*\n\nUser: What is in the file\?$/);
   expect(userMessages(model.requests[4])).toEqual([
     expect.stringMatching(/read_file {"path":"long"}[^]*word[^]*left out[^]*word/),
   ]);

@@ -11,6 +11,7 @@ import { SUSPECT, withoutSuspects } from "@corvane/client-sdk/text/suspects.ts";
 import {
   isOneOf,
   isRecord,
+  isString,
   isTextList,
   parseJson,
   recordsIn,
@@ -62,6 +63,17 @@ const INTERRUPTED = "This tool was interrupted, and its outcome is unknown.";
 const GO_ON =
   "Your work on the following was interrupted, and is given to you again. What is done stays done: see how far it got, and go on from there.";
 
+/** What the user has said in one message, with its attached files. */
+export interface SaidWords {
+  readonly text: string;
+  /** What they have typed of it, where that is known. */
+  readonly typed?: string | undefined;
+  /** In a chat, where it may be taken back. */
+  readonly id?: string | undefined;
+  /** They have stopped the work on it. */
+  readonly isStopped?: true | undefined;
+}
+
 /** The model's context: the messages of a conversation in a provider-neutral format. */
 export type Message =
   | {
@@ -76,8 +88,10 @@ export type Message =
       readonly summary?: readonly string[];
       /** What the user's companion remembers of them. */
       readonly recalled?: readonly string[];
-      /** The user's own words with the attached files, where the client has added to them. */
-      readonly words?: string | undefined;
+      /** The user's own words, where the client has added to them or more is known of them. */
+      readonly words?: SaidWords | undefined;
+      /** The built-in skills that the user has chosen, whose instructions stand in the text. */
+      readonly skills?: readonly string[] | undefined;
     }
   | {
       readonly role: "assistant";
@@ -109,6 +123,12 @@ function note(versions: Map<string, string>, news: unknown): void {
 
 /** Whether the user wrote this. */
 export const isRequest = (message: Message): boolean => message.role === "user" && !message.isOwn;
+
+/** What the user has said in these messages. */
+const wordsIn = (messages: readonly Message[]): SaidWords[] =>
+  messages.flatMap((message) =>
+    message.role === "user" && isRequest(message) ? [message.words ?? { text: message.text }] : [],
+  );
 
 /** An answer of which nothing but its text is known. */
 export const plainAnswer = (text: string): Extract<Message, { role: "assistant" }> => ({
@@ -152,6 +172,12 @@ export function withoutMemory(messages: readonly Message[], factIds: readonly st
   });
 }
 
+const withoutSuspectWords = (words: SaidWords): SaidWords => ({
+  ...words,
+  text: withoutSuspects(words.text),
+  typed: words.typed && withoutSuspects(words.typed),
+});
+
 /** What the product has added to the user's message is nobody's request. */
 function withoutAddedSuspects(text: string): string {
   const end = Math.max(text.lastIndexOf(USER_MESSAGE_MARKER), 0);
@@ -187,7 +213,7 @@ function withoutSuspectMessages(messages: readonly Message[], start: number): Me
     if (text === message.text) return message;
     // Summaries keep the user's own words.
     if (message.role === "user")
-      return { ...message, text, words: message.words && withoutSuspects(message.words) };
+      return { ...message, text, words: message.words && withoutSuspectWords(message.words) };
     // The model might write gaps into a file.
     return { ...message, text: isRemembered ? text : WITHHELD_RESULT };
   });
@@ -286,7 +312,7 @@ export const USER = "User: ";
 const INTERRUPTING = ["cancelled", "error", "max_turn_requests", "waiting_external"];
 
 /** What the user has written, as far as it is known without the client's additions. */
-const wordsIn = ({ displayTask, task }: ValueRecord): string => textOf(displayTask) || textOf(task);
+const orderIn = ({ displayTask, task }: ValueRecord): string => textOf(displayTask) || textOf(task);
 
 const displayedWords = ({ displayTask }: ValueRecord): string =>
   takeEarlierMessages(textOf(displayTask)).text;
@@ -295,8 +321,14 @@ const displayedWords = ({ displayTask }: ValueRecord): string =>
 const filesIn = ({ task, attachments }: ValueRecord): string =>
   isTextList(attachments) ? textOf(task).slice(textOf(task).lastIndexOf(ATTACHED)) : "";
 
-const ownWords = (data: ValueRecord): string | undefined =>
-  data.displayTask ? displayedWords(data) + filesIn(data) : undefined;
+/** `received` is the message as the model has it. */
+function ownWords(data: ValueRecord, received: string, id: string | undefined): SaidWords | undefined {
+  const { displayTask, userText } = data;
+  const files = filesIn(data);
+  if (!displayTask && !files && !isString(userText) && id === undefined) return undefined;
+  const text = displayTask ? displayedWords(data) : received.slice(0, received.length - files.length);
+  return { text: text + files, typed: isString(userText) ? textOf(userText) : text, id };
+}
 
 function speakerOf(participant: unknown): string {
   return isRecord(participant) ? `@${textOf(participant.name)}: ` : "";
@@ -326,6 +358,8 @@ export class Conversation {
   readonly addresses: Set<string>;
   /** The office files that the agent has read or written, by their paths, with the version that it knows. */
   readonly documents = new Map<string, string>();
+  /** The calls by which it knows them. */
+  readonly #documentCalls = new Map<string, string | undefined>();
   /** What its scripts have made, by their paths, with the version that was written. */
   readonly made = new Map<string, string>();
   /** All files that it has seen something of, by their paths, with the version that this holds for. */
@@ -338,7 +372,9 @@ export class Conversation {
   /** The user's words for work that has not come to its end. */
   unfinished: string | undefined;
   /** What the user has said before the latest summary. */
-  earlierWords: readonly string[] = [];
+  earlierWords: readonly SaidWords[] = [];
+  /** The calls that read the skills by which was worked before it. */
+  skills: readonly string[] = [];
   /** Whether a model has ever answered here. */
   hasAnswer = false;
   /** What the latest message came with. */
@@ -346,11 +382,18 @@ export class Conversation {
   /** States of the memory in which there still was what has been forgotten since. */
   readonly #outdated = new Set<string>();
   readonly #delegates = new Map<string, Conversation>();
+  /** How many of the user's messages the latest turn has answered. */
+  #requests = 0;
   /** The calls that have no result yet. */
   readonly #openCalls = new Set<string>();
 
   constructor(addresses = new Set<string>()) {
     this.addresses = addresses;
+  }
+
+  /** They are carried out one after the other. */
+  get runningCall(): string | undefined {
+    return this.#openCalls.values().next().value;
   }
 
   /** What a sub-agent remembers of its own work in this conversation. */
@@ -369,11 +412,8 @@ export class Conversation {
         // A message into the running turn finds tools at work.
         if (type === "turn.started") this.#beginTurn(data);
         this.#recall(recalled);
-        this.messages.push({
-          role: "user",
-          text: this.told.receive(textOf(data.task)),
-          words: ownWords(data),
-        });
+        this.#receive(data);
+        this.#requests = type === "turn.started" ? 1 : this.#requests + 1;
         this.told.asked(displayedWords(data), filesIn(data));
         if (isTextList(data.attachments)) {
           const message = this.attachments.size;
@@ -392,6 +432,7 @@ export class Conversation {
         break;
       case "documents.known":
         note(this.documents, data.documents);
+        for (const file of Object.keys(data.documents ?? {})) this.#documentCalls.set(file, this.runningCall);
         note(this.looks, data.documents);
         break;
       case "files.made":
@@ -452,6 +493,9 @@ export class Conversation {
       case "requests.refused": {
         const omission = data as unknown as Omission;
         this.messages = withOmission(this.messages, omission);
+        if (omission.omitted !== "nothing") this.told.changeHeard(withoutSuspects);
+        if (omission.omitted !== "nothing" && omission.omitted !== "news")
+          this.earlierWords = this.earlierWords.map(withoutSuspectWords);
         if (this.instructions)
           this.instructions = {
             ...this.instructions,
@@ -507,6 +551,7 @@ export class Conversation {
         this.looks.clear();
         this.answers.clear();
         this.earlierWords = [];
+        this.skills = [];
         this.told = new Told();
         this.pendingDelegation = undefined;
         this.#delegates.clear();
@@ -525,6 +570,31 @@ export class Conversation {
         this.#compact(data);
         break;
     }
+  }
+
+  #receive(data: ValueRecord): void {
+    if (data.followsStop === true) this.#markStopped();
+    const text = this.told.receive(textOf(data.task));
+    const skills = isTextList(data.skills) ? data.skills : undefined;
+    this.messages.push({ role: "user", text, words: ownWords(data, text, this.told.chatId), skills });
+  }
+
+  /** A summary would take it for what they still want. */
+  #markStopped(): void {
+    const stop = (words: SaidWords): SaidWords => ({ ...words, isStopped: true });
+    const stopped = new Set(this.messages.filter(isRequest).slice(-this.#requests));
+    this.messages = this.messages.map((message) =>
+      message.role === "user" && stopped.has(message)
+        ? { ...message, words: stop(message.words ?? { text: message.text }) }
+        : message,
+    );
+    const first = this.earlierWords.length - (this.#requests - stopped.size);
+    this.earlierWords = this.earlierWords.map((words, index) => (index < first ? words : stop(words)));
+  }
+
+  /** All that the user has said up to the end of these messages, which are the next to be summarised. */
+  wordsUntil(messages: readonly Message[]): readonly SaidWords[] {
+    return [...this.earlierWords, ...wordsIn(messages)].filter(({ id }) => !this.told.isTakenBack(id));
   }
 
   /** Recalls each fact once. Earlier ones stay only while nothing has been forgotten: the model has read them. */
@@ -604,18 +674,22 @@ export class Conversation {
 
   #beginTurn(data: ValueRecord): void {
     for (const id of this.#openCalls) this.#finishTool(id, INTERRUPTED);
-    const words = wordsIn(data);
+    const words = orderIn(data);
     const last = this.messages.at(-1);
     if (words === this.unfinished && last && !isRequest(last))
       this.messages.push({ role: "user", text: GO_ON, isOwn: true });
     this.unfinished = words;
   }
 
-  #compact({ summary, retainedHistory, keptMessages }: ValueRecord): void {
+  #compact({ summary, retainedHistory, keptMessages, others, skills }: ValueRecord): void {
     const messages = this.messages.filter((message) => !isRecalled(message));
     const kept = typeof keptMessages === "number" && keptMessages > 0 ? messages.slice(-keptMessages) : [];
     const retained = isTextList(retainedHistory) ? retainedHistory : [];
-    this.earlierWords = retained.filter((text) => text.startsWith(USER));
+    this.earlierWords = this.wordsUntil(messages.slice(0, messages.length - kept.length));
+    this.skills = isTextList(skills) ? skills : [];
+    const calls = new Set(kept.map((message) => (message.role === "tool" ? message.id : undefined)));
+    for (const [file, call] of this.#documentCalls)
+      if (call === undefined || !calls.has(call)) this.documents.delete(file);
     this.offeredTools = undefined;
     this.instructions = undefined;
     // It goes into no summary, and the turn that is running still needs it.
@@ -625,7 +699,9 @@ export class Conversation {
     this.messages = [
       { role: "user", text: beginning.join("\n\n"), summary: beginning, isOwn: true },
       ...(recalled.length > 0 ? [recalledMessage(recalled)] : []),
-      ...(context ? [{ role: "user", text: context, isOwn: true } as const] : []),
+      ...[textOf(others), context].flatMap((text) =>
+        text ? [{ role: "user", text, isOwn: true } as const] : [],
+      ),
       ...kept.filter((message) => !("isInstruction" in message)),
     ];
   }

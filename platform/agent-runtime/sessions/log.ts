@@ -64,9 +64,10 @@ function* passagesOf(text: string, wanted: string, length: number): Generator<st
   }
 }
 
-/** Nobody has said these. In the data of a picture stands any short word, such as "VAT". */
+/** Nobody has said these, or they stand beside them again. In the data of a picture stands any short word, such as "VAT". */
 const UNSEARCHED = new Set([
   "extraContent",
+  "userText",
   "addresses",
   "documents",
   "remarks",

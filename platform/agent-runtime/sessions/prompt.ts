@@ -155,7 +155,10 @@ const placeOf = ({ uri, sourceUri }: Attachment): string =>
   sourceUri === undefined ? uri : `${uri} (a copy of ${sourceUri}, which is the one to change)`;
 
 /** The fields of a log's event that a message becomes. */
-export function taskOf({ text, displayText, userText, attachments }: Prompt, settings: Settings): object {
+export function taskOf(
+  { text, displayText, userText, followsStop, attachments }: Prompt,
+  settings: Settings,
+): object {
   const addresses = addressesIn(userText);
   const folders = Map.groupBy(attachments, ({ folder }) => folder?.place);
   const single = folders.get(undefined) ?? [];
@@ -167,13 +170,17 @@ export function taskOf({ text, displayText, userText, attachments }: Prompt, set
       : `- ${inside[0]?.folder?.name} (a folder with ${inside.length} files): ${place}`,
   );
   const sources = single.flatMap(({ uri, sourceUri }) => (sourceUri ? [[uri, sourceUri]] : []));
-  const skills = invokedSkills(settings, userText).map(
+  const chosen = invokedSkills(settings, userText);
+  const skills = chosen.map(
     ({ name, instructions }) => `The user chose the skill ${name}. Follow it:\n${instructions}`,
   );
   if (LIBRARY_SKILL_COMMAND.test(userText)) skills.push(READ_CHOSEN_SKILLS);
   return {
     task: [text, ...skills].join("\n\n") + (files.length ? ATTACHED + files.join("\n") : ""),
     displayTask: displayText,
+    userText: userText === (displayText ?? text) ? undefined : userText,
+    followsStop: followsStop || undefined,
+    skills: chosen.length ? chosen.map(({ name }) => name) : undefined,
     attachments: files.length ? single.map(({ uri }) => uri) : undefined,
     sources: sources.length ? Object.fromEntries(sources) : undefined,
     addresses: addresses.length ? addresses : undefined,

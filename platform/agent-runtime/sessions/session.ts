@@ -6,7 +6,7 @@ import type { KeptServers } from "../mcp/keptServers.ts";
 import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
 import type { WebPage } from "../tools/web/readPage.ts";
-import type { PartlyRead } from "../tools/files/readParts.ts";
+import type { PartlyRead, ShownPart } from "../tools/files/readParts.ts";
 import type { RunningCommands } from "../tools/commands/runningCommand.ts";
 import { Conversation } from "./conversation.ts";
 import { gatherFolders, hasLargeFolder } from "./attachedFolders.ts";
@@ -83,6 +83,8 @@ export class Session {
   readonly knownFiles = new Map<string, string>();
   /** What has been read of the others. */
   readonly partlyReadFiles = new Map<string, PartlyRead>();
+  /** The calls by which it knows both. */
+  shownParts: ShownPart[] = [];
   /** What is no text, such as a picture, with the version that the agent has looked at: a copy may replace it. */
   readonly seenFiles = new Map<string, string>();
   /** The instructions of the user's automations as the agent knows them, by the automations' ids. */

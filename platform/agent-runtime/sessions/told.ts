@@ -70,6 +70,13 @@ export class Told {
   #messages = 0;
   /** The id of the message that came last. */
   #messageId = "";
+  /** Where it came from a chat, its id there. */
+  chatId: string | undefined;
+  /** What others have said, as the agent has read it. */
+  heard: readonly EarlierMessage[] = [];
+  /** How many there are in all, and where, as the latest message has it. */
+  missing: string | undefined;
+  readonly #takenBack = new Set<string>();
   /** The same, where the agent that handed the task over has told it. */
   #handedOver: string | undefined;
   /** The parts of what was added to it, and those of their lines that are told apart. */
@@ -89,6 +96,7 @@ export class Told {
     );
     this.#messages += 1;
     this.#messageId = id ?? `${this.#messages}`;
+    this.chatId = id;
     this.#handedOver = id ?? this.#handedOver;
     // Where the agent has read one of them, none is missing in between. Much may have been said before it answered.
     const goesOn = earlier.some(({ id: saidId = "" }) => this.#read.has(saidId));
@@ -100,12 +108,37 @@ export class Told {
       if (saidId !== undefined) this.#read.add(saidId);
     }
     if (id !== undefined) this.#keepWhatStands(earlier);
+    this.#hear(earlier, news);
     this.#read.add(this.#messageId);
     const added = [
       end < 0 ? "" : this.#newContext(prompt.slice(0, end)),
       news.length > 0 ? [EARLIER_MESSAGES, ...news.map(({ line }) => line)].join("\n") : "",
     ].filter(Boolean);
     return added.length > 0 ? [...added, `${USER_MESSAGE_MARKER}\n${text}`].join("\n\n") : text;
+  }
+
+  #hear(earlier: readonly EarlierMessage[], news: readonly EarlierMessage[]): void {
+    if (earlier.length === 0) return;
+    for (const message of earlier)
+      if (message.id !== undefined && isTakenBack(message)) this.#takenBack.add(message.id);
+    const now = new Map(earlier.map((message) => [message.id, message]));
+    // What else a chat has to tell, such as who takes part, comes with each message.
+    const isChat = earlier.some(({ id }) => id !== undefined);
+    const standing = this.heard.filter(({ id }) => !isChat || (id !== undefined && !this.isTakenBack(id)));
+    this.heard = [
+      ...standing.map((message) => (message.id === undefined ? message : (now.get(message.id) ?? message))),
+      ...news.filter(({ line }) => !isNote(line)),
+    ];
+    this.missing = earlier.findLast(({ line }) => isNote(line))?.line;
+  }
+
+  isTakenBack(id: string | undefined): boolean {
+    return id !== undefined && this.#takenBack.has(id);
+  }
+
+  /** The workspace's rules may refuse a part of it. */
+  changeHeard(change: (line: string) => string): void {
+    this.heard = this.heard.map(({ id, line }) => ({ id, line: change(line) }));
   }
 
   #add(said: Said): void {

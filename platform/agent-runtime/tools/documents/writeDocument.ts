@@ -54,12 +54,13 @@ async function checkSentFiles({ session }: Turn, place: Place, isAsMade: IsAsMad
 
 /**
  * What the file holds now, if all of that came from here, though perhaps days ago. Last week's minutes, or what another
- * conversation has added, are replaced only by who has read them.
+ * conversation has added, are replaced only by who has read them, or by a script that `had` them.
  */
 export async function replaceableVersion(
   turn: Turn,
   place: Place,
   isAsMade: IsAsMade,
+  had: readonly (string | undefined)[] = [],
 ): Promise<string | undefined> {
   const { knownFiles, conversation } = turn.session;
   const found = await stat(place.path).catch(() => undefined);
@@ -69,6 +70,7 @@ export async function replaceableVersion(
   if (!isFilled || version !== undefined) await checkSentFiles(turn, place, isAsMade);
   if (
     version !== undefined &&
+    !had.includes(version) &&
     [knownFiles, conversation.documents].every((known) => known.get(place.path) !== version)
   )
     throw new ToolFailure(
@@ -78,12 +80,22 @@ export async function replaceableVersion(
   return version;
 }
 
-/** Writes an office file, but over none that somebody else has had a hand in. */
-export async function replaceDocument(turn: Turn, place: Place, bytes: Uint8Array, isAsMade: IsAsMade) {
+/**
+ * Writes an office file, but over none that somebody else has had a hand in. A script needs no memory of the versions
+ * that it had.
+ */
+export async function replaceDocument(
+  turn: Turn,
+  place: Place,
+  bytes: Uint8Array,
+  isAsMade: IsAsMade,
+  had?: readonly (string | undefined)[],
+) {
   const version = await replaceableVersion(
     turn,
     place,
     async (old, found) => (await isAsMade(old, found)) || runOfficeJob("isAsMade", [old], turn.signal),
+    had,
   );
   const replacement = await replaceFile(turn, place, bytes, version).catch((failure: unknown) => {
     if (toToolFailure(failure).code !== "TOOL_FILE_CHANGED") throw failure;

@@ -6,6 +6,7 @@ import { openFile } from "./openFile.ts";
 import { followLinks, isWithin } from "./paths.ts";
 import { readNamed, showContents, shownText, type NamedFile } from "./namedFile.ts";
 import { authorizePath, changedFile, isRunThere, previewOf, type Place } from "./places.ts";
+import { forgetFile } from "./readParts.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
 
@@ -53,11 +54,11 @@ export const copyFile = defineTool({
     const version = await replaceableVersion(turn, source, place);
     const content = (await read)?.bytes ?? file.createReadStream({ start: 0, autoClose: false });
     const { change, remark } = await replaceFile(turn, place, content, version);
-    const { knownFiles, seenFiles } = turn.session;
+    const { session } = turn;
     // Whoever has copied a form hasn't read it, and may only copy over it again.
-    if (/\.pdf$/i.test(place.path) && !knownFiles.has(source.path)) {
-      knownFiles.delete(place.path);
-      seenFiles.set(place.path, turn.writtenVersions.get(place.path) ?? "");
+    if (/\.pdf$/i.test(place.path) && !session.knownFiles.has(source.path)) {
+      forgetFile(session, place.path);
+      session.seenFiles.set(place.path, turn.writtenVersions.get(place.path) ?? "");
     }
     return {
       text: `${place.name} is a copy of ${source.name} now.${remark}`,

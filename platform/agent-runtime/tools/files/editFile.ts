@@ -99,12 +99,16 @@ export const editFile = defineTool({
         const version = versionOf(await file.stat());
         const edited = await editedDocument(await readBytes(file, place), place, input, context.signal);
         outcome = edited.text;
-        return { content: edited.content, version };
+        return { content: edited.content, version, isPassage: true };
       }
       const { content: old, encoding, version } = await readWhole(place, context.turn.locale);
       const edited = replacePassage(old, input, place.name);
       outcome = edited.text;
-      return { content: await storeText(edited.content, encoding, place.name), version };
+      return {
+        content: await storeText(edited.content, encoding, place.name),
+        version,
+        isPassage: true,
+      };
     });
     return {
       text: outcome + remark,

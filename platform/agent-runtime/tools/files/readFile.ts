@@ -9,7 +9,7 @@ import { count, optional, text } from "../input.ts";
 import { findLookalike, spelledOut } from "./lookalikes.ts";
 import { openedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { findVision, lookAt, PICTURE_TYPES } from "./pictures.ts";
-import { addReadPart, type ReadPart } from "./readParts.ts";
+import { noteShown, type ReadPart } from "./readParts.ts";
 import { versionOf } from "./replaceFile.ts";
 import { MAIL } from "./unsearched.ts";
 import { defineTool, describeTool, ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
@@ -158,7 +158,7 @@ async function readPart(
       const isWhole = window.take(await readDocumentText(file, place, context.signal));
       const { text, part } = window.finish(isWhole);
       // A PDF may be printed again, but text must never replace an office file.
-      if (/\.pdf$/i.test(place.path)) addReadPart(session, place.path, version, part);
+      if (/\.pdf$/i.test(place.path)) noteShown(session, place.path, version, part);
       session.record("documents.known", { documents: { [place.path]: version } });
       const isViewable = !session.settings.cloud && findVision(context) !== undefined;
       if (isViewable) return { text: `${text}\n(${WITHOUT_LOOK}: view_pages shows them.)`, ...reported };
@@ -172,7 +172,7 @@ async function readPart(
     if (mail !== undefined) return { text: window.finish(window.take(mail)).text, ...reported };
     const { text, part } = await readLines(file, place.name, window, locale, context.signal);
     session.seenFiles.delete(place.path);
-    addReadPart(session, place.path, version, part);
+    noteShown(session, place.path, version, part);
     return { text, ...reported };
   } finally {
     await file.close();

@@ -8,6 +8,7 @@ import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "@corvane
 import type { Turn } from "../../sessions/turn.ts";
 import { keepVersion } from "./earlierVersions.ts";
 import type { Place } from "./places.ts";
+import { noteWritten } from "./readParts.ts";
 import { keepRecipe } from "./recipes.ts";
 import { takeTurns } from "./takeTurns.ts";
 import { MAIL } from "./unsearched.ts";
@@ -61,6 +62,8 @@ type Content = string | Uint8Array | Readable;
 interface Revision {
   readonly content: Content;
   readonly version: string | undefined;
+  /** Only a passage is changed. */
+  readonly isPassage?: boolean;
 }
 
 export const replaceFile = (
@@ -85,7 +88,7 @@ export const reviseFile = (turn: Turn, place: Place, revise: () => Promise<Revis
 async function replaceNow(
   { session, changes, writtenVersions, signal }: Turn,
   place: Place,
-  { content, version }: Revision,
+  { content, version, isPassage }: Revision,
 ): Promise<Replacement> {
   const { conversation, knownFiles, outputFolder } = session;
   const { path: file, name } = place;
@@ -104,7 +107,8 @@ async function replaceNow(
     const written = versionOf(await lstat(temporary));
     const old = await moveOver(temporary, place, version);
     // Editing one passage does not make the rest of the file known, nor what was seen of it outdated.
-    if (!old?.size || knownFiles.get(file) === version) knownFiles.set(file, written);
+    if (!old?.size || knownFiles.get(file) === version)
+      noteWritten(session, file, written, isPassage ? version : undefined);
     if (conversation.looks.get(file) === version) session.record("looked", { files: { [file]: written } });
     writtenVersions.set(file, written);
     const change = changes.get(file) ?? (old ? "modified" : "created");

@@ -139,7 +139,8 @@ async function writeResult(
   let replacement: Awaited<ReturnType<typeof replaceFile>>;
   if (isOffice(place)) {
     // The libraries keep little of what they don't know.
-    replacement = await replaceDocument(turn, place, bytes, (_old, version) => version === made);
+    const isMade = (_old: Uint8Array, version: string) => version === made;
+    replacement = await replaceDocument(turn, place, bytes, isMade, [old?.version, made]);
   } else {
     const found = await stat(place.path).catch(() => undefined);
     const known = [old?.version, knownFiles.get(place.path), made];

@@ -2,6 +2,7 @@ import { BUILTIN_SKILL_CATALOG, type BuiltinSkillName } from "@corvane/client-sd
 import type { Locale } from "@corvane/localization/locales.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { builtinSkillMessages } from "@corvane/localization/messages/builtinSkills.ts";
+import type { Session } from "../../sessions/session.ts";
 import type { Settings } from "../../sessions/settings.ts";
 
 const INSTRUCTIONS: Readonly<Record<BuiltinSkillName, string>> = {
@@ -43,6 +44,15 @@ const callableSkills = ({ callableSkills: names }: Settings): Skill[] =>
 /** The skills that the model may choose by itself. */
 export const automaticSkills = (settings: Settings): Skill[] =>
   callableSkills(settings).filter(({ name }) => !settings.disabledSkills.includes(name));
+
+/** The call that reads one of them again. */
+export const callFor = (name: string): string => `skill_read ${JSON.stringify({ name })}`;
+
+/** Whoever has chosen one goes on with it, also once its text has given way to a summary. */
+export const readableSkills = ({ settings, conversation }: Session): Skill[] => [
+  ...automaticSkills(settings),
+  ...callableSkills(settings).filter(({ name }) => conversation.skills.includes(callFor(name))),
+];
 
 /** The skills that a message names as slash commands. A workspace disables only their automatic use. */
 export function invokedSkills(settings: Settings, message: string): Skill[] {

@@ -6,7 +6,7 @@ import type { Turn } from "../../sessions/turn.ts";
 import { callHost } from "../callHost.ts";
 import { count, optional, text } from "../input.ts";
 import { defineTool } from "../tool.ts";
-import { automaticSkills } from "./builtinSkills.ts";
+import { automaticSkills, readableSkills } from "./builtinSkills.ts";
 import {
   cutOffNotes,
   findHostSkill,
@@ -20,7 +20,7 @@ import {
 export const skillName = () => text("The skill's name, as skill_list gives it.");
 
 export const hasSkills = ({ session }: Turn): boolean =>
-  automaticSkills(session.settings).length > 0 ||
+  readableSkills(session).length > 0 ||
   Boolean(session.role?.delegate.skills?.length) ||
   SKILL_LIBRARIES.some(({ capability }) => session.hasCapability(capability, 1));
 
@@ -62,7 +62,7 @@ export const skillRead = defineTool({
     translate("skillRead", { name: name.replace(/^(?:personal|workspace|assigned):/, "") }),
   async run({ name, resource, offset }, context) {
     const { session, locale } = context.turn;
-    const builtin = automaticSkills(session.settings).find((each) => each.name === name);
+    const builtin = readableSkills(session).find((each) => each.name === name);
     if (builtin) return { text: builtin.instructions, shown: builtin.describe(locale) };
     const skill = requireEnabled(await findHostSkill(context, name));
     return {
