@@ -6,6 +6,7 @@ import {
 } from "@corvane/client-sdk/automations/runs.ts";
 import { omissionKinds, omissionTexts } from "@corvane/client-sdk/results/omissions.ts";
 import { missedTimesText } from "@corvane/client-sdk/schedules/missedTimes.ts";
+import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import type { Translate } from "@corvane/localization";
 import { executionQueue } from "../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
@@ -17,12 +18,14 @@ import {
   countingRuns,
   executionsOf,
   flowRunOf,
+  isOrder,
   type Definition,
   type StoredAutomation,
   type StoredRun,
 } from "./store.ts";
 
 const MAX_NAMED = 10;
+const ORDER_LENGTH = 300;
 
 const today = ({ now }: ControlPlane) => new Date(now()).toISOString().slice(0, 10);
 
@@ -145,16 +148,18 @@ export function tellOfTrouble(plane: ControlPlane, run: StoredRun, automation: S
   });
 }
 
+/** Once a day, but each order: no later run makes up for it. */
 export function tellOfMiss(plane: ControlPlane, run: StoredRun, automation: StoredAutomation): void {
   const { missed, failure, inputSnapshot } = run;
   if (!failure || run.triggerKind === "MANUAL") return;
+  const order = isOrder(run) ? redactSecrets((inputSnapshot.payload ?? "").slice(0, ORDER_LENGTH)) : "";
   notifyCreator(plane, automation, {
     title: titled(automation, "missed"),
     body: (translate, format) =>
       missed
         ? missedTimesText(missed, translate, format, inputSnapshot.timezone)
-        : automationFailureText(failure, translate),
-    key: `missed:${automation.id}:${today(plane)}`,
+        : [automationFailureText(failure, translate), order.toWellFormed()].filter(Boolean).join("\n\n"),
+    key: isOrder(run) ? `missed:${run.id}` : `missed:${automation.id}:${today(plane)}`,
   });
 }
 

@@ -14,6 +14,7 @@ import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import { executionQueue } from "../executions/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { requireNotFrozen } from "../governance/services.ts";
 import { requireLauncher, type FinishedRun } from "../orchestrations/services.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -35,6 +36,7 @@ import {
   flowRunOf,
   forgetOldRuns,
   isInConversation,
+  isOrder,
   loadDefinition,
   opensConversation,
   reliabilityOf,
@@ -102,10 +104,11 @@ export function startWaiting(plane: ControlPlane, scope: WorkspaceScope, automat
 }
 
 function attempt(plane: ControlPlane, automation: StoredAutomation, run: StoredRun): void {
-  const { id: runId, inputSnapshot: input, workItemId } = run;
+  const { id: runId, inputSnapshot: input, workItemId, createdAt: askedAt } = run;
   const number = run.startedAt ? run.attempt + 1 : 1;
   const definition = loadDefinition(plane, run);
-  const start = { automation, definition, runId, attempt: number, input, workItemId };
+  const order = { isOrder: isOrder(run), askedAt };
+  const start = { automation, definition, runId, attempt: number, input, workItemId, ...order };
   save(plane, run, {
     ...startWork(plane, start),
     attempt: number,
@@ -170,6 +173,9 @@ export function startRun(
     return run;
   };
   if (missed) return create({ status: "SKIPPED", failure: { code: RUN_MISSED }, missed });
+  const isOrdered = isOrder({ triggerKind });
+  // Who has ordered it can try again later.
+  if (isOrdered) requireNotFrozen(plane, automation.workspaceId);
   const isMissed =
     input.catchUp === true &&
     input.scheduledAt !== undefined &&
@@ -182,7 +188,9 @@ export function startRun(
   const earlier = unfinishedRuns(plane, automation.id).filter((run) => mayGoOn(plane, automation, run));
   const [holder] = earlier;
   if (holder && definition.concurrencyPolicy !== "REPLACE") {
-    const isQueued = definition.concurrencyPolicy === "QUEUE" && earlier.length <= MAX_WAITING_RUNS;
+    const waits = definition.concurrencyPolicy === "QUEUE";
+    const isQueued = waits && earlier.length <= MAX_WAITING_RUNS;
+    if (waits && !isQueued && isOrdered) throw new ApiError(429, "AUTOMATION_QUEUE_FULL");
     // Whoever starts it by hand looks at it.
     if (triggerKind !== "MANUAL")
       tellOfHoldUp(plane, automation, holder, isQueued ? "queued" : "skipped", triggerKind);
@@ -192,7 +200,8 @@ export function startRun(
   if (unfinishedRuns(plane, automation.id).some(({ makesWayUntil }) => makesWayUntil !== undefined))
     return create({ status: "QUEUED" });
   const repeated = retry?.asItWas ? retry.of : undefined;
-  const start = { automation, definition, runId, attempt: 1, input, workItemId: null, repeated };
+  const order = { isOrder: isOrdered, askedAt: isoTime(plane.now()) };
+  const start = { automation, definition, runId, attempt: 1, input, workItemId: null, repeated, ...order };
   return create(startWork(plane, start));
 }
 

@@ -10,7 +10,12 @@ import { WORK_ITEM_AGGREGATE, WORK_ITEM_CREATED_EVENT } from "@corvane/client-sd
 import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
-import { executionQueue, OVERNIGHT_MS, unattended, type ExecutionTask } from "../executions/services.ts";
+import {
+  executionQueue,
+  unattended,
+  waitsForComputerMs,
+  type ExecutionTask,
+} from "../executions/services.ts";
 import { isFrozen, requireAllowed, WORKSPACE_FROZEN } from "../governance/services.ts";
 import { ApiError, unlessRefused, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireLauncher } from "../orchestrations/services.ts";
@@ -36,17 +41,27 @@ const userTextOf = ({ description }: Definition): string => trimText(stripAutoma
 const timeZoneOf = ({ automation, input }: Pick<Start, "automation" | "input">): string | undefined =>
   input.timezone ?? automation.triggers.find(({ timezone }) => timezone)?.timezone;
 
+/** Runs that have waited for those before them wait no longer than the first. */
+const MIN_WAIT_MS = 60_000;
+
+/** On a later day, "today" in its task is that one. */
+const dueAtOf = ({ input, isOrder, askedAt }: Pick<Start, "input" | "isOrder" | "askedAt">) =>
+  input.scheduledAt ?? (isOrder ? askedAt : undefined);
+
 const runUnattended =
-  ({ definition, ...start }: Pick<Start, "automation" | "definition" | "input">) =>
+  (plane: ControlPlane, { definition, ...start }: Start) =>
   (task: ExecutionTask): ExecutionTask => ({
     ...task,
     userText: userTextOf(definition),
     timeZone: timeZoneOf(start),
-    dueAt: start.input.scheduledAt,
+    dueAt: dueAtOf(start),
     worker: unattended(task.worker),
     isUnwatched: true,
     timeoutMs: reliabilityOf(definition).timeoutSeconds * 1000,
-    queueTimeoutMs: OVERNIGHT_MS,
+    queueTimeoutMs: Math.max(
+      MIN_WAIT_MS,
+      Date.parse(start.askedAt) + waitsForComputerMs(start.isOrder) - plane.now(),
+    ),
   });
 
 function runtimeFor({ executionLocation, executionLogicalRuntimeId, description }: Definition) {
@@ -98,6 +113,9 @@ interface Start {
   readonly runId: string;
   readonly attempt: number;
   readonly input: AutomationRunInput;
+  readonly isOrder: boolean;
+  /** When its run was created. */
+  readonly askedAt: string;
   /** Of an earlier attempt. */
   readonly workItemId: string | null;
   /** What somebody has done again as it was. */
@@ -158,7 +176,7 @@ function startInWorkItem(
   }
   const { executor } = definition;
   const runtimeId = runtimeFor(definition);
-  const adapt = runUnattended(start);
+  const adapt = runUnattended(plane, start);
   if (executor.source === "ORCHESTRATION") {
     const launcher = requireLauncher(plane);
     const earlier = failedFlowId ?? flowRunOf(plane, runId, attempt - 1);
@@ -173,7 +191,8 @@ function startInWorkItem(
           },
           isUnattended: true,
           timeZone: timeZoneOf(start),
-          dueAt: start.input.scheduledAt,
+          dueAt: dueAtOf(start),
+          isOrder: start.isOrder,
           userText: userTextOf(definition),
           fileIds: [],
           source: { type: "WORK_ITEM", id: item.id },
@@ -206,7 +225,10 @@ function startAlone(plane: ControlPlane, caller: WorkspaceCaller, start: Start, 
   const { definition, runId, attempt } = start;
   const executions: ExecutionRecord[] = [];
   for (const { profile, briefing, waits } of assignedWorkers(plane, caller, definition)) {
-    const task = runUnattended(start)({
+    const task = runUnattended(
+      plane,
+      start,
+    )({
       worker: profile,
       prompt: [prompt, briefing].filter(Boolean).join("\n\n"),
       userText: userTextOf(definition),

@@ -128,6 +128,10 @@ export interface ExecutionTask {
 
 /** How long work that nobody has just asked for waits for its requester's computer, which may be off for the night. */
 export const OVERNIGHT_MS = 12 * 60 * 60_000;
+/** No later run makes up for what another program has ordered, and it doesn't ask again. */
+const ORDER_MS = 7 * 24 * 60 * 60_000;
+
+export const waitsForComputerMs = (isOrder = false): number => (isOrder ? ORDER_MS : OVERNIGHT_MS);
 
 export type Requester = Pick<WorkspaceCaller, "actorId" | "workspaceId" | "locale">;
 

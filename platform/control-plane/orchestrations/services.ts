@@ -50,6 +50,8 @@ export interface OrchestrationStart {
   readonly dueAt?: string | undefined;
   /** Only the desktop on which an employee starts it says it, with "API". All else follows from the source. */
   readonly isReadByOthers?: boolean | undefined;
+  /** Another program has ordered it, and doesn't ask again. */
+  readonly isOrder?: boolean;
   /** The run begins at the graph's webhook, if it has one. */
   readonly isWebhook?: boolean;
   /** The desktop that asked for it, where the run's agents then work. */

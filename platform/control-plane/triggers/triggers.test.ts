@@ -148,6 +148,17 @@ test("a signed webhook fires once for each delivery, and again when it is replay
     { replayCount: 1 },
   ]);
 
+  // Only the same text is a repetition, unless the first was refused.
+  expect(await call("cancelled", "1")).toMatchObject({ status: 409, code: "IDEMPOTENCY_KEY_CONFLICT" });
+  expect(await call("yes", "2")).toMatchObject({ status: 202 });
+  expect(await call("yes", "2")).toMatchObject({ status: 202 });
+  const long = "order-".repeat(50);
+  for (const key of ["8", "9", "<unique-delivery-key>", "<unique-delivery-key>"]) {
+    const isSample = key.startsWith("<");
+    expect(await call("more", isSample ? key : long + key)).toMatchObject({ status: 202 });
+  }
+  expect(recorded().slice(2)).toEqual(["yes", "more", "more", "more", "more"]);
+
   wait(60_000);
   service().issueWebhook(trigger("a"), { signed: true });
   expect(await call("late", "3")).toMatchObject({ status: 401 });

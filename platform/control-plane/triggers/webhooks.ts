@@ -1,5 +1,6 @@
 import { createHmac, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
+import { SAMPLE_DELIVERY_KEY } from "@corvane/client-sdk/orchestrations/samples/samples.ts";
 import { WEBHOOK_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
 import { ApiError, type ControlPlane, type RawRoutes } from "../module.ts";
@@ -30,7 +31,6 @@ export const webhooksMigration = `
   CREATE INDEX webhooks_of_workspace ON webhooks (workspace_id)`;
 
 const MAX_BODY_BYTES = 1024 * 1024;
-const MAX_KEY_LENGTH = 200;
 /** How far the clocks of sender and receiver may differ. An older call may be a recorded one. */
 const MAX_CLOCK_SKEW_MS = 5 * 60_000;
 const RETENTION_MS = 30 * 24 * 60 * 60_000;
@@ -150,7 +150,8 @@ function attempt(plane: ControlPlane, trigger: Trigger, delivery: WebhookDeliver
   const failureCode = refusal?.message ?? null;
   if (replayCount > 0 || failureCode !== null) {
     const write = { id: delivery.id, tag: null, eventType: "WebhookDeliveryProcessed" };
-    deliveryTable.update(plane, trigger, write, { failureCode, replayCount });
+    const { contentType, body } = delivery;
+    deliveryTable.update(plane, trigger, write, { contentType, body, failureCode, replayCount });
   }
   return refusal;
 }
@@ -171,22 +172,29 @@ export function replayDelivery(
   if (refusal) throw refusal;
 }
 
-/** A sender repeats a call whose response it missed: what has been accepted under the same key fires only once. */
-function receive(plane: ControlPlane, trigger: Trigger, request: IncomingMessage, body: Buffer): string {
-  const deliveryKey = header(request, "x-corvane-delivery").slice(0, MAX_KEY_LENGTH) || null;
+/**
+ * A sender repeats a call whose response it missed: what has been accepted under the same key fires only once. Another
+ * text is no repetition. It takes the place of one that was refused.
+ */
+function receive(plane: ControlPlane, trigger: Trigger, request: IncomingMessage, content: Buffer): string {
+  const key = header(request, "x-corvane-delivery");
+  const deliveryKey = key === "" || key === SAMPLE_DELIVERY_KEY ? null : key;
   const { id, refusal } = plane.transaction(() => {
     const where = { triggerId: trigger.id, triggerType: trigger.type, deliveryKey };
     const [earlier] = deliveryKey === null ? [] : deliveryTable.list(plane, trigger, { where }, 1);
-    if (earlier?.failureCode === null) return { id: earlier.id };
-    const delivery =
-      earlier ??
-      deliveryTable.create(plane, trigger, "WebhookDeliveryReceived", {
-        ...where,
-        contentType: header(request, "content-type"),
-        body: body.toString(),
-        failureCode: null,
-        replayCount: 0,
-      });
+    const given = { contentType: header(request, "content-type"), body: content.toString() };
+    if (earlier?.failureCode === null) {
+      if (earlier.body !== given.body) throw new ApiError(409, "IDEMPOTENCY_KEY_CONFLICT");
+      return { id: earlier.id };
+    }
+    const delivery = earlier
+      ? { ...earlier, ...given }
+      : deliveryTable.create(plane, trigger, "WebhookDeliveryReceived", {
+          ...where,
+          ...given,
+          failureCode: null,
+          replayCount: 0,
+        });
     return {
       id: delivery.id,
       refusal: attempt(plane, trigger, delivery, earlier ? earlier.replayCount + 1 : 0),

@@ -178,6 +178,12 @@ export const automationFailuresMessages = defineMessages({
     "前回の実行が終わっていなかったため、スキップしました。",
     "이전 실행이 아직 끝나지 않아 건너뛰었습니다.",
   ],
+  "automation.failure.AUTOMATION_QUEUE_FULL": [
+    "等待中的运行过多，请稍后重试。",
+    "Too many runs are waiting already. Try again later.",
+    "待機中の実行が多すぎます。しばらくしてからもう一度お試しください。",
+    "대기 중인 실행이 너무 많습니다. 잠시 후 다시 시도하세요.",
+  ],
   "automation.failure.AUTOMATION_RUN_MISSED": [
     "未能按时开始。如仍需要，请手动运行。",
     "It couldn't start in time. Run it by hand if you still need it.",

@@ -589,6 +589,7 @@ function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion):
     },
     payload: payloadOf(occasion),
     isWebhook: occasion.kind === "WEBHOOK",
+    isOrder: occasion.kind === "WEBHOOK",
   });
   return runId;
 }

@@ -9,6 +9,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { fragment } from "../../storage/fragments.ts";
 import { requirePresent } from "../access.ts";
 import { requireUsable } from "../governance/access.ts";
+import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { runComponent } from "./components/components.ts";
 import { typedAtStart } from "./components/typedTexts.ts";
 import { COST_LIMIT_REACHED } from "./costs.ts";
@@ -50,10 +51,14 @@ const mayHaveActed = (
   !NOT_CALLED.test(errorMessage) &&
   runComponent(node)?.acts?.({ config: inputs }) === true;
 
-/** Whether the agents of a step still wait for their computer. */
-function isQueued(plane: ControlPlane, { wait }: NodeState): boolean {
+/** Whether the agents of a step still wait for their computer, or have waited in vain. */
+function isQueued(plane: ControlPlane, run: StoredRun, { wait, errorMessage }: NodeState): boolean {
   const attemptIds = wait?.["attemptIds"];
   const queue = plane.service(executionQueue);
+  if (errorMessage === "EXECUTION_QUEUE_TIMEOUT")
+    return queue
+      .list({ workspaceId: run.workspaceId, source: { type: RUN_EXECUTION_SOURCE, id: run.id } })
+      .every(({ startedAt }) => startedAt === undefined);
   return isTextList(attemptIds) && attemptIds.every((id) => queue.find(id)?.state === "QUEUED");
 }
 
@@ -61,7 +66,7 @@ function isQueued(plane: ControlPlane, { wait }: NodeState): boolean {
 export function hasActed(plane: ControlPlane, run: StoredRun): boolean {
   const { byId } = graphStructure(runGraph(plane, run));
   return loadNodes(plane, run.id).some(
-    (state) => mayHaveActed(byId.get(state.nodeId), state) && !isQueued(plane, state),
+    (state) => mayHaveActed(byId.get(state.nodeId), state) && !isQueued(plane, run, state),
   );
 }
 

@@ -70,6 +70,7 @@ interface NewRun {
   readonly requestKey?: string;
   readonly runtimeId?: string | undefined;
   readonly isWebhook?: boolean | undefined;
+  readonly isOrder?: boolean | undefined;
   readonly isUnattended?: boolean | undefined;
   readonly timeZone?: string | undefined;
   readonly dueAt?: string | undefined;
@@ -119,6 +120,7 @@ export function createRun(
       throw new ApiError(422, "ORCHESTRATION_NODE_LIMIT", { maxNodeCount });
     const startedAt = new Date(plane.now()).toISOString();
     const { tenantId, workspaceId, actorId, locale } = caller;
+    const isOrder = start.isOrder ?? (parent ?? earlier)?.isOrder;
     const run: StoredRun = {
       id,
       tenantId,
@@ -145,14 +147,15 @@ export function createRun(
       loginSessionId: parent ? parent.loginSessionId : caller.sessionId,
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
+      ...(isOrder && { isOrder }),
       ...(start.isReadByOthers !== undefined && { isReadByOthers: start.isReadByOthers }),
       stepReaders: stepReadersOf(plane, caller, { source: start.source, from: parent ?? earlier }),
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
       timeZone: start.timeZone ?? (parent ?? earlier)?.timeZone,
       dueAt:
-        start.dueAt && !isSameDay(start.dueAt, plane.now(), start.timeZone)
+        start.dueAt && (isOrder || !isSameDay(start.dueAt, plane.now(), start.timeZone))
           ? start.dueAt
-          : (parent ?? earlier)?.dueAt,
+          : ((parent ?? earlier)?.dueAt ?? (isOrder ? startedAt : undefined)),
       ...(onlyNodeId && { onlyNodeId }),
       ...(parent && {
         givenOmissions: [
@@ -371,6 +374,7 @@ function startPublished(
     | "sourceId"
     | "runtimeId"
     | "isWebhook"
+    | "isOrder"
     | "isUnattended"
     | "timeZone"
     | "dueAt"
@@ -438,7 +442,7 @@ function noteEmptyFields(
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
-  const { userText, source, runtimeId, isWebhook, isUnattended } = start;
+  const { userText, source, runtimeId, isWebhook, isOrder, isUnattended } = start;
   const { timeZone, dueAt, isReadByOthers, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
   const sourceId = source.id;
@@ -450,6 +454,7 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
     sourceId,
     runtimeId,
     isWebhook,
+    isOrder,
     isUnattended,
     timeZone,
     dueAt,

@@ -54,6 +54,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly stepReaders?: "EDITORS" | "ANSWER" | undefined;
   /** An outside system has called: the run begins at the webhook. */
   readonly isWebhook?: boolean | undefined;
+  /** Another program has ordered it, and doesn't ask again. */
+  readonly isOrder?: boolean | undefined;
   /** Of a run of one node. */
   readonly onlyNodeId?: string | undefined;
   /** What the results lack with which another run has called this one. */

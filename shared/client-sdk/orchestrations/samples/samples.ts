@@ -219,12 +219,15 @@ export function renderYamlLikeSample(value: unknown, depth = 0): string {
 const SHELL_CHARACTERS = /[$`!]/g;
 const unicodeEscape = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`;
 
+/** To be replaced by whoever copies the sample. */
+export const SAMPLE_DELIVERY_KEY = "<unique-delivery-key>";
+
 export function webhookCurlSample({ payload }: ValueRecord): string {
   const json = JSON.stringify(payload ?? {}).replace(SHELL_CHARACTERS, unicodeEscape);
   return [
     'curl -X POST "$CORVANE_API_URL/v1/orchestration-webhooks/$TRIGGER_ID" \\',
     '  -H "Authorization: Bearer $WEBHOOK_SECRET" \\',
-    '  -H "X-Corvane-Delivery: <unique-delivery-key>" \\',
+    `  -H "X-Corvane-Delivery: ${SAMPLE_DELIVERY_KEY}" \\`,
     '  -H "Content-Type: application/json" \\',
     `  --data ${JSON.stringify(json)}`,
   ].join("\n");

@@ -12,7 +12,7 @@ import { agentDirectory } from "../../../agents/services.ts";
 import { listHumanRequests } from "../../../executions/humanRequests.ts";
 import {
   executionQueue,
-  OVERNIGHT_MS,
+  waitsForComputerMs,
   type ExecutionTask,
   type WorkerProfile,
 } from "../../../executions/services.ts";
@@ -69,7 +69,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       asksForLogins: !run.isUnattended,
       timeZone: run.timeZone,
       dueAt: run.dueAt,
-      queueTimeoutMs: OVERNIGHT_MS,
+      queueTimeoutMs: waitsForComputerMs(run.isOrder),
       runtimeId: run.runtimeId,
       inputFileIds,
       after: waits ? executions.at(-1)?.id : undefined,
