@@ -78,6 +78,12 @@ async function setUp() {
   const queue = plane.service(executionQueue);
   const unfinished = () => queue.list({ workspaceId, unfinished: true });
   const runs = (id: string) => client.listAutomationRunsV1(...own, id, undefined, newToken());
+  const pass = (milliseconds: number) => {
+    wait(milliseconds);
+    while (fireDueSchedules(plane));
+    while (startDueAttempts(plane));
+    closeMissedRuns(plane);
+  };
   return {
     ...started,
     own,
@@ -109,11 +115,23 @@ async function setUp() {
       const { version } = await client.getAutomationV1(...own, id, newToken());
       await client.setAutomationEnabledV1(...own, id, `"${version}"`, { enabled }, newToken());
     },
-    pass: (milliseconds: number) => {
-      wait(milliseconds);
-      while (fireDueSchedules(plane));
-      while (startDueAttempts(plane));
-      closeMissedRuns(plane);
+    pass,
+    async passDays(days: number) {
+      for (let quarter = 0; quarter < days * 4; quarter += 1) {
+        pass(DAY_MS / 4);
+        timeOutOverdue(plane);
+        // Flows go on by themselves.
+        await setTimeout(20);
+      }
+    },
+    /** A flow whose only step an agent does. */
+    async publishAgentStep() {
+      const { id: employee_id } = await createWorkAgent(client, scope, newToken(), "Ben");
+      const ask = ["digital-employee", { employee_id, instructions: "See to it" }] as const;
+      const { draw } = createFlows(client, scope);
+      const flow = await draw(graphOf({ start: ["start"], ask }, [["start", "ask"]]));
+      await client.publishOrchestrationV1(...own, flow, '"2"', newToken());
+      return flow;
     },
     end: (how: "SUCCEEDED" | "CANCELLED" | "failed") =>
       plane.transaction(() => {
@@ -358,12 +376,8 @@ test("a due automation has its agent work on a new item, and ends with it", asyn
 });
 
 test("an agent that makes up for a missed time hears which day its task means by today", async () => {
-  const { create, pass, end, plane, client, scope, own, newToken } = await setUp();
-  const { id: employee_id } = await createWorkAgent(client, scope, scope.accessToken, "Ben");
-  const { draw } = createFlows(client, scope);
-  const ask = ["digital-employee", { employee_id, instructions: "This week's report" }] as const;
-  const flow = await draw(graphOf({ start: ["start"], ask }, [["start", "ask"]]));
-  await client.publishOrchestrationV1(...own, flow, '"2"', newToken());
+  const { create, publishAgentStep, pass, end, plane, own } = await setUp();
+  const flow = await publishAgentStep();
   const [runtime] = plane.service(runtimeRegistry).list(own[1]);
   const weekly = { triggers: [{ ...daily, schedule: "0 17 * * 5" }] };
   await create(weekly);
@@ -779,26 +793,13 @@ test("without making up, a task doesn't wait until its computer is on", async ()
 });
 
 test("orders wait a week until a computer is on, and that it is off ends no automation", async () => {
-  const { create, call, pass, end, runs, plane, client, own, scope, newToken } = await setUp();
+  const { create, publishAgentStep, call, passDays, end, runs, plane, client, own, newToken } = await setUp();
   const triggers = [{ kind: "WEBHOOK" as const, enabled: true }];
   const byCall = { triggers, concurrencyPolicy: "QUEUE" } as const;
-  const { id: employee_id } = await createWorkAgent(client, scope, scope.accessToken, "Ben");
-  const flows = createFlows(client, scope);
-  const ask = ["digital-employee", { employee_id, instructions: "See to it" }] as const;
-  const flow = await flows.draw(graphOf({ start: ["start"], ask }, [["start", "ask"]]));
-  await client.publishOrchestrationV1(...own, flow, '"2"', newToken());
-  const byFlow = { executorKind: "ORCHESTRATION", executorId: flow } as const;
+  const byFlow = { executorKind: "ORCHESTRATION", executorId: await publishAgentStep() } as const;
   const [shop, flowShop] = [await create(byCall), await create({ ...byCall, ...byFlow })];
   const daily = [await create(), await create(byFlow)];
   const [runtime] = plane.service(runtimeRegistry).list(own[1]);
-  const passDays = async (days: number) => {
-    for (let hours = 0; hours < days * 24; hours += 6) {
-      pass(DAY_MS / 4);
-      timeOutOverdue(plane);
-      // Flows go on by themselves.
-      await setTimeout(20);
-    }
-  };
   for (const id of [shop, flowShop]) for (const order of ["Order 1", "Order 2"]) call(id, order);
   await passDays(5);
   for (const id of daily) {
@@ -819,6 +820,29 @@ test("orders wait a week until a computer is on, and that it is off ends no auto
   expect(await statuses(shop)).toEqual(["SKIPPED", "COMPLETED"]);
   const told = plane.sql.all`SELECT body FROM notifications`.map(({ body }) => String(body));
   expect(told.filter((body) => body.includes("Order"))).toEqual([expect.stringContaining("Order 2")]);
+});
+
+test("each order that a flow's agent didn't get in a week is named", async () => {
+  const { publishAgentStep, passDays, client, own, newToken, plane } = await setUp();
+  const draft = { definitionId: await publishAgentStep(), type: "WEBHOOK", enabled: true } as const;
+  const { trigger, secret } = await client.createOrchestrationTrigger(
+    ...own,
+    { ...draft, configuration: {}, timezone: "UTC", misfirePolicy: "SKIP", maxCatchUp: 1 },
+    newToken(),
+  );
+  for (const body of ["Order 1", '{"order": 2}'])
+    await fetch(trigger.webhookUrl ?? "", {
+      method: "POST",
+      headers: { Authorization: `Bearer ${secret}` },
+      body,
+    });
+  const told = () => plane.sql.all`SELECT body FROM notifications`.map(({ body }) => String(body)).toSorted();
+  await passDays(6);
+  expect(told()).toEqual([]);
+  await passDays(2);
+  await vi.waitFor(() =>
+    expect(told()).toEqual([expect.stringMatching(/Order 1$/), expect.stringMatching(/\{"order":2\}$/)]),
+  );
 });
 
 test("each conversation that an order didn't get on its day is named, and what can't wait is refused", async () => {

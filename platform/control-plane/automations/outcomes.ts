@@ -157,7 +157,7 @@ function pauseIfFailing(plane: ControlPlane, run: StoredRun, automation: StoredA
   );
   if (latest.length < failurePauseThreshold) return false;
   pauseAutomation(plane, automation, failure);
-  tellOfPause(plane, automation, failure);
+  tellOfPause(plane, automation, run, failure);
   return true;
 }
 

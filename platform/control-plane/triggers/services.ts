@@ -1,4 +1,5 @@
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
+import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import { serviceKey } from "../services.ts";
 import type { NumberedPage, NumberedPageRequest } from "../storage/paging.ts";
 import type { StoredRecord, WorkspaceScope } from "../storage/records.ts";
@@ -75,6 +76,14 @@ export type WebhookDelivery = StoredRecord<{
   readonly failureCode: string | null;
   readonly replayCount: number;
 }>;
+
+const ORDER_LENGTH = 300;
+/** So that a secret which is cut off there is still known as one. */
+const READ_LENGTH = 2000;
+
+/** Names what another program has ordered, for whoever has to see to it. */
+export const orderExcerpt = (order: string): string =>
+  redactSecrets(order.slice(0, READ_LENGTH).toWellFormed()).slice(0, ORDER_LENGTH).toWellFormed();
 
 export interface DeliverySearch {
   readonly text: string;

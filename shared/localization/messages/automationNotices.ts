@@ -126,6 +126,12 @@ export const automationNoticesMessages = defineMessages({
     "オートメーション「{title}」が予定時刻を逃しました",
     "자동화 “{title}”이(가) 예정 시각을 놓쳤습니다",
   ],
+  "automation.notification.orderMissed": [
+    "自动化“{title}”有一份委托未能处理",
+    "An order for the automation “{title}” wasn't carried out",
+    "オートメーション「{title}」への依頼が実行されませんでした",
+    "자동화 “{title}”에 들어온 요청이 처리되지 않았습니다",
+  ],
   "automation.notification.waits": [
     "自动化“{title}”正在等待{names}",
     "The automation “{title}” waits for {names}",

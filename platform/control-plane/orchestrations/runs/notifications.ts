@@ -5,6 +5,7 @@ import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { nodeName } from "@corvane/client-sdk/orchestrations/nodeNames.ts";
 import { hasRefusedSteps, omissionKinds } from "@corvane/client-sdk/results/omissions.ts";
 import { stepOmissionTexts } from "@corvane/client-sdk/orchestrations/omissionTexts.ts";
+import { dataText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
@@ -14,6 +15,7 @@ import { followWaiting } from "../../executions/waitingNotices.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { notifier } from "../../notifications/services.ts";
+import { orderExcerpt } from "../../triggers/services.ts";
 import { hasStoppedWorking, listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import type { FinishedRun } from "../services.ts";
@@ -21,6 +23,7 @@ import {
   failedStep,
   findRun,
   loadNodes,
+  runContent,
   runGraph,
   selectRuns,
   type NodeState,
@@ -107,11 +110,11 @@ export const endApproval = (plane: ControlPlane, { id, workspaceId }: StoredRun,
 
 /**
  * A flow that fails every minute says so once, and again when it fails otherwise, after a success and on another day.
- * Runs that somebody has asked for are each told of.
+ * Runs that somebody has asked for, or another program has ordered, are each told of.
  */
-function endKey({ sql, now }: ControlPlane, run: FinishedRun): string {
+function endKey({ sql, now }: ControlPlane, run: FinishedRun, isOrder = false): string {
   const { id, workspaceId, orchestrationId, definitionVersion, status, source, errorMessage } = run;
-  if (source !== "TRIGGER_DELIVERY" || status === "COMPLETED") return `orchestration-run:${id}`;
+  if (source !== "TRIGGER_DELIVERY" || isOrder || status === "COMPLETED") return `orchestration-run:${id}`;
   const success = sql.get`SELECT position FROM orchestration_runs
     WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId} AND status = 'COMPLETED'
     ORDER BY position DESC LIMIT 1`;
@@ -190,6 +193,9 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   }[policy.notificationRecipientScope]();
   const reason = whyFailed(plane, run, policy.notificationRecipientScope !== "ALL_MEMBERS");
   const nodes = stored ? runGraph(plane, stored).nodes : [];
+  // What came with the call is for whoever answers for it.
+  const isOwners = policy.notificationRecipientScope === "STARTER" && stored?.isOrder;
+  const order = isOwners ? orderExcerpt(dataText(runContent(plane, stored).values["payload"])) : "";
   plane.service(notifier).notify({
     workspaceId,
     recipientIds,
@@ -199,10 +205,10 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
     body: (translate, format) =>
       outcome === "COMPLETED"
         ? stepOmissionTexts(omissions, nodes, translate, format).join("\n")
-        : reason(translate),
+        : [reason(translate), order].filter(Boolean).join("\n\n"),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
-    key: endKey(plane, run),
+    key: endKey(plane, run, stored?.isOrder),
     completed: true,
   });
 }

@@ -33,6 +33,7 @@ import {
 const DONE = ["COMPLETED", "SKIPPED"];
 const LASTING_FAILURES = [COST_LIMIT_REACHED, "ORCHESTRATION_SEARCH_NOT_CONFIGURED"];
 const NOT_BEGUN = ["SKIPPED", "PAUSED"];
+const CALLED_FLOW = "native.orchestration";
 /** Of tools that were never called. */
 const NOT_CALLED = /^ORCHESTRATION_(?:LOCAL_MCP_|TOOL_DECLINED)/;
 
@@ -48,17 +49,19 @@ const mayHaveActed = (
 ): boolean =>
   node !== undefined &&
   !NOT_BEGUN.includes(status) &&
-  !NOT_CALLED.test(errorMessage) &&
+  // A called flow may have done something before it failed so.
+  (node.componentKey === CALLED_FLOW || !NOT_CALLED.test(errorMessage)) &&
   runComponent(node)?.acts?.({ config: inputs }) === true;
 
 /** Whether the agents of a step still wait for their computer, or have waited in vain. */
 function isQueued(plane: ControlPlane, run: StoredRun, { wait, errorMessage }: NodeState): boolean {
   const attemptIds = wait?.["attemptIds"];
   const queue = plane.service(executionQueue);
-  if (errorMessage === "EXECUTION_QUEUE_TIMEOUT")
-    return queue
-      .list({ workspaceId: run.workspaceId, source: { type: RUN_EXECUTION_SOURCE, id: run.id } })
-      .every(({ startedAt }) => startedAt === undefined);
+  if (errorMessage === "EXECUTION_QUEUE_TIMEOUT") {
+    const source = { type: RUN_EXECUTION_SOURCE, id: run.id };
+    const all = queue.list({ workspaceId: run.workspaceId, source });
+    return all.length > 0 && all.every(({ startedAt }) => startedAt === undefined);
+  }
   return isTextList(attemptIds) && attemptIds.every((id) => queue.find(id)?.state === "QUEUED");
 }
 
