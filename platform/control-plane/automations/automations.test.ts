@@ -116,7 +116,7 @@ async function setUp() {
       await client.setAutomationEnabledV1(...own, id, `"${version}"`, { enabled }, newToken());
     },
     pass,
-    async passDays(days: number) {
+    passDays: async (days: number) => {
       for (let quarter = 0; quarter < days * 4; quarter += 1) {
         pass(DAY_MS / 4);
         timeOutOverdue(plane);
@@ -125,7 +125,7 @@ async function setUp() {
       }
     },
     /** A flow whose only step an agent does. */
-    async publishAgentStep() {
+    publishAgentStep: async () => {
       const { id: employee_id } = await createWorkAgent(client, scope, newToken(), "Ben");
       const ask = ["digital-employee", { employee_id, instructions: "See to it" }] as const;
       const { draw } = createFlows(client, scope);
