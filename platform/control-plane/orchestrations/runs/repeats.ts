@@ -58,7 +58,7 @@ function isQueued(plane: ControlPlane, run: StoredRun, { wait, errorMessage }: N
   const attemptIds = wait?.["attemptIds"];
   const queue = plane.service(executionQueue);
   if (errorMessage === "EXECUTION_QUEUE_TIMEOUT") {
-    const source = { type: RUN_EXECUTION_SOURCE, id: run.id };
+    const source = { type: RUN_EXECUTION_SOURCE, id: run.id } as const;
     const all = queue.list({ workspaceId: run.workspaceId, source });
     return all.length > 0 && all.every(({ startedAt }) => startedAt === undefined);
   }
