@@ -192,6 +192,10 @@ await Promise.all([
       { file: inDist("desktop-shell", file), format: "iife", name, sourcemap: false },
     ),
   ),
+  bundle(
+    { input: inRoot("src/renderer/wordPages/main.ts"), platform: "browser" },
+    { file: inDist("host/word-pages.js"), format: "iife", sourcemap: false, minify: true },
+  ),
   buildPages({
     configFile: inRoot("vite.config.ts"),
     configLoader: "native",

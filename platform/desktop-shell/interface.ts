@@ -90,6 +90,8 @@ export interface PrintJob {
   readonly html: Uint8Array;
   readonly url: string;
   readonly contentSecurityPolicy: string;
+  /** Draws the page, which has no scripts of its own, before it is printed. */
+  readonly draw?: string;
   readonly size: Pick<Rectangle, "width" | "height">;
   /** Reading stops beyond it, so a longer result is incomplete. */
   readonly maxBytes: number;

@@ -23,14 +23,16 @@ async function printInstalled(bytes: Uint8Array, place: Place): Promise<Uint8Arr
 
 /** An office file as it looks: by an installed office program, else a Word file as the desktop draws it. */
 export async function officePdf(
-  bytes: Uint8Array<ArrayBuffer>,
+  bytes: Buffer<ArrayBuffer>,
   place: Place,
   signal: AbortSignal,
 ): Promise<OfficePdf | undefined> {
   const pdf = await printInstalled(bytes, place);
   if (pdf) return { pdf, isDrawn: false };
   signal.throwIfAborted();
-  if (extensionOf(place) !== ".docx" || !canPrint()) return undefined;
+  // One with a password is no archive.
+  const isDrawable = extensionOf(place) === ".docx" && bytes.subarray(0, 2).toString() === "PK";
+  if (!isDrawable || !canPrint()) return undefined;
   const response = await callBroker("PRINT", bytes, signal);
   const drawn = response.ok ? await response.bytes() : undefined;
   return drawn && isPdf(drawn) ? { pdf: drawn, isDrawn: true } : undefined;

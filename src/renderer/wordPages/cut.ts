@@ -1,0 +1,106 @@
+/** Cuts what stands on a page where the page ends. */
+
+const bottomOf = (element: Element) => element.getBoundingClientRect().bottom;
+/** Fewer lines never stand alone on a page. */
+const MIN_LINES = 2;
+/** A higher row goes on on the next page. */
+const MAX_ROW_HEIGHT = 300;
+
+interface Line {
+  top: number;
+  bottom: number;
+}
+
+function linesOf(paragraph: Element): Line[] {
+  const range = document.createRange();
+  range.selectNodeContents(paragraph);
+  const lines: Line[] = [];
+  for (const { top, bottom, height } of Array.from(range.getClientRects()).toSorted(
+    (a, b) => a.top - b.top,
+  )) {
+    const last = lines.at(-1);
+    if (height === 0) continue;
+    if (last && top < (last.top + last.bottom) / 2) last.bottom = Math.max(last.bottom, bottom);
+    else lines.push({ top, bottom });
+  }
+  return lines;
+}
+
+/** The place of the first character that stands below `top`. */
+function findLine(paragraph: Element, top: number): readonly [node: Text, offset: number] | undefined {
+  const texts = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+  const range = document.createRange();
+  while (texts.nextNode()) {
+    const node = texts.currentNode as Text;
+    range.selectNodeContents(node);
+    if (range.getBoundingClientRect().bottom <= top) continue;
+    let [low, high] = [0, node.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      range.setStart(node, middle);
+      range.setEnd(node, node.length);
+      const first = Array.from(range.getClientRects()).find(({ height }) => height > 0);
+      if (first && (first.top + first.bottom) / 2 >= top) high = middle;
+      else low = middle + 1;
+    }
+    if (low < node.length) return [node, low];
+  }
+  return undefined;
+}
+
+/** Splits a paragraph before this place. */
+export function cutAt(paragraph: Element, node: Node, offset?: number): Element {
+  const range = document.createRange();
+  if (offset === undefined) range.setStartAfter(node);
+  else range.setStart(node, offset);
+  range.setEnd(paragraph, paragraph.childNodes.length);
+  const rest = paragraph.cloneNode(false) as Element;
+  rest.append(range.extractContents());
+  rest.classList.add("goes-on");
+  return rest;
+}
+
+function cutLines(paragraph: HTMLElement, end: number): Element {
+  const lines = linesOf(paragraph);
+  const fitting = lines.filter(({ bottom }) => bottom <= end + 1).length;
+  const kept = Math.min(fitting, lines.length - MIN_LINES);
+  const next = lines[kept];
+  const place = kept >= MIN_LINES && next ? findLine(paragraph, next.top) : undefined;
+  if (!place) return paragraph;
+  const rest = cutAt(paragraph, ...place);
+  if (getComputedStyle(paragraph).textAlign === "justify") paragraph.style.textAlignLast = "justify";
+  return rest;
+}
+
+function cutRow(row: Element, end: number): Element {
+  if (row.getBoundingClientRect().height < MAX_ROW_HEIGHT) return row;
+  const rest = row.cloneNode(false) as Element;
+  const cells = Array.from(row.children);
+  const pieces = cells.map((cell) => {
+    const piece = cutBelow(cell, end);
+    if (piece !== cell) return piece;
+    const whole = cell.cloneNode(false) as Element;
+    whole.append(...cell.childNodes);
+    return whole;
+  });
+  rest.append(...pieces);
+  return rest;
+}
+
+/** Takes away what stands below `end`, and returns it: the whole element if nothing of it has room. */
+export function cutBelow(element: Element, end: number): Element {
+  if (element instanceof HTMLParagraphElement) return cutLines(element, end);
+  if (element instanceof HTMLTableRowElement) return cutRow(element, end);
+  const children = Array.from(element.children).filter((child) => child.tagName !== "COLGROUP");
+  const head = children.filter((child) => child.classList.contains("repeated"));
+  const at = children.findIndex((child) => bottomOf(child) > end + 1);
+  const child = children[at];
+  const rest = element.cloneNode(false) as Element;
+  if (!child) return rest;
+  const piece = cutBelow(child, end);
+  if (piece === child && at <= head.length) return element;
+  const columns = element.querySelector(":scope > colgroup");
+  if (columns) rest.append(columns.cloneNode(true));
+  rest.append(...head.map((row) => row.cloneNode(true)), piece, ...children.slice(at + 1));
+  return rest;
+}

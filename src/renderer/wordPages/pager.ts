@@ -1,0 +1,125 @@
+import { cutAt, cutBelow } from "./cut.ts";
+
+/** A section's empty pages, with its headers and footers. */
+export interface Section {
+  readonly first?: HTMLElement | undefined;
+  readonly even?: HTMLElement | undefined;
+  readonly other: HTMLElement;
+  readonly startNumber?: number | undefined;
+}
+
+/** Where a page began in Word, ours begins, too, unless most of it would stay empty. */
+const FILLED = 0.6;
+
+/** Distributes a document's paragraphs and tables over pages, as they come. */
+export class Pager {
+  readonly pages: HTMLElement[] = [];
+  readonly #into: HTMLElement;
+  readonly #notes: ReadonlyMap<string, Element>;
+  #section: Section | undefined;
+  #number = 0;
+  #height = 0;
+  #page = document.createElement("section");
+  #body: Element = this.#page;
+
+  constructor(into: HTMLElement, notes: ReadonlyMap<string, Element>) {
+    this.#into = into;
+    this.#notes = notes;
+  }
+
+  /** `look` is an empty element for its text, with the columns. */
+  startSection(section: Section, look: Element, isOnNewPage: boolean): void {
+    const isFirst = isOnNewPage || this.pages.length === 0;
+    this.#section = section;
+    if (isFirst) this.#startPage(look, true);
+    else {
+      const body = look.cloneNode(false) as Element;
+      this.#body.after(body);
+      this.#body = body;
+    }
+  }
+
+  #startPage(look: Element, isFirst = false): void {
+    const section = this.#section;
+    if (!section) return;
+    this.#number = (isFirst ? section.startNumber : undefined) ?? this.#number + 1;
+    const isEven = this.#number % 2 === 0;
+    const model = (isFirst && section.first) || (isEven && section.even) || section.other;
+    this.#page = model.cloneNode(true) as HTMLElement;
+    this.#page.dataset["number"] = String(this.#number);
+    this.#into.append(this.#page);
+    this.pages.push(this.#page);
+    this.#height = Math.max(
+      Number.parseFloat(getComputedStyle(this.#page).minHeight) || 0,
+      this.#page.getBoundingClientRect().height,
+    );
+    this.#body = look.cloneNode(false) as Element;
+    this.#page.querySelector(":scope > article")?.replaceWith(this.#body);
+  }
+
+  #excess(): number {
+    this.#showNotes();
+    return this.#page.getBoundingClientRect().height - this.#height;
+  }
+
+  /** Those that this page's text refers to. */
+  #showNotes(): void {
+    this.#page.querySelector(":scope > ol")?.remove();
+    const references = this.#page.querySelectorAll<HTMLElement>('article [data-mark^="footnote "]');
+    const notes = Array.from(
+      references,
+      ({ dataset }) => this.#notes.get(dataset["mark"] ?? "") ?? [],
+    ).flat();
+    if (notes.length === 0) return;
+    const list = document.createElement("ol");
+    list.append(...notes);
+    Array.from(this.#page.querySelectorAll(":scope > article")).at(-1)?.after(list);
+  }
+
+  #isFilled(): boolean {
+    const { top } = this.#page.getBoundingClientRect();
+    const last = this.#body.lastElementChild;
+    return last !== null && last.getBoundingClientRect().bottom - top > this.#height * FILLED;
+  }
+
+  add(block: HTMLElement): void {
+    const isText = block instanceof HTMLParagraphElement;
+    if (isText && block.querySelector('[data-mark="top"]') && this.#isFilled()) this.#startPage(this.#body);
+    const end = isText ? block.querySelector('[data-mark="break"]') : null;
+    const following = end ? (cutAt(block, end) as HTMLElement) : undefined;
+    end?.remove();
+    this.#place(block);
+    if (!following) return;
+    this.#startPage(this.#body);
+    if (following.textContent.trim() || following.querySelector("img, svg, [data-mark]")) this.add(following);
+  }
+
+  #place(block: HTMLElement): void {
+    this.#body.append(block);
+    if (this.#excess() <= 1) return;
+    // What keeps it from the next paragraph needs no room at a page's end.
+    const margin = block.style.marginBottom;
+    block.style.marginBottom = "0";
+    const excess = this.#excess();
+    if (excess <= 1) return;
+    block.style.marginBottom = margin;
+    const isAlone =
+      this.#body.children.length === 1 && this.#page.querySelectorAll("article > *").length === 1;
+    const rest = cutBelow(block, this.#body.getBoundingClientRect().bottom - excess) as HTMLElement;
+    // Nothing can be done about what is higher than a page.
+    if (rest === block && isAlone) return;
+    if (rest !== block) block.style.marginBottom = "0";
+    const moved = [rest];
+    if (rest === block) {
+      block.remove();
+      for (let last; (last = this.#body.lastElementChild) && last !== this.#body.firstElementChild;) {
+        if (!last.classList.contains("stays-with-next")) break;
+        moved.unshift(last as HTMLElement);
+        last.remove();
+      }
+    }
+    this.#showNotes();
+    this.#startPage(this.#body);
+    for (const each of moved) this.#place(each);
+  }
+}
