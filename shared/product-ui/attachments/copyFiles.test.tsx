@@ -1,11 +1,13 @@
 import { fireEvent } from "@testing-library/react";
 import { useState } from "react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { screen, show, waitFor } from "../../../src/renderer/testing/page.tsx";
 import { Button } from "../components/buttons/Button.tsx";
 import { FileDropZone } from "../composer/FileDropZone.tsx";
 import { MessageEditor } from "../composer/MessageEditor.tsx";
+import { copyFiles } from "./copyFiles.tsx";
 import { pickFiles } from "./pickFiles.ts";
+import { withRelativePath } from "./relativePath.ts";
 
 /** A file on the disk, which a page can read until it is saved anew. */
 function fileOnDisk(content: string) {
@@ -87,3 +89,21 @@ test.each(Object.keys(ways))(
     expect(copy).toMatchObject({ name: "prices.txt", lastModified: 5 });
   },
 );
+
+test("a drive that doesn't answer holds up nothing for long, and what no page takes isn't read", async () => {
+  vi.useFakeTimers();
+  const hanging = fileOnDisk("");
+  const others = [
+    new File([""], "film.mov"),
+    withRelativePath(new File([""], "a.js"), "app/node_modules/a.js"),
+  ];
+  Object.defineProperty(others[0], "size", { value: 2 ** 29 });
+  const read = others.map((file) => vi.spyOn(file, "stream"));
+  const files = [hanging.file, ...others, new File(["120"], "prices.txt")];
+  const copying = copyFiles(files);
+  await vi.advanceTimersByTimeAsync(20_000);
+  vi.useRealTimers();
+  const copies = await copying;
+  expect(copies.map((copy, index) => copy === files[index])).toEqual([true, true, true, false]);
+  for (const stream of read) expect(stream).not.toHaveBeenCalled();
+});

@@ -1,10 +1,17 @@
 import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { inTime } from "../data/outgoingText.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { whileCopying } from "./copying.ts";
+import { foreignFolderOf } from "./foreignFolders.ts";
 import { withRelativePath } from "./relativePath.ts";
 
 /** Pages take far less at once. What goes beyond it, as of a large folder, is read from where it lies. */
 const MAX_COPIED_BYTES = 1024 ** 3;
+/** Whatever is larger is refused afterwards. */
+const MAX_FILE_BYTES = 200 * 1024 ** 2;
+/** Nothing is sent until then, and a drive on the network may never answer. */
+const MAX_WAIT_MS = 15_000;
+const PARALLEL_FILES = 8;
 /** Files on this computer are read sooner. */
 const NOTICE_AFTER_MS = 500;
 
@@ -17,15 +24,24 @@ async function copyFile(file: File): Promise<File> {
   return file.webkitRelativePath ? withRelativePath(copy, file.webkitRelativePath) : copy;
 }
 
+/** Those that aren't copied in time are given as they are. */
 async function copyAll(files: readonly File[], isCopied: (file: File) => boolean): Promise<File[]> {
-  const copies: File[] = [];
+  const given = [...files];
+  const waiting = files.entries();
   let room = MAX_COPIED_BYTES;
-  for (const file of files) {
-    const fits = file.size <= room && isCopied(file);
-    if (fits) room -= file.size;
-    copies.push(fits ? await copyFile(file).catch(() => file) : file);
-  }
-  return copies;
+  let isLate = false;
+  const copyWaiting = async () => {
+    for (const [index, file] of waiting) {
+      if (isLate) return;
+      const isNeeded = file.size <= MAX_FILE_BYTES && foreignFolderOf(file) === undefined && isCopied(file);
+      if (!isNeeded || file.size > room) continue;
+      room -= file.size;
+      given[index] = await copyFile(file).catch(() => file);
+    }
+  };
+  await inTime(Promise.all(Array.from({ length: PARALLEL_FILES }, copyWaiting)), MAX_WAIT_MS);
+  isLate = true;
+  return [...given];
 }
 
 /**
