@@ -16,6 +16,9 @@ const MAX_ASKED = 10;
 /** The user waits for the answer. */
 const MAX_WAIT_MS = 1_000;
 
+/** Of a later part of what has changed since: once that is told, it is to be read anew from the start. */
+const GONE = "";
+
 const digestOf = (text: string): string =>
   // Another document may change their order.
   createHash("sha256").update(text.split("\n").toSorted().join("\n")).digest("hex");
@@ -42,8 +45,7 @@ async function askAgain(
     const { text } = await run({ turn, asker, signal, translate, permits, report: () => {} });
     return digestOf(text);
   } catch (failure) {
-    // A long note has no later parts of what it said before.
-    if (failure instanceof HostFailure && failure.hostCode === "WIKI_READ_VERSION_CHANGED") return "";
+    if (failure instanceof HostFailure && failure.hostCode === "WIKI_READ_VERSION_CHANGED") return GONE;
     throw failure;
   }
 }
@@ -66,7 +68,7 @@ export async function noteAnswer(turn: Turn, call: ToolRequest, output: string):
 export async function findChangedAnswers(turn: Turn): Promise<ReadonlyMap<string, string>> {
   const { session } = turn;
   const signal = inTime(turn);
-  const asked = [...session.conversation.answers].slice(-MAX_ASKED);
+  const asked = [...session.conversation.answers].filter(([, known]) => known !== GONE).slice(-MAX_ASKED);
   const answers = await Promise.all(
     asked.map(async ([question, known]) => {
       const answer = await askAgain(turn, question, session, signal).catch(() => undefined);

@@ -1,6 +1,7 @@
 import { realpath } from "node:fs/promises";
 import type { Turn } from "../sessions/turn.ts";
 import { isWithin } from "../tools/files/paths.ts";
+import { nameFrom } from "../tools/files/places.ts";
 import { versionOf } from "../tools/files/replaceFile.ts";
 import { visibleName } from "../tools/files/visibleName.ts";
 import { findChangedAnswers } from "./answers.ts";
@@ -38,7 +39,7 @@ export async function tellChanges(turn: Turn): Promise<void> {
   for (const file of files) knownFiles.delete(file);
   const text = [
     ...listed(
-      files,
+      files.map((file) => nameFrom(folder, file)),
       "These files have been saved since they were last read or written here, by somebody else or by a command of yours. Read them again before you rely on what was in them:",
     ),
     ...listed(

@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { glob, realpath, stat } from "node:fs/promises";
+import { glob, readFile, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
@@ -24,9 +24,11 @@ const MAX_NAMES = 1_000;
 const MAX_NAME_LENGTH = 300;
 const MAX_PATTERNS = 20;
 /** File systems give the time of their clock's last step. */
-const CLOCK_STEP_MS = 20;
+export const CLOCK_STEP_MS = 20;
 
-/** As a script names the files that it reads. */
+const MAX_SCRIPT_BYTES = 1 << 20;
+const HAS_ENDING = /\.\w{1,8}$/;
+/** As a program names the files that it reads. */
 const QUOTED_NAME = /(["'])([^"'\n]{1,300}\.\w{1,8})\1/g;
 /** What a search or `grep` has found stands behind the file's name, unless only names were wanted. */
 const FOUND_IN = /^((?:[a-z]:)?[^:\t\n]{1,300}\.\w{1,8})(?::|$)/gim;
@@ -80,6 +82,22 @@ async function matching(root: string, patterns: readonly string[]): Promise<stri
   return found;
 }
 
+const quotedIn = (program: string): string[] =>
+  [...program.matchAll(QUOTED_NAME)].map(([, , name = ""]) => name);
+
+async function namedInScript(file: string): Promise<string[]> {
+  const found = await stat(file).catch(() => undefined);
+  if (!found || found.size > MAX_SCRIPT_BYTES) return [];
+  const script = await readFile(file, "utf8").catch(() => "");
+  return [...wordsOfCommand(script).filter((word) => HAS_ENDING.test(word)), ...quotedIn(script)];
+}
+
+/** What a command names, itself or in the scripts that it runs. */
+async function namedByCommand(texts: readonly string[], scripts: readonly string[]): Promise<string[]> {
+  const inScripts = await Promise.all(scripts.map(namedInScript));
+  return [...texts.flatMap((text) => [...wordsOfCommand(text), ...quotedIn(text)]), ...inScripts.flat()];
+}
+
 /** All files that a call may have shown something of, whatever its tool: those that it was allowed to read, or names. */
 async function namedFiles(
   session: Session,
@@ -89,11 +107,10 @@ async function namedFiles(
 ): Promise<string[]> {
   const root = await realpath(session.cwd).catch(() => session.cwd);
   const texts = textsIn(parseGivenJson(input));
-  const words = tool === runCommand.name ? texts.flatMap(wordsOfCommand) : [];
-  const quoted = texts.flatMap((text) => [...text.matchAll(QUOTED_NAME)].map(([, , name = ""]) => name));
+  const inCommand = tool === runCommand.name ? await namedByCommand(texts, allowed) : [];
   const found = [...output.matchAll(FOUND_IN)].map(([, name = ""]) => name);
-  const names = new Set([...words, ...texts, ...quoted, ...found].filter(isName));
-  const patterns = new Set([...words, ...quoted].filter((name) => isName(name) && PATTERN.test(name)));
+  const names = new Set([...inCommand, ...texts, ...found].filter(isName));
+  const patterns = new Set(inCommand.filter((name) => isName(name) && PATTERN.test(name)));
   const named = [...names].slice(0, MAX_NAMES).flatMap((name) => placeOf(root, name));
   // A text could name any computer.
   const isOpen = (file: string) =>
@@ -121,7 +138,7 @@ export async function noteLook(
   output: string,
   startedAt: number,
 ): Promise<void> {
-  const { session, places, writtenVersions } = turn;
+  const { session, places, writtenVersions, answeredAt } = turn;
   const allowed = [...places];
   places.clear();
   if (output.startsWith("Failed: ")) return undefined;
@@ -131,6 +148,8 @@ export async function noteLook(
   if (session.settings.cloud) return undefined;
   const named = await namedFiles(session, allowed, call, output);
   const found = await findFiles([...named, ...named.flatMap((file) => originalOf(session, file))]);
+  // People look at their files, and correct them, before they allow a step.
+  const ranSince = Math.max(startedAt, answeredAt) - CLOCK_STEP_MS;
   for (const each of new Set([session, session.root])) {
     const { knownFiles, conversation } = each;
     const { looks } = conversation;
@@ -140,7 +159,7 @@ export async function noteLook(
       if (known === undefined || known === version) return known === undefined;
       if (knownFiles.get(file) === version) return true;
       // What was seen before somebody else has changed the file stays outdated, also when more of it is seen.
-      const isByCommand = stats.mtimeMs >= startedAt - CLOCK_STEP_MS && writtenVersions.get(file) !== version;
+      const isByCommand = stats.mtimeMs >= ranSince && writtenVersions.get(file) !== version;
       return each === session && isByCommand;
     };
     const news = [...found].filter(isNews).slice(0, MAX_FILES);

@@ -56,6 +56,8 @@ export class Turn {
   readonly places = new Set<string>();
   /** How many pages the agent may still show the user: one for each message that a person has written. */
   pagesToShow = 0;
+  /** When a request to the client was last answered: whoever is asked may take their time. */
+  answeredAt = 0;
   /** How often in a row the user has refused something. */
   refusals = 0;
   /** Of the prompt and of the further messages. */
@@ -163,7 +165,8 @@ export class Turn {
     try {
       return await this.session.request(method, params, signal);
     } finally {
-      this.#askedMs += Date.now() - askedAt;
+      this.answeredAt = Date.now();
+      this.#askedMs += this.answeredAt - askedAt;
     }
   }
 }

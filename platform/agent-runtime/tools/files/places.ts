@@ -106,12 +106,16 @@ async function resolveLinks(root: string, meant: string, purpose: Purpose): Prom
     : followLinks(meant);
 }
 
+/** As tools name a file: from the working folder, whose links are resolved; outside it the whole path. */
+export const nameFrom = (root: string, file: string): string =>
+  (isWithin(root, file) ? path.relative(root, file).split(path.sep).join("/") : file) || ".";
+
 async function findPlace(folder: string, given: string, purpose: Purpose): Promise<Place> {
   const root = await realpath(folder);
   const meant = path.resolve(root, pathOf(given));
   const found = await resolveLinks(root, meant, purpose);
   const isOutside = !isWithin(root, found);
-  const name = (isOutside ? found : path.relative(root, found).split(path.sep).join("/")) || ".";
+  const name = nameFrom(root, found);
   const place = { path: found, name, isOutside };
   if (purpose === "delete") await checkDeletion(place, root);
   return place;
