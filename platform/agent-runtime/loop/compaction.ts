@@ -13,6 +13,7 @@ import {
   REMOVED_PICTURES,
   withOmission,
   withoutMemory,
+  type Conversation,
   type Message,
   type Omission,
   type ToolRequest,
@@ -32,6 +33,10 @@ import { fittingLength, retainWords } from "./userWords.ts";
 const KEPT_SHARE = 0.2;
 /** What the user wants right now may take more. */
 const REQUEST_SHARE = 0.5;
+/** The next steps need room, too: of what there is besides instructions and tools, the request takes no more than this, */
+const REQUEST_SHARE_OF_ROOM = 2 / 3;
+/** and the latest messages no more than this of the rest. */
+const KEPT_SHARE_OF_REST = 0.25;
 /** For all that the user has said before, and for what others have. */
 const EARLIER_SHARE = 0.1;
 /** The share of the context window that a summary is generated from. */
@@ -41,8 +46,17 @@ const ATTEMPTS = 3;
 const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary and the user's own messages, which stay beside it. Keep what is decided; what is done, with the files and where their earlier versions are; what was found out; what had no room and is still to be read; and what comes next. Write in the user's language, and nothing but the summary.`;
 const HEADING = "Summary of the conversation so far:";
 
-/** How many of the last messages are kept. A tool result is never kept without its call. */
-function countKept(messages: readonly Message[], window: number): number {
+/** What the conversation's messages can take until its next summary, in tokens. */
+function roomFor(
+  { instructions, offeredTools }: Conversation,
+  { contextTokens, compactPercent }: ModelSettings,
+): number {
+  const fixed = tokensOfText(instructions?.system ?? "") + tokensOfText(JSON.stringify(offeredTools ?? []));
+  return Math.max((contextTokens * compactPercent) / 100 - fixed, 0);
+}
+
+/** How many of the last messages are kept, in so much room. A tool result is never kept without its call. */
+function countKept(messages: readonly Message[], window: number, room: number): number {
   const last = messages.at(-1);
   let kept = last?.role === "user" && tokensOf(last) <= window * REQUEST_SHARE ? 1 : 0;
   let size = 0;
@@ -50,7 +64,7 @@ function countKept(messages: readonly Message[], window: number): number {
     const message = messages[messages.length - count];
     if (!message) break;
     size += tokensOf(message);
-    if (size > window * KEPT_SHARE) break;
+    if (size > room) break;
     if (message.role !== "tool") kept = count;
   }
   // Whoever asks for a summary wants the conversation shorter, however short it is.
@@ -280,7 +294,17 @@ export async function compact(
 ): Promise<boolean> {
   const { session, signal } = turn;
   const messages = session.conversation.messages.filter((message) => !isRecalled(message));
-  const keptMessages = countKept(messages, settings.contextTokens);
+  const { conversation } = session;
+  const { contextTokens } = settings;
+  const room = roomFor(conversation, settings);
+  const requestRoom = Math.min(contextTokens * REQUEST_SHARE, room * REQUEST_SHARE_OF_ROOM);
+  const request = tokensOfText(conversation.wordsUntil(messages).at(-1)?.text ?? "");
+  const rest = room - Math.min(request, requestRoom);
+  const keptMessages = countKept(
+    messages,
+    contextTokens,
+    Math.min(contextTokens * KEPT_SHARE, rest * KEPT_SHARE_OF_REST),
+  );
   if (keptMessages === messages.length) return false;
   const operationId = randomUUID();
   const id = `context-compaction:${operationId}`;
@@ -340,12 +364,10 @@ export async function compact(
     notes = source.notes;
   }
   if (omission) session.record("requests.refused", { ...omission });
-  const { conversation } = session;
-  const { contextTokens } = settings;
   const skills = skillsIn(summarized, conversation.skills);
   const words = await retainWords(session, conversation.wordsUntil(summarized), {
     earlier: contextTokens * EARLIER_SHARE,
-    current: kept.some(isRequest) ? undefined : contextTokens * REQUEST_SHARE,
+    current: kept.some(isRequest) ? undefined : requestRoom,
   });
   session.record("conversation.compacted", {
     summary: [

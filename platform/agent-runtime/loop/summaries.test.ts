@@ -5,7 +5,7 @@ import { earlierLine } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
-import type { startModel } from "../testing/model.ts";
+import { streamReply, type ChatRequest, type Reply, type startModel } from "../testing/model.ts";
 
 /** Without further replies, its summaries say nothing. */
 const small = (tokens: number) => ({
@@ -14,8 +14,10 @@ const small = (tokens: number) => ({
 
 type Model = Awaited<ReturnType<typeof startModel>>;
 
-const countSummaries = ({ requests }: Model): number =>
-  requests.filter(({ messages }) => JSON.stringify(messages).includes("Summarise the conversation")).length;
+const isSummary = ({ messages }: ChatRequest): boolean =>
+  JSON.stringify(messages).includes("Summarise the conversation");
+
+const countSummaries = ({ requests }: Model): number => requests.filter(isSummary).length;
 
 const lastRead = ({ requests }: Model): string =>
   (requests.at(-1)?.messages ?? []).map(({ role, content }) => `${role}: ${content}`).join("\n\n");
@@ -178,4 +180,16 @@ test("in a room, an agent has what others have said beside a summary, or learns 
   expect(read).toMatch(/30 of \d+ messages; all are in all-messages\.txt/);
   expect(read).toContain("Never name the winner.");
   expect(read).not.toMatch(/Secret|French/);
+});
+
+test("a summary makes room for several steps, also beside a long task", async () => {
+  const step = { tool: "list_files", input: { path: "word ".repeat(400) } };
+  const reply: Reply = (response, _, chat) =>
+    streamReply(response, isSummary(chat) ? "Some are done." : step);
+  const { prompt, model } = await startConversation(Array<Reply>(20).fill(reply), small(32_000));
+  const comments = Array.from({ length: 140 }, (_, index) => `Comment ${index}: ${"change it ".repeat(38)}`);
+  await prompt(`Work these in:\n${comments.join("\n")}`, { userText: "Work these in:" });
+  const asked = model.requests.map((request, index) => (isSummary(request) ? [index] : [])).flat();
+  expect(asked.length).toBeGreaterThan(1);
+  for (const [index, at] of asked.slice(1).entries()) expect(at - (asked[index] ?? 0)).toBeGreaterThan(4);
 });

@@ -99,16 +99,12 @@ export const editFile = defineTool({
         const version = versionOf(await file.stat());
         const edited = await editedDocument(await readBytes(file, place), place, input, context.signal);
         outcome = edited.text;
-        return { content: edited.content, version, isPassage: true };
+        return { content: edited.content, version };
       }
       const { content: old, encoding, version } = await readWhole(place, context.turn.locale);
       const edited = replacePassage(old, input, place.name);
       outcome = edited.text;
-      return {
-        content: await storeText(edited.content, encoding, place.name),
-        version,
-        isPassage: true,
-      };
+      return { content: await storeText(edited.content, encoding, place.name), version };
     });
     return {
       text: outcome + remark,

@@ -62,8 +62,6 @@ type Content = string | Uint8Array | Readable;
 interface Revision {
   readonly content: Content;
   readonly version: string | undefined;
-  /** Only a passage is changed. */
-  readonly isPassage?: boolean;
 }
 
 export const replaceFile = (
@@ -71,13 +69,17 @@ export const replaceFile = (
   place: Place,
   content: Content,
   version: string | undefined,
-): Promise<Replacement> => reviseFile(turn, place, async () => ({ content, version }));
+): Promise<Replacement> =>
+  takeTurns(place.path, async () => {
+    turn.signal.throwIfAborted();
+    return replaceNow(turn, place, { content, version }, false);
+  });
 
 /** The same for what is made of the file as it is: `revise` reads it, and nobody else writes into it until the end. */
 export const reviseFile = (turn: Turn, place: Place, revise: () => Promise<Revision>): Promise<Replacement> =>
   takeTurns(place.path, async () => {
     turn.signal.throwIfAborted();
-    return replaceNow(turn, place, await revise());
+    return replaceNow(turn, place, await revise(), true);
   });
 
 /**
@@ -88,7 +90,8 @@ export const reviseFile = (turn: Turn, place: Place, revise: () => Promise<Revis
 async function replaceNow(
   { session, changes, writtenVersions, signal }: Turn,
   place: Place,
-  { content, version, isPassage }: Revision,
+  { content, version }: Revision,
+  isRevision: boolean,
 ): Promise<Replacement> {
   const { conversation, knownFiles, outputFolder } = session;
   const { path: file, name } = place;
@@ -108,7 +111,7 @@ async function replaceNow(
     const old = await moveOver(temporary, place, version);
     // Editing one passage does not make the rest of the file known, nor what was seen of it outdated.
     if (!old?.size || knownFiles.get(file) === version)
-      noteWritten(session, file, written, isPassage ? version : undefined);
+      noteWritten(session, file, written, isRevision ? version : undefined);
     if (conversation.looks.get(file) === version) session.record("looked", { files: { [file]: written } });
     writtenVersions.set(file, written);
     const change = changes.get(file) ?? (old ? "modified" : "created");
