@@ -873,6 +873,22 @@ test("what hasn't begun when its automation is switched off never does", async (
   }
 });
 
+test("what a desktop was opening when it was closed doesn't begin once its automation is off", async () => {
+  const { create, call, runs, pass, switchTo, client, own, newToken } = await setUp();
+  const id = await create(conversation);
+  const { id: runId } = call(id);
+  const claim = async (desktop: string) => {
+    const claimed = await client.claimAutomationConversationV1(...own, runId, { desktop }, newToken());
+    return claimed.granted;
+  };
+  expect(await claim("closed")).toBe(true);
+  await switchTo(id, false);
+  expect(await runs(id)).toMatchObject([{ standsAs: "QUEUED" }]);
+  pass(2 * 60_000);
+  expect(await claim("opened again")).toBe(false);
+  expect(await runs(id)).toMatchObject([{ status: "CANCELLED", failure: { code: "AUTOMATION_DISABLED" } }]);
+});
+
 test("its creator hears once of each trouble of what runs by itself, with the reason", async () => {
   const { create, runs, pass, client, own, newToken, plane } = await setUp();
   const reliabilityPolicy = {

@@ -41,6 +41,8 @@ const SHOWN_AT_FIRST = 30;
 /** More than its four lines hold. */
 const MAX_SHOWN_RESULT = 1000;
 const MAX_WHOLE_RESULT = 200;
+/** What came with the start tells runs apart, of which one may have to be done again. */
+const MAX_SHOWN_ORDER = 300;
 const MAX_WHOLE_LINES = 4;
 
 function Retry({ run, asks }: { readonly run: AutomationRun; readonly asks: boolean }) {
@@ -146,6 +148,7 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
   const { navigate } = useAutomations();
   const { status, triggerKind, failure, result, workItem, attempt, nextAttemptAt, artifacts } = run;
   const { startedAt, completedAt, retryOf, missed, isRejected, waitsForModel, omissions = [] } = run;
+  const { payload } = run.inputSnapshot;
   const isIncomplete = omissions.length > 0;
   const duration =
     startedAt && completedAt && !isAutomationWorkspaceConversationRun(run)
@@ -180,6 +183,9 @@ function RunRow({ run, canRetry, isFlow }: RunRowProps) {
         <span className="min-w-0 grow truncate text-sm text-muted">{facts.join(" · ")}</span>
         {canRetry && isFinished && <Retry run={run} asks={isFlow && workItem !== undefined} />}
       </div>
+      {payload && (
+        <p className="truncate font-mono text-sm text-muted">{payload.slice(0, MAX_SHOWN_ORDER)}</p>
+      )}
       {text && <p className="line-clamp-4 whitespace-pre-wrap">{text}</p>}
       <Omissions omissions={omissions}>
         {place && hasRefusedSteps(omissions) && <p>{t(`automation.run.allowIn.${place}`)}</p>}

@@ -68,6 +68,7 @@ function setUp(
         failure: { code: "WORKER_ARCHIVED", subject: "Ada" },
         omissions: [{ reason: "UNATTENDED" as const, tool: "mcp__crm__search", count: 1 }],
         artifacts: [],
+        inputSnapshot: {},
         createdAt: "2026-01-05",
       },
     ],
