@@ -1,5 +1,6 @@
 import { parseAsync, renderDocument, type Options } from "docx-preview";
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
+import { fillBoxes } from "./anchors.ts";
 import { findMarks, markPart } from "./marks.ts";
 import { Pager, type Section } from "./pager.ts";
 
@@ -63,6 +64,8 @@ body { margin: 0 }
 .docx { hyphens: manual; font: 10pt "Times New Roman", serif }
 .docx p { line-height: var(--line, 1.2) }
 .docx td { padding: 0 5.4pt }
+.docx .box { display: inline-block; box-sizing: border-box; padding: 3.6pt 7.2pt; text-indent: 0 }
+section.docx { isolation: isolate }
 section.docx { break-after: page; overflow: visible }
 section.docx:last-child { break-after: auto }
 section.docx > article:has(+ article) { margin-bottom: 0 }
@@ -201,8 +204,12 @@ function numberNotes(root: ParentNode): void {
     }
 }
 
-function numberPages(pages: readonly HTMLElement[]): void {
-  for (const page of pages)
+function finishPages(pages: readonly HTMLElement[]): void {
+  for (const page of pages) {
+    // A rounded pixel would put the footer onto a sheet of its own.
+    const isWhole =
+      page.getBoundingClientRect().height < Number.parseFloat(getComputedStyle(page).minHeight) + 2;
+    if (isWhole) Object.assign(page.style, { height: page.style.minHeight, overflow: "hidden" });
     for (const place of page.querySelectorAll<HTMLElement>("[data-mark]")) {
       const { mark } = place.dataset;
       if (mark === "PAGE") place.textContent = page.dataset["number"] ?? "";
@@ -212,6 +219,7 @@ function numberPages(pages: readonly HTMLElement[]): void {
           pages.filter(({ dataset }) => dataset["section"] === page.dataset["section"]).length,
         );
     }
+  }
 }
 
 async function drawWord(base64: string): Promise<void> {
@@ -230,6 +238,7 @@ async function drawWord(base64: string): Promise<void> {
   document.head.append(own, ...drawn.filter((node) => node instanceof HTMLStyleElement));
   document.body.append(flow, into);
   findMarks(flow);
+  fillBoxes(flow);
   correctLooks(document);
   numberNotes(flow);
   await document.fonts.ready;
@@ -286,7 +295,7 @@ async function drawWord(base64: string): Promise<void> {
   );
   for (const note of endnotes) pager.add(note);
   flow.remove();
-  numberPages(pager.pages);
+  finishPages(pager.pages);
 }
 
 Object.assign(globalThis, { drawWord });

@@ -1,3 +1,5 @@
+import { markAnchors } from "./anchors.ts";
+
 /**
  * `docx-preview` draws a Word file's text, but leaves out or mistakes what depends on its pages. That is marked in the
  * file before, and found again in what is drawn. The signs are no characters, so no text has them.
@@ -26,6 +28,8 @@ export function markPart(part: Document): void {
     return element;
   };
   const mark = (value: string) => create("t", START + value + END);
+
+  markAnchors(part, mark);
 
   for (const text of all("t").filter((each) => each.textContent.includes("\t"))) {
     const pieces = text.textContent.split("\t").map((piece) => create("t", piece));

@@ -1,3 +1,4 @@
+import { placeAnchors } from "./anchors.ts";
 import { cutAt, cutBelow } from "./cut.ts";
 
 /** A section's empty pages, with its headers and footers. */
@@ -48,6 +49,8 @@ export class Pager {
     this.#page = model.cloneNode(true) as HTMLElement;
     this.#page.dataset["number"] = String(this.#number);
     this.#into.append(this.#page);
+    for (const margin of this.#page.querySelectorAll(":scope > :is(header, footer)"))
+      placeAnchors(margin, this.#page);
     this.pages.push(this.#page);
     this.#height = Math.max(
       Number.parseFloat(getComputedStyle(this.#page).minHeight) || 0,
@@ -96,19 +99,19 @@ export class Pager {
 
   #place(block: HTMLElement): void {
     this.#body.append(block);
+    placeAnchors(block, this.#page);
     if (this.#excess() <= 1) return;
     // What keeps it from the next paragraph needs no room at a page's end.
     const margin = block.style.marginBottom;
     block.style.marginBottom = "0";
     const excess = this.#excess();
     if (excess <= 1) return;
-    block.style.marginBottom = margin;
     const isAlone =
       this.#body.children.length === 1 && this.#page.querySelectorAll("article > *").length === 1;
     const rest = cutBelow(block, this.#body.getBoundingClientRect().bottom - excess) as HTMLElement;
+    rest.style.marginBottom = margin;
     // Nothing can be done about what is higher than a page.
     if (rest === block && isAlone) return;
-    if (rest !== block) block.style.marginBottom = "0";
     const moved = [rest];
     if (rest === block) {
       block.remove();
