@@ -10,7 +10,7 @@ type Text = string | ((translate: Translate, format: Formatter) => string);
 
 export interface NewNotification {
   readonly workspaceId: string;
-  /** Skipped are non-members, and those who have turned the kind off. Leave out whoever caused it. */
+  /** Skipped are non-members, and those who have turned the kind off and didn't order it. Leave out whoever caused it. */
   readonly recipientIds: Iterable<string>;
   readonly kind: NotificationKind;
   readonly source: NotificationSource;

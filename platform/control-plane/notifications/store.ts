@@ -113,6 +113,10 @@ export function updateNotifications(
   });
 }
 
+/** The switch of subscriptions is about followed tasks. All else of that kind was ordered by its recipient or is for them. */
+const canBeTurnedOff = ({ kind, source }: NewNotification): boolean =>
+  kind !== "SUBSCRIPTION" || source === "WORK_ITEM";
+
 function notifyOne(
   plane: ControlPlane,
   notification: NewNotification,
@@ -135,7 +139,8 @@ function notifyOne(
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
   if (!member) return;
   const channels = readPreferences(plane, workspaceId, actorId).enabledChannels[kind];
-  if (!channels.includes("IN_APP") && !channels.includes("DESKTOP")) return;
+  const isOff = !channels.includes("IN_APP") && !channels.includes("DESKTOP");
+  if (isOff && canBeTurnedOff(notification)) return;
   const locale = (member["locale"] as Locale | null) ?? notification.fallbackLocale ?? defaultLocale;
   // Clients refuse a whole list for one item that is too long, holds a control character or has an odd id.
   const render = (text: NewNotification["title"], locale: Locale) =>
