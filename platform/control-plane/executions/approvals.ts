@@ -20,6 +20,7 @@ import { actionReadersOf } from "../audiences/services.ts";
 import { effectOf } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
+import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 import { findMembership, listAdministrators } from "../workspaces/membership.ts";
 import { appendMessages } from "./messages.ts";
 import { ANSWER_WAIT_MS } from "./humanRequests.ts";
@@ -74,10 +75,13 @@ export function pendingApprovalText(plane: ControlPlane, attemptId: string): str
   return pending && reviewableText(pending.target);
 }
 
+export const awaitsReview = (attemptId: string | Fragment): Fragment =>
+  fragment`EXISTS (SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
+    AND record ->> 'status' = 'PENDING' AND record ->> 'reviewedBy' = 'ADMINISTRATOR')`;
+
 /** It waits for an administrator. */
-export const isReviewed = ({ sql }: ControlPlane, attemptId: string): boolean =>
-  sql.get`SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
-    AND record ->> 'status' = 'PENDING' AND record ->> 'reviewedBy' = 'ADMINISTRATOR'` !== undefined;
+export const isReviewed = (plane: ControlPlane, attemptId: string): boolean =>
+  allRows(plane, fragment`SELECT 1 WHERE ${awaitsReview(attemptId)}`).length > 0;
 
 export function requireApproval({ sql }: ControlPlane, approvalId: string): ApprovalRecord {
   const row = sql.get`SELECT record FROM execution_approvals WHERE id = ${approvalId}`;

@@ -1,12 +1,13 @@
 import type { ExecutionRecord, ExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
-import { pendingApprovalText } from "./approvals.ts";
+import { isReviewed, pendingApprovalText } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
 import { answeredExecutions } from "./services.ts";
 
 export interface WaitingNotice {
-  readonly about: "approval" | "question" | "stopped";
+  /** A "review" is left to administrators. */
+  readonly about: "approval" | "review" | "question" | "stopped";
   /** What it asks, in its own words, or the step that it wants to take. */
   readonly body: string | undefined;
   readonly key: string;
@@ -31,10 +32,11 @@ export function followWaiting(
   }
   if (!isWaiting(state)) return;
   const request = listHumanRequests(plane, id).findLast(({ status }) => status === "PENDING");
-  const about =
-    state === "AWAITING_APPROVAL" ? "approval" : request?.kind === "INTERVENTION" ? "stopped" : "question";
-  if (about !== "approval" && plane.services(answeredExecutions).some((isAnswered) => isAnswered(execution)))
-    return;
-  const body = about === "approval" ? pendingApprovalText(plane, id) : request?.prompt;
-  tell({ about, body, key: keyPrefix + version });
+  if (state === "AWAITING_APPROVAL") {
+    const about = isReviewed(plane, id) ? "review" : "approval";
+    return tell({ about, body: pendingApprovalText(plane, id), key: keyPrefix + version });
+  }
+  if (plane.services(answeredExecutions).some((isAnswered) => isAnswered(execution))) return;
+  const about = request?.kind === "INTERVENTION" ? "stopped" : "question";
+  tell({ about, body: request?.prompt, key: keyPrefix + version });
 }

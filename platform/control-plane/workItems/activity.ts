@@ -10,7 +10,7 @@ import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
-import { findAppearance } from "../workspaces/membership.ts";
+import { findAppearance, namesOf } from "../workspaces/membership.ts";
 import type { NamedActor, Presenter } from "./presenter.ts";
 import type { WorkItem } from "./services.ts";
 import { currentTime, isVisibleTo, parseRecord } from "./store.ts";
@@ -145,6 +145,7 @@ const NOTIFICATION_KINDS = {
   mentioned: "MENTION",
   question: "EXECUTION",
   rejected: "SUBSCRIPTION",
+  review: "EXECUTION",
   stopped: "EXECUTION",
 } as const satisfies Record<string, NotificationKind>;
 
@@ -155,6 +156,8 @@ interface WorkNotification {
   readonly by: NamedActor;
   readonly to: readonly string[];
   readonly body?: string | undefined;
+  /** Those who can allow the step that the agent waits for. */
+  readonly reviewerIds?: readonly string[];
   /** Without it, somebody has typed the body. */
   readonly bodyKind?: TextKind;
   readonly key?: string;
@@ -166,7 +169,17 @@ interface WorkNotification {
 export function notify(
   plane: ControlPlane,
   item: WorkItem,
-  { about, by, to, body = "", bodyKind = "literal", context, locale, key }: WorkNotification,
+  {
+    about,
+    by,
+    to,
+    body = "",
+    bodyKind = "literal",
+    reviewerIds = [],
+    context,
+    locale,
+    key,
+  }: WorkNotification,
 ): void {
   plane.service(notifier).notify({
     workspaceId: item.workspaceId,
@@ -178,8 +191,13 @@ export function notify(
         name: by.name ?? "",
         item: `${item.identifier} ${item.title}`,
       }),
-    // A step stands as it would be taken.
-    body: about === "approval" ? excerpt(body) : notificationBody(body, bodyKind),
+    body(translate) {
+      // A step stands as it would be taken.
+      if (about === "approval") return excerpt(body);
+      if (about !== "review") return notificationBody(body, bodyKind);
+      const names = namesOf(plane, item, reviewerIds);
+      return excerpt(`${translate("workItems.notifications.reviewers", { names })}\n${body}`);
+    },
     target: { type: "WORK_ITEM", id: item.id },
     context: { workItemId: item.id, ...context },
     ...(key && { key }),

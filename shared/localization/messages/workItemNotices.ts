@@ -31,6 +31,18 @@ export const workItemNoticeMessages = defineMessages({
     "{name} が却下しました：{item}",
     "{name}님이 거절했습니다: {item}",
   ],
+  "workItems.notifications.review": [
+    "{name} 正在等待管理员批准：{item}",
+    "{name} is waiting for an administrator's approval: {item}",
+    "{name} は管理者の承認を待っています：{item}",
+    "{name}이(가) 관리자의 승인을 기다리고 있습니다: {item}",
+  ],
+  "workItems.notifications.reviewers": [
+    "可以批准的人：{names}",
+    "Can be allowed by: {names}",
+    "承認できる人：{names}",
+    "승인할 수 있는 사람: {names}",
+  ],
   "workItems.notifications.assigned": [
     "{name} 将任务指派给你：{item}",
     "{name} assigned you {item}",

@@ -3,6 +3,8 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { parseDelegationArtifacts } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
+import { workInboxQueryFromParams } from "@corvane/client-sdk/inbox/workInboxRoute.ts";
+import { loadWorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
 import { parseWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import { expect, test } from "vitest";
 import { requestApproval } from "../../../platform/control-plane/executions/approvals.ts";
@@ -219,6 +221,46 @@ test("a run asks for approval, fails and is retried once, unseen outside its pri
   expect([await retry(), await retry()]).toEqual([{ ok: true }, { ok: true }]);
   await items.update(workspaceId, id, 0, { clearAssignee: true });
   expect(runs(id).map(({ state }) => state)).toEqual(["CANCELLED", "FAILED"]);
+});
+
+test("a step that only an administrator can allow isn't asked of the requester, who reads whom it waits for", async () => {
+  const { owner, workspaceId, agent, drive, start, plane, join } = await setUp();
+  join("ADMIN");
+  const rule = {
+    name: "Commands",
+    capability: "agent.step",
+    resourceType: "tool",
+    resourceId: "run_command",
+    effect: "REQUIRE_APPROVAL",
+  } as const;
+  const policy = { mode: "ENFORCING", defaultEffect: "ALLOW", rules: [rule] } as const;
+  await owner.client.configureGuardrailsV1(owner.tenantId, workspaceId, '"0"', policy, owner.accessToken);
+  const ask = (action: string) => {
+    const item = owner.create("Clean up", { assignees: [agent] });
+    start(item);
+    drive(item.id, (execution) =>
+      requestApproval(plane, execution, { approvalId: crypto.randomUUID(), action, target: "rm old" }),
+    );
+  };
+  const look = async () => {
+    const page = { page: 1, pageSize: 10, unreadOnly: false };
+    const { items: notices } = await owner.client.listNotificationPageV1(
+      workspaceId,
+      page,
+      owner.accessToken,
+    );
+    const query = workInboxQueryFromParams(new URLSearchParams());
+    const { counts } = await loadWorkInboxPage(owner.client, owner.accessToken, query, String);
+    return { title: notices[0]?.title, body: notices[0]?.body, waiting: counts.approval };
+  };
+  ask("run_command");
+  expect(await look()).toEqual({
+    title: expect.stringContaining("is waiting for an administrator's approval"),
+    body: "Can be allowed by: admin-2\nrm old",
+    waiting: 0,
+  });
+  ask("delete_file");
+  expect(await look()).toMatchObject({ title: expect.stringContaining("needs your approval"), waiting: 1 });
 });
 
 test("whoever tries a task again has it done as it is now, and not by somebody else's words", async () => {

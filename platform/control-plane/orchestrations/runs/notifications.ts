@@ -10,7 +10,6 @@ import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import type { ControlPlane } from "../../module.ts";
-import { executionQueue } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -73,8 +72,7 @@ export function followAgents(
   const run = source.id ? findRun(plane, source.id) : undefined;
   if (!run || previous === undefined || isTriedOut(run)) return;
   followWaiting(plane, execution, previous, "orchestration-request", ({ about, body = "", key }) => {
-    // Some permissions are left to administrators.
-    if (!plane.service(executionQueue).asksRequester(id)) return;
+    if (about === "review") return;
     const { nodes } = runGraph(plane, run);
     const step = loadNodes(plane, run.id).find(({ wait }) => {
       const attemptIds = wait?.["attemptIds"];

@@ -2,6 +2,7 @@ import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts
 import type { WorkItemMention } from "@corvane/client-sdk/workItems/records.ts";
 import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { awaitsReview } from "../../executions/approvals.ts";
 import { notifier } from "../../notifications/services.ts";
 import { archivedProjectIds } from "../../projects/services.ts";
 import { databaseReader } from "../../storage/databaseReader.ts";
@@ -78,6 +79,7 @@ function concerningItems({ workspaceId, actorId, role }: WorkspaceCaller, dueKey
             FROM work_mentions JOIN work_comments ON id = comment_id WHERE actor_id = ${actorId}
           UNION ALL SELECT work_item_id, state FROM executions INDEXED BY executions_due
             WHERE due_at IS NOT NULL AND state GLOB 'AWAITING_*' AND record ->> 'requesterId' = ${actorId}
+              AND NOT ${awaitsReview(fragment`executions.id`)}
           UNION ALL SELECT id, 'unassigned' FROM work_items INDEXED BY work_items_due
             WHERE created_by = ${actorId} AND due_key <= ${dueKey} AND status NOT IN ('DONE', 'CANCELLED')
               AND NOT EXISTS (SELECT 1 FROM work_assignees WHERE work_item_id = id)

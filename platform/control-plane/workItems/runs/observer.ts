@@ -109,7 +109,12 @@ function notifyRequester(
     context: { attemptId: id },
   };
   followWaiting(plane, execution, previous, "work-request", (waiting) =>
-    notify(plane, item, { ...notice, ...waiting, bodyKind: "markdown" }),
+    notify(plane, item, {
+      ...notice,
+      ...waiting,
+      bodyKind: "markdown",
+      reviewerIds: plane.service(executionQueue).awaitedMembers(id),
+    }),
   );
   if (state !== "FAILED" && state !== "EXPIRED") return;
   const { failureSafeMessage: message = "" } = execution;
