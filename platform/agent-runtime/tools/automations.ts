@@ -4,6 +4,7 @@ import {
   CORVANE_CREATE_AUTOMATION_METHOD,
   CORVANE_MANAGE_AUTOMATION_METHOD,
 } from "@corvane/client-sdk/automations/agentMethods.ts";
+import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { callHost } from "./callHost.ts";
@@ -23,7 +24,8 @@ const foundSchema = z.lazy(() =>
 );
 const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
 
-const SCHEDULE = 'Five CRON fields in the time zone below, such as "0 9 * * 1-5" for every weekday at nine.';
+const SCHEDULE =
+  'Five CRON fields in the time zone below, such as "0 9 * * 1-5" for every weekday at nine, or "0 9 * * 1#1" for the first Monday of each month: a day of the month and one of the week together mean either of them.';
 const REFUSED =
   "What takes the user's permission is refused in a run, where nobody is asked: commands, deletions, chat messages, files outside the folder, web pages that neither its instructions nor a search name, and changes of their reminders, wiki and the like. If the work needs one of these, tell the user before you set it up.";
 const TIME_ZONE = 'An IANA time zone, such as "Asia/Shanghai"; the user\'s own by default.';
@@ -33,8 +35,6 @@ const keyOf = (input: object, { turn: { session, prompt } }: ToolContext): strin
   createHash("sha256")
     .update(JSON.stringify([session.id, prompt.turnId, input]))
     .digest("hex");
-
-const localTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 export const createAutomation = defineTool({
   name: "create_automation",

@@ -1,5 +1,7 @@
 import { Cron } from "croner";
 
+export const localTimeZone = (): string => new Intl.DateTimeFormat().resolvedOptions().timeZone;
+
 /** The next times of a schedule; none if it is malformed or never due. */
 export function nextScheduledTimes(
   schedule: string,

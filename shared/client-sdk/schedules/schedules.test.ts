@@ -1,5 +1,5 @@
 import { createFormatter, createTranslator } from "@corvane/localization";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { formatSchedulePattern, parseSchedulePattern } from "./pattern.ts";
 import { scheduleText } from "./scheduleText.ts";
 
@@ -13,13 +13,14 @@ test.each([
   ["0 9 28 * *", "Monthly on day 28, 9:00 AM"],
   ["0 9 31 * *", "Monthly on day 31, 9:00 AM (not in shorter months)"],
   ["0 9 L * *", "Monthly on the last day, 9:00 AM"],
-  ["*/7 * * * *", "Custom schedule"],
-  ["0 9 1 * 1", "Custom schedule"],
-  ["0 9 * 2 *", "Custom schedule"],
+  ["0 9 * * 1#1", "Next: Mon, May 4, 9:00 AM, Mon, Jun 1, 9:00 AM, and Mon, Jul 6, 9:00 AM"],
+  ["0 9 1 5 1", "Next: Mon, May 4, 9:00 AM, Mon, May 11, 9:00 AM, and Mon, May 18, 9:00 AM"],
   ["0 24 * * *", "Custom schedule"],
   ["0 0 9 * * *", "Custom schedule"],
 ])("%s reads %s, and comes back as it was", (schedule, text) => {
-  const words = scheduleText(schedule, createTranslator("en-US"), createFormatter("en-US"));
+  vi.useFakeTimers({ now: Date.UTC(2026, 4, 1, 12) });
+  const words = scheduleText(schedule, "Asia/Tokyo", createTranslator("en-US"), createFormatter("en-US"));
+  vi.useRealTimers();
   expect(words.replaceAll(/\s/g, " ")).toBe(text);
   expect(formatSchedulePattern(parseSchedulePattern(schedule))).toBe(schedule);
 });

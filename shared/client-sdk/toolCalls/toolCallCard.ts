@@ -3,6 +3,8 @@ import { createFormatter } from "@corvane/localization/intl.ts";
 import { connectorCallTitle } from "../connectors/connectorName.ts";
 import { RISK_LEVELS } from "../agents/workers.ts";
 import { REQUESTER_RECIPIENT } from "../messages/workMessageSends.ts";
+import { localTimeZone } from "../automations/schedule.ts";
+import { readAutomationToolCall } from "../automations/toolCall.ts";
 import { parseSchedulePattern } from "../schedules/pattern.ts";
 import { scheduleText } from "../schedules/scheduleText.ts";
 import { readJsonRecord } from "../text/embeddedJson.ts";
@@ -103,7 +105,10 @@ function question(call: ToolCallHeader, fields: ValueRecord, command: string, t:
       : t("toolPermission.ask.message", { recipient: person });
   }
   if (protocolName === "create_automation" && isString(name) && isString(schedule))
-    return t("toolPermission.ask.automation", { title: name, schedule: scheduleOf(schedule, t, locale) });
+    return t("toolPermission.ask.automation", {
+      title: name,
+      schedule: scheduleOf(schedule, fields, t, locale),
+    });
   const title = isName(call.title) ? call.title : "";
   if (!title) return t("toolPermission.ask.step");
   return connectionName
@@ -117,11 +122,8 @@ const isNamedIn = (question: string, text: string): boolean =>
 
 const isName = (title: string) => title.length <= MAX_TITLE_LENGTH && !title.includes("\n");
 
-/** One that has no words stays as it was written. */
-const scheduleOf = (schedule: string, t: Translate, locale: Locale): string =>
-  parseSchedulePattern(schedule).kind === "CUSTOM"
-    ? schedule
-    : scheduleText(schedule, t, createFormatter(locale));
+const scheduleOf = (schedule: string, { timezone }: ValueRecord, t: Translate, locale: Locale): string =>
+  scheduleText(schedule, isString(timezone) ? timezone : localTimeZone(), t, createFormatter(locale));
 
 function valueText(value: unknown, t: Translate): string {
   if (value === true || value === false) return t(value ? "toolPermission.yes" : "toolPermission.no");
@@ -176,9 +178,12 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
     const key = `toolPermission.field.${isMessage && name === "employeeId" ? "sender" : name}` as MessageKey;
     const known = isOwn ? t(key) : name;
     const label = known === key ? name : known;
-    if (protocolName === "create_automation" && name === "schedule") {
-      const schedule = scheduleOf(text, t, locale);
-      return asked.includes(schedule) ? [] : [{ kind: "field", label, value: schedule }];
+    if (readAutomationToolCall(call) && name === "schedule") {
+      const words = scheduleOf(text, fields, t, locale);
+      // Its next times don't tell all of a schedule that has no words.
+      const isCustom = parseSchedulePattern(text).kind === "CUSTOM";
+      const value = [...(asked.includes(words) ? [] : [words]), ...(isCustom ? [text] : [])].join(" · ");
+      return value ? [{ kind: "field", label, value }] : [];
     }
     if (isOwn && name === "risk" && isOneOf(value, RISK_LEVELS))
       return [{ kind: "field", label, value: t(`toolPermission.risk.${value}`) }];

@@ -16,7 +16,8 @@ import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profil
 import type { Automation, AutomationTemplate } from "@corvane/client-sdk/automations/records.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
-import { comesDue, localTimeZone } from "../components/schedules/ScheduleField.tsx";
+import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
+import { comesDue } from "../components/schedules/ScheduleField.tsx";
 import { modelChoiceValue, parseModelChoice } from "../models/modelChoices.tsx";
 import type { AutomationForm } from "./context.ts";
 

@@ -7,7 +7,7 @@ import type { AutomationRunStatus } from "@corvane/client-sdk/automations/runs.t
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { Formatter, Locale, Translate } from "@corvane/localization";
 import type { BadgeTone } from "../components/feedback/Badge.tsx";
-import { localTimeZone } from "../components/schedules/ScheduleField.tsx";
+import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import { zonedScheduleText } from "../components/schedules/zonedScheduleText.ts";
 import { CLOUD, OWN_COMPUTER } from "./draft.ts";
 

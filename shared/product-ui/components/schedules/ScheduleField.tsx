@@ -18,17 +18,13 @@ import {
   skipsMonths,
   type SchedulePattern,
 } from "@corvane/client-sdk/schedules/pattern.ts";
-import { weekdayName } from "@corvane/client-sdk/schedules/scheduleText.ts";
-
-const UPCOMING = 3;
+import { upcomingTimesText, weekdayName } from "@corvane/client-sdk/schedules/scheduleText.ts";
 
 export interface Schedule {
   /** Five CRON fields. */
   readonly schedule: string;
   readonly timezone: string;
 }
-
-export const localTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 /** Whether there is a time at which it comes due, before `end` if that is given. */
 export function comesDue({ schedule, timezone }: Schedule, end?: string): boolean {
@@ -183,7 +179,7 @@ export function ScheduleField({ label, value, onValueChange }: ScheduleFieldProp
   // A weekly schedule without a day has no expression that could be read back.
   const [pattern, setPattern] = useState(() => parseSchedulePattern(schedule));
   const [isChoosingZone, setChoosingZone] = useState(false);
-  const upcoming = useMemo(() => nextScheduledTimes(schedule, timezone, UPCOMING), [schedule, timezone]);
+  const times = useMemo(() => upcomingTimesText(schedule, timezone, format), [schedule, timezone, format]);
   const zone = useMemo(() => timeZoneLabel(locale, timezone), [locale, timezone]);
 
   function change(fields: Partial<SchedulePattern>): void {
@@ -191,16 +187,6 @@ export function ScheduleField({ label, value, onValueChange }: ScheduleFieldProp
     setPattern(next);
     onValueChange({ schedule: formatSchedulePattern(next), timezone });
   }
-  const times = upcoming.map((time) =>
-    format.date(time, {
-      month: "short",
-      day: "numeric",
-      weekday: "short",
-      hour: "numeric",
-      minute: "2-digit",
-      timeZone: timezone,
-    }),
-  );
   const error = pattern.kind === "WEEKLY" && schedule === "" ? "schedule.noWeekday" : "schedule.neverDue";
   return (
     <Field
@@ -217,10 +203,10 @@ export function ScheduleField({ label, value, onValueChange }: ScheduleFieldProp
         )
       }
       description={[
-        t("schedule.next", { times: format.list(times) }),
+        t("schedule.next", { times }),
         ...(skipsMonths(pattern) ? [t("schedule.skipsMonths")] : []),
       ].join(" · ")}
-      error={upcoming.length === 0 ? t(error) : undefined}
+      error={times === "" ? t(error) : undefined}
     >
       <div className="flex flex-wrap items-center gap-2">
         <Select

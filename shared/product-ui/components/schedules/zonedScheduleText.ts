@@ -1,6 +1,7 @@
+import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import { timeZoneLabel, type Formatter, type Locale, type Translate } from "@corvane/localization";
-import { localTimeZone, type Schedule } from "./ScheduleField.tsx";
+import type { Schedule } from "./ScheduleField.tsx";
 
 /** "Weekdays at 9:00 AM", with the time zone where it isn't this computer's. */
 export function zonedScheduleText(
@@ -9,6 +10,6 @@ export function zonedScheduleText(
   format: Formatter,
   locale: Locale,
 ): string {
-  const text = scheduleText(schedule, t, format);
+  const text = scheduleText(schedule, timezone, t, format);
   return timezone === localTimeZone() ? text : `${text} (${timeZoneLabel(locale, timezone)})`;
 }

@@ -1,3 +1,4 @@
+import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import {
   orchestrationTriggerFromDraft,
   TRIGGER_MISFIRE_POLICIES,
@@ -12,12 +13,7 @@ import { numberError } from "../../components/forms/limits.ts";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
-import {
-  comesDue,
-  localTimeZone,
-  ScheduleField,
-  type Schedule,
-} from "../../components/schedules/ScheduleField.tsx";
+import { comesDue, ScheduleField, type Schedule } from "../../components/schedules/ScheduleField.tsx";
 import { zonedScheduleText } from "../../components/schedules/zonedScheduleText.ts";
 import { useSharedEdit } from "../../data/useSharedEdit.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";

@@ -3,7 +3,6 @@ import {
   isTriggerActionAllowed,
   type OrchestrationTrigger,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
-import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import KeyRound from "lucide-react/icons/key-round";
 import Link from "lucide-react/icons/link";
 import Logs from "lucide-react/icons/logs";
@@ -19,13 +18,14 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useCopyText } from "../../components/text/copyText.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useInvalidate } from "../../data/invalidation.ts";
-import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import {
   CommandRefused,
   ORCHESTRATIONS,
   useOrchestrationCommand,
 } from "../commands/useOrchestrationCommand.ts";
 import { useOrchestrationsScreen } from "../context.ts";
+import { zonedScheduleText } from "../../components/schedules/zonedScheduleText.ts";
 import { DeliveriesSheet } from "./DeliveriesSheet.tsx";
 import { RunAsDialog } from "./RunAsDialog.tsx";
 import { scheduleOf } from "./schedule.ts";
@@ -39,11 +39,12 @@ interface TriggerProps {
 }
 
 /** "Weekdays at 9:00 AM", "When called". */
-export function TriggerTimes({ trigger: { type, configuration } }: Pick<TriggerProps, "trigger">) {
+export function TriggerTimes({ trigger: { type, configuration, timezone } }: Pick<TriggerProps, "trigger">) {
   const t = useTranslate();
   const format = useFormat();
+  const locale = useLocale();
   return type === "CRON"
-    ? scheduleText(scheduleOf(configuration["expression"]), t, format)
+    ? zonedScheduleText({ schedule: scheduleOf(configuration["expression"]), timezone }, t, format, locale)
     : t("orchestration.triggers.onCall");
 }
 

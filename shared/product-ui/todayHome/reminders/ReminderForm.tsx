@@ -5,7 +5,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { zoneLabel } from "../../components/forms/timeZoneChoices.ts";
-import { localTimeZone } from "../../components/schedules/ScheduleField.tsx";
+import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import { FormError } from "../../components/forms/FormError.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";

@@ -1,5 +1,5 @@
 import type { TodayReminder, TodayReminderMutation } from "@corvane/client-sdk/todayHome/reminders.ts";
-import { localTimeZone } from "../../components/schedules/ScheduleField.tsx";
+import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import { reminderMutationOf } from "@corvane/client-sdk/todayHome/reminderText.ts";
 
 const HOUR_MS = 60 * 60_000;

@@ -10,7 +10,7 @@ import { decorativeIcon } from "../../components/icon.tsx";
 import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { TimeLine, type TimeLineEntry } from "../../components/lists/TimeLine.tsx";
 import { zoneLabel } from "../../components/forms/timeZoneChoices.ts";
-import { localTimeZone } from "../../components/schedules/ScheduleField.tsx";
+import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import { useNow } from "../../components/text/useNow.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";

@@ -21,6 +21,7 @@ import Wrench from "lucide-react/icons/wrench";
 import { memo, useMemo } from "react";
 import { FileChip } from "../../attachments/FileChip.tsx";
 import type { Icon } from "../../components/icon.tsx";
+import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
 import { scheduleText } from "@corvane/client-sdk/schedules/scheduleText.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { ActivityRow, OutputBox } from "./ActivityRow.tsx";
@@ -49,7 +50,11 @@ export const displayStatus = ({ status }: WorkbenchToolCall, live: boolean) =>
 function AutomationNote({ title, schedule, timezone }: AutomationToolCall) {
   const t = useTranslate();
   const format = useFormat();
-  const parts = [title, schedule && scheduleText(schedule, t, format), schedule && timezone];
+  const parts = [
+    title,
+    schedule && scheduleText(schedule, timezone ?? localTimeZone(), t, format),
+    schedule && timezone,
+  ];
   return <p className="text-muted">{parts.filter(Boolean).join(" · ")}</p>;
 }
 
