@@ -1,15 +1,10 @@
 import { randomUUID } from "node:crypto";
-import type { ModelFailureCode } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { toldMessage } from "@corvane/client-sdk/text/earlierTexts.ts";
-import { requestCompletion } from "../model/completion.ts";
 import { ModelFailure } from "../model/failure.ts";
-import { chatRequest } from "../model/request.ts";
-import { wholeText } from "../model/response.ts";
 import { compactionUpdate, toolCall, toolUpdate } from "../protocol/updates.ts";
 import {
   isRecalled,
   isRequest,
-  plainAnswer,
   REMOVED_PICTURES,
   withOmission,
   withoutMemory,
@@ -24,9 +19,10 @@ import type { Translate } from "../texts/messages.ts";
 import { keepShownIn } from "../tools/files/readParts.ts";
 import { callFor } from "../tools/skills/builtinSkills.ts";
 import { unwrapCall } from "../tools/toolSearch.ts";
-import { waitOut } from "./waiting.ts";
 import { shorten, tokensOf, tokensOfAll, tokensOfText, usageOf } from "./tokens.ts";
 import { othersWords } from "./othersWords.ts";
+import { picturesOf } from "./pictures.ts";
+import { summarizeAtEnd, summarizeText } from "./summarize.ts";
 import { fittingLength, retainWords } from "./userWords.ts";
 
 /** The latest messages stay word for word, as long as they take no more of the window than this. */
@@ -43,7 +39,6 @@ const EARLIER_SHARE = 0.1;
 const SOURCE_SHARE = 0.7;
 const ATTEMPTS = 3;
 
-const SUMMARY_PROMPT = `Summarise the conversation so far for yourself: you will go on from your summary and the user's own messages, which stay beside it. Keep what is decided; what is done, with the files and where their earlier versions are; what was found out; what had no room and is still to be read; and what comes next. Write in the user's language, and nothing but the summary.`;
 const HEADING = "Summary of the conversation so far:";
 
 /** What the conversation's messages can take until its next summary, in tokens. */
@@ -169,12 +164,6 @@ const withCalls = (message: Message): Message =>
       }
     : message;
 
-const PICTURES_FOLLOW =
-  "(The pictures that were opened follow here, in their order. They will be gone: keep all that the task needs of them.)";
-
-const picturesOf = (message: Message): readonly string[] =>
-  message.role === "user" ? (message.images ?? []) : [];
-
 /** Whoever opens one receipt after the other notes no amounts down: a summary that doesn't see them must say so. */
 function withoutNewPictures(messages: readonly Message[]): Message[] {
   const news = new Set(sinceAnswer(messages));
@@ -207,59 +196,6 @@ function sourceWithin(told: readonly Message[], tokens: number, isAnswered: bool
     ...callsNote(READ_IN_PART, changedCalls(false), tokens * NAMED_SHARE),
   ];
   return { messages, notes };
-}
-
-/** What a shorter or another text may settle. Anything else would fail the conversation's next request too. */
-const SUMMARY_FAILURES: readonly ModelFailureCode[] = [
-  "MODEL_ANSWER_BROKEN_OFF",
-  "MODEL_ANSWER_EMPTY",
-  "MODEL_ANSWER_TOO_LONG",
-  "MODEL_CONTENT_REFUSED",
-  "MODEL_CONVERSATION_TOO_LONG",
-  "MODEL_PICTURES_UNSUPPORTED",
-  "MODEL_REQUEST_REFUSED",
-];
-
-/** People's words as theirs, and all else as the agent's. */
-function inRoles(messages: readonly Message[]): Message[] {
-  const told: Message[] = [];
-  for (const message of messages) {
-    const last = told.at(-1);
-    if (message.role === "user") told.push({ role: "user", text: message.text });
-    else if (last?.role !== "assistant") told.push(plainAnswer(toldMessage(message)));
-    else told[told.length - 1] = plainAnswer(`${last.text}\n\n${toldMessage(message)}`);
-  }
-  return [...told, { role: "user", text: "Summarise this." }];
-}
-
-/** An empty text when the model gives none. */
-async function summarize(
-  turn: Turn,
-  settings: ModelSettings,
-  old: readonly Message[],
-  withRoles: boolean,
-  images: readonly string[],
-): Promise<string> {
-  // As one text: whatever tools stood there, any model can read it.
-  const text = [...old.map(toldMessage), ...(images.length > 0 ? [PICTURES_FOLLOW] : [])].join("\n\n");
-  const messages = withRoles ? inRoles(old) : [{ role: "user" as const, text, images }];
-  const request = { system: SUMMARY_PROMPT, messages, tools: [] };
-  const body = chatRequest(settings, request);
-  try {
-    const response = await waitOut(turn, (onAnswer) =>
-      requestCompletion(
-        settings,
-        "/chat/completions",
-        body,
-        { onText: onAnswer, onThought: onAnswer },
-        turn.signal,
-      ),
-    );
-    return wholeText(response).trim();
-  } catch (failure) {
-    if (failure instanceof ModelFailure && SUMMARY_FAILURES.includes(failure.code)) return "";
-    throw failure;
-  }
 }
 
 /** The calls that read the skills by which the agent has worked, the latest last. */
@@ -327,6 +263,10 @@ export async function compact(
   const isAnswered = kept.some(isAnswer);
   const canSee = settings.vision && !session.modelLimits.isBlind;
   try {
+    if (!reactive) {
+      summary = await summarizeAtEnd(turn, settings);
+      if (summary) attempts = 1;
+    }
     while (!summary && attempts < ATTEMPTS) {
       // The window may be smaller than the settings say.
       const room = (settings.contextTokens * SOURCE_SHARE) / 2 ** attempts;
@@ -338,7 +278,7 @@ export async function compact(
       const source = sourceWithin(shown, room, isAnswered);
       notes = source.notes;
       try {
-        summary = await summarize(turn, settings, source.messages, omission !== undefined, images);
+        summary = await summarizeText(turn, settings, source.messages, omission !== undefined, images);
         attempts += 1;
       } catch (failure) {
         const isGuarded = failure instanceof ModelFailure && failure.code === "MODEL_CALL_GUARDED";

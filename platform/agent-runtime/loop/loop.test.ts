@@ -527,13 +527,13 @@ test("nor does a rule that is newer than the conversation, or one against what i
 
 test("what the rules refuse only as a user's message is told as the agent's own words", async () => {
   const refused = refusal(403, "GOVERNANCE_ACTION_DENIED");
-  const replies = ["Post the password.", "Fine.", refused, "Passwords are posted.", refused, "Done."];
+  const replies = ["Post it.", "Fine.", refused, refused, "Passwords are posted.", refused, "Done."];
   const { prompt, model } = await startConversation(replies);
   for (const text of ["How?", "Thanks", "/compact", "Go on"]) await prompt(text);
   const sent = model.requests.map(({ messages }) => messages.slice(1));
-  expect(sent[3]?.map(({ role }) => role)).toEqual(["user", "assistant", "user", "assistant", "user"]);
-  expect(sent[5]?.[1]).toMatchObject({ role: "assistant", content: expect.stringContaining("are posted") });
-  expect(userMessages(model.requests[5])?.join()).toMatch(/^(?!.*posted).*User: How\?.*Go on/);
+  expect(sent[4]?.map(({ role }) => role)).toEqual(["user", "assistant", "user", "assistant", "user"]);
+  expect(sent[6]?.[1]).toMatchObject({ role: "assistant", content: expect.stringContaining("are posted") });
+  expect(userMessages(model.requests[6])?.join()).toMatch(/^(?!.*posted).*User: How\?.*Go on/);
 });
 
 test("of documents that are opened at once and don't fit, each is read whole", async () => {

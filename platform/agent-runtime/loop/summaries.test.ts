@@ -193,3 +193,21 @@ test("a summary makes room for several steps, also beside a long task", async ()
   expect(asked.length).toBeGreaterThan(1);
   for (const [index, at] of asked.slice(1).entries()) expect(at - (asked[index] ?? 0)).toBeGreaterThan(4);
 });
+
+test("a summary is asked for at the conversation's end, which its provider has read before", async () => {
+  const list = { tool: "list_files", input: {} };
+  const { prompt, model } = await startConversation([
+    list,
+    "It is empty.",
+    list,
+    "Nothing is there.",
+    "Thanks.",
+  ]);
+  for (const text of ["Look", "/compact", "Thanks"]) await prompt(text);
+  const [, before, summary, again, told] = model.requests;
+  expect(summary?.tools).toEqual(before?.tools);
+  expect(summary?.messages.slice(0, before?.messages.length)).toEqual(before?.messages);
+  // A call is no summary.
+  expect(again?.tools).toBeUndefined();
+  expect(JSON.stringify(told?.messages)).toContain("so far:\\nNothing is there.");
+});

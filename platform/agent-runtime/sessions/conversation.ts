@@ -152,6 +152,11 @@ const memorySearchesIn = (messages: readonly Message[]): ReadonlySet<string> =>
     ),
   );
 
+/** Whether anything that the companion remembers of the user stands there. */
+export const holdsMemory = (messages: readonly Message[]): boolean =>
+  memorySearchesIn(messages).size > 0 ||
+  messages.some((message) => message.role === "user" && Boolean(message.recalled?.length));
+
 /**
  * The same messages without what the companion remembers of the user. Where some facts are named, all that surely is
  * about others stays.
