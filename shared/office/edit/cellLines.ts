@@ -1,4 +1,5 @@
 import { columnNumber } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import type { StoredCell } from "@corvane/client-sdk/documents/spreadsheet/cells.ts";
 import { filledFormula } from "@corvane/client-sdk/documents/spreadsheet/formulas/references.ts";
 
 /** A row of a workbook as agents read and write it, such as "A3: Tea | B3: ¥12.50 (=C3*2)". */
@@ -48,17 +49,31 @@ export interface CellText {
   readonly filledTo?: string | undefined;
 }
 
-export function readCellText(given: string, old = ""): CellText {
-  const found = given.startsWith("=") ? given : WITH_FORMULA.exec(given)?.[1];
+/** Whether "\n" is a line end, as agents read it, and no part of a path. */
+function hasLineEnds(text: string, stored = ""): boolean {
+  if (stored.includes(String.raw`\n`)) return stored.includes("\n");
+  return stored.includes("\n") || !/(?:^|[\s"(])(?:[a-z]:|\\)\\/i.test(text);
+}
+
+/** `old` is what was read in the cell, and `stored` what it holds. */
+export function readCellText(given: string, old = "", stored?: StoredCell): CellText {
+  // Words may end with brackets of their own, as in "Smith (2019)".
+  const isWords = stored?.type === "text" && stored.formula === undefined;
+  const inBrackets = isWords && WITH_FORMULA.test(old) ? undefined : WITH_FORMULA.exec(given)?.[1];
+  const found = given.startsWith("=") ? given : inBrackets;
   if (found !== undefined) {
     const formula = found.replace(FILLED, "");
     return { text: formula, formula, filledTo: FILLED.exec(found)?.[1] };
   }
   const [, shown = given, exact] = WITH_EXACT.exec(given) ?? [];
-  const [, , oldExact] = WITH_EXACT.exec(old) ?? [];
+  const [, , inOld] = WITH_EXACT.exec(old) ?? [];
+  // Some formats show -5 as "(5)".
+  const isNegative = Number(stored?.value) < 0;
+  const oldExact = isWords || Number(inOld) < 0 !== isNegative ? undefined : inOld;
   // What is stored beside the text that was read belongs to that.
   const text = oldExact === undefined ? given : exact === undefined || exact === oldExact ? shown : exact;
-  return { text: text.replace(/^~~(.*)~~$/s, "$1").replaceAll(String.raw`\n`, "\n") };
+  const words = text.replace(/^~~(.*)~~$/s, "$1");
+  return { text: hasLineEnds(words, stored?.value) ? words.replaceAll(String.raw`\n`, "\n") : words };
 }
 
 /** A formula that was written for one row, as another has it. */

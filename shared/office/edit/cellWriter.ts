@@ -150,7 +150,33 @@ export class CellWriter {
   #numberFor(text: string, like: StoredCell | undefined): NumberAsWritten | undefined {
     // What looks like a number there may be a code.
     const isCode = like?.type === "text" && this.#read(like.value) !== undefined;
-    return isCode || this.#reader.formats.patternOf(like?.style ?? 0) === "@" ? undefined : this.#read(text);
+    if (isCode || this.#reader.formats.patternOf(like?.style ?? 0) === "@") return undefined;
+    return this.#shownAs(text, like) ?? this.#read(text);
+  }
+
+  /** The number that such a cell shows as that text: 12 where its format says "12 kg", or -5 where it says "(5)". */
+  #shownAs(text: string, like: StoredCell | undefined): NumberAsWritten | undefined {
+    if (like?.type !== "number") return undefined;
+    const [first = ""] = /\d[\d,]*(?:\.\d+)?(?:E[+-]\d+)?/.exec(text) ?? [];
+    const [number, digits] = [Number(first.replaceAll(",", "")), Number(text.replace(/\D/g, ""))];
+    const [day, time] = text.split(" ").map((part) => this.#read(part)?.value ?? Number.NaN);
+    const [above, below] = text.split("/").map(Number);
+    const values = [
+      number,
+      -number,
+      ...[1e-2, 1e3, 1e6, 1e9].flatMap((unit) => [number * unit, -number * unit]),
+    ];
+    const value = [...values, digits, (day ?? 0) + (time ?? 0), (above ?? 0) / (below ?? 1), 1, 0]
+      .map((each) => Number(each.toPrecision(15)))
+      .find((each) => this.#show(each, like) === text.trim());
+    return value === undefined
+      ? undefined
+      : { value, format: this.#reader.formats.patternOf(like.style) ?? "" };
+  }
+
+  #show(value: number, { style }: StoredCell): string | undefined {
+    if (!Number.isFinite(value)) return undefined;
+    return this.#reader.show({ style, type: "number", value: String(value), lacksResult: false }).text.trim();
   }
 
   #read(text: string): NumberAsWritten | undefined {

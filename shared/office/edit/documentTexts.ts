@@ -4,8 +4,23 @@ import { relationshipsOf, type ReadPart } from "../text/parts.ts";
 import { foldText, type FoldedText } from "./foldText.ts";
 import { alignLines, passageLines, type PassageLine } from "./lines.ts";
 import { UnsupportedEdit, type EditedParts, type Passage } from "./passage.ts";
-import { columnsOf, isOnlyText, paragraphLike, rowLike, withParagraphs } from "./structure.ts";
-import { paragraphIndexAt, readTextFlows, type Paragraph, type Row, type TextFlow } from "./textFlow.ts";
+import {
+  cellLike,
+  cellText,
+  columnsOf,
+  isOnlyText,
+  paragraphLike,
+  rowLike,
+  withParagraphs,
+} from "./structure.ts";
+import {
+  paragraphIndexAt,
+  readTextFlows,
+  type Cell,
+  type Paragraph,
+  type Row,
+  type TextFlow,
+} from "./textFlow.ts";
 import { XmlChanges } from "./xmlChanges.ts";
 
 /** Changes passages of Word documents and slides. */
@@ -23,10 +38,18 @@ interface Place {
   readonly to: number;
   /** Whether the sign or number before it was typed. */
   readonly hasMarker: boolean;
+  /** Whether even a heading's signs were typed. */
+  readonly hasSigns: boolean;
 }
 
-/** Numbers that nobody has typed stand only where a paragraph begins. */
-const mayHaveMarker = ({ text }: TextFlow, { from }: Place) =>
+/** What stands there of a line as it was read. */
+const storedText = ({ hasMarker, hasSigns }: Place, { text, marker }: PassageLine): string =>
+  hasSigns ? text : hasMarker ? text.replace(HEADING, "") : text.slice(marker.length);
+
+const HEADING = /^#{1,6} +/;
+
+/** Signs and numbers that nobody has typed stand only where a paragraph begins. */
+const isAtStart = ({ text }: TextFlow, { from }: Place) =>
   /(?:^|\n)\s*$/.test(text.slice(Math.max(0, from - 20), from));
 
 /** As a passage of many lines has them. Within a line, the blanks around its words count. */
@@ -46,7 +69,7 @@ function emptyRowBeside(flow: TextFlow, place: Place | undefined, step: 1 | -1):
   );
   const [first] = beside ?? [];
   if (!first || beside?.some(({ from, to }) => flow.text.slice(from, to).trim() !== "")) return undefined;
-  return { from: first.from, to: first.from, hasMarker: true };
+  return { from: first.from, to: first.from, hasMarker: true, hasSigns: true };
 }
 
 function findLines(
@@ -60,8 +83,8 @@ function findLines(
     .flatMap(([marker, rest], at) => (marker + rest ? [{ at, marker, rest }] : []));
   if (filled.length === 0) return [];
   const patterns = filled.map((line) => {
-    const [marker, rest] = [line.marker, line.rest].map(escapePattern);
-    return areMarkersTyped ? `()(${marker}${rest})` : `(${marker})?(${rest})`;
+    const [marker, rest] = [line.marker, line.rest].map(escapePattern) as [string, string];
+    return areMarkersTyped ? `()(${marker}${rest})` : `(${marker.replace(HEADING, "")})?(${rest})`;
   });
   const found: Place[][] = [];
   for (const { indices } of folded.text.matchAll(new RegExp(patterns.join(" "), "dg"))) {
@@ -73,8 +96,10 @@ function findLines(
         from: folded.starts[typed?.[0] ?? start] ?? 0,
         to: folded.ends[end - 1] ?? 0,
         hasMarker: areMarkersTyped || typed !== undefined,
+        hasSigns: areMarkersTyped,
       };
-      if (place.hasMarker || marker === "" || mayHaveMarker(flow, place)) places[at] = place;
+      const isWhole = areMarkersTyped || marker === "" || (place.hasMarker && !HEADING.test(marker));
+      if (isWhole || isAtStart(flow, place)) places[at] = place;
     }
     for (const at of places.keys()) places[at] ??= emptyRowBeside(flow, places[at - 1], 1);
     for (const at of [...places.keys()].toReversed()) places[at] ??= emptyRowBeside(flow, places[at + 1], -1);
@@ -90,6 +115,8 @@ class PassageEdit {
   readonly #changes: XmlChanges;
   readonly #old: readonly PassageLine[];
   readonly #places: readonly Place[];
+  /** What cells hold that went on with one above, and stand for themselves now. */
+  readonly #parted = new Map<Cell, string>();
 
   constructor(
     xml: string,
@@ -116,6 +143,7 @@ class PassageEdit {
       else this.#remove(old);
       last = old ?? last;
     }
+    for (const [{ start, end }, xml] of this.#parted) this.#changes.replaceElement(start, end, xml);
   }
 
   #paragraphAt(place: Place | undefined): Paragraph | undefined {
@@ -135,15 +163,51 @@ class PassageEdit {
         const [first, end] = [cell?.paragraphs[0], cell?.paragraphs.at(-1)];
         const [before, text] = [old.cells[column] ?? "", line.cells[column] ?? ""];
         if (before === text) continue;
-        if (!first || !end) throw new UnsupportedEdit(`There is no cell of its own for “${text}”.`);
+        if (!cell || !first || !end) throw new UnsupportedEdit(`There is no cell of its own for “${text}”.`);
+        if (cell.goesOn || this.#parted.has(cell)) {
+          this.#part(row, column, cell, text);
+          continue;
+        }
         this.#changes.replaceText(this.#flow, first.from, end.to, before, text);
       }
       return;
     }
-    const [before, text] = [old, line].map((each) =>
-      place.hasMarker ? each.text : each.text.slice(each.marker.length),
-    ) as [string, string];
+    const [before, text] = [storedText(place, old), storedText(place, line)];
     this.#changes.replaceText(this.#flow, place.from, place.to, before, text);
+  }
+
+  /** Gives a cell that goes on with the one above a text of its own. */
+  #part(row: Row, column: number, cell: Cell, text: string): void {
+    const { rows } = row.table;
+    const above = rows.slice(0, rows.indexOf(row)).map((each) => columnsOf(each)[column]);
+    const first = above.findLast((each) => each?.goesOn === false);
+    const xml = this.#parted.get(cell) ?? (first && this.#xml.slice(first.start, first.end));
+    if (text === "" || !xml || cellText(xml) === text) return;
+    this.#refuseOnSlide(row);
+    cell.goesOn = false;
+    this.#parted.set(cell, cellLike(xml, text));
+  }
+
+  /** Slides count the rows of a merged cell where it begins. */
+  #refuseOnSlide({ start, end }: Row): void {
+    if (/\s(?:rowSpan|vMerge)="/.test(this.#xml.slice(start, end)))
+      throw new UnsupportedEdit(
+        "Its cells are merged with those of other rows: only the user can part them.",
+      );
+  }
+
+  /** What stands once for several rows goes on standing there for those that stay. */
+  #handDown(row: Row): void {
+    this.#refuseOnSlide(row);
+    const { rows } = row.table;
+    const below = columnsOf(rows[rows.indexOf(row) + 1] ?? row);
+    for (const [column, cell] of columnsOf(row).entries()) {
+      const next = below[column];
+      if (!cell || cell.goesOn || !next?.goesOn) continue;
+      next.goesOn = false;
+      this.#parted.set(next, this.#parted.get(cell) ?? this.#xml.slice(cell.start, cell.end));
+    }
+    for (const cell of row.cells) this.#parted.delete(cell);
   }
 
   #remove(at: number): void {
@@ -152,6 +216,7 @@ class PassageEdit {
     if (!place || !paragraph) return;
     if (row) {
       const { rows } = row.table;
+      this.#handDown(row);
       rows.splice(rows.indexOf(row), 1);
       // There is no table without rows.
       const { start, end } = rows.length > 0 ? row : row.table;
@@ -178,7 +243,12 @@ class PassageEdit {
     const row = this.#rowAt(like);
     if (!row)
       throw new UnsupportedEdit("Tables can't be added, only rows to one: give the row above in old, too.");
-    const place = like <= last ? row.end : row.start;
+    const { rows } = row.table;
+    let above = rows.indexOf(row);
+    // No row comes between those that share a cell, unless it shares it, too.
+    while (columnsOf(rows[above + 1] ?? row).some((cell, column) => cell?.goesOn && cells[column]))
+      above += 1;
+    const place = like <= last ? (rows[above] ?? row).end : row.start;
     this.#changes.replaceElement(place, place, rowLike(this.#xml.slice(row.start, row.end), cells));
   }
 
@@ -193,7 +263,7 @@ class PassageEdit {
     if (!place || !beside || !template) return;
     // No heading is typed with the signs that it is read with.
     const text = this.#places[like]?.hasMarker
-      ? line.text.replace(/^#{1,6} +/, "")
+      ? line.text.replace(HEADING, "")
       : line.text.slice(line.marker.length);
     const table = this.#rowAt(last ?? 0)?.table;
     const rest = this.#flow.text.slice(place.to, beside.to).trim();

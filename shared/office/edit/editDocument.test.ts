@@ -210,6 +210,76 @@ test("a table's columns keep their formulas, totals and names", async () => {
   );
 });
 
+test("words in cells keep their own brackets, signs and paths", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("S");
+  sheet.addRows([["Smith (2019)"], ["see (=x)"], [String.raw`C:\new\a`], [-5]]);
+  sheet.getCell("A4").numFmt = '"EUR "0;"EUR "(0)';
+  let file: Uint8Array = new Uint8Array(await workbook.xlsx.writeBuffer());
+  for (const [old, text] of [
+    ["A1: Smith (2019)", "A1: Smith (2020)"],
+    ["Smith", "Smyth"],
+    ["A2: see (=x)", "A2: see (=y)"],
+    [String.raw`A3: C:\new\a`, String.raw`A3: C:\new\b`],
+    ["A4: EUR (5)", "A4: EUR (6)"],
+  ] as const)
+    file = await edited(file, ".xlsx", { old, new: text });
+  const xml = await partOf(file, "xl/worksheets/sheet1.xml");
+  expect(xml.match(/(?<=<t[^>]*>|<v>)[^<]+/g)).toEqual([
+    "Smyth (2020)",
+    "see (=y)",
+    String.raw`C:\new\b`,
+    "-6",
+  ]);
+});
+
+const MERGED =
+  "<w:tbl>" +
+  ["<w:vMerge w:val='restart'/>|Deck|4", "<w:vMerge/>||5", "|Rail|6"]
+    .map((row) => row.split("|"))
+    .map(
+      ([merge, ...texts]) =>
+        `<w:tr>${texts.map((text, at) => `<w:tc><w:tcPr>${at ? "" : merge}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`).join("")}</w:tr>`,
+    )
+    .join("") +
+  "</w:tbl>";
+
+test.each([
+  ["a row that goes", "| Deck | 4 |\n", "", ["Deck | 5", "Rail | 6"]],
+  [
+    "a row that is added",
+    "| Deck | 4 |",
+    "| Deck | 4 |\n| Beam | 9 |",
+    ["Deck | 4", "Deck (merged, as above) | 5", "Beam | 9", "Rail | 6"],
+  ],
+  ["a cell of its own", "|  | 5 |", "| Beam | 5 |", ["Deck | 4", "Beam | 5", "Rail | 6"]],
+])("with %s, cells that several rows share keep their words", async (_, old, text, rows) => {
+  const file = await edited(await zipOf({ "word/document.xml": MERGED }), ".docx", { old, new: text });
+  const found = (await documentText(file, ".docx")).split("\n").filter((line) => !line.includes("---"));
+  expect(found).toEqual(rows.map((row) => `| ${row} |`));
+});
+
+test("headings with a typed number and items of an inner list are found as they are read", async () => {
+  const paragraph = (look: string, text: string) =>
+    `<w:p><w:pPr>${look}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const item = '<w:numPr><w:ilvl w:val="1"/><w:numId w:val="1"/></w:numPr>';
+  const letter = await zipOf({
+    "word/document.xml":
+      paragraph('<w:outlineLvl w:val="0"/>', "1. Scope") + paragraph(item, "oak") + paragraph(item, "steel"),
+  });
+  const before = await documentText(letter, ".docx");
+  const old = before.slice(0, before.indexOf("oak") + 3);
+  const file = await edited(letter, ".docx", {
+    old,
+    new: old.replace("Scope", "Works").replace("oak", "ash"),
+  });
+  const item2 = before.split("\n").find((line) => line.endsWith("steel")) ?? "";
+  const last = await edited(file, ".docx", { old: item2, new: item2.replace("steel", "iron") });
+  expect(await documentText(last, ".docx")).toBe(
+    before.replace("Scope", "Works").replace("oak", "ash").replace("steel", "iron"),
+  );
+});
+
 test.each([
   [".docx", "48,500 EUR", { count: 2 }],
   [".docx", "49,500 EUR", { count: 0 }],

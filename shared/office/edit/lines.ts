@@ -10,7 +10,7 @@ export interface PassageLine {
 }
 
 const MARKER = new RegExp(
-  String.raw`^(?:#{1,6} +)?(?:(?:[-•]|(?:\p{L}+ |§ ?)?\(?(?:\p{N}{1,3}|\p{L}{1,5}(?=[.)]))(?:\.\p{N}{1,3})*[.):、]?|第\S{1,5}[条章节款]|Speaker's notes:) +)?`,
+  String.raw`^(?:#{1,6} +)?(?:\s*(?:[-•]|(?:\p{L}+ |§ ?)?\(?(?:\p{N}{1,3}|\p{L}{1,5}(?=[.)]))(?:\.\p{N}{1,3})*[.):、]?|第\S{1,5}[条章节款]|Speaker's notes:) +)?`,
   "u",
 );
 const MERGED = /\(merged, as above\)$/;

@@ -164,7 +164,7 @@ export class SheetEdit {
     const stored = cell && this.#read(cell);
     const formula = stored?.formula && `=${stored.formula.text}`;
     const name = cellReference({ row, column });
-    const { text, formula: wanted, filledTo } = readCellText(given, old);
+    const { text, formula: wanted, filledTo } = readCellText(given, old, stored);
     if (wanted !== undefined && wanted === formula) return;
     if (wanted === undefined && formula && !/^=DATE\([\d,]+\)$/.test(formula) && !old.includes("="))
       throw new UnsupportedEdit(

@@ -42,6 +42,16 @@ export function paragraphLike(template: string, text: string): string {
   return changes.apply();
 }
 
+const PARAGRAPHS = /<w:p[\s>/][^]*$/;
+
+export const cellText = (xml: string): string => readTextFlows(xml).main.text.trim();
+
+/** What stands in a cell that looks like another one. */
+export function cellLike(xml: string, text: string): string {
+  const [first] = readTextFlows(xml).main.paragraphs;
+  return xml.replace(PARAGRAPHS, () => (first ? paragraphLike(xml.slice(first.start, first.end), text) : ""));
+}
+
 /** The cells by their columns. One that takes several columns stands in the first of them. */
 export const columnsOf = ({ cells }: Row): (Cell | undefined)[] =>
   cells.flatMap((cell) => [cell, ...Array<undefined>(Math.min(cell.span, 64) - 1).fill(undefined)]);

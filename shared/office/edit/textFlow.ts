@@ -39,6 +39,9 @@ export interface Cell {
   readonly start: number;
   /** How many columns it takes. */
   span: number;
+  end: number;
+  /** Whether it is a part of the one above. */
+  goesOn: boolean;
   readonly paragraphs: Paragraph[];
 }
 
@@ -62,7 +65,7 @@ export interface TextFlow {
 }
 
 const TAGS = new XmlScanner(
-  "p|tbl|tr|tc|r|fld|t|tab|ptab|br|cr|noBreakHyphen|sym|pPr|endParaRPr|gridSpan|gridBefore|moveFrom|rt|rPh|Fallback",
+  "p|tbl|tr|tc|r|fld|t|tab|ptab|br|cr|noBreakHyphen|sym|pPr|endParaRPr|gridSpan|vMerge|gridBefore|moveFrom|rt|rPh|Fallback",
 );
 const RUN_LOOK = /^\s*<(\w+):rPr\b(?:[^<>]*\/>|[^]*?<\/\1:rPr>)/;
 const PARAGRAPH_LOOK =
@@ -145,14 +148,31 @@ export function readTextFlows(xml: string): { readonly main: TextFlow; readonly 
         return undefined;
       }
       case "tc":
-        row?.cells.push({ start: tag.end, span: 1, paragraphs: [] });
+        row?.cells.push({
+          start: tag.end,
+          end: tag.end,
+          span: 1,
+          goesOn: attributesOf(tag).get("vMerge") === "1",
+          paragraphs: [],
+        });
         return undefined;
       case "gridBefore":
-        row?.cells.push({ start: tag.end, span: spanOf(tag), paragraphs: [] });
+        row?.cells.push({
+          start: tag.end,
+          end: tag.end,
+          span: spanOf(tag),
+          goesOn: false,
+          paragraphs: [],
+        });
         return undefined;
       case "gridSpan": {
         const cell = row?.cells.at(-1);
         if (cell) cell.span = spanOf(tag);
+        return undefined;
+      }
+      case "vMerge": {
+        const cell = row?.cells.at(-1);
+        if (cell) cell.goesOn = attributesOf(tag).get("w:val") !== "restart";
         return undefined;
       }
       case "pPr":
@@ -203,6 +223,7 @@ export function readTextFlows(xml: string): { readonly main: TextFlow; readonly 
   const end = (tag: XmlTag) => {
     if (tag.name === "Fallback") copyDepth -= 1;
     if (tag.name === "tbl") Object.assign(tables.pop() ?? {}, { end: tag.end });
+    if (tag.name === "tc") Object.assign(rows.at(-1)?.cells.at(-1) ?? {}, { end: tag.start });
     if (tag.name === "tr") Object.assign(rows.pop() ?? {}, { end: tag.end });
     const paragraph = tag.name === "p" ? open.pop() : undefined;
     if (!paragraph) return;
