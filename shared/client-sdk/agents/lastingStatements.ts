@@ -10,14 +10,19 @@ const LASTING =
 
 /** Words with which people end or change what has held until then. A rule that is learned must also be unlearned. */
 const CHANGING = new RegExp(
-  String.raw`\b(?:any ?more|any longer|no longer(?! than)|stop \w+ing|instead of .*\bnow|now\b.* instead)\b` +
-    String.raw`|\b(?:drop|cancel|forget|ignore) (?:the|that|this|our) (?:\w+ ){0,3}rule\b` +
-    String.raw`|\b(?:has|have) (?:left|changed|ended|been (?:replaced|dropped|cancell?ed|abolished))\b` +
-    "|不再|(?:别|不(?:用|要|必|需要?))再|(?:别|不(?:用|要|必|需要?))(?!忘)[^，。！？；]{1,15}了|作废|废止|离职|改由|取消[^，。]{0,10}(?:规则|规定)" +
-    "|もう(?!少し|一|ちょっと)[^。]{0,20}(?:ない|なく|不要|やめ)|なくて(?:も)?よくなり|廃止|退職|(?:担当|規則|ルール)[^。]{0,10}変わ" +
-    String.raw`|더\s*이상|이제[^.]{0,20}(?:지\s*않|마세요|마십시오|말아|필요\s*없)|폐지|퇴사|(?:담당|규칙)[^.]{0,10}바뀌`,
+  String.raw`\b(?:any ?more|(?<!\b(?:be|get|mak(?:e|ing))\b.{0,30})any longer|no longer(?! than)|no more(?! than)|stop \w+ing|instead of .*\bnow|now\b.* instead)\b` +
+    String.raw`|\b(?:drop|cancel|forget|ignore) (?:the|that|this|our) (?:\w+ ){0,3}rule\b|\b(?:forget about|ignore what (?:I|we))\b` +
+    // "I have changed the table" and "Mia has left a note" tell what was done.
+    String.raw`|(?<!\b(?:I|you|files?|documents?|tables?|lines?|meeting) )\b(?:has|have) (?:left(?! (?:an?|some|out|comments?|notes?)\b)|retired|resigned|quit|changed|ended|expired|taken over|been (?:replaced|dropped|cancell?ed|abolished|raised|reduced))\b` +
+    String.raw`|\bleft the (?:company|firm|team|department)\b|\bis our new\b|\bgo(?:es)? to .*\bnow\b|\bfrom \w+ on(?:wards?)?\b` +
+    "|不再|(?:别|无需|不(?:用|要|必|需要?))再|(?:别|不(?:用|要|必|需要?))(?!忘)[^，。！？；]{1,15}了|停止|作废|废止|离职|辞职|退休|离开了?公司|改由|取消[^，。]{0,10}(?:规则|规定)|(?:规则|规定)[^，。]{0,4}取消" +
+    "|(?<!把[^，。]{0,12})(?:换|改)(?:成|为|人)[^，。！？；]{0,12}了|从(?!第)[^，。]{1,8}起" +
+    "|もう(?!少し|一|ちょっと)[^。]{0,20}(?:ない|なく|不要|やめ|必要ありません)|不要にな|な(?:くて|いで)(?:も)?(?:いい|よい|良い|結構|よくなり)|ないことにな|(?:やめ|中止し)てください|廃止|退職|辞め|(?:担当|規則|ルール)[^。]{0,10}変わ" +
+    String.raw`|더\s*이상|이제[^.]{0,20}(?:지\s*않|마세요|마십시오|말아|필요\s*없)|지\s*않아도\s*(?:됩|돼|되)|그만(?!큼|한)|중단|폐지|퇴사|(?:담당|규칙)[^.]{0,10}바뀌`,
   "i",
 );
+
+export const endsRule = (statement: string): boolean => CHANGING.test(statement);
 
 /** What happens again and again is how things are done, whether or not somebody asks to remember it. */
 const WEEKDAY = "(?:mon|tues|wednes|thurs|fri|satur|sun)day";
@@ -46,7 +51,7 @@ export function lastingStatements(message: string): string[] {
     .map((sentence) => sentence.trim())
     .filter(
       (sentence) =>
-        [LASTING, CHANGING, CUSTOMARY].some((words) => words.test(sentence)) &&
+        (endsRule(sentence) || LASTING.test(sentence) || CUSTOMARY.test(sentence)) &&
         !/[?？]$/.test(sentence) &&
         !sentence.includes(memoryRedaction.mask),
     )

@@ -1,4 +1,4 @@
-import { lastingStatements } from "@corvane/client-sdk/agents/lastingStatements.ts";
+import { endsRule, lastingStatements } from "@corvane/client-sdk/agents/lastingStatements.ts";
 import type { MemoryContent } from "@corvane/client-sdk/agents/memory.ts";
 
 /** What a person should look at before an employee acts on it. */
@@ -13,6 +13,7 @@ export const extractCandidates = (author: string, shared: string): MemoryContent
     predicate: "stated",
     objectText: statement,
     summary: statement,
-    importance: 4,
+    // Where there isn't room for all, no rule may be told without its end.
+    importance: endsRule(statement) ? 5 : 4,
     riskLevel: SENSITIVE.test(statement) ? "MEDIUM" : "LOW",
   }));

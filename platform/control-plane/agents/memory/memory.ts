@@ -131,6 +131,18 @@ const FORGET_UNSHARED = `
   DELETE FROM employee_memories WHERE data ->> '$.status' = 'PENDING'
     OR (data ->> '$.status' = 'ACTIVE' AND data ->> '$.predicate' = 'requested' AND data ->> '$.version' = 1)`;
 
+/** Whether a statement is known and nothing else has been said about it since. Otherwise it has to be learned anew, to hold again. */
+function isLastWord(text: string, saidAt: string, known: readonly EmployeeMemory[]): boolean {
+  const times = known.flatMap(({ objectText, occurredAt }) => (objectText === text ? occurredAt : []));
+  const last = times.toSorted().at(-1);
+  if (last === undefined) return false;
+  const terms = new Set(queryTerms(text));
+  return !known.some(
+    ({ objectText, occurredAt }) =>
+      occurredAt > last && occurredAt < saidAt && queryTerms(objectText).some((term) => terms.has(term)),
+  );
+}
+
 /** Whether the turn has candidates, from now or from an earlier submission. */
 function propose(plane: ControlPlane, member: Member, employee: Worker, turn: ConversationTurn): boolean {
   if (!turn.isShared) return false;
@@ -140,12 +152,12 @@ function propose(plane: ControlPlane, member: Member, employee: Worker, turn: Co
   const author = plane.sql.get`SELECT display_name FROM memberships
     WHERE workspace_id = ${member.workspaceId} AND actor_id = ${member.actorId}`?.["display_name"] as string;
   const { autoPromoteLowRisk } = policies.read(plane, member, employeeId);
-  const known = new Set(
-    (["PENDING", "ACTIVE"] as const).flatMap((status) =>
-      retained(plane, member, employeeId, status).map(({ objectText }) => objectText),
-    ),
+  const known = (["PENDING", "ACTIVE"] as const).flatMap((status) =>
+    retained(plane, member, employeeId, status),
   );
-  const candidates = extractCandidates(author, turn.text).filter(({ objectText }) => !known.has(objectText));
+  const candidates = extractCandidates(author, turn.text).filter(
+    ({ objectText }) => !isLastWord(objectText, turn.occurredAt, known),
+  );
   plane.transaction(() => {
     for (const content of candidates) {
       memories.create(plane, member, "MemoryProposed", {

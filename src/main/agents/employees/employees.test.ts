@@ -256,7 +256,7 @@ test("what is shared of a turn yields its candidates once, and only promoted one
   expect(await context()).not.toContain("一律用中文");
 });
 
-test("of two instructions of the same day, an employee can tell the later one", async () => {
+test("of two instructions of the same day, an employee can tell the later one, also if it was the first one, too", async () => {
   const { agents, id, employee, owner, client } = await startEmployee();
   const { tenantId, accessToken } = owner.scope;
   await agents.updateMemoryPolicy(id, employee, 0, { autoPromoteLowRisk: true, retentionDays: 365 });
@@ -275,6 +275,10 @@ test("of two instructions of the same day, an employee can tell the later one", 
   const context = await agents.prepareDigitalEmployeeContext(id, employee, "Write to Mia", undefined, false);
   expect(context).toMatch(/09:30\b.*German/);
   expect(context).toMatch(/16:05\b.*English/);
+  for (const [index, time] of ["17:10", "17:20"].entries())
+    await tell(3 + index, time, "From now on write letters in German.");
+  const again = await agents.prepareDigitalEmployeeContext(id, employee, "Write to Mia", undefined, false);
+  expect(again.match(/\d\d:\d\d(?=:00.000Z: From)/g)?.toSorted()).toEqual(["09:30", "16:05", "17:10"]);
 });
 
 test("an employee keeps in mind what bears on its task, however much it has learnt since, and how it was done", async () => {
