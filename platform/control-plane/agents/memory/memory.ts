@@ -79,7 +79,7 @@ function renderMemoryEntry({ subject, summary, occurredAt, experience }: Employe
   return [entry, ...Object.entries(parts).map(([name, text]) => `  - ${name}: ${text}`)].join("\n");
 }
 
-/** As many as fit: the most important ones, of these the ones that bear on the task, and of those the newest. */
+/** As many as fit: the most important ones, of these the ones that bear on the task, and of those the newest. The latest one comes first. */
 function renderMemories(memories: readonly EmployeeMemory[], brief: string, maxLength: number): string {
   const entries = memories.map((memory) => ({
     memory,
@@ -97,11 +97,14 @@ function renderMemories(memories: readonly EmployeeMemory[], brief: string, maxL
     .map((entry, index) => ({ ...entry, score: scores[index] || 0 }))
     .toSorted((one, other) => other.memory.importance - one.memory.importance || other.score - one.score);
   let length = MEMORY_TITLE.length;
-  const rendered = fitting.flatMap(({ text }) => {
-    if (length + text.length + 1 > maxLength) return [];
-    length += text.length + 1;
-    return text;
+  const chosen = fitting.filter(({ text }) => {
+    const fits = length + text.length + 1 <= maxLength;
+    if (fits) length += text.length + 1;
+    return fits;
   });
+  const rendered = chosen
+    .toSorted((one, other) => Date.parse(other.memory.occurredAt) - Date.parse(one.memory.occurredAt))
+    .map(({ text }) => text);
   const missing = entries.length - rendered.length;
   // Else it would tell people that they have never said something.
   const rest =
