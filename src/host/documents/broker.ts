@@ -15,7 +15,7 @@ export interface BrokerJob {
 
 export interface BrokerOptions {
   /** Starts the names of its two environment variables and of its failure code. */
-  readonly name: "DOCUMENT_PAGE" | "DOCUMENT_PRINT";
+  readonly name: "DOCUMENT_CONVERT" | "DOCUMENT_PAGE" | "DOCUMENT_PRINT";
   readonly path: string;
   readonly environment: NodeJS.ProcessEnv;
   /** Writes the response, and never fails. */

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { PrintJob } from "../../../platform/desktop-shell/index.ts";
 import { openLoopbackServer } from "../network/loopbackServer.ts";
+import { startDocumentConvertBroker } from "./documentConvertBroker.ts";
 import { startDocumentPageBroker } from "./documentPageBroker.ts";
 import { startDocumentPrintBroker } from "./documentPrintBroker.ts";
 
@@ -115,4 +116,18 @@ test("the print broker takes one job at a time, and is free again however that e
   vi.advanceTimersByTime(90_000);
   expect(await timedOut).toBe("504 ");
   expect(await post("%PDF-")).toBe("200 %PDF-");
+});
+
+test("the conversion broker has the workspace's server convert, and tells nothing of why it can't", async () => {
+  const pptx = "application/vnd.openxmlformats-officedocument.presentationml.presentation";
+  const post = await connect((environment) =>
+    startDocumentConvertBroker(async (workspaceId, { source, targetMediaType }) => {
+      if (workspaceId !== "w1" || targetMediaType !== pptx) throw new Error("secret");
+      return Buffer.from(`converted ${Buffer.from(source).toString()}`);
+    }, environment),
+  );
+  const request = { workspaceId: "w1", extension: "ppt", contentBase64: btoa("slides") };
+  expect(await post(JSON.stringify(request))).toBe("200 converted slides");
+  expect(await post(JSON.stringify({ ...request, workspaceId: "w2" }))).toBe("422 ");
+  expect(await post(JSON.stringify({ ...request, extension: "exe" }))).toBe("422 ");
 });

@@ -6,6 +6,7 @@ import { draftHtmlResponder } from "../files/fileScheme.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { officeDocumentPreviewer, remoteOfficePreview } from "../workbench/files/start.ts";
+import { startDocumentConvertBroker } from "./documentConvertBroker.ts";
 import { startDocumentPageBroker } from "./documentPageBroker.ts";
 import { startDocumentPrintBroker } from "./documentPrintBroker.ts";
 import { DesktopDraftHtmlPreview } from "./draftHtmlPreview.ts";
@@ -67,13 +68,27 @@ export const documents: StartStep = {
 const logFailure = (text: string, fallback: string) => (failure: unknown) =>
   console.warn(`[desktop] ${text}`, (failure instanceof Error && failure.message) || fallback);
 
-// Both brokers listen before any agent process starts, which takes their endpoints from the host's environment.
+// All brokers listen before any agent process starts, which takes their endpoints from the host's environment.
 
 export const documentPrinting: StartStep = {
   name: "document print broker",
   run: async (host) =>
     void host.quit.cleanup.push(await startDocumentPrintBroker(host.shell, host.environment)),
   contain: logFailure("PDF 打印宿主启动失败", "DOCUMENT_PRINT_HOST_UNAVAILABLE"),
+};
+
+export const documentConversion: StartStep = {
+  name: "document conversion broker",
+  async run(host) {
+    const broker = await startDocumentConvertBroker(async (...request) => {
+      const { baseUrl, service: identity } = host.use(desktopAuth);
+      const { createPersonalWikiLegacyOfficeConverter } =
+        await import("../../main/personalWiki/legacyOfficeConverter.ts");
+      return createPersonalWikiLegacyOfficeConverter(baseUrl, identity)(...request);
+    }, host.environment);
+    host.quit.cleanup.push(broker);
+  },
+  contain: logFailure("旧版文档转换宿主启动失败", "DOCUMENT_CONVERT_HOST_UNAVAILABLE"),
 };
 
 export const documentPages: StartStep = {

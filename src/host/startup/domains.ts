@@ -8,7 +8,7 @@ export { controlPlaneBridge } from "../controlPlaneBridge/start.ts";
 export { conversationShares } from "../conversationShares/start.ts";
 export { desensitization, redactionActivation } from "../desensitization/start.ts";
 export { digitalCompanion } from "../digitalCompanion/start.ts";
-export { documentPages, documentPrinting } from "../documents/start.ts";
+export { documentConversion, documentPages, documentPrinting } from "../documents/start.ts";
 export { documents } from "../documents/start.ts";
 export { externalTodos } from "../externalTodos/start.ts";
 export { feedback } from "../feedback/start.ts";

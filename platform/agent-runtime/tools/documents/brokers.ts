@@ -2,10 +2,11 @@ import { setTimeout as delay } from "node:timers/promises";
 
 const BUSY_RETRY_MS = 1000;
 
-type Broker = "PAGE" | "PRINT";
+type Broker = "CONVERT" | "PAGE" | "PRINT";
 
 const endpointOf = (broker: Broker) => process.env[`CORVANE_DOCUMENT_${broker}_ENDPOINT`];
 
+export const canConvert = (): boolean => Boolean(endpointOf("CONVERT"));
 export const canShowPages = (): boolean => Boolean(endpointOf("PAGE"));
 export const canPrint = (): boolean => Boolean(endpointOf("PRINT"));
 

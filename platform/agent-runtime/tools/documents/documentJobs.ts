@@ -9,7 +9,8 @@ import {
 } from "@corvane/office/convertToPdf.ts";
 import { READABLE, runOfficeJob } from "@corvane/office/officeJobs.ts";
 import type { Place } from "../files/places.ts";
-import { ToolFailure } from "../tool.ts";
+import { ToolFailure, type ToolContext } from "../tool.ts";
+import { callBroker, canConvert } from "./brokers.ts";
 
 const MAX_DOCUMENT_BYTES = 100 * 1024 * 1024;
 
@@ -60,14 +61,35 @@ export const unreadable =
     );
   };
 
-export const readDocumentText = async (file: FileHandle, place: Place, signal: AbortSignal) =>
-  documentTextOf(await readBytes(file, place), place, signal);
+export const readDocumentText = async (file: FileHandle, place: Place, { turn, signal }: ToolContext) =>
+  documentTextOf(await readBytes(file, place), place, signal, turn.session.settings.documentWorkspaceId);
 
-export async function documentTextOf(bytes: Buffer, place: Place, signal: AbortSignal): Promise<string> {
+/** Of an older presentation, by the workspace's server. */
+async function convertOnServer(
+  bytes: Buffer,
+  workspaceId: string | undefined,
+  signal: AbortSignal,
+): Promise<Uint8Array | undefined> {
+  if (workspaceId === undefined || !canConvert()) return undefined;
+  const request = { workspaceId, extension: "ppt", contentBase64: bytes.toString("base64") };
+  const response = await callBroker("CONVERT", JSON.stringify(request), signal);
+  return response.ok ? response.bytes() : undefined;
+}
+
+/** With a workspace, its server reads what takes an office suite. */
+export async function documentTextOf(
+  bytes: Buffer,
+  place: Place,
+  signal: AbortSignal,
+  workspaceId?: string,
+): Promise<string> {
   const extension = extensionOf(place);
   const counterpart = officeCounterpart(extension);
   // An office suite tells more of an older file, such as its tracked changes.
-  const modern = counterpart && (await convertLegacyOfficeDocument(officeDocument(bytes, place)));
+  const modern =
+    counterpart &&
+    ((await convertLegacyOfficeDocument(officeDocument(bytes, place))) ??
+      (extension === ".ppt" ? await convertOnServer(bytes, workspaceId, signal) : undefined));
   if (!modern && !READABLE.includes(extension)) failConversion(place);
   const source = modern ? ([modern, `.${counterpart}`] as const) : ([bytes, extension] as const);
   const text = await runOfficeJob("text", [...source], signal).catch(unreadable(place, signal));

@@ -4,7 +4,12 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import { sampleDocument, samplePdf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import {
+  presentationOf,
+  sampleDocument,
+  samplePdf,
+  zipOf,
+} from "@corvane/client-sdk/documents/testing/samples.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { sealDocument } from "@corvane/office/make/seal.ts";
@@ -279,6 +284,21 @@ test("an office file is printed as it looks, and where it can't be, nobody is to
     expect.stringContaining("is a PDF already"),
   ]);
   expect(await readFile(path.join(cwd, "report.docx.pdf"), "latin1")).toContain("Drawn");
+});
+
+test("an older presentation is read by the workspace's server, where no office suite does it", async () => {
+  const slides = await presentationOf("<p:sld><a:p><a:t>Harvest</a:t></a:p></p:sld>");
+  await using server = createServer((_, response) => response.end(slides)).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const environment = {
+    CORVANE_DOCUMENT_CONVERT_ENDPOINT: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+  };
+  const sessionSettings = { CORVANE_DOCUMENT_PAGE_WORKSPACE_ID: "w1" };
+  const replies = [{ tool: "read_file", input: { path: "old.ppt" } }, "Done."];
+  const { cwd, prompt, toolResults } = await startConversation(replies, { environment, sessionSettings });
+  await writeFile(path.join(cwd, "old.ppt"), await zipOf({ swelling: " ".repeat(65 << 20) }));
+  await prompt("Read it");
+  expect(toolResults()).toEqual([expect.stringContaining("## Slide 1\n2\t\n3\tHarvest")]);
 });
 
 test("a search looks into documents, and names those that it can't read", async () => {

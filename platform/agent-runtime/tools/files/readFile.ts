@@ -155,7 +155,7 @@ async function readPart(
     if (type) return { ...(await lookAt(file, place.name, type, context)), ...reported };
     const window = new LineWindow(from, lines);
     if (isDocument(place.path)) {
-      const isWhole = window.take(await readDocumentText(file, place, context.signal));
+      const isWhole = window.take(await readDocumentText(file, place, context));
       const { text, part } = window.finish(isWhole);
       // A PDF may be printed again, but text must never replace an office file.
       if (/\.pdf$/i.test(place.path)) noteShown(session, place.path, version, part);
