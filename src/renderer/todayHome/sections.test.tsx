@@ -172,7 +172,7 @@ test("what is typed in a reminder stays when it is due, and isn't given up unask
 
 test("settings that change in quick succession are each written on the version before", async () => {
   const written: unknown[] = [];
-  const policy = {
+  let policy = {
     version: 1,
     timeZone: "UTC",
     quietStart: "22:00",
@@ -187,7 +187,8 @@ test("settings that change in quick succession are each written on the version b
       async updateTodayCompanionPolicy(_workspace: string, value: typeof policy) {
         written.push([value.version, value.categories, value.urgentException]);
         await new Promise((resolve) => setTimeout(resolve, 5));
-        return { ...value, version: value.version + 1 };
+        policy = { ...value, version: value.version + 1 };
+        return policy;
       },
     },
   } as never);
