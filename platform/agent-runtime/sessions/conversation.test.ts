@@ -227,6 +227,27 @@ test("agents aren't given what was taken back in a chat before they were asked, 
   expect(quoting.told.background()).not.toContain("secret");
 });
 
+test("what was taken back in a chat is kept for no summary, also not by who was handed a task over from there", () => {
+  const line = (id: string, text = `<${id}>`) => ({ id, line: earlierLine("Ann", text) });
+  const ask = (id: string, ...earlier: ReturnType<typeof line>[]) =>
+    ["turn.started", { task: withEarlierMessages("", { id, earlier }), displayTask: `<${id}>` }] as const;
+  const conversation = new Conversation();
+  const ada = conversation.withDelegate("ada");
+  const receive = (each: Conversation, [type, data]: ReturnType<typeof ask>) =>
+    each.apply({ type, data: { ...data } });
+  receive(conversation, ask("q1", line("old"), line("secret")));
+  const handedOver = conversation.told.handOver("", "ada", ada.told);
+  ada.apply({ type: "turn.started", data: { task: handedOver, displayTask: "<q1>" } });
+  const kept = (each: Conversation) => {
+    const words = each.wordsUntil(each.messages).map(({ text }) => text);
+    return [...each.told.heard.map((message) => message.line), ...words].join().match(/<\w+>/g);
+  };
+  expect(kept(ada)).toEqual(["<old>", "<secret>", "<q1>"]);
+  receive(conversation, ask("q2", line("old"), line("secret", ""), line("q1", "")));
+  expect(kept(conversation)).toEqual(["<old>", "<q2>"]);
+  expect(kept(ada)).toEqual(["<old>"]);
+});
+
 test("a summary stands beside what is remembered, and a conversation from before lets go of it", () => {
   const compacted = ["conversation.compacted", { summary: "All", keptMessages: 1 }] as const;
   const events = [asked("1", [tea], "One"), asked("1", [tea], "Two"), compacted] as const;

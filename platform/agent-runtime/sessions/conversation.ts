@@ -580,6 +580,7 @@ export class Conversation {
   #receive(data: ValueRecord): void {
     if (data.followsStop === true) this.#markStopped();
     const text = this.told.receive(textOf(data.task));
+    for (const delegate of this.#delegates.values()) delegate.told.takeBackWith(this.told);
     const skills = isTextList(data.skills) ? data.skills : undefined;
     this.messages.push({ role: "user", text, words: ownWords(data, text, this.told.chatId), skills });
   }

@@ -76,6 +76,7 @@ export class Told {
   heard: readonly EarlierMessage[] = [];
   /** How many there are in all, and where, as the latest message has it. */
   missing: string | undefined;
+  /** The ids of messages, and the lines that others may have got of them. */
   readonly #takenBack = new Set<string>();
   /** The same, where the agent that handed the task over has told it. */
   #handedOver: string | undefined;
@@ -119,9 +120,13 @@ export class Told {
 
   #hear(earlier: readonly EarlierMessage[], news: readonly EarlierMessage[]): void {
     if (earlier.length === 0) return;
+    const now = new Map(earlier.map((message) => [message.id, message]));
+    for (const { id, line } of this.heard) {
+      const latest = id === undefined ? undefined : now.get(id);
+      if (latest && isTakenBack(latest)) this.#takenBack.add(line);
+    }
     for (const message of earlier)
       if (message.id !== undefined && isTakenBack(message)) this.#takenBack.add(message.id);
-    const now = new Map(earlier.map((message) => [message.id, message]));
     // What else a chat has to tell, such as who takes part, comes with each message.
     const isChat = earlier.some(({ id }) => id !== undefined);
     const standing = this.heard.filter(({ id }) => !isChat || (id !== undefined && !this.isTakenBack(id)));
@@ -129,11 +134,18 @@ export class Told {
       ...standing.map((message) => (message.id === undefined ? message : (now.get(message.id) ?? message))),
       ...news.filter(({ line }) => !isNote(line)),
     ];
-    this.missing = earlier.findLast(({ line }) => isNote(line))?.line;
+    const missing = earlier.findLast(({ line }) => isNote(line))?.line;
+    if (isChat || missing !== undefined) this.missing = missing;
   }
 
   isTakenBack(id: string | undefined): boolean {
     return id !== undefined && this.#takenBack.has(id);
+  }
+
+  /** Whoever was handed a task over from a chat doesn't hear from there what was taken back. */
+  takeBackWith(chat: Told): void {
+    for (const each of chat.#takenBack) this.#takenBack.add(each);
+    this.heard = this.heard.filter(({ line }) => !this.#takenBack.has(line));
   }
 
   /** The workspace's rules may refuse a part of it. */
