@@ -26,7 +26,8 @@ const MAX_PATTERNS = 20;
 /** File systems give the time of their clock's last step. */
 export const CLOCK_STEP_MS = 20;
 
-const MAX_SCRIPT_BYTES = 1 << 20;
+/** Larger ones are programs, and name thousands of things. */
+const MAX_SCRIPT_BYTES = 1 << 16;
 const HAS_ENDING = /\.\w{1,8}$/;
 /** As a program names the files that it reads. */
 const QUOTED_NAME = /(["'])([^"'\n]{1,300}\.\w{1,8})\1/g;
