@@ -259,6 +259,8 @@ test("a worker knows which file came with which message, also where all have one
   const last = await ask("What does this say?", "image.png");
   expect(last).toMatch(/"from":"member",.*"files":\["image.png"\],"text":""}/);
   expect(last).toContain('came with this request: ["image.png (number 2 of 2 with that name)"]');
+  await send("Are all of them signed?");
+  expect((await run()).prompt).not.toContain("came last");
 });
 
 test("whoever sends a corrected version is answered from that one, and several files of one name keep their order", async () => {

@@ -35,6 +35,9 @@ export function takeOver(plane: ControlPlane, attemptId: string, before: readonl
   }
 }
 
+/** What people paste, and many phones send, is always called the same. */
+const NAMELESS = /^image\.\w+$/i;
+
 /**
  * Asked what "this" says, an agent would take any of its files for the one that came with the question, and asked for a
  * price, any of two lists of one name for the one that holds.
@@ -45,9 +48,9 @@ function attachedNotes(files: readonly FileRecord[], sentIds: readonly string[])
   const byName = Map.groupBy(files, ({ fileName }) => fileName);
   const lastOfSeveral = [...byName.values()].flatMap((namesakes) => {
     const last = inOrder(namesakes).at(-1);
-    return last && namesakes.length > 1 && !sent.includes(last) ? last : [];
+    const isVersion = last && namesakes.length > 1 && !NAMELESS.test(last.fileName);
+    return isVersion && !sent.includes(last) ? last : [];
   });
-  // Pasted pictures all have one name.
   const nameOf = (file: FileRecord) => {
     const namesakes = byName.get(file.fileName) ?? [];
     const place = `number ${namesakes.indexOf(file) + 1} of ${namesakes.length} with that name`;
