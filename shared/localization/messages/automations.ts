@@ -46,6 +46,12 @@ export const automationsMessages = defineMessages({
     "時刻になるか呼び出されると実行されます。今すぐ試すこともできます。",
     "시간이 되거나 호출되면 실행됩니다. 지금 바로 시험해 볼 수도 있습니다.",
   ],
+  "automation.discardWaiting": [
+    "放弃等待中的运行",
+    "Discard waiting runs",
+    "待機中の実行を破棄",
+    "대기 중인 실행 취소",
+  ],
   "automation.runNow": ["立即运行", "Run now", "今すぐ実行", "지금 실행"],
   "automation.changeSettings": ["修改设置", "Change settings", "設定を変更", "설정 변경"],
   "automation.deleteTitle": [

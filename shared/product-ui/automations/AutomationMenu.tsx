@@ -1,4 +1,5 @@
 import type { Automation } from "@corvane/client-sdk/automations/records.ts";
+import ListX from "lucide-react/icons/list-x";
 import Pencil from "lucide-react/icons/pencil";
 import Play from "lucide-react/icons/play";
 import Trash2 from "lucide-react/icons/trash-2";
@@ -59,7 +60,8 @@ export function AutomationMenu({ automation, onDeleted }: AutomationMenuProps) {
   const confirmDeletion = useConfirmDeletion();
   const [isEditing, setEditing] = useState(false);
   const start = useRunNow(automation);
-  const { id, version, title } = automation;
+  const discarding = useAutomationCommand();
+  const { id, version, title, pause, recentRuns } = automation;
   const removal = useAutomationCommand({
     onSuccess: (result) => (onDeleted ? onDeleted() : result?.destination && navigate(result.destination)),
   });
@@ -67,11 +69,19 @@ export function AutomationMenu({ automation, onDeleted }: AutomationMenuProps) {
     if (await confirmDeletion(t("automation.deleteTitle", { title })))
       removal.mutate({ command: "delete", automationId: id, version: String(version) });
   }
+  /** What it has left waiting when it paused ends once it is off for good. */
+  const discard = () =>
+    discarding.mutate({
+      command: "set-enabled",
+      automationId: id,
+      version: String(version),
+      enabled: "false",
+    });
   const isRow = onDeleted === undefined;
   if (!may(automation, "DELETE")) return undefined;
   return (
     <>
-      <ActionMenu busy={start.busy || removal.isPending}>
+      <ActionMenu busy={start.busy || removal.isPending || discarding.isPending}>
         {isRow && may(automation, "RUN") && (
           <DropdownMenuItem icon={Play} onSelect={start.run}>
             {t("automation.runNow")}
@@ -80,6 +90,11 @@ export function AutomationMenu({ automation, onDeleted }: AutomationMenuProps) {
         {isRow && may(automation, "UPDATE") && (
           <DropdownMenuItem icon={Pencil} onSelect={() => setEditing(true)}>
             {t("common.edit")}
+          </DropdownMenuItem>
+        )}
+        {pause && recentRuns.some(({ status }) => status === "QUEUED") && (
+          <DropdownMenuItem icon={ListX} onSelect={discard}>
+            {t("automation.discardWaiting")}
           </DropdownMenuItem>
         )}
         <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void askToDelete()}>
