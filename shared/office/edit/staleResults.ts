@@ -46,8 +46,9 @@ function areasOf(formula: string, ownSheet: string): Area[] | undefined {
       return undefined;
     },
   );
-  const words = rest.replace(/(?:'(?:[^']|'')+'!|[\p{L}_][\p{L}\p{N}_.]*!)?#REF!|\b(?:TRUE|FALSE)\b/giu, "");
-  return NAME.test(words) ? undefined : areas;
+  // The cells that it was calculated from may have gone just now.
+  if (rest.includes("#REF!")) return undefined;
+  return NAME.test(rest.replace(/\b(?:TRUE|FALSE)\b/gi, "")) ? undefined : areas;
 }
 
 /** A formula that gives several results has them stored in the cells around it. */

@@ -17,6 +17,8 @@ const SHEET_LINE = /^\s*## Sheet: ([^\n]*?)(?: \(hidden\))?[^\S\n]*(?:\n|$)/;
 
 const PIVOT = /^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/;
 
+const BROKEN = /<(?:\w+:)?c\s[^<>]*?\br="([A-Z]+\d+)"[^<>]*>\s*<(?:\w+:)?f(?:\s[^<>]*)?>[^<]*#REF!/g;
+
 const plain = (text: string) => foldText(text).text.trim();
 
 /** Agents leave out formulas and what a number hides, and often write other quotation marks. */
@@ -130,6 +132,14 @@ export async function editWorkbook(
   dropStaleResults(parts, sheets, changed);
   refresh(parts);
   const remarks = found.flatMap(({ edit }) => edit.remarks);
+  const broken = sheets.flatMap(({ name, part }) => {
+    const [before, now] = [parts.original(part), parts.read(part)].map((xml) =>
+      Array.from(xml.matchAll(BROKEN)),
+    ) as [RegExpExecArray[], RegExpExecArray[]];
+    return now.length > before.length ? now.map(([, cell]) => `${cell} of ${name}`) : [];
+  });
+  if (broken.length > 0)
+    remarks.push(`Formulas that named what is deleted have to be mended: ${broken.slice(0, 20).join(", ")}.`);
   if (names.some((name) => PIVOT.test(name)))
     remarks.push("Pivot tables are counted anew once a program opens the file.");
   return { count, parts: parts.changed, remark: remarks.join(" ") };

@@ -23,6 +23,11 @@ export class WorkbookParts {
     return xml;
   };
 
+  /** As the file came, of a part that was read. */
+  original(name: string): string {
+    return this.#stored.get(name) ?? "";
+  }
+
   change(name: string, change: (xml: string) => string): void {
     const xml = this.read(name);
     const changed = change(xml);
