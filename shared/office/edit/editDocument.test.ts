@@ -166,6 +166,30 @@ test("what lies around new rows moves with its cells", async () => {
   expect(partsOf(grown).has("xl/calcChain.xml")).toBe(false);
 });
 
+test("check boxes stay beside their cells, and go on writing to them", async () => {
+  const rows = [1, 2, 3].map((row) => `<row r="${row}"><c r="A${row}"><v>${row}</v></c></row>`).join("");
+  const anchor = "<anchor><from><xdr:row>2</xdr:row></from><to><xdr:row>3</xdr:row></to></anchor>";
+  const file = await workbookOf(
+    [`<sheetData>${rows}</sheetData><controls><controlPr linkedCell="$B$3">${anchor}</controlPr></controls>`],
+    {
+      "xl/worksheets/_rels/sheet0.xml.rels": ["ctrlProp", "vmlDrawing"]
+        .map((type) => `<Relationship Id="${type}" Type="x/${type}" Target="../${type}.xml"/>`)
+        .join(""),
+      "xl/ctrlProp.xml": '<formControlPr fmlaLink="$B$3"/>',
+      "xl/vmlDrawing.xml":
+        "<v:shape><x:Anchor>1, 0, 2, 0, 2, 0, 3, 0</x:Anchor><x:FmlaLink>$B$3</x:FmlaLink></v:shape>",
+    },
+  );
+  const grown = await edited(file, ".xlsx", { old: "A1: 1", new: "A1: 1\nA2: 9" });
+  const parts = ["worksheets/sheet0", "ctrlProp", "vmlDrawing"].map((name) =>
+    partOf(grown, `xl/${name}.xml`),
+  );
+  const xml = (await Promise.all(parts)).join("");
+  expect(xml.match(/\$B\$\d/g)).toEqual(["$B$4", "$B$4", "$B$4"]);
+  expect(xml.match(/(?<=xdr:row>)\d/g)).toEqual(["3", "4"]);
+  expect(xml).toContain("<x:Anchor>1, 0, 3, 0, 2, 0, 4, 0<");
+});
+
 test("a field that Word fills from elsewhere keeps its new words, and a list of results isn't left as it was", async () => {
   const field = (text: string) =>
     `<w:sdt><w:sdtPr><w:dataBinding w:xpath="x"/></w:sdtPr><w:sdtContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:sdtContent></w:sdt>`;

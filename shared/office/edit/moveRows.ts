@@ -55,9 +55,20 @@ function withMergesLike(xml: string, like: number, { after, count }: RowChange):
   return xml.replace(/<\/(?:\w+:)?mergeCells>/, (end) => added.join("") + end);
 }
 
-const ANCHOR = /<((?:\w+:)?(?:two|one)CellAnchor)\b[^]*?<\/\1>/g;
+/** Cells that check boxes and lists write to, and those that boxes show. */
+const LINKED =
+  /(\s(?:fmlaLink|fmlaRange|fmlaTxbx|linkedCell|listFillRange|textlink|cellRange)="|<x:Fmla(?:Link|Range|Txbx)>)([^"<]+)/g;
 
-/** Charts and pictures keep their size, and stay beside the cells where they begin. */
+const linksMoved = (xml: string, ownSheet: string, change: RowChange): string =>
+  xml.replace(
+    LINKED,
+    (_, start: string, cells: string) =>
+      start + escapeHtml(withMovedRows(decodeXmlEntities(cells), ownSheet, change)),
+  );
+
+const ANCHOR = /<((?:\w+:)?(?:(?:two|one)CellAnchor|anchor))\b[^]*?<\/\1>/g;
+
+/** Charts, pictures and check boxes keep their size, and stay beside the cells where they begin. */
 const drawingsMoved = (xml: string, change: RowChange): string =>
   xml.replace(ANCHOR, (anchor: string) => {
     const start = Number(/<(?:\w+:)?row>(\d+)</.exec(anchor)?.[1]);
@@ -70,12 +81,15 @@ const drawingsMoved = (xml: string, change: RowChange): string =>
         );
   });
 
-const NOTE = /<v:shape\b(?:(?!<\/v:shape>)[^])*?<x:Row>(\d+)<\/x:Row>[^]*?<\/v:shape>/g;
+const SHAPE = /<v:shape\b[^]*?<\/v:shape>/g;
 
-/** The boxes in which comments are shown. */
-const notesMoved = (xml: string, change: RowChange): string =>
-  xml.replace(NOTE, (shape: string, row: string) => {
-    const moved = movedRow(Number(row) + 1, change);
+/** The boxes in which comments are shown, and check boxes, which belong to no cell. */
+const shapesMoved = (xml: string, change: RowChange): string =>
+  xml.replace(SHAPE, (shape) => {
+    const note = /<x:Row>(\d+)/.exec(shape)?.[1];
+    const row = note ?? /<x:Anchor>(?:[^<,]*,){2}\s*(\d+)/.exec(shape)?.[1];
+    const moved = movedRow(Number(row) + 1, change) ?? (note ? undefined : change.after + 1);
+    if (row === undefined) return shape;
     if (moved === undefined) return "";
     const shift = moved - 1 - Number(row);
     return shape.replace(/<x:Row>\d+/, `<x:Row>${moved - 1}`).replace(/(?<=<x:Anchor>)[^<]+/, (anchor) =>
@@ -112,8 +126,13 @@ export function changeRows(
     const { name: ownSheet = "" } = sheets.find(({ part }) => part === name) ?? {};
     return formulasMoved(xml, ownSheet, change);
   });
+  for (const { name, part } of sheets) {
+    const linked = parts.related(part).filter(({ type }) => /^(?:ctrlProp|drawing|vmlDrawing)$/.test(type));
+    for (const target of [part, ...linked.map((each) => each.target)])
+      parts.change(target, (xml) => linksMoved(xml, name, change));
+  }
   parts.change(own, (xml) => {
-    const moved = withoutDeleted(breaksMoved(rangesMoved(xml, change), change));
+    const moved = withoutDeleted(breaksMoved(rangesMoved(drawingsMoved(xml, change), change), change));
     const rows = new SheetRows(
       count > 0 ? withMergesLike(moved, movedRow(like, change) ?? like, change) : moved,
     );
@@ -124,7 +143,7 @@ export function changeRows(
   for (const name of partsOf("comments", "threadedComment", "table", "pivotTable"))
     parts.change(name, (xml) => withoutDeleted(rangesMoved(xml, change)));
   for (const name of partsOf("drawing")) parts.change(name, (xml) => drawingsMoved(xml, change));
-  for (const name of partsOf("vmlDrawing")) parts.change(name, (xml) => notesMoved(xml, change));
+  for (const name of partsOf("vmlDrawing")) parts.change(name, (xml) => shapesMoved(xml, change));
   parts.changeEach(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/, (xml) =>
     xml.replace(/<(?:\w+:)?worksheetSource\s[^<>]*>/, (source) =>
       attributesOf({ attributes: source }).get("sheet") === sheet ? rangesMoved(source, change) : source,
