@@ -38,6 +38,7 @@ test.each([
 
 test.each([
   ["Our hourly rate is 90 euros", "The hourly rate of 90 euros applies"],
+  ["My salary is 5,000 euros a month", "Salary: 5000 euros a month"],
   ["The vault opens with PLUMTREE", "PLUMTREE opens the vault"],
   ["My dentist is Dr. Ohm", "Dr. Ohm is the user's dentist"],
   ["The report goes out on Fridays", "On Friday the report goes out"],

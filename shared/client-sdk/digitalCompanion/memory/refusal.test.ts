@@ -15,6 +15,8 @@ test.each([
   "Don't keep any of this",
   "No, don't save it anywhere",
   "No notes on this please",
+  "I don't want my name and salary saved",
+  "Don't, under any circumstances, save this",
   "这些都不要保留",
   "保存はしないでください",
   "메모하지 마세요",

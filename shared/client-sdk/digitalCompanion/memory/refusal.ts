@@ -15,6 +15,12 @@ const REFUSALS: readonly RegExp[] = [
     String.raw`${NOT}${SAME_CLAUSE}\b(?:keep|kept|retain|stor(?:e|ing)|sav(?:e|ing)|not(?:e|es|ed|ing)\b|record|writ(?:e|ing) (?:\w+ )?down)`,
     "i",
   ),
+  // "I don't want my name and salary saved" and "Don't, whatever I say, save this" speak of nothing else.
+  new RegExp(
+    String.raw`${NOT} (?:want|wish|like|agree|consent|allow)\b[^.!?\n]{0,80}?\b(?:kept|retained|stored|saved|recorded|noted|written down)\b`,
+    "i",
+  ),
+  /(?:\b(?:not|never)|n['’]t), [^,.!?\n]{1,60}, (?:keep|retain|store|save|record|note)\b/i,
   /\b(?:remember|memori[sz]e|keep|retain|store|save|note|record|learn)\b(?: \w+){0,3}? (?:nothing|none|no|neither)\b/i,
   /(?<!(?:not|never|['’]t|dont) (?:\w+ )?)\bforget (?:it|this|that|them|all|everything)\b|\boff the record\b/i,
   /[不别別勿莫無无没沒未免][^。！？!?，,\n]{0,20}?(?:[记記]|存(?!在)|保留|留[下存底])|(?:禁止|停止|避免|拒绝)[^。！？!?，,\n]{0,20}?(?:[记記]|存(?!在)|保留)/,
