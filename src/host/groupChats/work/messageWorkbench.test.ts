@@ -481,8 +481,11 @@ test("what a shared task says is told once, and again only when it has changed",
   expect(text).toMatch(/this one refers to[^]*At most 700/);
   // A summary may have taken its place.
   const [, id = ""] = /all-messages.txt, which open_chat_file opens with the id ([\w-]+)/.exec(text) ?? [];
-  const opened = await options.turnContext.openChatFile?.(id);
-  expect(await readFile(new URL(String(valueAt(opened, "uri"))), "utf8")).toContain("At most 700");
+  const earlierId = id.replace(/\d+$/, "31");
+  for (const each of [id, earlierId]) {
+    const opened = await options.turnContext.openChatFile?.(each);
+    expect(await readFile(new URL(String(valueAt(opened, "uri"))), "utf8")).toContain("At most 700");
+  }
 });
 
 test("an agent that has read a task's card hears how the task stands when it is asked again", async () => {

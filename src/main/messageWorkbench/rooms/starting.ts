@@ -6,6 +6,7 @@ import {
   workbenchOwnerKey,
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { olderMessagesOf } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
 import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { roomConversationId, type StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
@@ -287,7 +288,7 @@ export class RoomStarts {
       routedTargets: teamOf(binding),
       isOwnChat: binding.isOwnChat,
       openChatFile: async (fileId) => {
-        const file = binding.laterFiles?.find(({ id }) => id === fileId);
+        const file = findLaterFile(binding.laterFiles ?? [], fileId);
         if (!file) throw new Error("WORKBENCH_ATTACHMENT_UNAVAILABLE");
         return this.#files.take(binding, file);
       },
@@ -343,6 +344,14 @@ export class RoomStarts {
       await this.#turns.runAgain({ turn: binding, place: binding }, model);
     });
   }
+}
+
+/** An agent may know the file with the room's messages from an earlier one: the latest holds those, too. */
+function findLaterFile(files: readonly RoomAttachment[], fileId: string): RoomAttachment | undefined {
+  const roomId = olderMessagesOf({ id: fileId })?.roomId;
+  return files.find(
+    (file) => file.id === fileId || (roomId !== undefined && olderMessagesOf(file)?.roomId === roomId),
+  );
 }
 
 const sessionOf = ({ owner, roomId }: Pick<MessageJob, "owner" | "roomId">): string =>
