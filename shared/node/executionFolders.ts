@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { homedir } from "node:os";
 import path from "node:path";
 
@@ -9,6 +10,10 @@ export const executionFoldersRoot = (environment: NodeJS.ProcessEnv): string =>
   path.resolve(
     environment["CORVANE_RUNNER_WORKSPACES"]?.trim() || path.join(homedir(), ".corvane", "workspaces"),
   );
+
+/** Beside them: which of other people's programs an owner has let start. */
+export const startApprovalsFolder = (root: string, ownerKey: string): string =>
+  path.join(root, "start-approvals", createHash("sha256").update(ownerKey).digest("hex"));
 
 export const EXECUTION_NOTES = { use: "use", owner: "owner" } as const;
 

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { targetText } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import {
   isStdioMcpServer,
   mcpServerValues,
@@ -11,20 +12,9 @@ import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { Permits, type Step } from "../tools/permits.ts";
 
-/** Variables that decide which code a program runs. Their values are shown; the others may be secrets. */
-const CODE_VARIABLE =
-  /^(?:PATH|HOME|ENV|BASH\w*|SHELLOPTS|PS4|CLASSPATH|\w*_OPTIONS|\w*_PROXY|(?:LD|DYLD|NODE|GIT|XDG)_\w+|(?:PYTHON|PERL|RUBY)\w*|(?:NPM_CONFIG|PIP|UV)_(?!\w*(?:TOKEN|AUTH|PASSWORD))\w+)$/i;
-
-const quoted = (word: string): string => (/^[\w@%+=:,./-]+$/.test(word) ? word : JSON.stringify(word));
-
 /** What is started or opened, and which of this computer's variables it gets. */
 function factsOf(server: McpServerRuntimeConfig): object {
-  const variables = mcpServerValues(server).map(
-    ({ name, value }) => `${name}=${CODE_VARIABLE.test(name) ? quoted(value) : "…"}`,
-  );
-  const target = isStdioMcpServer(server)
-    ? { command: [...variables, ...[server.command, ...server.args].map(quoted)].join(" ") }
-    : { url: server.url.replace(/[?#].*/s, "") };
+  const target = isStdioMcpServer(server) ? { command: targetText(server) } : { url: targetText(server) };
   const hostVariables = server._meta?.["corvane/foreign"]?.hostVariables ?? [];
   return { ...target, ...(hostVariables.length > 0 && { hostVariables }) };
 }
@@ -33,11 +23,7 @@ function factsOf(server: McpServerRuntimeConfig): object {
 function approvalFile({ session }: Turn, server: McpServerRuntimeConfig): string {
   const target = isStdioMcpServer(server) ? [server.command, server.args] : server.url;
   const approved = JSON.stringify([target, mcpServerValues(server), server._meta?.["corvane/foreign"]]);
-  return path.join(
-    session.settings.home,
-    "mcp-approvals",
-    createHash("sha256").update(approved).digest("hex"),
-  );
+  return path.join(session.settings.startApprovals, createHash("sha256").update(approved).digest("hex"));
 }
 
 export const isStartApproved = (turn: Turn, server: McpServerRuntimeConfig): boolean =>

@@ -53,6 +53,8 @@ export interface CloudSettings {
  */
 export interface Settings {
   readonly home: string;
+  /** Which of other people's programs the user has let start. */
+  readonly startApprovals: string;
   /** Set when the tools work on a cloud computer. */
   readonly cloud: CloudSettings | undefined;
   /** The workspace whose document preview renders pages. */
@@ -172,8 +174,10 @@ export function readSettings(
     const value = given[name];
     return typeof value === "string" && value ? value : undefined;
   };
+  const home = read("CORVANE_SESSION_HOME") ?? path.join(homedir(), ".corvane-agentic-cli");
   return {
-    home: read("CORVANE_SESSION_HOME") ?? path.join(homedir(), ".corvane-agentic-cli"),
+    home,
+    startApprovals: read("CORVANE_START_APPROVALS") ?? path.join(home, "mcp-approvals"),
     cloud: readCloud(read, mcpServers),
     documentWorkspaceId: read("CORVANE_DOCUMENT_PAGE_WORKSPACE_ID"),
     model: readModel(read),

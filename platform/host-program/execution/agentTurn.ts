@@ -78,6 +78,7 @@ export class AgentTurn implements Peer {
         ...runtimeEnvironment,
         ...modelSettings,
         CORVANE_SESSION_HOME: folder.sessionHome,
+        ...(folder.startApprovals && { CORVANE_START_APPROVALS: folder.startApprovals }),
         CORVANE_BACKGROUND_RUN: "1",
       };
       const session = {

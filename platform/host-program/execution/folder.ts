@@ -9,7 +9,7 @@ import type {
 import { DEVELOPMENT_PACKAGE_NAME, REPOSITORY_FOLDER } from "@corvane/client-sdk/quickCreate/development.ts";
 import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isCount, isUuid } from "@corvane/client-sdk/validation/values.ts";
-import { EXECUTION_NOTES } from "@corvane/node/executionFolders.ts";
+import { EXECUTION_NOTES, startApprovalsFolder } from "@corvane/node/executionFolders.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { persist } from "../worker/runner.ts";
 import type { Lease } from "./lease.ts";
@@ -33,6 +33,8 @@ export interface ExecutionFolder {
   readonly workspace: string;
   /** The agent runtime's own files, out of the agent's sight. */
   readonly sessionHome: string;
+  /** Its owner's, whose later tasks needn't ask again. */
+  readonly startApprovals?: string | undefined;
   readonly inputs: readonly PlacedInput[];
   readonly repository?: Repository | undefined;
 }
@@ -132,5 +134,11 @@ export async function prepareFolder(
     if (sha256 !== input.sha256 && !isPatched) await place(input);
     else if (sha256) placed.push({ ...input, sha256, path: file, isNew: false });
   }
-  return { workspace, sessionHome: path.join(root, "session"), inputs: placed, repository };
+  return {
+    workspace,
+    sessionHome: path.join(root, "session"),
+    startApprovals: owner && startApprovalsFolder(workspacesRoot, workbenchOwnerKey(owner)),
+    inputs: placed,
+    repository,
+  };
 }

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import {
@@ -6,7 +7,11 @@ import {
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
-import { EXECUTION_NOTES, type ExecutionFolderUse } from "@corvane/node/executionFolders.ts";
+import {
+  EXECUTION_NOTES,
+  startApprovalsFolder,
+  type ExecutionFolderUse,
+} from "@corvane/node/executionFolders.ts";
 import { readTextIfPresent } from "../files/readText.ts";
 
 const UNDELIVERED: ExecutionFolderUse = "undelivered";
@@ -19,7 +24,8 @@ const namesIn = (folder: string) => readdir(folder).catch((): string[] => []);
  */
 export async function executionFoldersOf(root: string, owner: WorkbenchOwnerScope): Promise<string[]> {
   const ownerKey = workbenchOwnerKey(ownerScope(owner));
-  const theirs: string[] = [];
+  const approvals = startApprovalsFolder(root, ownerKey);
+  const theirs: string[] = existsSync(approvals) ? [approvals] : [];
   for (const attemptId of (await namesIn(root)).filter(isUuid)) {
     const attempt = path.join(root, attemptId);
     const generations = (await namesIn(attempt)).map((name) => path.join(attempt, name));
