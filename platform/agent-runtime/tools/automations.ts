@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import * as z from "zod/mini";
 import {
+  CORVANE_AUTOMATION_CONNECTORS_METHOD,
   CORVANE_CREATE_AUTOMATION_METHOD,
   CORVANE_MANAGE_AUTOMATION_METHOD,
 } from "@corvane/client-sdk/automations/agentMethods.ts";
@@ -11,6 +12,22 @@ import { callHost } from "./callHost.ts";
 import { choice, count, flag, optional, text } from "./input.ts";
 import { defineTool, ToolFailure, type ToolContext } from "./tool.ts";
 
+const offersSchema = z.lazy(() =>
+  z.object({
+    connectors: z._default(
+      z.array(
+        z.object({
+          serverId: z.string(),
+          name: z.string(),
+          ownerName: z.string(),
+          target: z.string(),
+          tools: z.array(z.string()),
+        }),
+      ),
+      [],
+    ),
+  }),
+);
 const createdSchema = z.lazy(() =>
   z.object({ id: z.string(), title: z.string(), authorizationRequired: z.optional(z.boolean()) }),
 );
@@ -52,7 +69,7 @@ export const createAutomation = defineTool({
     timezone: optional(text(TIME_ZONE)),
     executorName: optional(
       text(
-        "The agent, digital employee or squad that does it, if the user has named one. A run has only the connectors of whoever does it, not those that the user has added to this conversation: if the work needs one of these, tell the user before you set it up. Of its connectors, it uses only the tools that are set to “Allow” in their lists: if the work needs some, tell the user that, too.",
+        "The agent, digital employee or squad that does it, if the user has named one. A run has only the connectors of whoever does it, not those that the user has added to this conversation: if the work needs one of these, tell the user before you set it up. Of its connectors, it uses only the tools that are set to “Allow” in their lists: if the work needs others, tell the user that, too.",
       ),
     ),
     showInWorkspace: optional(
@@ -69,12 +86,23 @@ export const createAutomation = defineTool({
   async run(input, context) {
     const { inCloud, showInWorkspace = inCloud !== true, timezone = localTimeZone(), ...job } = input;
     const subject = JSON.stringify(input);
-    await context.permits.require("action", undefined, subject, () => ({ showInWorkspace, timezone }));
+    const { executorName } = input;
+    const asked = executorName === undefined ? {} : { executorName };
+    const { connectors } = await callHost(context, CORVANE_AUTOMATION_CONNECTORS_METHOD, asked, offersSchema);
+    const used = connectors.map(
+      ({ name, ownerName, tools, target }) => `${name} (${ownerName}): ${[...tools, target].join(", ")}`,
+    );
+    await context.permits.require("action", undefined, subject, () => ({
+      showInWorkspace,
+      timezone,
+      ...(used.length > 0 && { connectors: used }),
+    }));
     const params = {
       ...job,
       ...(inCloud !== undefined && { executionEnvironment: inCloud ? "cloud" : "local" }),
       showInWorkspace,
       timezone,
+      connectorUse: connectors.map(({ serverId, target, tools }) => ({ serverId, target, tools })),
       idempotencyKey: keyOf(input, context),
     };
     const { id, title, authorizationRequired } = await callHost(

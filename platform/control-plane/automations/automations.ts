@@ -8,6 +8,7 @@ import { employeeSchedules, foldText } from "../agents/services.ts";
 import { sourceOfFlow, toldByAutomation } from "../audiences/services.ts";
 import {
   answeredExecutions,
+  connectorAgreements,
   executionObservers,
   executionQueue,
   modelWaitObservers,
@@ -44,7 +45,7 @@ import {
   triggerOf,
   updateAutomation,
 } from "./edits.ts";
-import { modelProfile } from "./executors.ts";
+import { listConnectorUse, modelProfile } from "./executors.ts";
 import { tellOfStoppedFlow } from "./notifications.ts";
 import {
   CATCH_UP_MS,
@@ -193,6 +194,11 @@ export const automations = controlPlaneModule({
         (run && extractAutomationProfile(loadDefinition(plane, run).description)?.usesOwnLogins) ?? false
       );
     }),
+    provide(connectorAgreements, (plane) => (actorId, workId) => {
+      // A conversation's turns have names that begin with the run's.
+      const run = runOfWork(plane, workId) ?? findRun(plane, workId.replace(/:.*/, ""));
+      return (run?.createdBy === actorId && loadDefinition(plane, run).connectorUse) || [];
+    }),
     provide(fileReferences, (plane) => ({
       isInUse: () => false,
       canRead: (caller, file) => isInToldResult(plane, caller, file),
@@ -282,6 +288,8 @@ export const automations = controlPlaneModule({
           schedule,
         }));
       },
+      listAutomationConnectorsV1: (caller, _tenant, _workspace, kind, id) =>
+        listConnectorUse(plane, caller, kind, id),
       getAutomationV1: (caller, _tenant, _workspace, id) =>
         presentAutomation(plane, caller, requireAutomation(plane, caller, id)),
       createAutomationV1(caller, _tenant, _workspace, input) {

@@ -193,6 +193,7 @@ export function updateAutomation(
         executionLogicalRuntimeId: null,
       } as object),
       ...Object.fromEntries(Object.entries(change).filter(([, value]) => value !== undefined)),
+      ...(!isSame && !change.connectorUse && { connectorUse: [] }),
       executorKind,
       executorId,
       executor: isSame ? current.executor : requireExecutor(plane, caller, executorKind, executorId),

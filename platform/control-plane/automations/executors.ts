@@ -1,9 +1,11 @@
 import { extractAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
 import type { AutomationExecutor } from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationExecutorKind } from "@corvane/client-sdk/automations/definition.ts";
+import type { OfferedConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { agentDirectory, squadAccess } from "../agents/services.ts";
 import type { WorkerProfile } from "../executions/services.ts";
+import { offeredConnectorUse } from "../mcpServers/services.ts";
 import { modelLabels } from "../models/labels.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireLauncher } from "../orchestrations/services.ts";
@@ -75,7 +77,7 @@ export interface AssignedWorker {
 export function modelProfile(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { title, description, executor }: Definition,
+  { title, description, executor }: Pick<Definition, "executor" | "title" | "description">,
 ): WorkerProfile {
   const { id, version, modelProvider, modelId } = executorTable.get(plane, caller, executor.id);
   const named = extractAutomationProfile(description);
@@ -90,7 +92,7 @@ export function modelProfile(
 export function assignedWorkers(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  definition: Definition,
+  definition: Pick<Definition, "executor" | "title" | "description">,
 ): AssignedWorker[] {
   const { executor, title } = definition;
   const directory = plane.service(agentDirectory);
@@ -104,4 +106,22 @@ export function assignedWorkers(
     briefing: [instructions, role].filter(Boolean).join("\n\n"),
     waits: inSequence,
   }));
+}
+
+/** Nothing of flows, whose steps may have any agents. */
+export function listConnectorUse(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  kind: string,
+  id: string,
+): OfferedConnectorUse[] {
+  if (kind !== "AGENT" && kind !== "SQUAD") return [];
+  const executor = requireExecutor(plane, caller, kind, id);
+  if (executor.source === "AUTOMATION") return [];
+  const workers = assignedWorkers(plane, caller, { executor, title: "", description: "" });
+  return offeredConnectorUse(
+    plane,
+    caller,
+    workers.map(({ profile }) => profile),
+  );
 }

@@ -62,7 +62,15 @@ export function presentAutomation(
   stored: StoredAutomation,
 ): AutomationRecord {
   const automation = withoutSecrets(plane, caller, stored);
-  const { searchText: _, pausedAt: __, enabledAt: ___, authorizedLocale, pause, ...fields } = automation;
+  const {
+    searchText: _,
+    pausedAt: __,
+    enabledAt: ___,
+    authorizedLocale,
+    pause,
+    connectorUse,
+    ...fields
+  } = automation;
   const latest = runTable.list(
     plane,
     caller,
@@ -72,6 +80,7 @@ export function presentAutomation(
   return withoutNulls({
     ...fields,
     ...(pause && { pause }),
+    ...(connectorUse && automation.createdBy === caller.actorId && { connectorUse }),
     executor: automation.isPrivate ? automation.executor : presentExecutor(plane, caller, automation),
     runAuthorized: authorizedLocale !== null,
     hasWebhookSecrets: plane.service(triggers).hasWebhook(triggerOf(automation)),

@@ -1,6 +1,7 @@
 import type { AgentConfiguration } from "@corvane/client-sdk/agents/workers.ts";
 import type { OwnLoginsUse } from "@corvane/client-sdk/automations/profile.ts";
 import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
+import type { ConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { ExecutionRecord, ExecutionState, StopCode } from "@corvane/client-sdk/executions/records.ts";
@@ -316,6 +317,10 @@ export const taskNews = serviceKey<(execution: ExecutionRecord, knownUntil?: str
 
 /** Whether the requester has agreed beforehand that others read what their own logins open. */
 export const ownLoginAgreements = serviceKey<(attemptId: string) => OwnLoginsUse>("own login agreements");
+
+/** What the member has agreed to beforehand of colleagues' connectors, for an execution or an automation's run. */
+export const connectorAgreements =
+  serviceKey<(actorId: string, workId: string) => readonly ConnectorUse[]>("connector agreements");
 
 /** The operations that an execution's task token may call. Their caller's `sessionId` is the attempt id. */
 export const taskTokenOperations = serviceKey<readonly Operation[]>("taskTokenOperations");

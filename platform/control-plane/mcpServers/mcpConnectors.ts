@@ -19,7 +19,7 @@ import { createConnector, updateConnector } from "./connectorEdits.ts";
 import { placeExistingServers } from "./existingPlacements.ts";
 import { executeEmployeeMcp, formerMemberKeysMigration, memberKeysMigration } from "./memberKeys.ts";
 import { placementsMigration } from "./placements.ts";
-import { executionServers, runtimeRecordOf } from "./runtimeRecords.ts";
+import { agreedUseOf, executionServers, runtimeRecordOf } from "./runtimeRecords.ts";
 import { standInAccounts, standInRoutes } from "./standInAccounts.ts";
 import {
   describeServer,
@@ -190,11 +190,16 @@ export const mcpConnectors = controlPlaneModule({
             VALUES (${server.id}, ${caller.workspaceId}, ${targetOf(plane, server)}, ${snapshot})`,
         );
       },
-      resolveMcpRuntimeConfigV1(caller, _tenant, _workspace, id, { agentId, ...through }, tag) {
+      resolveMcpRuntimeConfigV1(caller, _tenant, _workspace, id, request, tag) {
+        const { agentId, automationRunId = "", ...through } = request;
         const worker = agentId
           ? requireInvokable(plane, caller, agentId, invocationOf(through, tag))
           : undefined;
-        return runtimeRecordOf(plane, reach(caller, id, worker), caller.actorId, worker?.id);
+        const server = reach(caller, id, worker);
+        return {
+          ...runtimeRecordOf(plane, server, caller.actorId, worker?.id),
+          agreedUse: agreedUseOf(plane, server, caller.actorId, automationRunId),
+        };
       },
       executeEmployeeMcpV1: (caller, _tenant, _workspace, employeeId, request) =>
         executeEmployeeMcp(plane, caller, employeeId, request),

@@ -1,17 +1,24 @@
 import { TRAIN_COMMAND } from "@corvane/client-sdk/connectors/catalog.ts";
-import type { McpRuntimeRecord } from "@corvane/client-sdk/connectors/records.ts";
 import {
   forActor,
+  targetText,
+  type ConnectorUse,
+  type OfferedConnectorUse,
+} from "@corvane/client-sdk/connectors/agreedUse.ts";
+import type { McpRuntimeRecord } from "@corvane/client-sdk/connectors/records.ts";
+import {
+  needsStartApproval,
   workbenchMcpRuntimeConfig,
   type McpServerRuntimeConfig,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
-import type { WorkerProfile } from "../executions/services.ts";
-import { ApiError, type ControlPlane } from "../module.ts";
+import { connectorAgreements, type WorkerProfile } from "../executions/services.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { memberKeys } from "./memberKeys.ts";
 import { isUsableIn } from "./placements.ts";
 import {
   findActiveServer,
+  ownerNameOf,
   secretKeys,
   serverDenied,
   serverNotFound,
@@ -66,11 +73,24 @@ export function runtimeRecordOf(
   };
 }
 
+/** `workId` is an execution, or an automation's run that is done in a conversation. */
+export const agreedUseOf = (
+  plane: ControlPlane,
+  { id }: Server,
+  actorId: string,
+  workId: string,
+): ConnectorUse | undefined =>
+  plane
+    .services(connectorAgreements)
+    .flatMap((agreedOn) => agreedOn(actorId, workId))
+    .find(({ serverId }) => serverId === id);
+
 function configOf(
   plane: ControlPlane,
   server: Server,
   actorId: string,
   placeId: string,
+  attemptId: string,
   allowedTools?: readonly string[],
 ): McpServerRuntimeConfig {
   if (server.command === TRAIN_COMMAND) throw new Error("RUDUZOROR_MCP_HOST_REQUIRED");
@@ -78,7 +98,12 @@ function configOf(
   // Only the desktop's own process has the variables that references name.
   if (Object.keys(record.environmentReferences).length)
     throw new Error("EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED");
-  const config = forActor(workbenchMcpRuntimeConfig({ ...record, allowedTools }, {}), record, actorId);
+  const agreedUse = agreedUseOf(plane, server, actorId, attemptId);
+  const config = forActor(
+    workbenchMcpRuntimeConfig({ ...record, allowedTools }, {}),
+    { ...record, agreedUse },
+    actorId,
+  );
   return record.isOwnKey ? { ...config, _meta: { ...config._meta, "corvane/ownKey": true } } : config;
 }
 
@@ -91,7 +116,7 @@ export function executionServers(
   execution: ExecutionRecord,
   { id: agentId, mcpServerIds = [], stepServers = [] }: WorkerProfile,
 ): McpServerRuntimeConfig[] {
-  const { requesterId } = execution;
+  const { id: attemptId, requesterId } = execution;
   const own = mcpServerIds.flatMap((id) => {
     const server = findActiveServer(plane, execution, id);
     const isOffered = server && !server.disabled && server.command !== TRAIN_COMMAND;
@@ -99,11 +124,38 @@ export function executionServers(
   });
   const ofSteps = stepServers.filter(({ serverId }) => !own.some(({ id }) => id === serverId));
   return [
-    ...own.map((server) => configOf(plane, server, requesterId, agentId)),
+    ...own.map((server) => configOf(plane, server, requesterId, agentId, attemptId)),
     ...ofSteps.map(({ serverId, placeId, tools }) => {
       const server = findActiveServer(plane, execution, serverId);
       if (!server || server.disabled) throw serverNotFound();
-      return configOf(plane, server, requesterId, placeId, tools);
+      return configOf(plane, server, requesterId, placeId, attemptId, tools);
     }),
   ];
+}
+
+/** What their connectors of other people would do unasked, if the caller agreed to it. */
+export function offeredConnectorUse(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  workers: readonly WorkerProfile[],
+): OfferedConnectorUse[] {
+  const { actorId } = caller;
+  const offers = workers.flatMap(({ id: agentId, mcpServerIds = [] }) =>
+    mcpServerIds.flatMap((id): [string, OfferedConnectorUse][] => {
+      const server = findActiveServer(plane, caller, id);
+      if (!server || server.disabled || server.command === TRAIN_COMMAND) return [];
+      if ((server.authorActorId ?? server.ownerActorId) === actorId) return [];
+      if (!isUsableIn(plane, server, actorId, agentId)) return [];
+      const record = runtimeRecordOf(plane, server, actorId, agentId);
+      // Variables of a computer leave it only when its user is asked there.
+      if (Object.keys(record.environmentReferences).length > 0) return [];
+      const config = forActor(workbenchMcpRuntimeConfig(record, {}), record, actorId);
+      const tools = (server.autoApprove ?? []).filter((tool) => !server.disabledTools?.includes(tool));
+      if (tools.length === 0 && !needsStartApproval(config)) return [];
+      const { name } = server;
+      const ownerName = ownerNameOf(plane, server);
+      return [[server.id, { serverId: server.id, name, ownerName, target: targetText(config), tools }]];
+    }),
+  );
+  return [...new Map(offers).values()];
 }

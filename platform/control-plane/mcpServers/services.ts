@@ -6,6 +6,7 @@ export {
   placedAnywhere,
   placeServers,
 } from "./placements.ts";
+export { offeredConnectorUse } from "./runtimeRecords.ts";
 export {
   findActiveServer,
   findServer,

@@ -59,7 +59,7 @@ export async function loadAutopilotDetailWithClient(
   return { automation: toAutomation(record), runs, deliveries };
 }
 
-async function loadExecutors(api: WorkspaceApi): Promise<AutomationExecutorOption[]> {
+export async function loadAutomationExecutors(api: WorkspaceApi): Promise<AutomationExecutorOption[]> {
   const [workers, squads, orchestrations] = await Promise.all([
     api.listWorkerSummariesV1(),
     api.listSquadsV1(),
@@ -98,7 +98,7 @@ export async function loadAutomationCreationOptionsWithClient(
     api.listWorkspaceMembersV1(),
     collectWorkItemPages((cursor = "") => api.listProjectsV1("", cursor, PROJECTS_PER_PAGE)),
     api.listRunnerDevicesV1(),
-    includeExecutors ? loadExecutors(api) : [],
+    includeExecutors ? loadAutomationExecutors(api) : [],
   ]);
   const models = availableWorkbenchModelOptions(providers);
   return {

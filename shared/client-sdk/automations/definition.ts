@@ -1,3 +1,5 @@
+import type { ConnectorUse } from "../connectors/agreedUse.ts";
+
 /** What an automation does, for whom and when. Times are ISO 8601. */
 
 export const AUTOMATION_MODES = ["CREATE_WORK_ITEM", "RUN_ONLY"] as const;
@@ -71,6 +73,8 @@ interface AutomationFields {
   readonly executionLocation?: (typeof AUTOMATION_LOCATIONS)[number] | undefined;
   readonly executionLogicalRuntimeId?: string | undefined;
   readonly triggers: readonly AutomationTrigger[];
+  /** What its creator has agreed to of colleagues' connectors. Absent in a change, it stays. */
+  readonly connectorUse?: readonly ConnectorUse[] | undefined;
 }
 
 export interface AutomationDefinition extends AutomationFields {

@@ -1,3 +1,4 @@
+import type { ConnectorUse } from "../connectors/agreedUse.ts";
 import { trimText } from "../text/trimText.ts";
 import { isOneOf, isString, isTextList, ownValue } from "../validation/values.ts";
 import type { AutopilotCommand, LocalDirectorySelection } from "./commands.ts";
@@ -94,6 +95,9 @@ function readDefinition(fields: Fields) {
     ...readLocation(fields),
     ...(projectId && { projectId }),
     triggers: fields.list("triggers", "DESKTOP_AUTOPILOT_TRIGGERS_INVALID") as AutomationTrigger[],
+    ...(fields.has("connectorUse") && {
+      connectorUse: fields.list("connectorUse", FIELD_INVALID) as ConnectorUse[],
+    }),
   };
 }
 

@@ -1,3 +1,4 @@
+import type { ConnectorUse } from "./agreedUse.ts";
 import type { MCP_TRANSPORTS } from "../agents/workers.ts";
 import type { ValueRecord } from "../validation/values.ts";
 
@@ -56,6 +57,8 @@ export interface McpRuntimeRecord extends McpConnectorFields, McpConnectorVersio
   readonly authorActorId?: string;
   /** The credentials are the user's own. */
   readonly isOwnKey?: boolean;
+  /** What the user has agreed to beforehand. */
+  readonly agreedUse?: ConnectorUse | undefined;
 }
 
 export interface McpTool {

@@ -1,7 +1,7 @@
 import { isRecord, isString, isTextList, present, type ValueRecord } from "../validation/values.ts";
 import { builtinMcpId, WECOM_MCP_CATALOG_ID, WECOM_MCP_ENDPOINT } from "./catalog.ts";
 import { MAX_MCP_VALUE_LENGTH, validateMcpConnectorInput } from "./input.ts";
-import { HOST_VARIABLE_SCHEME, type McpConnectorInput, type McpRuntimeRecord } from "./records.ts";
+import type { McpConnectorInput } from "./records.ts";
 
 const UNAVAILABLE = "WORKBENCH_MCP_UNAVAILABLE";
 
@@ -130,18 +130,4 @@ export function localBuiltinMcpRuntimeConfig(
   if (!isRecord(record)) throw new Error(UNAVAILABLE);
   const isBuiltin = builtinMcpId(String(record["command"])) !== undefined;
   return workbenchMcpRuntimeConfig(isBuiltin ? { ...record, transport: "STDIO" } : record, environment);
-}
-
-/** Marks the server of a record that somebody else wrote. Nobody approves tools in the user's name. */
-export function forActor(
-  server: McpServerRuntimeConfig,
-  { authorActorId, environmentReferences }: McpRuntimeRecord,
-  actorId: string,
-): McpServerRuntimeConfig {
-  if (authorActorId === actorId) return server;
-  const { "corvane/autoApprove": _approved, ...meta } = server._meta ?? {};
-  const hostVariables = Object.values(environmentReferences).map((reference) =>
-    reference.slice(HOST_VARIABLE_SCHEME.length),
-  );
-  return { ...server, _meta: { ...meta, "corvane/foreign": { hostVariables } } };
 }

@@ -141,10 +141,10 @@ export const automationsMessages = defineMessages({
     "내 로그인이나 키가 필요했습니다. 이후 실행에서도 사용하게 하려면 자동화를 편집해 허용하세요.",
   ],
   "automation.run.allowIn.connectors": [
-    "要让以后的运行使用连接器的工具，请在该连接器的工具列表中将其设为“允许”。",
-    "To let later runs use a connector's tool, set it to “Allow” in the connector's list of tools.",
-    "今後の実行でコネクタのツールを使えるようにするには、コネクタのツール一覧で「許可」に設定してください。",
-    "이후 실행에서 커넥터의 도구를 사용하게 하려면 커넥터의 도구 목록에서 “허용”으로 설정하세요.",
+    "要让以后的运行使用连接器的工具，请在该连接器的工具列表中将其设为“允许”；如果是同事的连接器，请在自动化的编辑页面中同意。",
+    "To let later runs use a connector's tool, set it to “Allow” in the connector's list of tools. If the connector is a colleague's, edit the automation and agree there.",
+    "今後の実行でコネクタのツールを使えるようにするには、コネクタのツール一覧で「許可」に設定してください。同僚のコネクタなら、自動化を編集して同意してください。",
+    "이후 실행에서 커넥터의 도구를 사용하게 하려면 커넥터의 도구 목록에서 “허용”으로 설정하세요. 동료의 커넥터라면 자동화를 편집해 동의하세요.",
   ],
   "automation.run.conversation": [
     "已作为工作台中的对话开始。",

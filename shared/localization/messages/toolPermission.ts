@@ -218,6 +218,12 @@ export const toolPermissionMessages = defineMessages({
   "toolPermission.field.schedule": ["时间", "Schedule", "スケジュール", "일정"],
   "toolPermission.field.replaces": ["替换的时间", "In place of", "置き換える時刻", "대체할 시간"],
   "toolPermission.field.timezone": ["时区", "Time zone", "タイムゾーン", "시간대"],
+  "toolPermission.field.connectors": [
+    "无需询问即可使用",
+    "Uses without asking",
+    "確認なしで使用",
+    "묻지 않고 사용",
+  ],
   "toolPermission.field.executorName": ["执行者", "Done by", "担当", "담당"],
   "toolPermission.field.showInWorkspace": [
     "使用这个文件夹",

@@ -37,6 +37,7 @@ import {
   useAutomationSave,
   type AutomationForm as AutomationRequest,
 } from "./context.ts";
+import { ConnectorUseField } from "./ConnectorUseField.tsx";
 import {
   areTriggersValid,
   changeTriggers,
@@ -99,7 +100,7 @@ function WhoFields({ draft, options, onChange, automation }: PartProps & Pick<Di
               label={t("automation.form.agent")}
               categories={["AGENT", "DIGITAL_EMPLOYEE", "SQUAD", "ORCHESTRATION"]}
               selected={executor ? [executor] : []}
-              onChange={([chosen]) => onChange({ executor: chosen })}
+              onChange={([chosen]) => onChange({ executor: chosen, connectorUse: [] })}
             />
           )}
         </div>
@@ -386,6 +387,13 @@ function AutomationForm({ automation, creation, stored, onChange, save, onClose 
               onChange={(triggers) => onChange(changeTriggers(draft, triggers))}
             />
             <WhereFields {...{ draft, options, onChange }} />
+            {!draft.usesModel && draft.executor && !startsFlow(draft) && (
+              <ConnectorUseField
+                executor={draft.executor}
+                agreed={draft.connectorUse}
+                onChange={(connectorUse) => onChange({ connectorUse })}
+              />
+            )}
             <Field label={t("common.name")}>
               <Input
                 maxLength={AUTOMATION_LIMITS.title}

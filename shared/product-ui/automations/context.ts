@@ -26,7 +26,7 @@ export type AutomationForm = Readonly<Record<string, string>> & { readonly comma
 export interface AutomationsScreen {
   readonly api: Pick<
     InWorkspace<typeof autopilotsRequests>,
-    "load" | "loadPage" | "loadDetail" | "loadCreationData" | "loadRun"
+    "load" | "loadPage" | "loadDetail" | "loadCreationData" | "loadConnectorUse" | "loadRun"
   >;
   /** Undefined once the page has moved on. */
   readonly submit: (form: AutomationForm) => Promise<AutopilotCommandResult | undefined>;

@@ -14,6 +14,7 @@ import {
 } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import type { Automation, AutomationTemplate } from "@corvane/client-sdk/automations/records.ts";
+import type { ConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
 import { localTimeZone } from "@corvane/client-sdk/automations/schedule.ts";
@@ -51,6 +52,8 @@ export interface AutomationDraft extends ReliabilityPolicy {
   readonly subscriberIds: readonly string[];
   /** Nobody is asked when it runs, so this agrees that others read what these logins open. */
   readonly usesOwnLogins: OwnLoginsUse;
+  /** And this to what colleagues' connectors of its executor do. */
+  readonly connectorUse: readonly ConnectorUse[];
   readonly concurrencyPolicy: (typeof CONCURRENCY_POLICIES)[number];
   /** As in a date field; empty to begin at once. */
   readonly firstDay: string;
@@ -106,6 +109,7 @@ export const newDraft = (template?: AutomationTemplate): AutomationDraft => ({
   projectId: "",
   subscriberIds: [],
   usesOwnLogins: false,
+  connectorUse: [],
   concurrencyPolicy: "SKIP",
   firstDay: "",
   lastDay: "",
@@ -143,6 +147,7 @@ export function draftOf(automation: Automation): AutomationDraft {
     projectId: automation.projectId ?? "",
     subscriberIds: automation.subscriberIds,
     usesOwnLogins: profile?.usesOwnLogins ?? false,
+    connectorUse: automation.connectorUse ?? [],
     concurrencyPolicy: automation.concurrencyPolicy,
     firstDay: firstDayOf(automation),
     lastDay: localDay(automation.expiresAt ?? ""),
@@ -222,6 +227,7 @@ function definitionFields(
     ...placeFields(draft),
     projectId: draft.projectId,
     subscriberIds: JSON.stringify(draft.subscriberIds),
+    connectorUse: JSON.stringify(draft.usesModel ? [] : draft.connectorUse),
     triggers: JSON.stringify(draft.triggers.map(withoutBlankFilters)),
     ...(isConversation &&
       directory?.path &&
@@ -235,11 +241,13 @@ function definitionFields(
 const executorFields = ({ executor }: AutomationDraft): Record<string, string> =>
   executor
     ? {
-        executorKind:
-          executor.type === "SQUAD" || executor.type === "ORCHESTRATION" ? executor.type : "AGENT",
+        executorKind: executorKindOf(executor),
         executorId: executor.id,
       }
     : {};
+
+export const executorKindOf = ({ type }: Pick<ActorOption, "type">) =>
+  type === "SQUAD" || type === "ORCHESTRATION" ? type : "AGENT";
 
 export function createForm(draft: AutomationDraft, idempotencyKey: string): AutomationForm {
   const { provider, model } = parseModelChoice(draft.model);

@@ -45,6 +45,10 @@ export function useDraftLabels(options: AutomationCreationOptions | undefined): 
       (use) =>
         use === "connectors" ? t("automation.form.ownConnectors") : t(use ? "common.on" : "common.off"),
     ],
+    connectorUse: [
+      t("automation.form.connectorUse"),
+      (uses) => format.list(uses.flatMap(({ tools }) => tools)) || t("common.none"),
+    ],
     concurrencyPolicy: [t("automation.form.overlap"), (policy) => t(`automation.overlap.${policy}`)],
     firstDay: [t("automation.form.firstDay"), (day) => (day ? format.date(day) : "")],
     catchesUp: t("automation.form.catchesUp"),

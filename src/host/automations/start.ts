@@ -56,6 +56,8 @@ export const automations: StartStep = {
     const creator: AutomationCreator = {
       createAutomationFromWorkbench: async (...values) =>
         (await service.load()).createAutomationFromWorkbench(...values),
+      listConnectorsFromWorkbench: async (...values) =>
+        (await service.load()).listConnectorsFromWorkbench(...values),
       manageAutomationFromWorkbench: async (...values) =>
         (await service.load()).manageAutomationFromWorkbench(...values),
     };

@@ -181,7 +181,7 @@ export type KnowledgeTool = Pick<DesktopKnowledgeCenterService, "invoke" | "invo
 
 export type AutomationCreator = Pick<
   DesktopAutopilotsService,
-  "createAutomationFromWorkbench" | "manageAutomationFromWorkbench"
+  "createAutomationFromWorkbench" | "listConnectorsFromWorkbench" | "manageAutomationFromWorkbench"
 >;
 
 export interface ModelGateway {

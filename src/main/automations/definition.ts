@@ -132,7 +132,15 @@ export const materializeTriggers = (triggers: readonly AutomationTrigger[]) =>
 const sharedFields = (definition: AutomationDefinitionPatch) => {
   const { reliabilityPolicy, validFrom, expiresAt, executionLocation, executionLogicalRuntimeId } =
     definition;
-  return { reliabilityPolicy, validFrom, expiresAt, executionLocation, executionLogicalRuntimeId };
+  const { connectorUse } = definition;
+  return {
+    reliabilityPolicy,
+    validFrom,
+    expiresAt,
+    executionLocation,
+    executionLogicalRuntimeId,
+    connectorUse,
+  };
 };
 
 export function materializeDefinition(definition: AutomationDefinition): NewAutomation {

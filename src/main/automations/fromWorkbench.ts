@@ -3,6 +3,7 @@ import {
   ensurePublishedAutomationExecutorWithClient,
   ensureQuickAutomationExecutorWithClient,
   loadAutomationCreationOptionsWithClient,
+  loadAutomationExecutors,
   loadAutomationExecutorWithClient,
 } from "@corvane/client-sdk/automations/client.ts";
 import { AUTOMATION_LIMITS } from "@corvane/client-sdk/automations/definition.ts";
@@ -13,6 +14,7 @@ import {
 } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import type { AutomationExecutorOption } from "@corvane/client-sdk/automations/records.ts";
+import type { ConnectorUse, OfferedConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { authorizeOwnRuns } from "./commands.ts";
 import { boundedRequired, materializeDefinition, TRIGGER_INVALID, validateTrigger } from "./definition.ts";
@@ -23,11 +25,18 @@ import {
 } from "./directories.ts";
 import type { AutomationScope } from "./scope.ts";
 
+/** By id, by name or none, for only a model. */
+export interface ChosenExecutor {
+  readonly executorKind?: "AGENT" | "SQUAD" | undefined;
+  readonly executorId?: string | undefined;
+  readonly executorName?: string | undefined;
+}
+
 /**
  * The agent chooses the words and the times; directory and bookmark are the conversation's own. Without them, an
  * automation that opens conversations gets a directory for itself.
  */
-export interface WorkbenchAutomationInput {
+export interface WorkbenchAutomationInput extends ChosenExecutor {
   readonly title: string;
   readonly runbook: string;
   readonly schedule: string;
@@ -38,9 +47,8 @@ export interface WorkbenchAutomationInput {
   readonly localDirectoryBookmark?: string | undefined;
   readonly showInWorkspace: boolean;
   readonly reuseConversation?: boolean | undefined;
-  readonly executorKind?: "AGENT" | "SQUAD" | undefined;
-  readonly executorId?: string | undefined;
-  readonly executorName?: string | undefined;
+  /** What its user has agreed to of colleagues' connectors. */
+  readonly connectorUse?: readonly ConnectorUse[] | undefined;
 }
 
 export interface WorkbenchAutomationResult {
@@ -75,6 +83,25 @@ export function resolveNamedAutomationExecutor(
   throw new Error(`DESKTOP_AUTOPILOT_EXECUTOR_AMBIGUOUS:${choices.join("|")}`);
 }
 
+function chooseExecutor(
+  candidates: readonly AutomationExecutorOption[],
+  { executorKind: kind, executorId: id, executorName }: ChosenExecutor,
+): Pick<AutomationExecutorOption, "kind" | "id"> | undefined {
+  if ((kind === undefined) !== (id === undefined)) throw new Error("DESKTOP_AUTOPILOT_EXECUTOR_INVALID");
+  if (kind && id) return { kind, id };
+  return executorName === undefined ? undefined : resolveNamedAutomationExecutor(candidates, executorName);
+}
+
+/** What the automation would use of colleagues' connectors, for its user to agree to. */
+export async function listConnectorsFromWorkbench(
+  { api }: AutomationScope,
+  executor: ChosenExecutor,
+): Promise<readonly OfferedConnectorUse[]> {
+  const isNamed = executor.executorId === undefined && executor.executorName !== undefined;
+  const chosen = chooseExecutor(isNamed ? await loadAutomationExecutors(api) : [], executor);
+  return chosen ? api.listAutomationConnectorsV1(chosen.kind, chosen.id) : [];
+}
+
 export async function createAutomationFromWorkbench(
   scope: AutomationScope,
   directories: AutomationDirectories,
@@ -100,15 +127,7 @@ export async function createAutomationFromWorkbench(
   if (!isCloud) await directories.requireReadableStore(scope);
 
   const options = await loadAutomationCreationOptionsWithClient(api, scope, executorName !== undefined);
-  const { executorKind, executorId } = input;
-  if ((executorKind === undefined) !== (executorId === undefined))
-    throw new Error("DESKTOP_AUTOPILOT_EXECUTOR_INVALID");
-  const chosen =
-    executorKind && executorId
-      ? { kind: executorKind, id: executorId }
-      : executorName === undefined
-        ? undefined
-        : resolveNamedAutomationExecutor(options.executors, executorName);
+  const chosen = chooseExecutor(options.executors, { ...input, executorName });
   const model = chosen ? undefined : options.models[0];
   if (!chosen && !model) throw new Error("AUTOMATION_MODEL_REQUIRED");
   const executor = chosen
@@ -147,6 +166,7 @@ export async function createAutomationFromWorkbench(
       executorId: executor.id,
       subscriberIds: [],
       triggers: [trigger],
+      connectorUse: chosen && input.connectorUse,
       idempotencyKey,
     }),
   );

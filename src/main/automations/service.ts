@@ -29,7 +29,12 @@ import { AutomationConversations } from "./conversations/conversations.ts";
 import { withConversationLinks } from "./conversations/links.ts";
 import { requireUuid } from "./definition.ts";
 import { AutomationDirectories } from "./directories.ts";
-import { createAutomationFromWorkbench, type WorkbenchAutomationInput } from "./fromWorkbench.ts";
+import {
+  createAutomationFromWorkbench,
+  listConnectorsFromWorkbench,
+  type ChosenExecutor,
+  type WorkbenchAutomationInput,
+} from "./fromWorkbench.ts";
 import { manageAutomationFromWorkbench } from "./management.ts";
 import type { AutomationScope, AutomationsSetup, ConversationWorkbench } from "./scope.ts";
 
@@ -110,6 +115,11 @@ export class DesktopAutopilotsService {
     return { creationOptions, templates };
   }
 
+  async loadConnectorUse(workspaceId: string, executorKind: string, executorId: string) {
+    const { api } = await this.#scope(workspaceId);
+    return api.listAutomationConnectorsV1(executorKind, requireUuid(executorId));
+  }
+
   async loadDetail(workspaceId: string, automationId: string): Promise<AutomationDetail> {
     const scope = await this.#scope(workspaceId);
     return this.#readDetail(scope, requireUuid(automationId));
@@ -173,6 +183,10 @@ export class DesktopAutopilotsService {
 
   async createAutomationFromWorkbench(workspaceId: string, input: WorkbenchAutomationInput) {
     return createAutomationFromWorkbench(await this.#scope(workspaceId), this.#directories, input);
+  }
+
+  async listConnectorsFromWorkbench(workspaceId: string, executor: ChosenExecutor) {
+    return listConnectorsFromWorkbench(await this.#scope(workspaceId), executor);
   }
 
   async manageAutomationFromWorkbench(

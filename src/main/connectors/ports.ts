@@ -20,6 +20,8 @@ export interface McpResolver {
     invocation?: InvocationContext,
     /** Leaves out a server that the user has not authorised, instead of failing. */
     allowMissingAuthorization?: boolean,
+    /** Its creator may have agreed beforehand to what these servers do. */
+    automationRunId?: string,
   ): Promise<readonly McpServerRuntimeConfig[]>;
 }
 

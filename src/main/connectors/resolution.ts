@@ -1,9 +1,9 @@
 import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
+import { forActor } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import { TRAIN_COMMAND } from "@corvane/client-sdk/connectors/catalog.ts";
 import { mcpProblemCode, mcpRuntimeCredentialErrorCode } from "@corvane/client-sdk/connectors/failures.ts";
 import type { McpRuntimeRecord } from "@corvane/client-sdk/connectors/records.ts";
 import {
-  forActor,
   isStdioMcpServer,
   localBuiltinMcpRuntimeConfig,
   needsStartApproval,
@@ -57,11 +57,19 @@ export async function loadMcpRuntimeConfig(
   serverId: string,
   agentId?: string,
   invocation?: InvocationContext,
+  automationRunId?: string,
 ): Promise<McpRuntimeRecord> {
   workbenchMcpIds([serverId]);
   const [through, tag] = splitInvocation(invocation);
   const record = await client
-    .resolveMcpRuntimeConfigV1(tenantId, workspaceId, serverId, { agentId, ...through }, tag, bearer)
+    .resolveMcpRuntimeConfigV1(
+      tenantId,
+      workspaceId,
+      serverId,
+      { agentId, ...through, automationRunId },
+      tag,
+      bearer,
+    )
     .catch((failure: unknown) => Promise.reject(mcpRuntimeFailure(failure)));
   if (!isRecord(record)) throw new Error(UNAVAILABLE);
   return record as unknown as McpRuntimeRecord;
@@ -109,11 +117,12 @@ export function serverResolution(context: ConnectorsContext) {
     id: string,
     agentId?: string,
     invocation?: InvocationContext,
+    automationRunId?: string,
   ) {
     const [local, owner] = [agentId === undefined ? await localConnections() : undefined, ownerOf(scope)];
     const connected = (await local?.resolveZsxq(owner, id)) ?? (await local?.resolveWecom(owner, id));
     if (connected) return connected;
-    const record = await loadMcpRuntimeConfig(context, scope, id, agentId, invocation);
+    const record = await loadMcpRuntimeConfig(context, scope, id, agentId, invocation, automationRunId);
     if (record.command !== TRAIN_COMMAND) {
       const server = markForeign(workbenchMcpRuntimeConfig(record, environment), record, scope, agentId);
       return agentId !== undefined && record.isOwnKey ? markOwnKey(server) : server;
@@ -128,12 +137,13 @@ export function serverResolution(context: ConnectorsContext) {
     agentId,
     invocation,
     allowMissingAuthorization = false,
+    automationRunId,
   ) => {
     const scope = await scopeOf(workspaceId);
     const mayDrop = allowMissingAuthorization && agentId !== undefined;
     const servers = await Promise.all(
       workbenchMcpIds(serverIds).map((id) =>
-        resolve(scope, id, agentId, invocation).catch((failure: unknown) => {
+        resolve(scope, id, agentId, invocation, automationRunId).catch((failure: unknown) => {
           if (isGone(failure)) return [];
           if (mayDrop && mcpRuntimeCredentialErrorCode(failure) === "RUDUZOROR_MCP_AUTH_REQUIRED") return [];
           throw failure;

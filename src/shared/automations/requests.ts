@@ -10,6 +10,7 @@ import type {
   AutomationsData,
   AutomationTemplate,
 } from "@corvane/client-sdk/automations/records.ts";
+import type { OfferedConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import { orEmpty } from "../agents/payloadFields.ts";
@@ -24,6 +25,9 @@ export const autopilotsRequests = requestGroup("autopilots", {
     readonly creationOptions: AutomationCreationOptions;
     readonly templates: readonly AutomationTemplate[];
   }>(),
+  loadConnectorUse: request(workspace, text("executorKind"), text("executorId")).returns<
+    readonly OfferedConnectorUse[]
+  >(),
   loadPage: request(workspace, parsed("query", readAutomationPageQuery)).returns<AutomationPage>(),
   loadDetail: request(workspace, text("automationId")).returns<AutomationDetail>(),
   loadRun: request(workspace, text("runId")).returns<AutomationRun>(),

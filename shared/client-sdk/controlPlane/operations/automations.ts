@@ -15,6 +15,7 @@ import type {
   AutomationTemplate,
   AutomationWebhookDelivery,
 } from "../../automations/records.ts";
+import { connectorUsesSchema, type OfferedConnectorUse } from "../../connectors/agreedUse.ts";
 import { omissionSchema } from "../../results/omissions.ts";
 import { AUTOMATION_RETRY_MODES, type AutomationRun } from "../../automations/runs.ts";
 import {
@@ -71,6 +72,7 @@ const sharedFields = () => ({
   executionLocation: z.optional(z.enum(AUTOMATION_LOCATIONS)),
   executionLogicalRuntimeId: emptyAsAbsent(normalizedUuid),
   triggers: list(triggerSchema, LIMITS.triggers, 1),
+  connectorUse: z.optional(connectorUsesSchema),
 });
 
 const subscribers = () => list(normalizedUuid, 100);
@@ -147,6 +149,13 @@ export const automationOperations = {
     readonly AutomationTemplate[]
   >(),
   getAutomationV1: operation(`GET ${AUTOMATION}`, ...automation).returns<AutomationRecord>(),
+  /** What colleagues' connectors of an agent or squad would do unasked, if the caller agreed to it. */
+  listAutomationConnectorsV1: operation(
+    `GET ${EXECUTORS}/{executorKind}/{executorId}/connectors`,
+    ...workspace,
+    "executorKind",
+    "executorId",
+  ).returns<readonly OfferedConnectorUse[]>(),
   /** Its runs fail until its creator has authorised them. */
   createAutomationV1: operation(`POST ${AUTOMATIONS}`, ...workspace, body(createSchema))
     .creates()

@@ -59,7 +59,12 @@ export const mcpConnectorOperations = {
   resolveMcpRuntimeConfigV1: operation(
     `POST ${CONNECTORS}/{serverId}/runtime-config`,
     ...connector,
-    query<{ agentId?: string | undefined; squadId?: string; rootWorkerId?: string }>(),
+    query<{
+      agentId?: string | undefined;
+      squadId?: string;
+      rootWorkerId?: string;
+      automationRunId?: string | undefined;
+    }>(),
     header<string | undefined>("If-Match"),
   )
     .timeout(15_000)

@@ -58,7 +58,10 @@ async function serve({ session, turn, params }: ToolCall): Promise<object> {
     frozen.modelFallback,
   );
 
-  const { delegates, leases } = await prepareCoordinationDelegates(host, [current], [], true);
+  const { delegates, leases } = await prepareCoordinationDelegates(host, [current], [], {
+    resolveSquadMemberMcp: true,
+    automationRunId: turn.context.automationRunId,
+  });
   const [prepared] = delegates;
   if (!prepared || session.turn !== turn) {
     await closeLeases(leases);

@@ -1,10 +1,14 @@
 import {
+  CORVANE_AUTOMATION_CONNECTORS_METHOD,
   CORVANE_CREATE_AUTOMATION_METHOD,
   CORVANE_MANAGE_AUTOMATION_METHOD,
 } from "@corvane/client-sdk/automations/agentMethods.ts";
 import { AUTOMATION_LIMITS as LIMITS } from "@corvane/client-sdk/automations/definition.ts";
+import { connectorUsesSchema } from "@corvane/client-sdk/connectors/agreedUse.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isOneOf, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
+import type { ChosenExecutor } from "../../../main/automations/fromWorkbench.ts";
 import {
   readProtocolBoolean,
   readProtocolIdentifier,
@@ -35,6 +39,7 @@ const KEYS: readonly string[] = [
   "executorKind",
   "executorId",
   "executorName",
+  "connectorUse",
   "idempotencyKey",
 ];
 
@@ -54,6 +59,31 @@ function chooseExecutor(turn: AcpTurn, kind: unknown, id: unknown): AgentDelegat
   return chosen ?? refuse("WORKBENCH_ACP_AUTOMATION_EXECUTOR_DENIED");
 }
 
+function executorOf(turn: AcpTurn, kind: unknown, id: unknown, name: unknown): ChosenExecutor {
+  const executor = chooseExecutor(turn, kind, id);
+  const executorName =
+    name === undefined
+      ? undefined
+      : readProtocolString(name, MAX_NAME_LENGTH, INVALID).trim() || refuse(INVALID);
+  if (executor) return { executorKind: kindOf(executor), executorId: executor.id };
+  return executorName === undefined ? {} : { executorName };
+}
+
+const receiveAutomationConnectorsRequest: ReverseRequest = {
+  method: CORVANE_AUTOMATION_CONNECTORS_METHOD,
+  usersOwn: { tells: "nothing", changes: false },
+  refusals: { invalid: INVALID, foreign: MISMATCH },
+  async serve({ session, turn, params }) {
+    const host = session.agentExecutionHost;
+    const list = host?.automationCreator?.listConnectorsFromWorkbench;
+    if (!host || !list) return refuse(UNAVAILABLE);
+    const { executorKind, executorId, executorName } = params;
+    const executor = executorOf(turn, executorKind, executorId, executorName);
+    return { connectors: await list(host.workspaceId, executor) };
+  },
+  failure: failsWith("WORKBENCH_AUTOMATION_OPERATION_FAILED"),
+};
+
 const receiveAutomationCreateRequest: ReverseRequest = {
   method: CORVANE_CREATE_AUTOMATION_METHOD,
   usersOwn: { tells: "nothing", changes: true },
@@ -68,17 +98,14 @@ const receiveAutomationCreateRequest: ReverseRequest = {
       executorId,
       executorName: name,
       reuseConversation,
+      connectorUse,
     } = params;
     if (!isOneOf(executionEnvironment, ["local", "cloud"])) return refuse(INVALID);
     const create = host?.automationCreator?.createAutomationFromWorkbench;
     const hasDirectory = Boolean(host?.cwd && host.directoryBookmark);
     if (!host || !create || (executionEnvironment === "local" && !hasDirectory)) return refuse(UNAVAILABLE);
 
-    const executor = chooseExecutor(turn, executorKind, executorId);
-    const executorName =
-      name === undefined
-        ? undefined
-        : readProtocolString(name, MAX_NAME_LENGTH, INVALID).trim() || refuse(INVALID);
+    const executor = executorOf(turn, executorKind, executorId, name);
     const read = (field: string, maximum: number) =>
       readProtocolString(params[field], maximum, INVALID).trim();
     return create(host.workspaceId, {
@@ -91,8 +118,8 @@ const receiveAutomationCreateRequest: ReverseRequest = {
       schedule: read("schedule", LIMITS.schedule),
       timezone: read("timezone", LIMITS.schedule),
       showInWorkspace: readProtocolBoolean(params["showInWorkspace"], INVALID),
-      ...(executor && { executorKind: kindOf(executor), executorId: executor.id }),
-      ...(!executor && executorName !== undefined && { executorName }),
+      ...executor,
+      ...(connectorUse !== undefined && { connectorUse: parse(connectorUsesSchema, connectorUse, INVALID) }),
       idempotencyKey: read("idempotencyKey", LIMITS.idempotencyKey),
       // Never the agent's choice: an automation works only where the user has let this conversation work. In a room's
       // folder, though, everybody would get what its conversations, which are its creator's alone, leave there.
@@ -125,6 +152,7 @@ const receiveAutomationManagementRequest: ReverseRequest = {
 };
 
 export const automationTools: readonly ReverseRequest[] = [
+  receiveAutomationConnectorsRequest,
   receiveAutomationCreateRequest,
   receiveAutomationManagementRequest,
 ];

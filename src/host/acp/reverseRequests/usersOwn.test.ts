@@ -78,6 +78,7 @@ const REQUESTS: Readonly<Record<string, readonly object[]>> = {
   preview_employee_orchestration: [{ employeeId: id, orchestrationId: id }],
   start_employee_orchestration: [{ employeeId: id, orchestrationId: id, input: "Go" }],
   create_digital_employee: [{ name: "Bo", roleTitle: "Clerk", responsibilities: "All", instructions: "Do" }],
+  list_automation_connectors: [{}],
   create_automation: [automation],
   manage_automation: [
     { input: { operation: "list" } },
@@ -213,6 +214,7 @@ test("in a room, where others read, agents reach nothing that is the user's own"
       previewEmployeeOrchestration
       startEmployeeOrchestrationFromWorkbench for all readers
       createDigitalEmployeeFromWorkbench
+      listConnectorsFromWorkbench
       createAutomationFromWorkbench
       invokeOpenly
       searchSkillHubForWorkbench
@@ -266,6 +268,7 @@ test("an automation, which nobody watches, changes nothing that is the user's ow
       prepareDigitalEmployeeContext
       previewEmployeeOrchestration
       startEmployeeOrchestrationFromWorkbench
+      listConnectorsFromWorkbench
       manageAutomationFromWorkbench list
       manageAutomationFromWorkbench get
       searchWorkbenchMemories

@@ -74,6 +74,12 @@ function shared<Value>(started: Map<string, Value>, key: string, start: () => Va
   return value;
 }
 
+interface DelegateOptions {
+  readonly resolveSquadMemberMcp?: boolean;
+  /** Of the turn, when an automation has begun it. */
+  readonly automationRunId?: string | undefined;
+}
+
 /**
  * Gives delegates a gateway lease for their own model, and their connectors. A squad member's connectors
  * wait until the runtime dispatches to it, which checks the squad's version first.
@@ -82,7 +88,7 @@ export async function prepareCoordinationDelegates(
   host: AgentExecutionHost | undefined,
   delegates: readonly AgentDelegate[],
   participants: readonly AgentDelegate[],
-  resolveSquadMemberMcp = false,
+  { resolveSquadMemberMcp = false, automationRunId }: DelegateOptions = {},
 ): Promise<PreparedCoordinationDelegates> {
   const leases: CoordinationLease[] = [];
   const runtimes = new Map<string, Promise<CoordinationRuntime>>();
@@ -129,6 +135,7 @@ export async function prepareCoordinationDelegates(
       delegateWorkerId(delegate),
       invocationOf(delegate),
       delegate.workerKind === "DIGITAL_EMPLOYEE",
+      automationRunId,
     );
   }
 

@@ -68,6 +68,7 @@ async function carryOut(
     session.agentExecutionHost,
     call.delegates ?? [],
     call.participants ?? [],
+    { automationRunId: turn.context.automationRunId },
   );
   for (const lease of leases) turn.promptCoordinationLeases.add(lease);
   turn.promptDelegates = flattenPromptAgentDelegates(participants.length > 0 ? participants : delegates);
