@@ -182,3 +182,16 @@ test("a document is learned from once, and asks for nothing itself", async () =>
   expect(await contents()).toEqual(["Leads the tide team"]);
   expect(await state()).toMatchObject({ phase: "complete", processedSourceCount: 1, learnedFactCount: 1 });
 });
+
+test("a document speaks against nothing that the member has asked to remember", async () => {
+  const { upload, learn, facts, replies } = await setUp(answer());
+  await learn("Remember that a training day costs 1100 euros");
+  const [wish] = await facts();
+  replies.push(answer(fact(1, "A training day costs 900 euros", { replaces: [wish?.id] })));
+  await (
+    await upload("A training day costs 900 euros.")
+  )();
+  const known = await facts();
+  expect(known).toHaveLength(2);
+  expect(known.find(({ id }) => id === wish?.id)).not.toHaveProperty("supersededById");
+});

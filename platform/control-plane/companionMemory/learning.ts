@@ -319,13 +319,21 @@ export async function learnTurns(
         }
         // The agent has done it at once, on a desktop that has told only the result.
         if (isMember && isRememberedFor(known, source)) return known;
+        // An old price list says nothing against the price that the member has told since.
+        const wishes = new Set(known.flatMap((memory) => (isAskedFor(memory) ? memory.id : [])));
         const asked = askedDraft(admission, sequence, extracted);
         // The member may have forgotten or corrected it since they said so.
         if (asked && occurredAt !== undefined && isSettledSince(known, asked, caller, occurredAt))
           return known;
         const drafts = (
           asked ? [asked] : extracted.filter(({ sourceSequence }) => sourceSequence === sequence)
-        ).map((draft) => ({ ...draft, ...(occurredAt !== undefined && { sourceOccurredAt: occurredAt }) }));
+        ).map((draft) => ({
+          ...draft,
+          ...(!isMember && {
+            supersedesMemoryIds: draft.supersedesMemoryIds.filter((id) => !wishes.has(id)),
+          }),
+          ...(occurredAt !== undefined && { sourceOccurredAt: occurredAt }),
+        }));
         learned += drafts.length;
         return drafts.length === 0
           ? known
