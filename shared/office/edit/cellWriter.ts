@@ -108,8 +108,8 @@ export class CellWriter {
     const pattern = this.#reader.formats.patternOf(like?.style ?? 0);
     if (needsFormat(format, pattern))
       return cell(part("v", String(value)), "", styleWithFormat(this.#parts, like?.style ?? 0, format));
-    // As where it is typed.
-    const isShare = kindOf(pattern) === "share" && kindOf(format) !== "share";
+    // As where it is typed: both 7 and 0.07 are 7% there.
+    const isShare = kindOf(pattern) === "share" && kindOf(format) !== "share" && Math.abs(value) >= 1;
     return cell(part("v", String(isShare ? Number((value / 100).toPrecision(15)) : value)));
   }
 

@@ -46,6 +46,9 @@ interface Place {
 const storedText = ({ hasMarker, hasSigns }: Place, { text, marker }: PassageLine): string =>
   hasSigns ? text : hasMarker ? text.replace(HEADING, "") : text.slice(marker.length);
 
+const PARAGRAPH_STYLE = /<w:pStyle\s[^<>]*>|<w:outlineLvl\s[^<>]*>/;
+/** Other headings are hardly longer. */
+const SHORT_LINE = 60;
 const HEADING = /^#{1,6} +/;
 
 /** Signs and numbers that nobody has typed stand only where a paragraph begins. */
@@ -252,6 +255,18 @@ class PassageEdit {
     this.#changes.replaceElement(place, place, rowLike(this.#xml.slice(row.start, row.end), cells));
   }
 
+  /** What is added to headings alone looks like the text below them. */
+  #bodyFor({ marker }: PassageLine, like: number): Paragraph | undefined {
+    const heading = this.#paragraphAt(this.#places[like]);
+    if (!heading || !HEADING.test(this.#old[like]?.marker ?? "") || HEADING.test(marker)) return undefined;
+    const { paragraphs } = this.#flow;
+    const first = paragraphs.indexOf(heading);
+    const lookOf = ({ start, end }: Paragraph) => PARAGRAPH_STYLE.exec(this.#xml.slice(start, end))?.[0];
+    return paragraphs
+      .slice(first + 1, first + 30)
+      .find((each) => !each.row && each.to - each.from > SHORT_LINE && lookOf(each) !== lookOf(heading));
+  }
+
   #addParagraph(line: PassageLine, nearest: readonly number[], last: number | undefined): void {
     const isLike = (at: number) => {
       const old = this.#old[at];
@@ -259,7 +274,7 @@ class PassageEdit {
     };
     const like = nearest.find(isLike) ?? nearest.find((at) => !this.#rowAt(at)) ?? 0;
     const [place, beside] = [this.#places[last ?? 0], this.#paragraphAt(this.#places[last ?? 0])];
-    const template = this.#paragraphAt(this.#places[like]);
+    const template = this.#bodyFor(line, like) ?? this.#paragraphAt(this.#places[like]);
     if (!place || !beside || !template) return;
     // No heading is typed with the signs that it is read with.
     const text = this.#places[like]?.hasMarker

@@ -257,6 +257,19 @@ test("words in cells keep their own brackets, signs and paths", async () => {
   ]);
 });
 
+test("whoever writes a text among numbers is told, and 0.07 is 7% where shares stand", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("S");
+  sheet.addRows([[12.5], [0.19]]);
+  sheet.getCell("A2").numFmt = "0%";
+  const file = new Uint8Array(await workbook.xlsx.writeBuffer());
+  expect(await editDocument(file, ".xlsx", { old: "A1: 12.5", new: "A1: 13,5" })).toMatchObject({
+    remark: expect.stringContaining("A1 holds a text now"),
+  });
+  const share = await edited(file, ".xlsx", { old: "A2: 19%", new: "A2: 0.07" });
+  expect(await documentText(share, ".xlsx")).toContain("A2: 7%");
+});
+
 const MERGED =
   "<w:tbl>" +
   ["<w:vMerge w:val='restart'/>|Deck|4", "<w:vMerge/>||5", "|Rail|6"]

@@ -179,10 +179,20 @@ export class SheetEdit {
       const own = at === row ? cell : rows.cell(at, column);
       const like = own ? this.#read(own) : { ...EMPTY, style: rows.styleAt(at, column) };
       const content = wanted === undefined ? text : formulaInRow(text, row, at);
-      rows.setCell(at, column, writer.write(cellReference({ row: at, column }), content, like, own));
+      const written = writer.write(cellReference({ row: at, column }), content, like, own);
+      rows.setCell(at, column, written);
+      this.#noteText(cellReference({ row: at, column }), written, like);
       this.#noteChange(at, column);
     }
     if (stored?.type === "text") this.#renamed.push({ row, column, old: stored.value, text });
+  }
+
+  /** Sums leave out what isn't a number, and nobody sees it. */
+  #noteText(name: string, written: string, { type }: StoredCell): void {
+    if (type === "number" && /t="inlineStr"[^]*>[^<]*\d[^<]*</.test(written))
+      this.remarks.push(
+        `${name} holds a text now, where numbers stand: write them as 1234.5, and dates as 2026-05-31.`,
+      );
   }
 
   #fillRow(rows: SheetRows, writer: CellWriter, { row, like, line }: NewRow): void {
@@ -204,7 +214,9 @@ export class SheetEdit {
       if (isOwn && formula === undefined)
         this.remarks.push(`${name} is a fixed value, while the row beside it has =${ownFormula}.`);
       const content = formula === undefined ? text : formulaInRow(formula, line.row, row);
-      rows.setCell(row, column, writer.write(name, content, style));
+      const written = writer.write(name, content, style);
+      rows.setCell(row, column, written);
+      this.#noteText(name, written, style);
     }
   }
 }
