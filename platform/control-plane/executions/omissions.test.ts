@@ -45,13 +45,17 @@ test("what an agent was refused stands beside its answer, and whoever goes on wi
   for (const text of texts) expect(prompt).toContain(text);
 });
 
-test("calls that nobody could allow are named, though nobody was asked", async () => {
+test.for([
+  [true, "UNATTENDED"],
+  // Its requester has chosen never to be asked.
+  [false, "REFUSED"],
+] as const)("steps about which nobody was asked are named; unwatched: %s", async ([isUnwatched, reason]) => {
   const { enqueue, run, report, queue } = await startTestRunner();
-  const id = enqueue({ worker: unattended(testTask("Count").worker) });
+  const id = enqueue({ isUnwatched, worker: unattended(testTask("Count").worker) });
   const messages = [refusal("run_command"), refusal("create_reminder", "TOOL_UNATTENDED")];
   await report(await run(), 1, { messages, outcome: { type: "SUCCEEDED", response: "Done" } });
   expect(queue.result(id).omissions).toEqual([
-    { reason: "UNATTENDED", tool: "run_command", count: 1 },
+    { reason, tool: "run_command", count: 1 },
     { reason: "UNATTENDED", tool: "create_reminder", count: 1 },
   ]);
 });

@@ -48,8 +48,9 @@ function withheldSteps(plane: ControlPlane, { record: { id } }: Execution): Omis
     [],
   );
 
-  // Nobody was asked about the others.
-  const isUnattended = taskOf(plane, id).worker.approvalPolicy === "never";
+  // Nobody was asked about the others. Whoever never wants to be asked in a conversation is there all the same.
+  const { worker, isUnwatched } = taskOf(plane, id);
+  const isUnattended = isUnwatched === true && worker.approvalPolicy === "never";
   const asked = steps.map(({ action }) => action);
   const refused = plane.sql.all`SELECT tool, content FROM execution_messages
     WHERE attempt_id = ${id} AND kind = 'TOOL_RESULT'
