@@ -134,7 +134,8 @@ export async function retainWords(
   const said = words.map((each) => {
     const place = settings.cloud ? "" : `: ${path.basename(file)}, line ${line}`;
     line += each.text.split("\n").length + 1;
-    return new Said(each, place);
+    // What another agent has asked for was typed by nobody, but is no pasted material either.
+    return new Said(parent && each.typed === "" ? { ...each, typed: undefined } : each, place);
   });
   const request = current === undefined ? undefined : said.pop();
   const retained = [
