@@ -30,6 +30,7 @@ test.each([
   ["Invoices go to Ms Berg now instead of Mr Kim.", true],
   ["Send no more copies to the bookkeeper.", true],
   ["Our bookkeeper has retired.", true],
+  ["Reports don't have to be in German any longer.", true],
   ["I have changed the prices, please calculate again.", false],
   ["The summary should be no longer than a page.", false],
   ["Cancel the meeting and draw bars instead of lines.", false],

@@ -10,7 +10,7 @@ const LASTING =
 
 /** Words with which people end or change what has held until then. A rule that is learned must also be unlearned. */
 const CHANGING = new RegExp(
-  String.raw`\b(?:any ?more|(?<!\b(?:be|get|mak(?:e|ing))\b.{0,30})any longer|no longer(?! than)|no more(?! than)|stop \w+ing|instead of .*\bnow|now\b.* instead)\b` +
+  String.raw`\b(?:any ?more|(?<!\b(?:get|mak(?:e|ing))\b.{0,30})any longer(?! than)|no longer(?! than)|no more(?! than)|stop \w+ing|instead of .*\bnow|now\b.* instead)\b` +
     String.raw`|\b(?:drop|cancel|forget|ignore) (?:the|that|this|our) (?:\w+ ){0,3}rule\b|\b(?:forget about|ignore what (?:I|we))\b` +
     // "I have changed the table" and "Mia has left a note" tell what was done.
     String.raw`|(?<!\b(?:I|you|files?|documents?|tables?|lines?|meeting) )\b(?:has|have) (?:left(?! (?:an?|some|out|comments?|notes?)\b)|retired|resigned|quit|changed|ended|expired|taken over|been (?:replaced|dropped|cancell?ed|abolished|raised|reduced))\b` +
