@@ -19,7 +19,8 @@ import {
   type ISectionOptions,
   type ParagraphChild,
 } from "docx";
-import { expect, onTestFinished, test } from "vitest";
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { openDesktopShell } from "../platform/desktop-shell/index.ts";
 import { startDocumentPrintBroker } from "../src/host/documents/documentPrintBroker.ts";
 
@@ -56,6 +57,20 @@ const letter: ISectionOptions = {
   ],
 };
 
+/** An address in the box at the top of a letter, as Word stores it, 5 cm below the page's edge. */
+const BOX = `<w:r><mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice Requires="wps">
+<w:drawing><wp:anchor><wp:positionH relativeFrom="page"><wp:posOffset>900000</wp:posOffset></wp:positionH>
+<wp:positionV relativeFrom="page"><wp:posOffset>1800000</wp:posOffset></wp:positionV><wp:extent cx="2880000" cy="1080000"/><wp:wrapTopAndBottom/>
+<a:graphic xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><a:graphicData><wps:wsp xmlns:wps="http://schemas.microsoft.com/office/word/2010/wordprocessingShape">
+<wps:spPr><a:prstGeom prst="rect"/></wps:spPr><wps:txbx><w:txbxContent><w:p><w:r><w:t>1 Quay Street</w:t></w:r></w:p></w:txbxContent></wps:txbx></wps:wsp>
+</a:graphicData></a:graphic></wp:anchor></w:drawing></mc:Choice><mc:Fallback><w:pict/></mc:Fallback></mc:AlternateContent></w:r>`;
+
+async function withBox(file: Document): Promise<Record<string, Uint8Array>> {
+  const parts = unzipSync(await Packer.toBuffer(file));
+  const xml = strFromU8(parts["word/document.xml"] ?? new Uint8Array());
+  return { ...parts, "word/document.xml": strToU8(xml.replace("<w:r>", `${BOX}<w:r>`)) };
+}
+
 test("a Word file is drawn with its letterhead, notes and page numbers on the pages where they belong", async () => {
   const folder = await mkdtemp(path.join(tmpdir(), "word-pages-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
@@ -72,11 +87,14 @@ test("a Word file is drawn with its letterhead, notes and page numbers on the pa
     sections: [letter],
     footnotes: { 1: note("Or Anna"), 2: note("Without tax") },
   });
-  const response = await fetch(environment["CORVANE_DOCUMENT_PRINT_ENDPOINT"] ?? "", {
-    method: "POST",
-    headers: { Authorization: `Bearer ${environment["CORVANE_DOCUMENT_PRINT_TOKEN"]}` },
-    body: new Uint8Array(await Packer.toBuffer(file)),
-  });
+  const print = (parts: Record<string, Uint8Array>) =>
+    fetch(environment["CORVANE_DOCUMENT_PRINT_ENDPOINT"] ?? "", {
+      method: "POST",
+      headers: { Authorization: `Bearer ${environment["CORVANE_DOCUMENT_PRINT_TOKEN"]}` },
+      body: zipSync(parts),
+    });
+  const parts = await withBox(file);
+  const response = await print(parts);
   const text = await runOfficeJob("text", [await response.bytes(), ".pdf"]);
   const pages = text.split(/^## Page \d+\n/m).slice(1);
   expect(
@@ -87,9 +105,14 @@ test("a Word file is drawn with its letterhead, notes and page numbers on the pa
         .trim(),
     ),
   ).toEqual([
-    "Miller & Sons Dear Ann,¹ Item … 1 Or Anna IBAN DE02",
+    "Miller & Sons 1 Quay Street Dear Ann,¹ Item … 1 Or Anna IBAN DE02",
     "Our offer Item … Sum² 2 Without tax Page 2 of 3",
     "Our offer Regards Page 3 of 3",
   ]);
   expect(text.match(/Line \d+\./g)).toHaveLength(80);
+
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  onTestFinished(() => warn.mockRestore());
+  // It would be missing.
+  expect((await print({ ...parts, "word/charts/chart1.xml": strToU8("<c/>") })).status).toBe(500);
 });

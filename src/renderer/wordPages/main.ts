@@ -68,11 +68,10 @@ body { margin: 0 }
 section.docx { isolation: isolate }
 section.docx { break-after: page; overflow: visible }
 section.docx:last-child { break-after: auto }
-section.docx > article:has(+ article) { margin-bottom: 0 }
 section.docx > footer { display: flex; flex-direction: column; justify-content: flex-end }
 section.docx > ol { z-index: 1; margin: 0; padding: 4pt 0 0; list-style: none }
 section.docx > ol::before { content: ""; display: block; width: 5cm; border-top: 0.5pt solid; margin-bottom: 3pt }
-.docx :is(header, footer) p:has(.docx-tab-stop) span { white-space: pre }
+.docx :is(header, footer) .on-one-line span { white-space: pre }
 .docx .goes-on { margin-top: 0 !important; text-indent: 0 !important; counter-increment: none !important }
 .docx .goes-on::before { content: none !important }
 .docx .note-number { vertical-align: super; font-size: 0.65em; line-height: 0 }`;
@@ -156,8 +155,6 @@ async function drawModels(file: WordFile, sections: readonly SectionLook[]) {
   return { pages, notes };
 }
 
-const ratios = new Map<string, number>();
-
 /** How high a font's lines are, which Word multiplies and a browser doesn't. */
 function lineRatio(font: string): number {
   const sample = document.createElement("div");
@@ -187,12 +184,16 @@ function correctLooks(root: ParentNode): void {
   for (const sheet of root.querySelectorAll("style")) sheet.textContent = asInWord(sheet.textContent);
   for (const element of root.querySelectorAll("[style]"))
     element.setAttribute("style", asInWord(element.getAttribute("style") ?? ""));
-  for (const paragraph of root.querySelectorAll("p")) {
-    const font = getComputedStyle(paragraph.querySelector("span") ?? paragraph).fontFamily;
-    const ratio = ratios.get(font) ?? lineRatio(font);
-    ratios.set(font, ratio);
-    paragraph.style.setProperty("--line", ratio.toFixed(3));
-  }
+  // Read before any is changed, or each would be styled anew.
+  const fonts = Array.from(root.querySelectorAll("p"), (paragraph) => {
+    const { fontFamily } = getComputedStyle(paragraph.querySelector("span") ?? paragraph);
+    return [paragraph, fontFamily] as const;
+  });
+  const ratios = new Map(
+    Array.from(new Set(fonts.map(([, font]) => font)), (font) => [font, lineRatio(font)]),
+  );
+  for (const [paragraph, font] of fonts)
+    paragraph.style.setProperty("--line", ratios.get(font)?.toFixed(3) ?? "1.2");
 }
 
 function numberNotes(root: ParentNode): void {
@@ -245,6 +246,8 @@ async function drawWord(base64: string): Promise<void> {
   await Promise.all(Array.from(document.images, (image) => image.decode().catch(() => undefined)));
   await new Promise((resolve) => setTimeout(resolve, TAB_STOPS_MS));
 
+  for (const tab of flow.querySelectorAll(":is(header, footer) .docx-tab-stop"))
+    tab.closest("p")?.classList.add("on-one-line");
   const noteElements = Array.from(models.at(-1)?.querySelectorAll("article > li") ?? []);
   const footnotes = file.footnotesPart?.notes.length ?? 0;
   const byMark = new Map(
@@ -280,6 +283,8 @@ async function drawWord(base64: string): Promise<void> {
     .filter((page) => !models.includes(page))
     .flatMap((page) => Array.from(page.querySelectorAll(":scope > article")));
   for (const model of models) model.remove();
+  // What is yet to come needs no layout.
+  flow.remove();
   let [at, isOnNewPage] = [0, true];
   for (const article of articles) {
     const blocks = Array.from(article.children) as HTMLElement[];
@@ -291,10 +296,12 @@ async function drawWord(base64: string): Promise<void> {
     isOnNewPage = end?.dataset["mark"] !== "section";
   }
   const endnotes = Array.from(byMark).flatMap(([mark, note]) =>
-    mark.startsWith("endnote") && into.querySelector(`[data-mark="${mark}"]`) ? (note as HTMLElement) : [],
+    mark.startsWith("endnote") && pager.pages.some((page) => page.querySelector(`[data-mark="${mark}"]`))
+      ? (note as HTMLElement)
+      : [],
   );
   for (const note of endnotes) pager.add(note);
-  flow.remove();
+  pager.end();
   finishPages(pager.pages);
 }
 

@@ -35,6 +35,7 @@ export class Pager {
     if (isFirst) this.#startPage(look, true);
     else {
       const body = look.cloneNode(false) as Element;
+      this.#body.setAttribute("style", `${this.#body.getAttribute("style") ?? ""}; margin-bottom: 0`);
       this.#body.after(body);
       this.#body = body;
     }
@@ -44,6 +45,8 @@ export class Pager {
     const section = this.#section;
     if (!section) return;
     this.#number = (isFirst ? section.startNumber : undefined) ?? this.#number + 1;
+    // Each measurement would lay all of them out again.
+    this.#page.remove();
     const isEven = this.#number % 2 === 0;
     const model = (isFirst && section.first) || (isEven && section.even) || section.other;
     this.#page = model.cloneNode(true) as HTMLElement;
@@ -58,6 +61,10 @@ export class Pager {
     );
     this.#body = look.cloneNode(false) as Element;
     this.#page.querySelector(":scope > article")?.replaceWith(this.#body);
+  }
+
+  end(): void {
+    this.#into.append(...this.pages);
   }
 
   #excess(): number {

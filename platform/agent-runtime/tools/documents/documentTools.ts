@@ -25,26 +25,46 @@ async function readPlace(place: Place, maxBytes?: number): Promise<Buffer<ArrayB
   return (await readBytes(file, place, maxBytes)) as Buffer<ArrayBuffer>;
 }
 
+interface ShownPages {
+  readonly pageCount: number;
+  /** As `data:` URLs. */
+  readonly images: readonly string[];
+}
+
+async function drawHere(
+  place: Place,
+  startPage: number,
+  maxPages: number,
+  signal: AbortSignal,
+): Promise<ShownPages | undefined> {
+  const bytes = await readPlace(place);
+  const pdf = extensionOf(place) === ".pdf" ? bytes : (await officePdf(bytes, place, signal))?.pdf;
+  if (!pdf) return undefined;
+  const { pageCount, images } = await runOfficeJob("pdfImages", [pdf, startPage, maxPages], signal).catch(
+    unreadable(place, signal),
+  );
+  return { pageCount, images: images.map((image) => `data:image/png;base64,${image.toBase64()}`) };
+}
+
 /** Office packages go through the workspace's preview; what it doesn't take is drawn here. */
-async function renderPages(place: Place, startPage: number, maxPages: number, { turn, signal }: ToolContext) {
+async function renderPages(
+  place: Place,
+  startPage: number,
+  maxPages: number,
+  { turn, signal }: ToolContext,
+): Promise<ShownPages> {
   const workspaceId = turn.session.settings.documentWorkspaceId;
-  if (!workspaceId || !canShowPages() || ![".docx", ".pptx", ".xlsx"].includes(extensionOf(place))) {
-    const bytes = await readPlace(place);
-    const pdf =
-      extensionOf(place) === ".pdf"
-        ? bytes
-        : ((await officePdf(bytes, place, signal)) ?? failConversion(place)).pdf;
-    const { pageCount, images } = await runOfficeJob("pdfImages", [pdf, startPage, maxPages], signal).catch(
-      unreadable(place, signal),
-    );
-    return { pageCount, images: images.map((image) => `data:image/png;base64,${image.toBase64()}`) };
-  }
+  const isPackage = [".docx", ".pptx", ".xlsx"].includes(extensionOf(place));
+  if (!workspaceId || !canShowPages() || !isPackage)
+    return (await drawHere(place, startPage, maxPages, signal)) ?? failConversion(place);
   const contentBase64 = (await readPlace(place, MAX_OFFICE_BYTES)).toString("base64");
   const name = path.basename(place.path, path.extname(place.path)) + extensionOf(place);
   const request = { workspaceId, name, contentBase64, startPage, maxPages };
   const response = await callBroker("PAGE", JSON.stringify(request), signal);
   if (!response.ok) {
     const code = await response.text();
+    const drawn = await drawHere(place, startPage, maxPages, signal);
+    if (drawn) return drawn;
     throw new ToolFailure(
       "TOOL_DOCUMENT_PAGES_UNAVAILABLE",
       `The pages of ${place.name} can't be shown (${code}). read_file gives its text.`,
