@@ -1,4 +1,8 @@
-import { CORVANE_MANAGE_AUTOMATION_METHOD } from "@corvane/client-sdk/automations/agentMethods.ts";
+import {
+  CORVANE_AUTOMATION_CONNECTORS_METHOD,
+  CORVANE_CREATE_AUTOMATION_METHOD,
+  CORVANE_MANAGE_AUTOMATION_METHOD,
+} from "@corvane/client-sdk/automations/agentMethods.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
@@ -55,4 +59,30 @@ test("what the user's automation does and when it runs isn't lost with a change 
   // Little of what the agent has read is left in a summary.
   for (const text of ["What does it do?", "/compact", "Count them"]) await runtime.prompt(session, text);
   expect(toolResults().at(-1)).toContain("You haven't read its instructions");
+});
+
+test("the card of a new automation names what it will use of colleagues' connectors, and only that is agreed to", async () => {
+  const use = { serverId: "s", target: "board-server", tools: ["post_notice"] };
+  const input = { title: "Notice", runbook: "Post it", schedule: "0 9 * * 5", executorName: "Clerk" };
+  const { cwd, runtime, settings } = await startConversation(
+    [{ tool: "create_automation", input }, "Done."],
+    {
+      answer(method) {
+        if (method === CORVANE_AUTOMATION_CONNECTORS_METHOD)
+          return { connectors: [{ ...use, name: "Board", ownerName: "Ann" }] };
+        return method === CORVANE_CREATE_AUTOMATION_METHOD
+          ? { id: "a", title: "Notice" }
+          : permit("allow_once")(method);
+      },
+    },
+  );
+  await runtime.call("initialize", {
+    clientCapabilities: { _meta: { corvane: { automationControl: { version: 9 } } } },
+  });
+  await runtime.prompt(await runtime.open(cwd, settings), "Post the notice each Friday");
+  const paramsOf = (name: string) => runtime.requests.find(({ method }) => method === name)?.params;
+  expect(JSON.stringify(paramsOf("session/request_permission"))).toContain(
+    "Board (Ann): post_notice, board-server",
+  );
+  expect(paramsOf(CORVANE_CREATE_AUTOMATION_METHOD)).toMatchObject({ connectorUse: [use] });
 });
