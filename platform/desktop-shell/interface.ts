@@ -124,7 +124,6 @@ export interface ApplicationEvents {
   "will-quit": [];
   "window-all-closed": [];
   "child-process-gone": [details: { type: "GPU" | "Browser" | "Utility"; reason: string; exitCode: number }];
-  resume: [];
 }
 
 export interface ShellApplication extends Events<ApplicationEvents> {

@@ -19,7 +19,6 @@ export interface ApplicationOptions {
   end(): Promise<void>;
 }
 
-const CLOCK_MS = 20_000;
 /** How long the process may keep running after shutdown has begun. */
 const EXIT_TIMEOUT_MS = 2000;
 
@@ -57,7 +56,6 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
     this.version = manifest.version;
     this.#languages = new PreferredLanguages(this.platform, environment);
     this.#obeySignals();
-    this.#watchClock();
   }
 
   get packaged(): boolean {
@@ -165,15 +163,5 @@ export class Application extends Emitter<ApplicationEvents> implements ShellAppl
       this.quit();
     });
     for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => this.quit());
-  }
-
-  /** The machine slept when its clock has gone on for much longer than a timer of this process. */
-  #watchClock(): void {
-    let last = Date.now();
-    setInterval(() => {
-      const now = Date.now();
-      if (now - last > 2 * CLOCK_MS) this.emit("resume");
-      last = now;
-    }, CLOCK_MS).unref();
   }
 }

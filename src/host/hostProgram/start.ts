@@ -1,4 +1,5 @@
 import path from "node:path";
+import { onSlept } from "@corvane/client-sdk/async/sleep.ts";
 import { resolveSharedCliConfigRoot } from "@corvane/node/cliConfigRoot.ts";
 import { executionFoldersRoot } from "@corvane/node/executionFolders.ts";
 import { withoutWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
@@ -73,13 +74,13 @@ function connectRequests(host: DesktopHost): void {
 
 function connectLifecycle(host: DesktopHost): void {
   const supervisor = host.use(hostSupervisor);
-  const removeResumeListener = host.shell.application.on("resume", () => {
+  const stopWaking = onSlept(() => {
     supervisor
       .ifLoaded((loaded) => loaded.wake())
       .catch((failure: unknown) => recordDesktopError("DESKTOP_HOST_RESUME_FAILED", failure));
   });
   host.quit.host.push(() => supervisor.ifLoaded((loaded) => whileInReach(host, loaded.prepareForQuit())));
-  host.quit.cleanup.push(removeResumeListener);
+  host.quit.cleanup.push(stopWaking);
 
   const restart = () =>
     supervisor.ifLoaded(async (loaded) => {

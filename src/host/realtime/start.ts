@@ -1,3 +1,4 @@
+import { onSlept } from "@corvane/client-sdk/async/sleep.ts";
 import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import type { DesktopRealtimeHubService } from "../../main/realtime/hubService.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
@@ -38,7 +39,7 @@ export const realtime: StartStep = {
       failureCode: "DESKTOP_REALTIME_CLOSE_FAILED",
       reconcile: (state) => hub.current?.reconcile(state),
     });
-    host.quit.cleanup.push(host.shell.application.on("resume", () => hub.current?.reconnect()));
+    host.quit.cleanup.push(onSlept(() => hub.current?.reconnect()));
     host.quit.realtime.push(() => hub.ifLoaded((service) => service.close()));
   },
 };

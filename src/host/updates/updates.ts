@@ -1,4 +1,5 @@
 import path from "node:path";
+import { onSlept } from "@corvane/client-sdk/async/sleep.ts";
 import { desktopInsecureHttpEnabled } from "../../main/shell/endpoints.ts";
 import { resolveDesktopUpdateSource } from "../../main/shell/applicationIdentity.ts";
 import { DesktopUpdateScheduler } from "../../main/updates/scheduler.ts";
@@ -93,8 +94,8 @@ export async function createDesktopUpdates(host: DesktopHost): Promise<DesktopUp
   if (previous?.kind === "failed") updater.fail(previous.reason);
   await scheduler.start(packaged && source.enabled);
 
-  const removeResumeListener = application.on("resume", () => void scheduler.resume());
-  host.quit.cleanup.push(() => scheduler.stop(), removeResumeListener, unsubscribe);
+  const stopResuming = onSlept(() => void scheduler.resume());
+  host.quit.cleanup.push(() => scheduler.stop(), stopResuming, unsubscribe);
   // Before anything can be downloaded.
   await cleanUp(host, cacheRoot, system);
   return { updater, scheduler };
