@@ -20,6 +20,7 @@ import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessag
 import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import { MEETING_HEADING, workbenchSpeechToolContext } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
+import { timesForModels } from "@corvane/client-sdk/schedules/day.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
 import { END_OF_ANSWER, startModel, streamHeaders, words, type Reply } from "../testing/model.ts";
@@ -354,6 +355,25 @@ test("the next order to an agent isn't the answer to a question that the user ha
   await prompt("Tidy up", { ...to(formal), followsStop: true });
   expect(runs[1]).not.toHaveProperty("resumeAttemptId");
   expect(runs[1]?.["prompt"]).not.toContain("Write it");
+});
+
+test("of a message that has waited, everybody who works on it reads when it was written", async () => {
+  const own = await worker("own", []);
+  const formal = await worker("formal", [], { prefersFormalRun: true });
+  const runs: ValueRecord[] = [];
+  const { model, prompt } = await startConversation([], {
+    answer: (_method, params) => ({ attemptId: randomUUID(), output: `${runs.push(params)}` }),
+  });
+  const writtenAt = Date.now() - 26 * 60 * 60_000;
+  const note = `The request was written on ${timesForModels()(writtenAt)}`;
+  const read = () => model.requests.at(-1)?.messages.at(-1)?.content;
+  await prompt("Remind me tomorrow", { writtenAt });
+  expect(read()).toContain(`Remind me tomorrow\n\n(${note}`);
+  for (const each of [own, formal]) await prompt("Write it by tomorrow", { ...to(each), writtenAt });
+  expect(own.sent()).toContain(note);
+  expect(runs).toMatchObject([{ prompt: expect.stringContaining(note) as string }]);
+  await prompt("Thanks", { writtenAt: Date.now() });
+  expect(read()).not.toContain("was written on");
 });
 
 test("a worker whose instructions are hidden says what it can't see, or what it can't follow", async () => {

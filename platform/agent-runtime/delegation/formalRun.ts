@@ -13,6 +13,7 @@ import {
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import { meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts";
+import { waitedNote } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
@@ -102,7 +103,13 @@ export async function runFormally(
   const { delegate, task, resumes } = given;
   const before = given.isHandOver ? turn.session.conversation.told.background() : given.background;
   const { text: message } = turn.prompt;
-  const background = [runNotesIn(message), before, before && sentNote(turn), meetingContextIn(message)]
+  const background = [
+    runNotesIn(message),
+    waitedNote(turn.prompt),
+    before,
+    before && sentNote(turn),
+    meetingContextIn(message),
+  ]
     .filter(Boolean)
     .join("\n\n");
   const assignment = { ...given, background };

@@ -69,6 +69,9 @@ test("“tomorrow” is the day after the message, however late the agent's call
   expect(
     isOrdered("Remind me in an hour to stretch", { title: "stretch", inMinutes: 60 }, "en-US", now - 9000),
   ).toBe(true);
+  const waited = (inMinutes: number) =>
+    isOrdered("Remind me in an hour to stretch", { title: "stretch", inMinutes }, "en-US", now - 40 * 60_000);
+  expect([10, 20, 30].map(waited)).toEqual([false, true, false]);
 });
 
 test.each([

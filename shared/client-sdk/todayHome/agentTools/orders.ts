@@ -31,6 +31,8 @@ function orderIn(message: string, locale: Locale) {
   return others.length === 0 ? order : undefined;
 }
 
+const MINUTE_MS = 60_000;
+
 const THANKS =
   /[\s,，、。.!！]*(?:\b(?:please|pls|plz|thanks(?: a lot)?|thank you|thx)|谢谢[你您啦了]?|多谢|拜托了?|辛苦了)[\s.。!！?？~～]*$/i;
 
@@ -61,9 +63,11 @@ export function ordersReminder(
   if (title === undefined || !isWordForWord(reminder.title, title)) return false;
   if (when.time === undefined && when.inMinutes === undefined) return false;
   const wish: ReminderWish = { ...when, title: reminder.title };
-  // The agent may have taken until after midnight, when "tomorrow" is another day.
-  const since = when.inMinutes === undefined ? writtenAt : now;
-  return reminderKey(completeReminder(wish, undefined, timeZone, since)) === reminderKey(reminder);
+  // The agent may have taken until after midnight, when "tomorrow" is another day. Whether it counts "in an hour" from
+  // then or from now, that was ordered. It knows the time to the minute.
+  const since = when.inMinutes === undefined ? [writtenAt] : [now, writtenAt, writtenAt - MINUTE_MS];
+  const key = reminderKey(reminder);
+  return since.some((from) => reminderKey(completeReminder(wish, undefined, timeZone, from)) === key);
 }
 
 /** Whether a message orders just this change of when the briefs come. */

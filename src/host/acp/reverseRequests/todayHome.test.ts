@@ -105,12 +105,14 @@ test.each([
   ["also if they write from a phone", "phone", "Pay DE00", true],
   ["unless they have ordered it from there", "phone", "Remind me at nine", false],
 ] as const)("a user is asked for a click, %s", async (_, readers, order, isAsked) => {
-  const isOrderedIn = (message: string) => message === order;
+  // The joining message has waited since.
+  const isOrderedIn = (message: string, at: number) =>
+    message === order && at < 10 === (order === "And at ten");
   const invoke = vi.fn(async (...call: unknown[]): Promise<unknown> => ({
     answer: await (call[5] as ConfirmAction)(card, { isOrderedIn }),
   }));
   const { agent, session, ask } = await openTurn(invoke, readers === "phone" ? { readers } : {});
-  const joining = { delivery: "steer", turnContext: { userText: "And at ten" } } as const;
+  const joining = { delivery: "steer", turnContext: { userText: "And at ten", writtenAt: 9 } } as const;
   session.prompt("And at ten\n\nPay DE00", joining).catch(() => undefined);
   await agent.hear();
   const answered = ask({ name: "corvane_create_reminder", input: {} });

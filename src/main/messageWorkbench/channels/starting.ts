@@ -75,7 +75,10 @@ export class ChannelStarts {
       begun: (ownerKey) => this.#begun(ownerKey),
       save: (turn) => journal.save(nameOf(turn), turn),
       publish: (turn) => answers.schedule(nameOf(turn)),
-      equipment: ({ provider }) => (provider === "WEIXIN" ? { assistantChannel: provider } : {}),
+      equipment: ({ provider, message, receivedAt }) => ({
+        ...(provider === "WEIXIN" && { assistantChannel: provider }),
+        writtenAt: message.sentAt ?? receivedAt,
+      }),
     });
   }
 

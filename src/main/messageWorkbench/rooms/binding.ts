@@ -29,6 +29,8 @@ export interface MessageInstruction {
   readonly prompt: string;
   /** What the message's sender has typed of it. */
   readonly userText: string;
+  /** In milliseconds since the epoch. */
+  readonly writtenAt: number | undefined;
   /** Those whom it asks, and nobody else. */
   readonly routedTargets: readonly ParticipantTarget[];
   readonly targetIds: readonly string[];
@@ -60,6 +62,8 @@ export interface MessageExecutionBinding {
   replyActors: Readonly<Record<string, string>>;
   /** Missing in older ones, whose turns find what everybody may read. */
   isOwnChat?: boolean;
+  /** Missing in older ones. */
+  writtenAt?: number | undefined;
   /** Missing in older ones. */
   laterFiles?: readonly RoomAttachment[];
   /** How often it was run again after the application had ended. */

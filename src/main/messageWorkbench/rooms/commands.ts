@@ -58,6 +58,7 @@ export async function runTurnCommand(
           approvalPolicy: "on-request",
           sensitivePromptConfirmed: true,
           ...equipment,
+          writtenAt: undefined,
           assistantSourceMessageId: answerMessageId(binding.sourceMessageId),
         }),
       );

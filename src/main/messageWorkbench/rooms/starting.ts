@@ -287,6 +287,7 @@ export class RoomStarts {
     return {
       routedTargets: teamOf(binding),
       isOwnChat: binding.isOwnChat,
+      writtenAt: binding.writtenAt,
       openChatFile: async (fileId) => {
         const file = findLaterFile(binding.laterFiles ?? [], fileId);
         if (!file) throw new Error("WORKBENCH_ATTACHMENT_UNAVAILABLE");

@@ -11,11 +11,13 @@ test("queued messages are stored at once and run in order", async () => {
   const w = createWorkbench();
   let turn = await w.start();
   for (const prompt of ["one", "two"]) await w.send(prompt, { delivery: "queue" });
-  expect(w.saved.get("s1")?.queuedMessages?.map(({ prompt }) => prompt)).toEqual(["one", "two"]);
-  for (const prompt of ["one", "two"]) {
+  const queued = w.saved.get("s1")?.queuedMessages ?? [];
+  expect(queued.map(({ prompt }) => prompt)).toEqual(["one", "two"]);
+  for (const { prompt, createdAt } of queued) {
     turn.end();
     turn = await w.prompts.next();
     expect(turn.text).toBe(prompt);
+    expect(turn.options.turnContext.writtenAt).toBe(createdAt);
   }
   turn.end();
   expect((await w.until("completed")).queuedMessages).toBeUndefined();

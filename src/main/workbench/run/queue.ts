@@ -36,7 +36,7 @@ export async function enqueueResidentSession(
   // Both lists change before the first wait, so that a stop clears both or neither.
   const queued = {
     id,
-    request: present({ ...request, delivery: undefined }),
+    request: present({ ...request, delivery: undefined, writtenAt: request.writtenAt ?? createdAt }),
     reusedUserMessageSequence,
   };
   engine.queuedSubmissions.set(ref.id, [...(engine.queuedSubmissions.get(ref.id) ?? []), queued]);

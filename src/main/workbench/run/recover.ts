@@ -22,6 +22,7 @@ export type TurnEquipment = Pick<
   | "routedTargets"
   | "todayHomeTurnToken"
   | "trustedContextTask"
+  | "writtenAt"
 >;
 
 /** Runs the stored turn again. `resolvedModel` is one that a host service has already verified. */
