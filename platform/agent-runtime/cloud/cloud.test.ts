@@ -117,17 +117,29 @@ test("a document that was sent is changed in the sandbox, and comes home as one"
   await writeFile(source, await sampleDocument());
   const attachment = { name: "report.docx", uri: pathToFileURL(source).href };
   const report = sandboxAttachmentPath(attachment);
+  const make = (file: string) => ({
+    tool: "run_script",
+    input: { files: [report], code: `out["${file}"] = zip.zipSync({ a: zip.strToU8("Report") });` },
+  });
   const { prompt, results, attached } = await startCloudConversation([
     { tool: "edit_file", input: { path: report, old: "| 华东 | 4890 |", new: "| 华东 | 5000 |" } },
     { tool: "read_file", input: { path: report } },
+    make(report),
+    make("Report.docx"),
+    make("other.docx"),
+    make("other.docx"),
     "Done.",
   ]);
   await prompt({ type: "resource_link", ...attachment });
   expect(results()).toEqual([
     expect.stringContaining("report.docx is changed in 1 place"),
     expect.stringContaining("| 华东 | 5000 |"),
+    expect.stringMatching(/report\.docx exists, and has more in it .* edit_file/),
+    expect.stringMatching(/report\.docx that was sent to you has more in it .* edit_file/),
+    "other.docx is written.",
+    "other.docx is written.",
   ]);
-  expect(attached()).toMatchObject([{ name: "report.docx" }]);
+  expect(attached()).toMatchObject([{ name: "report.docx" }, { name: "other.docx" }]);
 });
 
 test("a script works on the sandbox's files, and its results come home", async () => {

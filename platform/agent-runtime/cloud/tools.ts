@@ -4,12 +4,14 @@ import { mkdir, realpath, rm, writeFile as writeLocalFile } from "node:fs/promis
 import path from "node:path";
 import { SANDBOX_TOOLS } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { isString, isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { singleLine } from "../protocol/updates.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { namedScripts } from "../tools/commands/namedScripts.ts";
 import { refuseDocument } from "../tools/documents/documentJobs.ts";
 import { editedDocument, isEditedInPlace } from "../tools/documents/editedDocument.ts";
+import { CHANGE_IT, findSentOriginal, holdsMore } from "../tools/documents/writeDocument.ts";
 import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
@@ -18,7 +20,7 @@ import { keepRecipe, keptRecipes } from "../tools/files/recipes.ts";
 import { writeFileHeader } from "../tools/files/writeFile.ts";
 import { text } from "../tools/input.ts";
 import { generationTools, makeMedia, mediaName, savedText } from "../tools/media/mediaTools.ts";
-import { runOnFiles, runScriptHeader, scriptReport } from "../tools/scripts/runScript.ts";
+import { isOffice, runOnFiles, runScriptHeader, scriptReport } from "../tools/scripts/runScript.ts";
 import { defineTool, toToolFailure, ToolFailure, type Tool } from "../tools/tool.ts";
 import { deliverFiles } from "./delivery.ts";
 import { listedName, Sandbox, sandboxFailure, showSandboxScripts, textOf } from "./sandbox.ts";
@@ -123,6 +125,16 @@ const editFile = defineTool({
   },
 });
 
+/** What people have made isn't replaced by what a script's libraries keep of it, nor gets a namesake. */
+async function checkDocument({ session, signal }: Turn, name: string, old: Buffer): Promise<void> {
+  if (!isOffice(name)) return;
+  const isAsMade = (bytes: Buffer) => runOfficeJob("isAsMade", [bytes], signal);
+  const isOwn = session.conversation.made.get(name) === hash("sha256", old);
+  if (old.length > 0 && !isOwn && !(await isAsMade(old))) throw holdsMore(`${name} exists, and`, CHANGE_IT);
+  const sent = await findSentOriginal(session, name, isAsMade);
+  if (sent) throw holdsMore(`The ${sent.name} that was sent to you`, `${CHANGE_IT}, where it lies`);
+}
+
 /** The script runs on this computer, where it reaches nothing but copies. */
 const runScript = defineTool({
   ...runScriptHeader,
@@ -131,14 +143,18 @@ const runScript = defineTool({
     const { knownFiles } = turn.session;
     const sandbox = Sandbox.of(turn);
     const given = new Map<string, string>();
-    const { printed, written, readResults } = await runOnFiles(input, context, async (each) => {
+    const {
+      printed,
+      written: results,
+      readResults,
+    } = await runOnFiles(input, context, async (each) => {
       const name = sandbox.nameOf(each);
       const bytes = await sandbox.read(name);
       given.set(name, hash("sha256", bytes));
       return bytes;
     });
     const remarks: string[] = [];
-    for (const [each, content] of written) {
+    for (const [each, content] of results) {
       const name = sandbox.nameOf(each);
       const title = translate("write", { name });
       await permits.require("change", title, title, readResults);
@@ -150,9 +166,15 @@ const runScript = defineTool({
             "TOOL_FILE_CHANGED",
             scriptReport(`${name} exists, and this script wasn't given it. Take another name.`, remarks),
           );
+        await checkDocument(turn, name, old).catch((failure: unknown) => {
+          const { code, message } = toToolFailure(failure);
+          throw new ToolFailure(code, scriptReport(message, remarks));
+        });
         return { content };
       });
-      noteWritten(turn.session, name, hash("sha256", content));
+      const written = hash("sha256", content);
+      noteWritten(turn.session, name, written);
+      turn.session.record("files.made", { files: { [name]: written } });
       remarks.push(`${name} is written.`);
     }
     return { text: scriptReport(printed, remarks), shown: printed, output: { previewPaths: [] } };

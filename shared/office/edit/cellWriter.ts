@@ -7,19 +7,28 @@ import { dayNumber } from "@corvane/client-sdk/documents/spreadsheet/formulas/va
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
-import { REACHES_OUT, readCell, type Notation } from "../make/cellValues.ts";
+import { REACHES_OUT, readCell, type DecimalMark, type Notation } from "../make/cellValues.ts";
 import { UnsupportedEdit } from "./passage.ts";
 import type { SheetCell } from "./sheet.ts";
 import { paragraphLike } from "./structure.ts";
 import type { WorkbookParts } from "./workbookParts.ts";
 
-/** As agents read a workbook. */
-const NOTATION: Notation = {
-  decimals: { mark: ".", hasThree: true },
+const notation = (mark: DecimalMark): Notation => ({
+  decimals: { mark, hasThree: true },
   unsure: [],
   hasBrackets: true,
   isMonthFirst: undefined,
-};
+});
+/** As agents read a workbook. */
+const WITH_POINT = notation(".");
+/** As many of their users write. */
+const WITH_COMMA = notation(",");
+
+/** In some countries they are thousands, in others decimals. */
+const THREE_DIGITS = /^\D*[1-9]\d{0,2}[.,]\d{3}(?!\d|[.,]\d)/;
+
+/** Whether one may have taken the place of the other. */
+const isNear = (one: number, other: number) => Math.abs(Math.log10(Math.abs(one / other))) < 1;
 
 interface NumberAsWritten {
   readonly value: number;
@@ -79,6 +88,8 @@ function needsFormat(format: string, pattern: string | undefined): boolean {
 
 /** Words what agents write into cells as a workbook stores it. */
 export class CellWriter {
+  /** What it has taken for something that it may not be. */
+  readonly remarks: string[] = [];
   readonly #parts: WorkbookParts;
   readonly #reader: CellReader;
   readonly #check: (formula: string) => string | undefined;
@@ -102,7 +113,7 @@ export class CellWriter {
     if (/^=\s*[^=\s]/.test(text))
       return this.writeFormula(name, storedFormula(this.#checked(name, text.slice(1).trim())), like);
     if (/^(?:TRUE|FALSE)$/.test(text)) return cell(part("v", text === "TRUE" ? "1" : "0"), ' t="b"');
-    const number = this.#numberFor(text, like);
+    const number = this.#numberFor(name, text, like);
     if (!number) return cell(part("is", this.#words(text, old)), ' t="inlineStr"');
     const { value, format } = number;
     const pattern = this.#reader.formats.patternOf(like?.style ?? 0);
@@ -147,11 +158,28 @@ export class CellWriter {
     return paragraphLike(`<p>${stored}</p>`, text).slice(3, -4);
   }
 
-  #numberFor(text: string, like: StoredCell | undefined): NumberAsWritten | undefined {
+  #numberFor(name: string, text: string, like: StoredCell | undefined): NumberAsWritten | undefined {
     // What looks like a number there may be a code.
     const isCode = like?.type === "text" && this.#read(like.value) !== undefined;
     if (isCode || this.#reader.formats.patternOf(like?.style ?? 0) === "@") return undefined;
-    return this.#shownAs(text, like) ?? this.#read(text);
+    const shown = this.#shownAs(text, like);
+    if (shown) return shown;
+    const read = this.#read(text);
+    if (like?.type !== "number") return read;
+    const other = this.#read(text, WITH_COMMA);
+    return read && other && THREE_DIGITS.test(text)
+      ? this.#nearer(name, text, read, other, Number(like.value))
+      : (read ?? other);
+  }
+
+  /** "1.250" is thousands where 1300 stood. Commas always are, as agents read them. */
+  #nearer(name: string, text: string, read: NumberAsWritten, other: NumberAsWritten, beside: number) {
+    const isOther = isNear(other.value, beside);
+    if (isNear(read.value, beside) || (text.includes(",") && !isOther)) return read;
+    const [taken, left] = isOther && !text.includes(",") ? [other, read] : [read, other];
+    const plain = String(left.value).replace(/\.\d{3}$/, "$&0");
+    this.remarks.push(`${name} is ${taken.value} now, from “${text}”. Write ${plain} if that is meant.`);
+    return taken;
   }
 
   /** The number that such a cell shows as that text: 12 where its format says "12 kg", or -5 where it says "(5)". */
@@ -179,8 +207,8 @@ export class CellWriter {
     return this.#reader.show({ style, type: "number", value: String(value), lacksResult: false }).text.trim();
   }
 
-  #read(text: string): NumberAsWritten | undefined {
-    const { value, formula, format = "" } = readCell(text, NOTATION);
+  #read(text: string, written = WITH_POINT): NumberAsWritten | undefined {
+    const { value, formula, format = "" } = readCell(text, written);
     if (typeof value === "number") return { value, format };
     const [, year, month, day] = /^DATE\((\d+),(\d+),(\d+)\)$/.exec(formula ?? "") ?? [];
     if (!year) return undefined;

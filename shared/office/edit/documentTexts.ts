@@ -142,11 +142,17 @@ class PassageEdit {
     for (const [old, at] of pairs) {
       const line = at === undefined ? undefined : lines[at];
       if (old === undefined) this.#add(line as PassageLine, last);
-      else if (line) this.#change(old, line);
+      else if (line && !this.#isEmptied(old, line)) this.#change(old, line);
       else this.#remove(old);
       last = old ?? last;
     }
     for (const [{ start, end }, xml] of this.#parted) this.#changes.replaceElement(start, end, xml);
+  }
+
+  /** Whether only the sign or number of a list's item is left, which nobody has typed. */
+  #isEmptied(at: number, line: PassageLine): boolean {
+    const [marker = "", place] = [this.#old[at]?.marker.trim(), this.#places[at]];
+    return marker !== "" && place?.hasMarker === false && line.text.trim() === marker;
   }
 
   #paragraphAt(place: Place | undefined): Paragraph | undefined {
@@ -311,6 +317,33 @@ interface FoundFlow {
   readonly isCopy: boolean;
 }
 
+interface FoundPart {
+  readonly name: string;
+  readonly xml: string;
+  readonly found: readonly FoundFlow[];
+}
+
+const countOf = (parts: readonly FoundPart[]): number =>
+  parts
+    .flatMap(({ found }) => found)
+    .reduce((count, { isCopy, matches }) => count + (isCopy ? 0 : matches.length), 0);
+
+/** Whether nothing stands behind them on their last line. */
+const isWhole = ({ text }: TextFlow, places: readonly Place[]): boolean =>
+  /^\s*?(?:\n|$)/.test(text.slice(places.at(-1)?.to));
+
+/** Whoever gives "## Prices" means the heading, not the list's item "Prices include tax". */
+function preferWhole(parts: readonly FoundPart[]): readonly FoundPart[] {
+  const only = parts.map((part) => ({
+    ...part,
+    found: part.found.map((each) => ({
+      ...each,
+      matches: each.matches.filter((places) => isWhole(each.flow, places)),
+    })),
+  }));
+  return countOf(only) > 0 ? only : parts;
+}
+
 export function editTexts(
   read: ReadPart,
   names: readonly string[],
@@ -329,7 +362,7 @@ export function editTexts(
       return { name, xml, flows: [main, copies].map((flow) => ({ flow, folded: foldText(flow.text) })) };
     });
 
-  function findPassage(areMarkersTyped: boolean) {
+  function findPassage(areMarkersTyped: boolean): FoundPart[] {
     const margins = new Set<string>();
     return stored.map(({ name, xml, flows }) => {
       // Older programs draw a diagram by what was entered, others show it as it was drawn last.
@@ -344,12 +377,8 @@ export function editTexts(
     });
   }
 
-  const countOf = (parts: ReturnType<typeof findPassage>) =>
-    parts
-      .flatMap(({ found }) => found)
-      .reduce((count, { isCopy, matches }) => count + (isCopy ? 0 : matches.length), 0);
   const typed = findPassage(true);
-  const parts = countOf(typed) > 0 ? typed : findPassage(false);
+  const parts = countOf(typed) > 0 ? typed : preferWhole(findPassage(false));
   const count = countOf(parts);
   if (count === 0 || (count > 1 && !all)) return { count, parts: new Map() };
   const added = replacement.match(NOTE_MARK)?.find((mark) => !given.includes(mark));

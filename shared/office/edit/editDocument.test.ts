@@ -257,13 +257,29 @@ test("words in cells keep their own brackets, signs and paths", async () => {
   ]);
 });
 
+test.each([
+  ["1,300.00", "1.250", "1,250.00", /from “1.250”. Write 1.25 if/],
+  ["1,300.00", "1.250,50", "1,250.50", /^$/],
+  ["1.30", "1.250", "1.25", /^$/],
+  ["2.00", "2,400", "2,400.00", /Write 2.4 if/],
+])("where %s stood, %s is %s", async (old, given, text, remark) => {
+  const workbook = new ExcelJS.Workbook();
+  const cell = workbook.addWorksheet("S").getCell("A1");
+  cell.value = Number(old.replace(",", ""));
+  cell.numFmt = "#,##0.00";
+  const file = new Uint8Array(await workbook.xlsx.writeBuffer());
+  const edit = await editDocument(file, ".xlsx", { old: `A1: ${old}`, new: `A1: ${given}` });
+  expect(edit).toMatchObject({ remark: expect.stringMatching(remark) });
+  expect(await documentText((edit as { bytes: Uint8Array }).bytes, ".xlsx")).toContain(`A1: ${text}\n`);
+});
+
 test("whoever writes a text among numbers is told, and 0.07 is 7% where shares stand", async () => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("S");
   sheet.addRows([[12.5], [0.19]]);
   sheet.getCell("A2").numFmt = "0%";
   const file = new Uint8Array(await workbook.xlsx.writeBuffer());
-  expect(await editDocument(file, ".xlsx", { old: "A1: 12.5", new: "A1: 13,5" })).toMatchObject({
+  expect(await editDocument(file, ".xlsx", { old: "A1: 12.5", new: "A1: 13 or 14" })).toMatchObject({
     remark: expect.stringContaining("A1 holds a text now"),
   });
   const share = await edited(file, ".xlsx", { old: "A2: 19%", new: "A2: 0.07" });
@@ -315,6 +331,8 @@ test("headings with a typed number and items of an inner list are found as they 
   expect(await documentText(last, ".docx")).toBe(
     before.replace("Scope", "Works").replace("oak", "ash").replace("steel", "iron"),
   );
+  const emptied = await edited(last, ".docx", { old: item2.replace("steel", "iron"), new: "   -" });
+  expect(await documentText(emptied, ".docx")).not.toMatch(/iron|- *-/);
 });
 
 test.each([
@@ -326,6 +344,20 @@ test.each([
 ])("in a %s file, %s isn't replaced", async (extension, old, outcome) => {
   const file = (extension === ".docx" ? offer : prices) as Uint8Array;
   expect(await editDocument(file, extension, { old, new: "D3: 1" })).toEqual(outcome);
+});
+
+test("a heading is found beside an item that begins with the same word", async () => {
+  const letter = await zipOf({
+    "word/document.xml": [
+      '<w:outlineLvl w:val="0"/>|Terms',
+      '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>|Terms of payment',
+    ]
+      .map((each) => each.split("|"))
+      .map(([look, text]) => `<w:p><w:pPr>${look}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`)
+      .join(""),
+  });
+  const file = await edited(letter, ".docx", { old: "# Terms", new: "# Rules" });
+  expect(await documentText(file, ".docx")).toMatch(/^(?:# )?Rules\n[^]*Terms of payment/);
 });
 
 test("a workbook that was made from Markdown can still be made anew", async () => {

@@ -149,6 +149,7 @@ export class SheetEdit {
       const writer = new CellWriter(this.#parts, this.#reader, names, rows.prefix);
       for (const change of changes) this.#changeCell(rows, writer, change);
       for (const newRow of newRows) this.#fillRow(rows, writer, newRow);
+      this.remarks.push(...writer.remarks);
       return rows.toString();
     });
     for (const { old = "", text, ...position } of this.#renamed.splice(0))

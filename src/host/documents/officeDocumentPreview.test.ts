@@ -19,6 +19,7 @@ test("without an office suite, each file ends at its own fallback", async () => 
     [file("a.DOCX", await sampleDocument()), "HTML_SANDBOX content only, source"],
     [file("a.xlsx", await sampleWorkbook()), "HTML_SANDBOX source"],
     [file("broken.xlsx"), "DOWNLOAD source"],
+    [file("talk.potm"), "DOWNLOAD source"],
     [file("a.doc"), "DOWNLOAD "],
     [file("a.pdf"), "PDF "],
     [file("a.csv"), "TEXT "],

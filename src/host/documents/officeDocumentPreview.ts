@@ -1,4 +1,8 @@
-import { DOCX_MEDIA_TYPE, XLSX_MEDIA_TYPE } from "@corvane/client-sdk/files/documentPreview.ts";
+import {
+  DOCX_MEDIA_TYPE,
+  documentExtension,
+  XLSX_MEDIA_TYPE,
+} from "@corvane/client-sdk/files/documentPreview.ts";
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
@@ -124,7 +128,8 @@ export function createOfficeDocumentPreviewer(convert: Converter = convertInstal
       (viewer && isViewer(viewer)
         ? viewer
         : { ...(await previewLocally(workspaceId, file)), ...(await readComments(file)) });
-    const isAnnotated = includeAnnotationSource && /\.(?:pptx|docx|xlsx)$/i.test(file.name);
+    const isAnnotated =
+      includeAnnotationSource && /^\.(?:pptx|docx|xlsx)$/.test(documentExtension(file.name));
     return isAnnotated ? { ...preview, annotationSource: new Uint8Array(file.bytes) } : preview;
   };
 }

@@ -57,7 +57,12 @@ test("no bare text takes the name or the place of a document that somebody has s
   const write = (file: string) => ({ tool: "write_document", input: { path: file, content: "9 EUR" } });
   const copy = (source: string, file: string) => ({ tool: "copy_file", input: { source, path: file } });
   const { cwd, runtime, session, toolResults } = await startConversation([
-    [write("Offer.docx"), write("own.docx"), write("other.docx"), copy("template.docx", "letter.docx")],
+    [
+      write("Offer für Bo.docx"),
+      write("own.docx"),
+      write("other.docx"),
+      copy("template.docx", "letter.docx"),
+    ],
     [write("letter.docx"), { tool: "read_file", input: { path: "template.docx" } }],
     write("template.docx"),
     "Done.",
@@ -65,10 +70,12 @@ test("no bare text takes the name or the place of a document that somebody has s
   const sent = path.join(cwd, ".corvane-agentic/attachments/1");
   await mkdir(sent, { recursive: true });
   const theirs = await sampleDocument();
-  await writeFile(path.join(sent, "offer.docx"), theirs);
+  // As Mac computers write it.
+  const offer = "offer für Bo.docx".normalize("NFD");
+  await writeFile(path.join(sent, offer), theirs);
   await writeFile(path.join(sent, "own.docx"), await sealDocument(await wordFromMarkdown("8 EUR")));
   await writeFile(path.join(cwd, "template.docx"), theirs);
-  const links = ["offer.docx", "own.docx"].map((name) => ({
+  const links = [offer, "own.docx"].map((name) => ({
     type: "resource_link",
     name,
     uri: pathToFileURL(path.join(sent, name)).href,
@@ -77,7 +84,7 @@ test("no bare text takes the name or the place of a document that somebody has s
   await runtime.call("session/prompt", { sessionId: session, prompt });
   expect(toolResults()).toEqual([
     expect.stringMatching(
-      /offer\.docx that was sent to you .* copy_file, and change passages with edit_file/,
+      /^Failed: The offer .*docx that was sent to you .* copy_file, and change passages with edit_file/,
     ),
     "own.docx is written.",
     "other.docx is written.",

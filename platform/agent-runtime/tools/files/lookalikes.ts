@@ -5,7 +5,8 @@ import { usualSigns } from "@corvane/client-sdk/text/usualSigns.ts";
 import { isWithin } from "./paths.ts";
 
 const HAS_LOOKALIKES = /[\s'"`-]|\P{ASCII}/u;
-const asModelsWrite = (name: string) => usualSigns(name.normalize());
+/** Names that look the same are the same then. Mac computers store "ü" as two signs. */
+export const asModelsWrite = (name: string) => usualSigns(name.normalize());
 
 /**
  * Models write the usual blanks, quotes and accents where a name has others, such as the narrow blank before the "PM" of

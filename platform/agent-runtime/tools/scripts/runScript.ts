@@ -108,7 +108,8 @@ interface GivenFile {
   readonly version: string;
 }
 
-const isOffice = ({ path: file }: Place): boolean => isDocument(file) && !/\.(?:pdf|rtf)$/i.test(file);
+/** The libraries keep little of what they don't know in such a file. */
+export const isOffice = (file: string): boolean => isDocument(file) && !/\.(?:pdf|rtf)$/i.test(file);
 
 /** In the encoding and with the line ends that the file has, if the script has had it. */
 async function encode(
@@ -137,8 +138,7 @@ async function writeResult(
   const made = conversation.made.get(place.path);
   const bytes = isString(content) ? await encode(content, place, old?.bytes, context) : content;
   let replacement: Awaited<ReturnType<typeof replaceFile>>;
-  if (isOffice(place)) {
-    // The libraries keep little of what they don't know.
+  if (isOffice(place.path)) {
     const isMade = (_old: Uint8Array, version: string) => version === made;
     replacement = await replaceDocument(turn, place, bytes, isMade, [old?.version, made]);
   } else {

@@ -1,4 +1,5 @@
 import { createElement, type ComponentType } from "react";
+import { documentExtension } from "@corvane/client-sdk/files/documentPreview.ts";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { lazyScreen } from "../../start/lazyScreen.tsx";
 import type { ReadyResourcePreview } from "../types.ts";
@@ -30,5 +31,7 @@ const viewers: Partial<Record<ReadyResourcePreview["kind"], ComponentType<Viewer
 
 /** Nothing for a file that only its own application can show. */
 export function viewerFor({ kind, annotationSource }: ReadyResourcePreview, name: string) {
-  return kind === "DOWNLOAD" && annotationSource && /\.pptx$/i.test(name) ? SlidesViewer : viewers[kind];
+  return kind === "DOWNLOAD" && annotationSource && documentExtension(name) === ".pptx"
+    ? SlidesViewer
+    : viewers[kind];
 }
