@@ -492,6 +492,17 @@ test("the root's depth and time limits hold further down", async () => {
   expect(hurried.sent()).toContain("time limit is reached");
 });
 
+test("only a digital employee can offer to remember what is meant to last", async () => {
+  const sentences = ["Ms Berg does the invoices."];
+  const offer = { tool: "offer_to_remember", input: { sentences } };
+  const employee = await worker("employee", [offer, "Done."], { workerKind: "DIGITAL_EMPLOYEE" });
+  const agent = await worker("agent", [offer, "Done."]);
+  const { prompt } = await startConversation([]);
+  for (const each of [employee, agent]) await prompt("Ms Berg does the invoices. Write one.", to(each));
+  expect(employee.sent()).toContain("whether you may remember it");
+  expect(agent.sent()).not.toContain("whether you may remember it");
+});
+
 test("an employee's rejected answer is withdrawn and revised", async () => {
   const employee = await worker("employee", ["Fine.", "Rude.", "Polite."], {
     workerKind: "DIGITAL_EMPLOYEE",

@@ -62,6 +62,8 @@ export interface Settings {
   readonly model: ModelSettings | undefined;
   /** Nobody watches the work, and its folder was made for it alone. */
   readonly isBackground: boolean;
+  /** It works for a digital employee, and whoever has asked it can let that remember what they have said. */
+  readonly remembersRules: boolean;
   /** Model responses per user message. */
   readonly maxSteps: number;
   readonly goalTokenBudget: number;
@@ -182,6 +184,7 @@ export function readSettings(
     documentWorkspaceId: read("CORVANE_DOCUMENT_PAGE_WORKSPACE_ID"),
     model: readModel(read),
     isBackground: read("CORVANE_BACKGROUND_RUN") === "1",
+    remembersRules: read("CORVANE_REMEMBERS_RULES") === "1",
     ...readLimits(read),
     callableSkills: readNames(read, "CORVANE_CALLABLE_BUILTIN_SKILLS"),
     searchServices: readSearchServices(read),

@@ -309,6 +309,7 @@ const texts = {
   memorySearch: ["回想", "Look into the memory", "記憶を確認", "기억 살펴보기"],
   memorySave: ["记住", "Remember it", "記憶する", "기억하기"],
   memoryForget: ["忘记", "Forget it", "忘れる", "잊기"],
+  offerToRemember: ["提议记住", "Offer to remember it", "記憶することを提案", "기억하기 제안"],
   memoryImport: [
     "将 {name} 导入记忆",
     "Import {name} into the memory",

@@ -9,8 +9,8 @@ import { callEveryTool } from "../testing/everyTool.ts";
 const NEW_TOOL =
   'Name a new tool in ASKING or UNASKED here, and in GUARDED_TOOLS, KINDS, labels.ts and OWN_TOOLS: "Turns and tools" in docs/agents.md says where they are.';
 
-/** They plan, look for tools or end the work, so no rule binds them. */
-const NO_STEPS = ["call_tool", "find_tools", "finish", "update_plan"];
+/** They plan, look for tools, put something to the user or end the work, so no rule binds them. */
+const NO_STEPS = ["call_tool", "find_tools", "finish", "offer_to_remember", "update_plan"];
 
 /** Without the user's click they don't act. */
 const ASKING = [

@@ -22,6 +22,7 @@ import { finish } from "./finish.ts";
 import { knowledgeDocuments, knowledgeRead, knowledgeSearch } from "./knowledge/knowledgeTools.ts";
 import { analyzeMedia, localGenerationTools, transcribeAudio } from "./media/mediaTools.ts";
 import { memoryForget, memoryImport, memorySave, memorySearch } from "./memory/memoryTools.ts";
+import { offerToRemember, remembersRules } from "./memory/offerToRemember.ts";
 import { homeApprovalTools, homeTodoTools, homeTools } from "./home/homeTools.ts";
 import { keltTools } from "./kelt.ts";
 import { lookAtScreen } from "./lookAtScreen.ts";
@@ -159,6 +160,7 @@ export const TOOL_TABLE: readonly ToolRow[] = [
     topic: MEMORY,
     when: ({ session }) => !session.parent,
   },
+  { tools: [offerToRemember], when: remembersRules },
   {
     tools: [memoryImport],
     capability: "companionMemoryImport",

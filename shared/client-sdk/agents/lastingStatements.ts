@@ -1,10 +1,11 @@
+import { comparableMemoryContent, memoryTextOverlap } from "../digitalCompanion/memory/rules.ts";
 import { memoryRedaction, redactSecrets } from "../text/redaction.ts";
 
 const MAX_STATEMENTS = 5;
 const MAX_READ_LENGTH = 20_000;
 const MAX_STATEMENT_LENGTH = 1000;
 
-/** Words with which people state something that is meant to last. */
+/** Words with which people state something that is meant to last. They are some of many. */
 const LASTING =
   /\b(?:remember|always|never|from now on|prefers?|by default|keep in mind)\b|记住|牢记|以后|今后|从现在起|总是|一律|永远|偏好|喜欢|默认|覚えて|今後|これからは|次回から|次からは|常に|好み|기억|앞으로|다음부터|이제부터|항상|선호/i;
 
@@ -37,24 +38,47 @@ const CUSTOMARY = new RegExp(
 const CALLED = /^(?:\s*\[@?[^\]\n]{1,100}\]\(mention:[^)\n]{1,200}\))+[\s,，:：]*/gm;
 const MENTION = /\[(@?[^\]\n]{1,100})\]\(mention:[^)\n]{1,200}\)/g;
 
-/**
- * What a message says that is meant to last, word for word. Nothing that looks like a credential is in it. Put together,
- * one on each line, the statements give themselves again.
- */
-export function lastingStatements(message: string): string[] {
+/** "Dr. Berg" and "z. B." go on. */
+const SENTENCE_END =
+  /(?<=[。！？；\n])|(?<=[!?])\s|(?<=(?<!(?:^|[^\p{L}])(?:\p{L}|Dr|Mr|Mrs|Ms|Prof|St|Nr|No|ca|bzw|vs))\.)\s/u;
+
+/** What looks like a credential is in none of them. */
+function partsOf(text: string, separator: string | RegExp): string[] {
   // As a whole: a private key has many lines, and only the first says what it is.
-  const text = redactSecrets(message.slice(0, MAX_READ_LENGTH), memoryRedaction)
+  return redactSecrets(text.slice(0, MAX_READ_LENGTH), memoryRedaction)
     .replace(CALLED, "")
-    .replace(MENTION, "$1");
-  return text
-    .split(/(?<=[。！？；\n])|(?<=[.!?])\s/)
-    .map((sentence) => sentence.trim())
-    .filter(
-      (sentence) =>
-        (endsRule(sentence) || LASTING.test(sentence) || CUSTOMARY.test(sentence)) &&
-        !/[?？]$/.test(sentence) &&
-        !sentence.includes(memoryRedaction.mask),
-    )
-    .slice(0, MAX_STATEMENTS)
+    .replace(MENTION, "$1")
+    .split(separator)
+    .map((part) => part.trim())
+    .filter((part) => part !== "" && !part.includes(memoryRedaction.mask));
+}
+
+const soundsLasting = (sentence: string): boolean =>
+  !/[?？]$/.test(sentence) && (endsRule(sentence) || LASTING.test(sentence) || CUSTOMARY.test(sentence));
+
+/** How much of a sentence stands in what was quoted, or the other way round. */
+const SAME_SENTENCE = 0.75;
+const MIN_QUOTED_LENGTH = 4;
+
+/**
+ * What a message says that is meant to last, word for word: the sentences that an employee who has read it has `quoted`,
+ * and those that sound so, as not every model quotes them.
+ */
+export function lastingStatements(message: string, quoted: readonly string[] = []): string[] {
+  const isLong = (text: string) => text.length >= MIN_QUOTED_LENGTH;
+  const quotations = quoted.map(comparableMemoryContent).filter(isLong);
+  const isQuoted = (sentence: string) => {
+    const said = comparableMemoryContent(sentence);
+    return isLong(said) && quotations.some((each) => memoryTextOverlap(said, each) >= SAME_SENTENCE);
+  };
+  const sentences = partsOf(message, SENTENCE_END);
+  const chosen = new Set(
+    [...sentences.filter(isQuoted), ...sentences.filter(soundsLasting)].slice(0, MAX_STATEMENTS),
+  );
+  return [...chosen]
+    .toSorted((one, other) => sentences.indexOf(one) - sentences.indexOf(other))
     .map((sentence) => sentence.slice(0, MAX_STATEMENT_LENGTH).toWellFormed());
 }
+
+/** The statements that somebody has shared, one on each line. */
+export const sharedStatements = (shared: string): string[] => partsOf(shared, "\n").slice(0, MAX_STATEMENTS);

@@ -45,6 +45,9 @@ export interface EmployeeMemory extends MemoryContent {
   readonly updatedAt: string;
 }
 
+/** The tool by which a digital employee names such words, as its input has them. */
+export const OFFER_TO_REMEMBER = "offer_to_remember";
+
 /** What a message to digital employees says that is meant to last. Only its writer sees it, until they share it. */
 export interface MemoryOffer {
   /** The message's, in its conversation. */

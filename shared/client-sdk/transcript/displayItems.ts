@@ -1,3 +1,4 @@
+import { OFFER_TO_REMEMBER } from "../agents/memory.ts";
 import { isString, valueAt } from "../validation/values.ts";
 import { WORKBENCH_FOLLOWUP_START_PREFIX } from "../workbench/messageIds.ts";
 import { isCallNamed, dropMirroredPendingCalls, hideCoordinatorScaffolding } from "./entryPasses.ts";
@@ -11,11 +12,13 @@ function isVisible(entry: TranscriptEntry): boolean {
   if (entry.kind === "status") return isStatusNotice(entry.message);
   if (entry.kind === "thought") return /\S/.test(entry.text);
   if (entry.kind === "plan") return entry.entries.length > 0;
-  // The plan, the compaction notice and the attachment that these calls produce say it all.
+  // The plan, the compaction notice, the attachment and the question that these calls produce say it all.
   if (entry.kind === "tool") {
     return (
       entry.toolCall.status !== "completed" ||
-      !["update_plan", "context_compaction", "attachment_upload"].some((name) => isCallNamed(entry, name))
+      !["update_plan", "context_compaction", "attachment_upload", OFFER_TO_REMEMBER].some((name) =>
+        isCallNamed(entry, name),
+      )
     );
   }
   if (entry.kind !== "agent-message") return true;

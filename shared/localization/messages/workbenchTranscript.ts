@@ -194,6 +194,12 @@ export const workbenchTranscriptMessages = defineMessages({
     "モデルに再接続",
     "모델에 다시 연결",
   ],
+  "desktop.workbench.transcript.action.offer_to_remember": [
+    "提议记住",
+    "Offer to remember it",
+    "記憶することを提案",
+    "기억하기 제안",
+  ],
   "desktop.workbench.transcript.action.request_user_input": [
     "向你提问",
     "Question for you",

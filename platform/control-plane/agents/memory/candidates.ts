@@ -1,4 +1,4 @@
-import { endsRule, lastingStatements } from "@corvane/client-sdk/agents/lastingStatements.ts";
+import { endsRule, sharedStatements } from "@corvane/client-sdk/agents/lastingStatements.ts";
 import type { MemoryContent } from "@corvane/client-sdk/agents/memory.ts";
 
 /** What a person should look at before an employee acts on it. */
@@ -7,7 +7,7 @@ const SENSITIVE =
 
 /** Of what its writer shares with the employee. */
 export const extractCandidates = (author: string, shared: string): MemoryContent[] =>
-  lastingStatements(shared).map((statement) => ({
+  sharedStatements(shared).map((statement) => ({
     memoryType: "CORE",
     subject: author,
     predicate: "stated",

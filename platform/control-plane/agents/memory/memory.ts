@@ -9,7 +9,7 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/employeeMemory.ts";
 import { shareScores } from "../../documents/text/ranking.ts";
 import { indexTerms, queryTerms } from "../../documents/text/terms.ts";
-import { executionQueue } from "../../executions/services.ts";
+import { executionQueue, executionResources } from "../../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../../module.ts";
 import { provide } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -191,6 +191,15 @@ export const employeeMemory = controlPlaneModule({
     "forget-unshared": FORGET_UNSHARED,
   },
   provides: [
+    // Others' requesters have nobody who would ask them.
+    provide(
+      executionResources,
+      () =>
+        ({ workerKind, source }) =>
+          workerKind === "DIGITAL_EMPLOYEE" && source.type === "DIRECT"
+            ? { runtimeEnvironment: { CORVANE_REMEMBERS_RULES: "1" } }
+            : {},
+    ),
     provide(
       employeeContextSections,
       (plane) => (scope, id, _readerIds, brief) => renderMemory(plane, scope, id, brief),

@@ -44,7 +44,7 @@ interface OpenTurn {
 }
 
 /** Messengers give their messages ids, as automations do; a page's message has one only beside a running turn. */
-const isFromElsewhere = ({ messageId = "workbench:" }: UserMessageEntry): boolean =>
+export const isFromElsewhere = ({ messageId = "workbench:" }: UserMessageEntry): boolean =>
   !messageId.startsWith("workbench:");
 
 /** The answered turns of a conversation, without those that hold an excluded message. */

@@ -230,7 +230,7 @@ test("with a control plane that can't tell what is open to everybody, an employe
 
 test("what is shared of a turn yields its candidates once, and only promoted ones are remembered", async () => {
   const { agents, id, employee, owner, client, tenantId, wait } = await startEmployee();
-  const text = "请记住周报一律用中文。以后用 password=hunter2secret 登录。帮我订机票。";
+  const text = "周报一律用中文。\n以后用 password=hunter2secret 登录。";
   const turn = {
     employeeIds: [employee],
     sourceSessionId: "s",
@@ -246,7 +246,7 @@ test("what is shared of a turn yields its candidates once, and only promoted one
   expect(await propose()).toEqual([]);
   await propose(true);
   const candidates = await propose(true);
-  expect(candidates).toMatchObject([{ summary: "请记住周报一律用中文。" }]);
+  expect(candidates).toMatchObject([{ summary: "周报一律用中文。" }]);
   const context = () => agents.prepareDigitalEmployeeContext(id, employee, "写周报", undefined, false);
   expect(await context()).not.toContain("一律用中文");
   await agents.promoteMemory(id, candidates[0]?.id ?? "", 1);

@@ -1,8 +1,8 @@
 import { lastingStatements } from "@corvane/client-sdk/agents/lastingStatements.ts";
-import type { MemoryOffer } from "@corvane/client-sdk/agents/memory.ts";
-import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
+import { OFFER_TO_REMEMBER, type MemoryOffer } from "@corvane/client-sdk/agents/memory.ts";
+import { isCount, isTextList, present, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { delegateWorkerId } from "@corvane/client-sdk/workbench/delegates.ts";
-import { typedText } from "@corvane/client-sdk/workbench/history.ts";
+import { typedText, type StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchMemoryConsolidationNotice } from "../../../shared/workbench/notifications.ts";
 import { withDirectReports, type AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { report } from "../engine/failures.ts";
@@ -24,7 +24,16 @@ function forget(engine: WorkbenchEngine, session: SessionHead, sourceSequence: n
   if (kept.size === 0) engine.memoryConsolidations.delete(session.id);
 }
 
-/** Puts what sounds lasting to its writer, if digital employees have worked on it. */
+/** What the employees have read in the message that is meant to last. */
+const quotedIn = (history: readonly StructuredHistoryEntry[], afterSequence: number): string[] =>
+  history.flatMap((entry) => {
+    if (entry.sequence <= afterSequence || entry.kind !== "tool") return [];
+    const { name, input } = entry.toolCall;
+    const sentences = name === OFFER_TO_REMEMBER && valueAt(input, "sentences");
+    return isTextList(sentences) ? sentences : [];
+  });
+
+/** Puts what is meant to last to its writer, if digital employees have worked on it. */
 export function offerToRemember(
   engine: WorkbenchEngine,
   { head, history }: LiveSession,
@@ -33,7 +42,7 @@ export function offerToRemember(
 ): void {
   const message = history.findLast(({ sequence }) => sequence === sourceSequence);
   if (message?.kind !== "user-message" || !engine.ports.digitalEmployeeMemoryConsolidator) return;
-  const statements = lastingStatements(typedText(message));
+  const statements = lastingStatements(typedText(message), quotedIn(history, message.sequence));
   if (statements.length === 0) return;
   const invoked = invokedDigitalEmployees(history, message.sequence, delegates);
   const ids = new Set([
