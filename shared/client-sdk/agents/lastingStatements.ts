@@ -35,7 +35,7 @@ const CUSTOMARY = new RegExp(
 );
 
 /** Whoever is only called isn't part of what is said. */
-const CALLED = /^(?:\s*\[@?[^\]\n]{1,100}\]\(mention:[^)\n]{1,200}\))+[\s,，:：]*/gm;
+const CALLED = /^(?:\s*\/formal(?=\s))?(?:\s*\[@?[^\]\n]{1,100}\]\(mention:[^)\n]{1,200}\))+[\s,，:：]*/gm;
 const MENTION = /\[(@?[^\]\n]{1,100})\]\(mention:[^)\n]{1,200}\)/g;
 
 /** "Dr. Berg" and "z. B." go on. */
