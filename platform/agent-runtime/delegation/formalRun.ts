@@ -4,6 +4,7 @@ import * as z from "zod/mini";
 import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { runNotesIn } from "@corvane/client-sdk/automations/prompt.ts";
 import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { waitedNote } from "@corvane/client-sdk/schedules/waited.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateActor,
@@ -13,7 +14,6 @@ import {
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import { meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts";
-import { waitedNote } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
@@ -105,7 +105,7 @@ export async function runFormally(
   const { text: message } = turn.prompt;
   const background = [
     runNotesIn(message),
-    waitedNote(turn.prompt),
+    waitedNote(turn.prompt.writtenAt, Date.now()),
     before,
     before && sentNote(turn),
     meetingContextIn(message),

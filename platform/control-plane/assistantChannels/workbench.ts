@@ -418,6 +418,7 @@ export class CloudMessageWorkbench {
             ...history.flatMap(({ role, said }) => (role === "USER" ? said : [])),
             { text: userText },
           ]),
+          writtenAt: stored.message.sentAt ?? stored.receivedAt,
           source: { type: ASSISTANT_SOURCE, id: String(stored.id) },
           runtimeId: SANDBOX_RUNTIME_ID,
           isUnwatched: true,

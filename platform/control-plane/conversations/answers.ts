@@ -181,6 +181,7 @@ export function answerNext(
       ],
     ),
     userText: joinUserTexts([...earlierAsked, ...asked]),
+    writtenAt: asked[0]?.createdAt,
     subject: withAskedBefore(
       [...asked, ...references].map(({ text }) => text).join("\n"),
       earlierAsked.map(({ text }) => text),

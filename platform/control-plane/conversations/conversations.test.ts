@@ -56,6 +56,37 @@ test("a list of all conversations goes on behind its first page", async () => {
   expect(listed.at(-1)?.id).toBe(id);
 });
 
+test("a worker learns when a message, the answer to its question and a task's description were written", async () => {
+  const { plane, scope, read, send, run, report, pass } = await start();
+  const assignees = [{ type: "AGENT", id: (await read()).session.target.workerId }] as const;
+  const minutes = 60_000;
+  const written = plane.now();
+  await send("Remind me in two hours");
+  pass(10 * minutes);
+  const asked = await run();
+  expect(asked.writtenAt).toBe(written);
+  const question = { kind: "CLARIFICATION", prompt: "Of what?" } as const;
+  await report(asked, 1, { outcome: { type: "ASKED", sessionId: "s", ...question, questions: [] } });
+  const answered = plane.now();
+  await send("Of tomorrow's call");
+  pass(10 * minutes);
+  const resumed = await run();
+  expect(resumed.resume).toMatchObject({ writtenAt: answered });
+  await report(resumed, 1, { outcome: { type: "SUCCEEDED", response: "Done" } });
+
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const records = plane.service(workItemRecords);
+  const item = records.create(caller, { title: "Plan", description: "Send it tomorrow", assignees });
+  const described = plane.now();
+  const told = () => records.describe(caller, { kind: "WORK_ITEM", id: item.id })?.text;
+  const time = '"at":"Mon, 2026-05-04';
+  expect(told()).not.toContain(time);
+  pass(24 * 60 * minutes);
+  expect(told()).toContain(time);
+  records.start(caller, item);
+  expect((await run()).writtenAt).toBe(described);
+});
+
 test("a worker knows what stands in the task or project that its member refers to, also when they ask on", async () => {
   const { plane, scope, send, run, report } = await start();
   const client = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", ...scope });

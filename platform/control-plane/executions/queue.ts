@@ -230,7 +230,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
             AND record ->> 'requesterId' = ${requester.actorId} AND record ->> 'runtimeId' = ${chosen}`,
         );
         if (begun) return begun.record;
-        const stored = taskOf(plane, attemptId);
+        const stored = { writtenAt: Date.parse(record.createdAt), ...taskOf(plane, attemptId) };
         const caller = actAs(plane, requester);
         // What somebody else has typed is no word of the new requester.
         const task = caller.actorId === record.requesterId ? stored : { ...stored, userText: "" };

@@ -48,7 +48,11 @@ export interface Control {
   waitsFor?: string | undefined;
   lease?: Lease | undefined;
   /** The agent session to go on with, and the answer that it waits for once there is one. */
-  resume?: { readonly sessionId: string; readonly knowsUntil?: string | undefined } & Partial<HumanAnswer>;
+  resume?: {
+    readonly sessionId: string;
+    readonly knowsUntil?: string | undefined;
+    readonly answeredAt?: number;
+  } & Partial<HumanAnswer>;
   lostLeases: number;
   /** It may have acted outside its folder, so it is never restarted by itself. */
   hasEffects: boolean;

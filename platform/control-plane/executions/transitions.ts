@@ -132,7 +132,7 @@ export function awaitDecision(plane: ControlPlane, execution: Execution): void {
 /** Goes on with the response to what it has asked. */
 export function answer(plane: ControlPlane, execution: Execution, given: HumanAnswer): void {
   const { control } = execution;
-  control.resume &&= { ...control.resume, ...given };
+  control.resume &&= { ...control.resume, ...given, answeredAt: plane.now() };
   closeHumanRequest(plane, execution, { status: "RESOLVED", ...given });
   requeue(plane, execution);
 }

@@ -111,6 +111,13 @@ export const hasEntriesSince = (
     AND type IN (SELECT value FROM json_each(${JSON.stringify(types)})) AND record ->> 'occurredAt' > ${since}` !==
   undefined;
 
+/** When its description was last written. */
+export function describedAt({ sql }: ControlPlane, { id, createdAt }: WorkItem): string {
+  const change = sql.get`SELECT record FROM work_timeline
+    WHERE work_item_id = ${id} AND type = 'DESCRIPTION_CHANGED' ORDER BY position DESC LIMIT 1`;
+  return change ? parseRecord<StoredEntry>(change).occurredAt : createdAt;
+}
+
 /** An item always has one, its creation. */
 export const latestEntry = ({ sql }: ControlPlane, workItemId: string): StoredEntry =>
   parseRecord(

@@ -7,9 +7,9 @@ import {
   addEntry,
   announceChange,
   callerActor,
+  describedAt,
   subscribeAutomatically,
   subscriberIds,
-  type StoredEntry,
 } from "./activity.ts";
 import { addComment, commentTextsBy } from "./collaboration/commentStore.ts";
 import { listCurrentFiles } from "./files/versions.ts";
@@ -44,11 +44,7 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
     }),
   deliver: ({ actorId }, item, fileIds) =>
     plane.transaction(() => deliverFiles(plane, item, actorId, fileIds)),
-  describedAt: ({ id, createdAt }) => {
-    const change = plane.sql.get`SELECT record FROM work_timeline
-      WHERE work_item_id = ${id} AND type = 'DESCRIPTION_CHANGED' ORDER BY position DESC LIMIT 1`;
-    return change ? parseRecord<StoredEntry>(change).occurredAt : createdAt;
-  },
+  describedAt: (item) => describedAt(plane, item),
   files: (caller, item) => listCurrentFiles(plane, caller, item),
   subscribers: (item) => subscriberIds(plane, item),
   choices: (caller, text, request) => {

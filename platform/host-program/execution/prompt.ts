@@ -115,6 +115,7 @@ export function promptFor(
         unwatched: isUnwatched,
         timeLimitMs: Math.max(0, (timeoutMs ?? DEFAULT_EXECUTION_TIMEOUT_MS) - elapsedMs),
         userText: isResumed ? resume?.userText : userTextOf(assignment),
+        writtenAt: isResumed ? resume?.writtenAt : assignment.writtenAt,
         requester: requesterOf(assignment),
         instructions: instructionsOf(assignment, repository),
       },

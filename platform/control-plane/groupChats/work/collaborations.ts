@@ -160,6 +160,7 @@ function enqueue(
     },
     prompt: withBackground(files.notes.join("\n"), prompt),
     userText: userTextOf({ text: request.prompt, userText: request.userText }),
+    writtenAt: startedAt,
     source: { type: SOURCE, id },
     runtimeId: runtimeId ?? undefined,
     isUnwatched: true,

@@ -1,3 +1,4 @@
+import { hasWaited } from "@corvane/client-sdk/schedules/waited.ts";
 import {
   earlierLine,
   earlierText,
@@ -11,14 +12,16 @@ import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { readableAnswer } from "../../executions/omissions.ts";
+import { memberTimeZone } from "../../account/services.ts";
 import { executionQueue, type TaskRequest } from "../../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { saidTimesFor } from "../../models/today.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
 import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { filesElsewhereNotes } from "../files/versions.ts";
 import type { ReferencedDocuments } from "../files/documents.ts";
-import { hasEntriesSince } from "../activity.ts";
+import { describedAt, hasEntriesSince } from "../activity.ts";
 import { presenter } from "../presenter.ts";
 import { toldDescription } from "../fullText.ts";
 import { toldStatus } from "../requests.ts";
@@ -101,6 +104,18 @@ function tellReports(plane: ControlPlane, items: readonly WorkItem[], others: re
       ? whole
       : [brief, "(What people have said there is missing here.)"].filter(Boolean).join("\n\n"),
   );
+}
+
+/** What an item's description says. "By tomorrow" counts from when it was written, which is told if that is long ago. */
+export function descriptionLine(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  text = earlierText(toldDescription(item)),
+): string {
+  const at = describedAt(plane, item);
+  const isOld = hasWaited(Date.parse(at), plane.now(), plane.service(memberTimeZone)(caller));
+  return earlierLine(item.identifier, text, isOld ? { at: saidTimesFor(plane, caller)(at) } : {});
 }
 
 const section = (heading: string, lines: readonly string[]) =>
@@ -219,7 +234,7 @@ export function describeItem(
       ? section(`It is a part of ${parent.identifier}`, [
           parent.title,
           ...(parent.description
-            ? [earlierLine(parent.identifier, earlierText(toldDescription(parent, false)))]
+            ? [descriptionLine(plane, caller, parent, earlierText(toldDescription(parent, false)))]
             : []),
           // People correct there what the description says.
           ...(around.length > 0
@@ -309,7 +324,7 @@ export function workPrompt(
     readonly documents?: ReferencedDocuments;
   },
 ) {
-  const { identifier, title, dueDate, assignees } = item;
+  const { title, dueDate, assignees } = item;
   const description = toldDescription(item);
   const { actor } = presenter(plane, caller);
   // A comment may be no more than its files.
@@ -318,7 +333,9 @@ export function workPrompt(
   const lead = [
     title,
     // Whoever asks in a comment hasn't written it now, so what the workspace's rules refuse there can be left out.
-    ...(request && description ? [instruction ? earlierLine(identifier, description) : description] : []),
+    ...(request && description
+      ? [instruction ? descriptionLine(plane, caller, item, description) : description]
+      : []),
     ...(dueDate ? [`Due: ${dueDate}`] : []),
     // Those who have written there may not be all.
     ...(assignees.length > 0
@@ -356,5 +373,12 @@ export function workPrompt(
     ...textsOf(plane, caller, item),
     ...own.filter((each) => each !== asked),
   ];
-  return { prompt, userText: joinUserTexts(ownWords, "first") };
+  const asking = comments.find(({ id }) => id === commentId);
+  // What is said to start the work has just been written.
+  const writtenAt = asking ? asking.updatedAt : instruction ? undefined : describedAt(plane, item);
+  return {
+    prompt,
+    userText: joinUserTexts(ownWords, "first"),
+    ...(writtenAt !== undefined && { writtenAt: Date.parse(writtenAt) }),
+  };
 }

@@ -6,11 +6,10 @@ import { findProject, listProjectResources } from "../../projects/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { listWorkerFiles, missingFilesNote } from "../files/versions.ts";
 import { presenter } from "../presenter.ts";
-import { toldDescription } from "../fullText.ts";
 import { toldStatus } from "../requests.ts";
 import type { ToldReference, WorkItem } from "../services.ts";
 import { findItem, visibleItems } from "../store.ts";
-import { describeItem } from "./prompt.ts";
+import { describeItem, descriptionLine } from "./prompt.ts";
 
 const MAX_TOLD_ITEMS = 1000;
 
@@ -32,8 +31,7 @@ export function describeReference(
   if (kind === "WORK_ITEM") {
     const item = findItem(plane, caller, id);
     if (!item) return undefined;
-    const { identifier, title } = item;
-    const description = toldDescription(item);
+    const { title, description } = item;
     const { files: all, missing } = listWorkerFiles(plane, caller, item);
     // They come again with each question.
     const files = filesWithRoom(all);
@@ -41,7 +39,7 @@ export function describeReference(
     const project = item.projectId === undefined ? undefined : findProject(plane, caller, item.projectId);
     const lead = [
       `${title} (${stateOf(item)})`,
-      ...(description ? [earlierLine(identifier, earlierText(description))] : []),
+      ...(description ? [descriptionLine(plane, caller, item)] : []),
     ];
     const filesNote = missingFilesNote(plane, caller, item, files.length, all.length + missing);
     return { text: describeItem(plane, caller, item, project, lead, filesNote), files };
