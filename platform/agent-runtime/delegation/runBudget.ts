@@ -1,3 +1,4 @@
+import { awakeMs, setAwakeTimeout } from "@corvane/client-sdk/async/sleep.ts";
 import type { DelegateRunBudget } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Translate } from "../texts/messages.ts";
 
@@ -11,7 +12,7 @@ export class RunBudget implements Disposable {
   #remainingMs: number;
   #runningSince = 0;
   #waits = 0;
-  #clock: NodeJS.Timeout | undefined;
+  #stopClock = (): void => {};
 
   constructor({ maxDurationMs }: DelegateRunBudget, translate: Translate) {
     this.#remainingMs = maxDurationMs;
@@ -25,8 +26,8 @@ export class RunBudget implements Disposable {
 
   async waitForUser<Result>(reply: Promise<Result>): Promise<Result> {
     if (this.#waits++ === 0) {
-      clearTimeout(this.#clock);
-      this.#remainingMs -= performance.now() - this.#runningSince;
+      this.#stopClock();
+      this.#remainingMs -= awakeMs() - this.#runningSince;
     }
     try {
       return await reply;
@@ -36,12 +37,12 @@ export class RunBudget implements Disposable {
   }
 
   #startClock(): void {
-    this.#runningSince = performance.now();
+    this.#runningSince = awakeMs();
     const exhaust = () => this.#exhausted.abort(new Error(this.#translate("runTimeBudget")));
-    this.#clock = setTimeout(exhaust, Math.max(0, this.#remainingMs)).unref();
+    this.#stopClock = setAwakeTimeout(exhaust, this.#remainingMs);
   }
 
   [Symbol.dispose](): void {
-    clearTimeout(this.#clock);
+    this.#stopClock();
   }
 }

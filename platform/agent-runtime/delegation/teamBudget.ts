@@ -1,3 +1,4 @@
+import { setAwakeTimeout } from "@corvane/client-sdk/async/sleep.ts";
 import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
 import { costOfCall, type ModelPricing } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -9,8 +10,6 @@ export type Spending = Readonly<
 >;
 
 const DURATION = /^P(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:([\d.]+)S)?)?$/;
-/** Longer timers fire at once. */
-const MAX_TIMER_MS = 2 ** 31 - 1;
 
 function durationMs(duration: string): number {
   const [, days = 0, hours = 0, minutes = 0, seconds = 0] = DURATION.exec(duration) ?? [];
@@ -25,7 +24,7 @@ export class TeamBudget implements Disposable {
   readonly #translate: Translate;
   readonly #exhausted = new AbortController();
   readonly #spent = { maxTokens: 0, maxToolCalls: 0, maxCost: 0 };
-  #clock: NodeJS.Timeout | undefined;
+  #stopClock: (() => void) | undefined;
 
   constructor(limits: DelegationLimits, depth: number, translate: Translate) {
     this.limits = limits;
@@ -40,8 +39,10 @@ export class TeamBudget implements Disposable {
 
   /** The time counts from the first dispatch. */
   startClock(): void {
-    const delay = Math.min(durationMs(this.limits.maxWallClock), MAX_TIMER_MS);
-    this.#clock ??= setTimeout(() => this.#exhaust("maxWallClock"), delay);
+    this.#stopClock ??= setAwakeTimeout(
+      () => this.#exhaust("maxWallClock"),
+      durationMs(this.limits.maxWallClock),
+    );
   }
 
   charge(
@@ -66,6 +67,6 @@ export class TeamBudget implements Disposable {
   }
 
   [Symbol.dispose](): void {
-    clearTimeout(this.#clock);
+    this.#stopClock?.();
   }
 }

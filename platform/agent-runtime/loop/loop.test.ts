@@ -8,6 +8,7 @@ import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../testing/conversation.ts";
 import { END_OF_ANSWER, streamHeaders, words, type Reply } from "../testing/model.ts";
+import { sleepEnvironment, sleepOvernight } from "../testing/runtime.ts";
 import { shorten, tokensOfText } from "./tokens.ts";
 
 /** Sends one chunk and then stalls until the connection is closed. */
@@ -373,6 +374,26 @@ test("work that nobody watches waits for its model up to its time limit, and the
   expect(runtime.said()).toBe("Done.");
   await expect(limited(1_000)).rejects.toThrow(/\(MODEL_UNREACHABLE: HTTP 408\)/);
   expect(model.requests).toHaveLength(10);
+});
+
+test("a model that has begun its first answer is waited for", async () => {
+  const begun: Reply = (response) => response.writeHead(200, streamHeaders).end(words("So"));
+  const away = Array.from({ length: 6 }, () => refusal(408, "", { "retry-after": "0.01" }));
+  const { prompt, model } = await startConversation([begun, ...away, "Done."]);
+  expect(await prompt("Talk")).toEqual({ stopReason: "end_turn" });
+  expect(model.requests).toHaveLength(8);
+});
+
+test("nights with the lid closed are taken off no time limit, and don't count as broken answers", async () => {
+  const cutOff: Reply = async (response) => {
+    response.writeHead(200, streamHeaders).write(words("So"));
+    await sleepOvernight(runtime);
+    response.destroy();
+  };
+  const { prompt, runtime } = await startConversation([cutOff, cutOff, cutOff, "Done."], {
+    environment: sleepEnvironment,
+  });
+  expect(await prompt("Go", { unwatched: true, timeLimitMs: 600_000 })).toEqual({ stopReason: "end_turn" });
 });
 
 test("the wait for a model is over with its answer's first piece", async () => {

@@ -1,3 +1,4 @@
+import { awakeTimeout } from "@corvane/client-sdk/async/sleep.ts";
 import { DEFAULT_MCP_TIMEOUT_MS } from "@corvane/client-sdk/connectors/input.ts";
 import type { McpTool } from "@corvane/client-sdk/connectors/records.ts";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
@@ -65,7 +66,7 @@ export class McpConnection {
   }
 
   #deadline(): AbortSignal {
-    return AbortSignal.timeout(this.server._meta?.["corvane/timeoutMs"] ?? DEFAULT_MCP_TIMEOUT_MS);
+    return awakeTimeout(this.server._meta?.["corvane/timeoutMs"] ?? DEFAULT_MCP_TIMEOUT_MS);
   }
 
   async open(): Promise<void> {

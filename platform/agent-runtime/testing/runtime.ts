@@ -136,6 +136,24 @@ export class Runtime {
   }
 }
 
+const SLEEP = `process.on("SIGUSR2", () => {
+  const { now } = Date;
+  Date.now = () => now() + 10 * 3_600_000;
+  console.error("Woke up");
+})`;
+
+/** For a program that `sleepOvernight` is to meet. */
+export const sleepEnvironment = {
+  NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(SLEEP)}`,
+};
+
+/** As when the lid is closed for ten hours: the clock has gone on, and timers haven't. */
+export async function sleepOvernight({ child }: Runtime): Promise<void> {
+  const woken = once(child.stderr ?? child, "data");
+  child.kill("SIGUSR2");
+  await woken;
+}
+
 export async function startRuntime({ script, environment, answer }: Options = {}): Promise<Runtime> {
   const folder = await temporaryFolder();
   const scriptFile = path.join(folder, "script.json");

@@ -13,6 +13,7 @@ type Listener = (sleptMs: number) => void;
 
 const listeners = new Set<Listener>();
 let awake = 0;
+let sleeps = 0;
 let seenAt = Date.now();
 let plannedAt = -Infinity;
 
@@ -40,6 +41,7 @@ export function noticeSleep(): boolean {
     awake += Math.max(0, passed);
     return false;
   }
+  sleeps += 1;
   for (const listener of listeners)
     queueMicrotask(() => {
       if (listeners.has(listener)) listener(passed);
@@ -52,6 +54,12 @@ export function onSlept(listener: Listener): () => void {
   noticeSleep();
   listeners.add(listener);
   return () => void listeners.delete(listener);
+}
+
+/** How often the computer has slept, to be compared with an earlier count. */
+export function sleepCount(): number {
+  noticeSleep();
+  return sleeps;
 }
 
 /** Time in which the computer was awake, to be compared with an earlier one: for all limits on work. */
@@ -70,4 +78,11 @@ export function setAwakeTimeout(run: () => void, delayMs: number): () => void {
   };
   plan();
   return () => clearTimeout(timer);
+}
+
+/** As `AbortSignal.timeout`, for limits on work. */
+export function awakeTimeout(delayMs: number): AbortSignal {
+  const limit = new AbortController();
+  setAwakeTimeout(() => limit.abort(new DOMException("The time is up", "TimeoutError")), delayMs);
+  return limit.signal;
 }

@@ -2,6 +2,7 @@ import { constants, copyFile, mkdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import * as z from "zod/mini";
+import { awakeMs } from "@corvane/client-sdk/async/sleep.ts";
 import {
   IMAGE_ASPECT_RATIOS,
   VIDEO_ASPECT_RATIOS,
@@ -136,12 +137,12 @@ export async function makeMedia(context: ToolContext, { path: _path, ...request 
     callMedia(context, "generate_media", { operation }, schema);
   /** It is paid for by now, so a hiccup must not lose it. */
   async function persist<Result>(operation: object, schema: Schema<Result>): Promise<Result> {
-    const end = Date.now() + MAX_SILENCE_MS;
+    const end = awakeMs() + MAX_SILENCE_MS;
     for (let wait = FIRST_POLL_MS; ; wait = Math.min(wait * 2, MAX_POLL_MS))
       try {
         return await call(operation, schema);
       } catch (failure) {
-        if (!isPassing(failure) || Date.now() > end) throw failure;
+        if (!isPassing(failure) || awakeMs() > end) throw failure;
         await delay(wait, undefined, { signal: context.signal });
       }
   }

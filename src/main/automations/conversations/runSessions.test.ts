@@ -61,9 +61,9 @@ test.each([
   else expect(told).toBeUndefined();
 });
 
-test("while the application is closed, a run's time limit stands still", () => {
+test("while the application is closed or the computer sleeps, a run's time limit stands still", () => {
   const at = (minutes: number, entries: readonly object[]) =>
-    entries.map((entry) => ({ ...entry, at: minutes }));
+    entries.map((entry) => ({ ...entry, at: minutes * 60_000 }));
   const [first, next] = [turn("automation-run:1"), turn("automation-run:1:1")];
   const history = [
     ...at(0, first),
@@ -71,8 +71,9 @@ test("while the application is closed, a run's time limit stands still", () => {
     ...at(60, [cutOff]),
     ...at(61, next),
     ...at(63, [step]),
-    ...at(70, [cutOff]),
+    ...at(663, [step]),
+    ...at(670, [cutOff]),
   ];
   const session = { state: "failed", history } as unknown as StoredWorkbenchSession;
-  expect(workedMs(session, { id: "1", attempt: 1 })).toBe(7);
+  expect(workedMs(session, { id: "1", attempt: 1 })).toBe(17 * 60_000);
 });
