@@ -1,4 +1,5 @@
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/groupChats/records.ts";
 import type { MeetingCommand } from "@corvane/client-sdk/meetings/commands.ts";
 import { readWorkbenchMeetingContext } from "@corvane/client-sdk/meetings/workbenchContext.ts";
@@ -214,6 +215,61 @@ test("of pictures with one name, an agent in a task or room knows which came wit
   expect((await askInRoom(started, room.id, id, [], "6")).prompt).toMatch(
     /your folder may hold older ones".*image.png \([^)]*, attached\)"/,
   );
+});
+
+test("asked about a receipt before it is sent, an agent in a task, chat or room doesn't take an earlier one", async () => {
+  const started = await start();
+  const { plane, caller, scope, api, run, report, wait } = started;
+  const { id } = await api.createAgentV1(testAgent("Scout"));
+  const lacksFile = async () => {
+    const lease = await run();
+    await report(lease, 1, { outcome: { type: "SUCCEEDED", response: "Noted" } });
+    return lease.prompt.includes("No file came with this request");
+  };
+  const store = async (owner = { type: "ACTOR", id: scope.actorId }) => {
+    wait(1000);
+    const file = { fileName: "receipt.pdf", mediaType: "application/pdf", content: Buffer.from("30") };
+    return (await storeFile(plane, caller, owner, file)).id;
+  };
+
+  const item = plane.service(workItemRecords).create(caller, { title: "Expenses" });
+  const ask = async (fileIds: string[] = []) => {
+    wait(1000);
+    const blocks = [{ kind: "PARAGRAPH", text: "What does this receipt come to?" }] as const;
+    const author = { type: "MEMBER", id: caller.actorId } as const;
+    const comment = addComment(plane, item, { author, blocks, mentions: [] }, fileIds);
+    enqueueWork(plane, caller, item, { id }, { type: "WORK_ITEM_COMMENT", id: comment.id }, {});
+    return lacksFile();
+  };
+  const owner = { type: WORK_ITEM_FILE_OWNER, id: item.id };
+  await store(owner);
+  const ofTask = [await ask(), await ask(), await ask([await store()])];
+  await store(owner);
+  expect([...ofTask, await ask()]).toEqual([false, true, false, false]);
+
+  const { id: chatId } = await api.createConversationV1({ workerId: id, title: "Expenses" });
+  const write = (fileIds: string[], context: ConversationContext[] = []) => {
+    const said = { role: "USER", text: "And this one?", state: "COMMITTED", fileIds, context } as const;
+    for (const chat of selectConversations(plane, fragment`id = ${chatId}`)) appendMessage(plane, chat, said);
+    for (const chat of selectConversations(plane, fragment`id = ${chatId}`)) answerNext(plane, caller, chat);
+    return lacksFile();
+  };
+  const ofChat = [
+    await write([await store()]),
+    await write([]),
+    await write([], [{ kind: "WORK_ITEM", id: item.id }]),
+  ];
+  expect(ofChat).toEqual([false, true, false]);
+
+  const room = await openRoom(started, [{ id, type: "AGENT" }], []);
+  const askThere = async (number: string) =>
+    (await askInRoom(started, room.id, id, [], number)).prompt.includes("No file came with this request");
+  const message = { content: "The taxi", orchestrationInputs: {} };
+  await api.sendGroupChatMessageV1(room.id, { ...message, clientMessageId: "1", fileIds: [await store()] });
+  const justSent = await askThere("2");
+  wait(1000);
+  postAsWorker(plane, caller, room.id, { type: "AGENT", id, content: "30 euros" });
+  expect([justSent, await askThere("3")]).toEqual([false, true]);
 });
 
 test("in a room, an agent goes on from the version that somebody has corrected, and can open the others", async () => {

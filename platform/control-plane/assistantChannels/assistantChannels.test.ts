@@ -233,7 +233,7 @@ test("in the cloud, each message goes on with the files that were sent and made 
   expect(given()).toMatchObject([{ name: "letter.txt" }, { name: "theirs.txt" }]);
   // Else an earlier file would pass for one that follows its question.
   const prompts = [provider.requests[0], provider.requests.at(-1)].map((request) => JSON.stringify(request));
-  expect(prompts.map((text) => text.includes("None of the attached files came with"))).toEqual([false, true]);
+  expect(prompts.map((text) => text.includes("No file came with this request"))).toEqual([false, true]);
   await write("I have corrected it", ["letter.txt"]);
   await vi.waitFor(() => expect(said).toHaveLength(3));
   expect(given()).toMatchObject([{ name: "letter.txt", length: 1 }, { name: "theirs.txt" }]);

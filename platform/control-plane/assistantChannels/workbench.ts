@@ -130,10 +130,6 @@ const MORE_FILES_WAIT_MS = 2500;
 /** Services take no answer to a message that is older. The conversation has it. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
 
-/** "What does this receipt come to?" is often sent before the receipt, and an earlier one would pass for it. */
-const NO_FILE_YET =
-  "None of the attached files came with this request. If it speaks of a new one, that hasn't arrived yet: say so, and take no earlier one for it.";
-
 const ASSISTANT: WorkerProfile = {
   id: "00000000-0000-7000-8000-000000000002",
   name: "Assistant",
@@ -404,7 +400,6 @@ export class CloudMessageWorkbench {
     const background = [
       ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
       ...files.notes,
-      ...(hasFiles || files.fileIds.length === 0 ? [] : [NO_FILE_YET]),
     ];
     const prompt = withBackground(background.join("\n"), text || "(files only)");
     plane.transaction(() => {
@@ -423,7 +418,8 @@ export class CloudMessageWorkbench {
           runtimeId: SANDBOX_RUNTIME_ID,
           isUnwatched: true,
           inputFileIds: files.fileIds,
-          sentFileIds: fileIds,
+          // Of those that couldn't be fetched, the text tells.
+          sentFileIds: hasFiles && fileIds.length === 0 ? undefined : fileIds,
         },
       );
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${execution.id}

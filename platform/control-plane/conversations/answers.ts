@@ -162,10 +162,7 @@ export function answerNext(
   const sentFileIds = asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence));
   const files = filesToGoOnWith(plane, filesOf(plane, id), sentFileIds);
   const references = referencesOf(plane, caller, earlier, asked);
-  const inputFileIds = [
-    ...files.fileIds,
-    ...references.flatMap(({ files: told }) => told.map((file) => file.id)),
-  ];
+  const referredIds = references.flatMap(({ files: told }) => told.map((file) => file.id));
   const timeOf = saidTimesFor(plane, caller);
   const answers = plane.service(executionQueue).answersIn(caller, id);
   const earlierAsked = earlier.filter(({ role }) => role === "USER");
@@ -188,8 +185,11 @@ export function answerNext(
     ),
     source: { type: CONVERSATION_SOURCE, id },
     runtimeId: runtimeId ?? undefined,
-    inputFileIds,
-    sentFileIds,
+    inputFileIds: [...files.fileIds, ...referredIds],
+    // Those of a task that the message refers to belong to it.
+    sentFileIds: asked.some(({ context }) => context.length > 0)
+      ? [...sentFileIds, ...referredIds]
+      : sentFileIds,
   });
   plane.sql.run`UPDATE conversations SET attempt_id = ${execution.id}, answered_sequence = ${last.sequence}
     WHERE id = ${id}`;

@@ -1,4 +1,5 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { NO_FILE_YET } from "@corvane/client-sdk/files/missingFile.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { ExecutionInput } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { findFile, listFiles } from "../files/fileStore.ts";
@@ -42,8 +43,8 @@ const NAMELESS = /^image\.\w+$/i;
  * Asked what "this" says, an agent would take any of its files for the one that came with the question, and asked for a
  * price, any of two lists of one name for the one that holds.
  */
-function attachedNotes(files: readonly FileRecord[], sentIds: readonly string[]): string[] {
-  const sent = files.filter(({ id }) => sentIds.includes(id));
+function attachedNotes(files: readonly FileRecord[], sentIds: readonly string[] | undefined): string[] {
+  const sent = files.filter(({ id }) => sentIds?.includes(id));
   if (sent.length > 0 && sent.length === files.length) return [];
   const byName = Map.groupBy(files, ({ fileName }) => fileName);
   const lastOfSeveral = [...byName.values()].flatMap((namesakes) => {
@@ -58,7 +59,9 @@ function attachedNotes(files: readonly FileRecord[], sentIds: readonly string[])
   };
   const note = (start: string, named: readonly FileRecord[]) =>
     named.length > 0 ? [`${start}: ${JSON.stringify(named.map(nameOf))}`] : [];
+  const isMissing = sentIds?.length === 0 && files.some(({ ownerType }) => ownerType !== OUTPUT_OWNER);
   return [
+    ...(isMissing ? [NO_FILE_YET] : []),
     ...note("Of the attached files, only these came with this request", sent),
     ...note("Of attached files with the same name, these came last", lastOfSeveral),
   ];
@@ -67,7 +70,8 @@ function attachedNotes(files: readonly FileRecord[], sentIds: readonly string[])
 interface Beginning {
   /** Those who have worked before it. */
   readonly before: readonly ExecutionRecord[];
-  readonly sentIds?: readonly string[] | undefined;
+  /** Those that came with the request, where that is known. */
+  readonly sentIds: readonly string[] | undefined;
   /** Its session has begun before, and finds its files where they were. */
   readonly goesOn: boolean;
 }
@@ -76,7 +80,7 @@ interface Beginning {
 export function inputsOf(
   plane: ControlPlane,
   attemptId: string,
-  { before, sentIds = [], goesOn }: Beginning,
+  { before, sentIds, goesOn }: Beginning,
 ): { readonly inputs: readonly ExecutionInput[]; readonly notes: readonly string[] } {
   const given = givenFiles(plane, attemptId);
   const makers = new Set(given.flatMap((file) => (file.ownerType === OUTPUT_OWNER ? file.ownerId : [])));

@@ -1,4 +1,5 @@
 import { MAX_AGENT_ATTACHMENTS } from "../agents/limits.ts";
+import { isStillNew, NO_FILE_YET } from "../files/missingFile.ts";
 import { timesForModels } from "../schedules/day.ts";
 import { addedText } from "../text/addedText.ts";
 import { earlierLine, firstWithRoom, inReplyTo, quotation } from "../text/earlierTexts.ts";
@@ -146,15 +147,26 @@ function olderFilesLine(
   return files.length > 0 ? [earlierLine(note, files.slice(-MAX_AGENT_ATTACHMENTS).join("\n"))] : [];
 }
 
+/** Whether a message without files could be about an earlier one, and be answered from that. */
+function mayLackFile(messages: readonly SentMessage[], sentAt: string): boolean {
+  const byPeople = messages.filter(
+    ({ senderType, attachments }) => senderType === "MEMBER" && attachments.length > 0,
+  );
+  const answeredAt = messages.findLast(({ senderType }) => senderType === "AGENT")?.createdAt;
+  return byPeople.length > 0 && !byPeople.some(({ createdAt }) => isStillNew(createdAt, sentAt, answeredAt));
+}
+
 interface PromptParts {
   /** The message's own id. */
   readonly id: string;
+  /** Now, unless it has waited. */
+  readonly sentAt?: string | undefined;
   /** How many messages there are before it, with those that aren't given here. */
   readonly count: number;
   /** Holds all of them, with what the tasks say whose cards are there. */
   readonly older?: RoomAttachment | undefined;
   /** Messages before the given ones that have brought files. */
-  readonly withOlderFiles?: readonly ShownMessage[];
+  readonly withOlderFiles?: readonly SentMessage[];
   /** The files that go along with the message, by their ids. Of all others the agent learns how to open them. */
   readonly attached: ReadonlySet<string>;
   /** How many of its own the message has, which stand behind those. */
@@ -176,6 +188,7 @@ export function workMessageWorkbenchPrompt(
   earlier: readonly SentMessage[],
   {
     id,
+    sentAt = new Date().toISOString(),
     count,
     older,
     withOlderFiles = [],
@@ -206,6 +219,9 @@ export function workMessageWorkbenchPrompt(
           `Nobody was asked by name. Answer only if an answer of yours helps; otherwise reply with exactly ${quietAnswer}.`,
         ]),
     prompt,
+    ...(ownFiles === 0 && !quoted?.attachments.length && mayLackFile([...withOlderFiles, ...earlier], sentAt)
+      ? [`(${NO_FILE_YET})`]
+      : []),
     // Pasted pictures all have one name, and "this" would be any of them.
     ...(ownFiles > 0 && earlier.some(({ attachments }) => attachments.length > 0)
       ? [`(Of the attached files, only the last ${ownFiles} came with this message.)`]

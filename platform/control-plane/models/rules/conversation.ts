@@ -41,7 +41,7 @@ const CALLS_FINISH = /(?:\bcall |调用 ?)finish\b|\bfinish ?[を을를]/;
 const AFTER_MESSAGE = "\n--- 首页已验证的界面执行结果 ---";
 const ATTACHMENTS = /\n\nAttached files:\n((?:- .*(?:\n|$))+)$/;
 /** What a room adds about them. */
-const OWN_FILES = /\n\n\(Of the attached files, .+\)$/;
+const OWN_FILES = /\n\n\((?:Of the attached files, |No file came with ).+\)$/;
 
 function textOf({ content }: ValueRecord): string {
   if (typeof content === "string") return content;

@@ -1,6 +1,8 @@
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { CommentBody } from "@corvane/client-sdk/controlPlane/operations/workCollaboration.ts";
 import { addedText } from "@corvane/client-sdk/text/addedText.ts";
+import { isStillNew } from "@corvane/client-sdk/files/missingFile.ts";
 import { missingNote } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { joinUserTexts } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { labelledText, textBetween } from "@corvane/client-sdk/text/textBetween.ts";
@@ -30,7 +32,7 @@ import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { orchestrationRunsOfSource, repliedToText, startMentioned } from "../../orchestrations/services.ts";
 import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
-import { copyReferencedDocuments, referencesIn } from "../files/documents.ts";
+import { copyReferencedDocuments, referencesIn, type ReferencedDocuments } from "../files/documents.ts";
 import {
   listCurrentFiles,
   listInputFiles,
@@ -75,6 +77,29 @@ export const squadBriefing = (
 export const isAtWork = (plane: ControlPlane, item: WorkItem, workerId: string): boolean =>
   unfinishedExecutions(plane, item, workerId).length > 0;
 
+/**
+ * The ids of the files that came with a comment. Unknown where it has none but may be about others: a task's own files
+ * belong to whoever is asked first, and some are uploaded before it is said what they are for.
+ */
+function sentWith(
+  plane: ControlPlane,
+  item: WorkItem,
+  comment: StoredComment,
+  files: readonly FileRecord[],
+  documents: ReferencedDocuments,
+): string[] | undefined {
+  const sent = [
+    ...commentFiles(plane, comment.id).map(({ fileId }) => fileId),
+    ...referencesIn(comment).flatMap((reference) => documents.get(reference)?.id ?? []),
+  ];
+  const lastAskedAt = plane.sql.get`SELECT max(record ->> 'createdAt') AS at FROM executions
+    WHERE work_item_id = ${item.id} AND source_id IS NOT ${comment.id}
+      AND record ->> 'createdAt' < ${comment.createdAt}`?.["at"] as string | null | undefined;
+  const isAbout = (file: FileRecord) =>
+    file.ownerType !== OUTPUT_OWNER && isStillNew(file.createdAt, comment.createdAt, lastAskedAt ?? "");
+  return sent.length === 0 && (!lastAskedAt || files.some(isAbout)) ? undefined : sent;
+}
+
 /** What an agent is told about the item as it is now, and given of it. */
 function describeTask(
   plane: ControlPlane,
@@ -93,11 +118,7 @@ function describeTask(
     ...[...files, ...documents.values()].map((file) => file.id),
     ...(request.inputFileIds ?? []),
   ];
-  const asking = comments.filter(({ id }) => id === source.id);
-  const sentIds = [
-    ...commentFiles(plane, source.id ?? "").map(({ fileId }) => fileId),
-    ...asking.flatMap(referencesIn).flatMap((reference) => documents.get(reference)?.id ?? []),
-  ];
+  const asking = comments.find(({ id }) => id === source.id);
   const { originType, originId = "" } = item;
   const [model] =
     originType === "AUTOMATION"
@@ -115,7 +136,7 @@ function describeTask(
       documents,
     }),
     inputFileIds,
-    sentFileIds: sentIds,
+    sentFileIds: asking && sentWith(plane, item, asking, files, documents),
   };
 }
 

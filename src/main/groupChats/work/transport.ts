@@ -234,6 +234,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       laterFiles: [...laterFiles, ...olderFiles, ...(older ? [older] : [])],
       prompt: workMessageWorkbenchPrompt(prompt, earlier, {
         id: execution.sourceMessageId,
+        sentAt: sent?.createdAt,
         count: earlier.length + missing,
         older,
         withOlderFiles,

@@ -1,0 +1,10 @@
+/** "What does this receipt come to?" is often sent before the receipt, and an earlier one would pass for it. */
+export const NO_FILE_YET =
+  "No file came with this request. If it speaks of a new one, that hasn't arrived yet: say so, and take no earlier one for it.";
+
+/** Many send a file first, and say then what it is for. */
+const NEW_MS = 60 * 60_000;
+
+/** Whether a file that came before a request may be what that is about: nobody was asked since it came. */
+export const isStillNew = (sentAt: string, requestedAt: string, lastAskedAt = ""): boolean =>
+  sentAt > lastAskedAt && Date.parse(requestedAt) - Date.parse(sentAt) < NEW_MS;
