@@ -21,6 +21,7 @@ import { writeFileHeader } from "../tools/files/writeFile.ts";
 import { text } from "../tools/input.ts";
 import { generationTools, makeMedia, mediaName, savedText } from "../tools/media/mediaTools.ts";
 import { isOffice, runOnFiles, runScriptHeader, scriptReport } from "../tools/scripts/runScript.ts";
+import { MAX_OUTPUT_LENGTH, shortenResult } from "../tools/shortenResult.ts";
 import { defineTool, toToolFailure, ToolFailure, type Tool } from "../tools/tool.ts";
 import { deliverFiles } from "./delivery.ts";
 import { listedName, Sandbox, sandboxFailure, showSandboxScripts, textOf } from "./sandbox.ts";
@@ -35,7 +36,8 @@ const listFiles = defineTool({
     const listing = textOf(await sandbox.require(SANDBOX_TOOLS.list, { path: name }));
     if (!listing) return { text: "(The folder is empty.)", shown: "empty directory" };
     const paths = listing.split("\n").map((line) => path.posix.join(name, listedName(line)));
-    return { text: listing, shown: paths.join("\n") };
+    const shortened = await shortenResult(turn.session, listing, MAX_OUTPUT_LENGTH);
+    return { text: shortened, shown: paths.join("\n") };
   },
 });
 

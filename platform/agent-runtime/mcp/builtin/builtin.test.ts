@@ -10,6 +10,7 @@ import { workbookFromMarkdown } from "@corvane/office/make/workbook.ts";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test } from "vitest";
+import { CLOSED_REMARK, makeClosedFolder } from "../../testing/closedFolder.ts";
 import { temporaryFolder } from "../../testing/runtime.ts";
 import { READ_FILES_MEMORY } from "./readFiles.ts";
 import { withCursorFirst } from "./services.ts";
@@ -48,6 +49,13 @@ test("the file server stays inside its folder", async () => {
   expect(await call("search_files", { query: "juice" })).toMatch(
     /^Nothing found\.\n\(Pictures, .*: receipt\.png\)\n\(Not searched, .*: long\.log, prices\.xlsx\)$/,
   );
+  await makeClosedFolder(root);
+  expect((await call("search_files", { query: "weber" })).split("\n")).toEqual([
+    "notes/b.md:1: Ask Karl  **Weber**",
+    expect.stringMatching(CLOSED_REMARK),
+    expect.stringContaining("receipt.png"),
+    expect.stringContaining("long.log"),
+  ]);
   const rows = Array.from({ length: 300 }, (_, at) => `${"wide ".repeat(60)}open ${at}`);
   await call("write_file", { path: "b.csv", content: rows.join("\n") });
   expect(await call("search_files", { query: "open" })).toContain(

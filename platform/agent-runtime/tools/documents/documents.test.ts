@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { appendFile, mkdir, readFile, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -17,6 +17,14 @@ import { wordFromMarkdown } from "@corvane/office/make/word.ts";
 import { workbookFromMarkdown } from "@corvane/office/make/workbook.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
+
+/** Documents of one time are searched by their names. */
+async function writeFiles(folder: string, files: Readonly<Record<string, string | Uint8Array>>) {
+  for (const [name, content] of Object.entries(files)) {
+    await writeFile(path.join(folder, name), content);
+    await utimes(path.join(folder, name), 1, 1);
+  }
+}
 
 const WITHOUT_LOOK = "\n(Pictures, charts, scans and the layout are not in this text.)";
 
@@ -339,10 +347,12 @@ test("a search looks into documents, and names those that it can't read", async 
   };
   // A repository's pictures belong to its program.
   await mkdir(path.join(cwd, "site/.git"), { recursive: true });
-  for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
+  await writeFiles(cwd, files);
+  // What was changed last is searched first, as there may be no time for all.
+  await utimes(path.join(cwd, "old.doc"), 2, 2);
   await prompt("Search");
   expect(toolResults()).toEqual([
-    "Pose.msg:1:float64 x 4890\nc.txt:1:4890\na.docx:7:| 华东 | 4890 |\nold.doc:1:4890\n(Pictures, archives and the like aren't searched, and may hold it, too: Photo.jpg)\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: mail.msg, plan.xlsb, scan.pdf)",
+    "Pose.msg:1:float64 x 4890\nc.txt:1:4890\nold.doc:1:4890\na.docx:7:| 华东 | 4890 |\n(Pictures, archives and the like aren't searched, and may hold it, too: Photo.jpg)\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: mail.msg, plan.xlsb, scan.pdf)",
     "b.pdf:2:Harvest\n(Some pages have no text and may be scans, which aren't searched: part.pdf)\n(Not searched, but perhaps readable one by one: scan.pdf)",
     "Sales.CSV",
     "Sales.CSV",
@@ -377,7 +387,7 @@ test("a search finds what begins in one line of a PDF and ends in the next", asy
     ),
     "own-lines.txt": "late\npenalty",
   };
-  for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
+  await writeFiles(cwd, files);
   await prompt("Search");
   expect(toolResults()).toEqual([
     "a.pdf:2:It owes a late\na.pdf:3:penalty.",
@@ -420,7 +430,7 @@ test("a search finds what is typed with usual signs, where office programs have 
     "f.txt": "山田太郎、第3条",
     "g.txt": "宏远（北京）有限公司\n宏远(北京)有限公司",
   };
-  for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
+  await writeFiles(cwd, files);
   await prompt("Search");
   expect(toolResults()).toEqual([
     `b.txt:1:${text}\nc.txt:1:O'Brien\na.docx:1:${text}`,
@@ -489,7 +499,7 @@ test("a search finds plain phrases as they read on the page, and gives the file'
     ],
     "Done.",
   ]);
-  for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
+  await writeFiles(cwd, files);
   await prompt("Search");
   const twoBlanks =
     'list.csv:2:Karl  Weber,"Harbour Street 12\nlist.xlsx:3:A2: Karl  Weber | B2: Harbour Street 12\\n20457 Hamburg';
@@ -536,7 +546,7 @@ test("documents are read as text but never overwritten with it, and damaged ones
   ]);
   const document = await sampleDocument();
   const files = { "a.docx": document, "cut.docx": document.subarray(0, 900), "cut.pdf": "%PDF-1.7" };
-  for (const [name, content] of Object.entries(files)) await writeFile(path.join(cwd, name), content);
+  await writeFiles(cwd, files);
   await prompt("Read");
   expect(toolResults()[0]).toBe("1\t# 季度报告\n(More follows: read on from line 2.)");
   expect(runtime.toolCalls.slice(1).map(({ output }) => output)).toEqual(

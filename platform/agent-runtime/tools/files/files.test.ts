@@ -21,8 +21,10 @@ import { expect, test } from "vitest";
 import { keepVersion } from "./earlierVersions.ts";
 import { editFile, replacePassage } from "./editFile.ts";
 import { askedText, permit, startConversation } from "../../testing/conversation.ts";
+import { CLOSED_REMARK, makeClosedFolder } from "../../testing/closedFolder.ts";
 import { streamReply } from "../../testing/model.ts";
 import { temporaryFolder } from "../../testing/runtime.ts";
+import { MAX_OUTPUT_LENGTH } from "../shortenResult.ts";
 import type { ToolContext } from "../tool.ts";
 
 const gb = (text: string) => iconv.encode(text, "gb18030");
@@ -107,18 +109,47 @@ test("a file is read by the blanks, quotes and accents that models write, and ch
   expect(await Promise.all(texts)).toEqual(["0", "new"]);
 });
 
-test("a listing says when files have changed; a long one has no holes, and says how many come after it", async () => {
-  const { cwd, prompt, toolResults } = await startConversation([{ tool: "list_files", input: {} }, "Done."]);
-  const names = Array.from({ length: 1300 }, (_, index) => `${index + 1000}.txt`);
-  const changed = new Date(2026, 0, 5, 9, 7);
-  for (const name of names) {
+test("a listing says when files have changed; of too many, it gives those that were changed last", async () => {
+  const list = { tool: "list_files", input: {} };
+  const { cwd, prompt, toolResults } = await startConversation([list, "Done.", list, "Done."]);
+  const change = async (name: string, minute: number) => {
+    const time = new Date(2026, 0, 5, 9, minute);
     await writeFile(path.join(cwd, name), "");
-    await utimes(path.join(cwd, name), changed, changed);
-  }
+    await utimes(path.join(cwd, name), time, time);
+    return `${name}  0 bytes, changed 2026-01-05 09:0${minute}`;
+  };
+  const few = [await change("b.txt", 1), await change("a.txt", 2)];
+  await prompt("What is here?");
+  expect(toolResults()).toEqual([few.toReversed().join("\n")]);
+
+  for (let index = 0; index < 1_000; index += 1) await change(`invoice ${index}.txt`, 0);
+  const latest = [await change("Zürich.txt", 5), await change("An offer.txt", 4), await change("m.txt", 3)];
   await prompt("What is new here?");
-  expect(toolResults()[0]?.split("\n")).toEqual([
-    ...names.slice(0, 1000).map((name) => `${name}  0 bytes, changed 2026-01-05 09:07`),
-    "(300 more come after these: search by name.)",
+  const told = toolResults().at(-1) ?? "";
+  expect(told.length).toBeLessThanOrEqual(MAX_OUTPUT_LENGTH);
+  const [note = "", ...lines] = told.split("\n");
+  expect(lines.slice(0, 5)).toEqual([...latest, ...few.toReversed()]);
+  const [, shown, place = ""] = /^\((\d+) of 1,005 files; all are in (.*?)\. Here are/.exec(note) ?? [];
+  expect(lines).toHaveLength(Number(shown));
+  const all = (await readFile(place, "utf8")).split("\n");
+  expect(all).toHaveLength(1_005);
+  expect(all.slice(0, lines.length)).toEqual(lines);
+});
+
+test("a search names the folders that it can't read", async () => {
+  const search = (input: object) => ({ tool: "search_files", input });
+  const { cwd, prompt, toolResults } = await startConversation([
+    [search({ query: "lease" }), search({ query: "*.txt", in: "names" }), search({ query: "tenant" })],
+    "Done.",
+  ]);
+  await makeClosedFolder(cwd);
+  await writeFile(path.join(cwd, "note.txt"), "The lease ends in May");
+  await prompt("When does the lease end?");
+  const remark = expect.stringMatching(CLOSED_REMARK);
+  expect(toolResults().map((text) => text.split("\n"))).toEqual([
+    ["note.txt:1:The lease ends in May", remark],
+    ["note.txt", remark],
+    ["(Nothing is found.)", remark],
   ]);
 });
 

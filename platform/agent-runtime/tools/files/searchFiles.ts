@@ -1,8 +1,6 @@
 import { readdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { Worker } from "node:worker_threads";
-import { partNote } from "@corvane/client-sdk/text/shorten.ts";
 import { copiesFolder } from "../../sessions/attachedFolders.ts";
 import type { Session } from "../../sessions/session.ts";
 import { choice, flag, optional, text } from "../input.ts";
@@ -10,78 +8,18 @@ import { attachedName } from "./attachedName.ts";
 import { isWithin } from "./paths.ts";
 import { ATTACHMENTS, authorizePath, homeFolder } from "./places.ts";
 import { isPrivate } from "./privateFiles.ts";
-import type { AttachedPlace, SearchMessage, SearchOrder } from "./search.thread.ts";
-import { unsearchedNote } from "./unsearched.ts";
+import { runSearch, type Found } from "./runSearch.ts";
+import type { AttachedPlace, SearchOrder } from "./search.thread.ts";
 import { MAX_OUTPUT_LENGTH, shortenResult } from "../shortenResult.ts";
-import { defineTool, fileFailure, ToolFailure, type ToolContext } from "../tool.ts";
-
-const SEARCH_TIMEOUT_MS = 30_000;
-const MAX_HEAP_MEGABYTES = 1024;
-
-/** The thread's module is next to this file, in the sources and in the build. */
-const THREAD = new URL(`./search.thread${path.extname(new URL(import.meta.url).pathname)}`, import.meta.url);
-
-interface Found {
-  readonly lines: readonly string[];
-  /** What is missing, and why. */
-  readonly remarks: readonly string[];
-}
-
-/** Nothing if an exact search can't find all. */
-function search(order: SearchOrder, signal: AbortSignal): Promise<Found | undefined> {
-  signal.throwIfAborted();
-  const { promise, resolve, reject } = Promise.withResolvers<Found | undefined>();
-  const lines: string[] = [];
-  const remarks: string[] = [];
-  let missing = 0;
-  let documents: Set<string> | undefined;
-  const worker = new Worker(THREAD, {
-    workerData: order,
-    env: {},
-    resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MEGABYTES },
-    // The agent runtime's own output carries its protocol.
-    stdout: true,
-  });
-  const stop = () => void worker.terminate();
-  const giveUp = () => {
-    resolve(undefined);
-    stop();
-  };
-  const timer = setTimeout(() => {
-    if (order.isExact) return giveUp();
-    remarks.push("(The search took too long, so there may be more. Search in a smaller folder.)");
-    stop();
-  }, SEARCH_TIMEOUT_MS);
-  signal.addEventListener("abort", stop, { once: true });
-  worker.on("message", (message: SearchMessage) => {
-    if ("found" in message) {
-      for (const line of message.found) lines.push(line);
-      missing += message.missing;
-    } else if ("remark" in message) remarks.push(message.remark);
-    else if ("isIncomplete" in message) giveUp();
-    else if ("documents" in message) documents = new Set(message.documents);
-    else documents?.delete(message.searched);
-  });
-  worker.on("error", ({ message }) => {
-    // A document that takes too much memory costs only those after it.
-    if (!documents) reject(new ToolFailure("TOOL_FAILED", message));
-  });
-  worker.on("exit", () => {
-    clearTimeout(timer);
-    signal.removeEventListener("abort", stop);
-    if (missing > 0)
-      remarks.push(`(${partNote(lines.length, lines.length + missing, "lines", { locale: "en-US" })})`);
-    resolve({ lines, remarks: [...remarks, ...unsearchedNote(documents ?? new Set())] });
-  });
-  return promise;
-}
+import { defineTool, fileFailure, type ToolContext } from "../tool.ts";
 
 /** All that is found, if need be in a file. */
 export async function foundText({ turn }: ToolContext, found: readonly Found[]): Promise<string> {
   const lines = found.flatMap((each) => each.lines).join("\n");
   const remarks = found.flatMap((each) => each.remarks);
   const text = await shortenResult(turn.session, lines, MAX_OUTPUT_LENGTH);
-  return [text || "(Nothing is found.)", ...remarks].join("\n");
+  const isPart = found.some((each) => each.left.length > 0);
+  return [text || (isPart ? "(Nothing is found so far.)" : "(Nothing is found.)"), ...remarks].join("\n");
 }
 
 interface Search {
@@ -172,7 +110,7 @@ export async function searchPlace(
     locale: context.turn.locale,
     home: isPrivate(home, place.path) ? undefined : home,
   };
-  const found = await search(order, context.signal);
+  const found = await runSearch(order, context);
   context.signal.throwIfAborted();
   return found && { ...found, remarks: [...found.remarks, ...earlierNote(attached, found.lines)] };
 }

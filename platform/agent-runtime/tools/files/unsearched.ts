@@ -1,3 +1,6 @@
+import { existsSync } from "node:fs";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+
 /** They hold texts, but not as a text file does. */
 export const DOCUMENT = /\.(?:pdf|do[ct][xm]?|xl[st][xmb]?|p(?:pt|ot|ps)[xm]?|od[pst]|rtf|wps|et|dps|msg)$/i;
 
@@ -12,6 +15,12 @@ export const mayHoldWords = (file: string): boolean => !LEFT_BY_PROGRAMS.test(fi
 
 export const WITHOUT_TEXT = "Pictures, archives and the like aren't searched, and may hold it, too";
 
+export const CLOSED = "These can't be read, and may hold it, too";
+
+/** Others delete folders while one looks through them. A drive that has dropped out is missing, too, but with all that is on it. */
+export const isDeleted = (failure: unknown, root: string): boolean =>
+  failureCode(failure) === "ENOENT" && existsSync(root);
+
 const NAMED_FILE = /^content-(?:type|disposition):.*?name(?:\*0)?=(?:"([^"\n]+)|([^;"\n]+))/gim;
 
 /** Of a mail as it is read, with its headers. */
@@ -20,13 +29,13 @@ export const hasDocuments = (mail: string): boolean =>
 
 export const IN_MAILS = "Documents attached to mails aren't searched, and may hold it, too";
 
+export const SCANS = "Some pages have no text and may be scans, which aren't searched";
+export const UNSEARCHED = "Not searched, but perhaps readable one by one";
+
 const MAX_NAMED = 10;
 
 /** Names what could not be searched: whoever looks for something must not take it for absent. */
-export function unsearchedNote(
-  files: ReadonlySet<string>,
-  what = "Not searched, but perhaps readable one by one",
-): string[] {
+export function unsearchedNote(files: ReadonlySet<string>, what: string): string[] {
   if (files.size === 0) return [];
   const names = [...files].slice(0, MAX_NAMED).join(", ");
   const more = files.size > MAX_NAMED ? ` and ${files.size - MAX_NAMED} more` : "";

@@ -4,6 +4,7 @@ import path from "node:path";
 import { sandboxPathSegments } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { moveWhenFree } from "@corvane/node/sharingFailures.ts";
 import { followLinks, isWithin } from "../../../agent-runtime/tools/files/paths.ts";
+import { latestNames } from "../../../agent-runtime/tools/files/statFiles.ts";
 import { ApiError } from "../../module.ts";
 import type { SandboxFolder } from "./leases.ts";
 
@@ -57,12 +58,14 @@ export async function listFolder(folder: SandboxFolder, given: string): Promise<
   const { file, status } = await locateExisting(folder, given);
   if (!status.isDirectory()) throw pathInvalid();
   const names = (await readdir(file)).sort();
+  const shown = await latestNames(file, names, MAX_LISTED);
   const lines = await Promise.all(
-    names.slice(0, MAX_LISTED).map(async (name) => {
+    shown.map(async (name) => {
       const found = await lstat(path.join(file, name)).catch(() => undefined);
       return found?.isDirectory() ? `${name}/` : found?.isFile() ? `${name}  ${found.size} bytes` : name;
     }),
   );
-  if (names.length > MAX_LISTED) lines.push("(There is more.)");
+  if (shown.length < names.length)
+    lines.push(`(There are ${names.length - shown.length} more. These were changed last, the latest first.)`);
   return lines.join("\n");
 }
