@@ -70,6 +70,7 @@ export function DictationButton({ ref, controller, onText, onConfigureSpeech }: 
       own.recording = await controller.start({
         onText: (text) => setPartial((own.text = text)),
         onLevel: (level) => setLevels((previous) => [...previous.slice(1), level]),
+        onSlept: () => void finish(),
         onError: fail,
       });
       if (attempt.current === own) setPhase("listening");

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { captureMicrophone } from "./audio.ts";
 import { createBrowserWorkbenchDictationController, type DictationPorts } from "./controller.ts";
 
@@ -8,10 +8,12 @@ vi.mock(import("./audio.ts"), async (original) => ({
   captureMicrophone: vi.fn(),
 }));
 
+afterEach(() => void vi.useRealTimers());
+
 async function start(
   transcribe: (chunk: { audioBase64: string; final: boolean }) => Promise<{ text: string }>,
 ) {
-  const [release, close, onError] = [vi.fn(), vi.fn(async () => {}), vi.fn()];
+  const [release, close, onError, onSlept] = [vi.fn(), vi.fn(async () => {}), vi.fn(), vi.fn()];
   vi.mocked(captureMicrophone).mockResolvedValue(release);
   const ports: DictationPorts = {
     availability: async () => ({ available: true, mode: "STREAMING" }),
@@ -21,13 +23,14 @@ async function start(
   const recording = await createBrowserWorkbenchDictationController(ports).start({
     onText() {},
     onLevel() {},
+    onSlept,
     onError,
   });
   const speak = (amplitude: number, frames: number) => {
     for (let index = 0; index < frames; index += 1)
       vi.mocked(captureMicrophone).mock.lastCall?.[0](new Float32Array(1024).fill(amplitude));
   };
-  return { recording, speak, release, close, onError };
+  return { recording, speak, release, close, onError, onSlept };
 }
 
 test("every sample is sent once and in order, and silence alone is not sent", async () => {
@@ -62,6 +65,21 @@ test("what was not recognised before the connection was lost goes to the next on
   expect(await recording.stop()).toBe("first second third");
   expect(sent).toEqual(["7", "7", "7", "7", "7", "2"]);
   expect(onError).not.toHaveBeenCalled();
+});
+
+test("what was said before the computer slept is kept, and nothing after it is heard", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const sent: number[] = [];
+  const { recording, speak, release, onSlept } = await start(async ({ audioBase64 }) => ({
+    text: `${sent.push(atob(audioBase64).length / 2048)}`,
+  }));
+  speak(0.5, 9);
+  vi.setSystemTime(Date.now() + 10 * 3_600_000);
+  speak(0.5, 1);
+  await vi.waitFor(() => expect(onSlept).toHaveBeenCalledOnce());
+  expect(release).toHaveBeenCalled();
+  expect(await recording.stop()).toBe("2");
+  expect(sent).toEqual([7, 2]);
 });
 
 test("a failed chunk is reported once and releases the microphone", async () => {

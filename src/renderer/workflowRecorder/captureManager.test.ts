@@ -284,6 +284,24 @@ test("a pause takes no actions and no time", async () => {
   expect(host.stop).toHaveBeenCalledWith("workspace", "recording", 3000, "");
 });
 
+test("after the computer has slept, nothing is filmed until its user goes on", async () => {
+  const { host, control, manager, command, events } = await record();
+  await vi.advanceTimersByTimeAsync(2000);
+  FakeRecorder.latest.deliver("evening");
+  vi.setSystemTime(Date.now() + 10 * 3_600_000);
+  click(document.body, { screenX: 1, screenY: 1 });
+  FakeRecorder.latest.deliver("morning");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(FakeRecorder.latest.state).toBe("paused");
+  expect(control.update.mock.lastCall?.[0]).toMatchObject({ phase: "paused", elapsedMs: 2000 });
+  command("resume");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(FakeRecorder.latest.state).toBe("recording");
+  await manager.stop("recording");
+  expect(events()).toEqual([]);
+  expect(host.stop).toHaveBeenCalledWith("workspace", "recording", 3000, "");
+});
+
 test("three changed pixels of the fingerprint make a new picture, two are the pointer", () => {
   const picture = (changed: number) =>
     Uint8Array.from({ length: 2304 }, (_, pixel) => (pixel < changed ? 30 : 0));

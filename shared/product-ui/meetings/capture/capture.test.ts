@@ -154,6 +154,37 @@ test("the next microphone takes over, also one that comes later, unless the memb
   expect(microphones.some(({ isOpen }) => isOpen)).toBe(false);
 });
 
+test.each(["recording", "without a server", "without a microphone"])(
+  "who closes the lid without finishing isn't recorded the next morning (%s)",
+  async (state) => {
+    const { capture, devices, refuse, microphones, expectAllSaved } = setUp();
+    const isAway = state === "without a server";
+    if (isAway)
+      refuse.mockImplementation((action) => (action === "start" ? "CONTROL_PLANE_UNREACHABLE" : undefined));
+    const started = capture.start();
+    await vi.advanceTimersByTimeAsync(5000);
+    microphones[0]?.speak(CHUNK);
+    if (state === "without a microphone") {
+      devices.areThere = false;
+      microphones[0]?.lose();
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+    vi.setSystemTime(Date.now() + 10 * 3_600_000);
+    devices.areThere = true;
+    microphones[0]?.speak(0);
+    refuse.mockReset();
+    await vi.advanceTimersByTimeAsync(60_000);
+    await started;
+    expect(capture.get()).toMatchObject({ active: true, paused: true, problem: undefined });
+    expect(microphones.filter(({ isOpen }) => isOpen)).toEqual([]);
+
+    await capture.setCapturePaused(false);
+    microphones.at(-1)?.speak(CHUNK);
+    await capture.stop();
+    expectAllSaved();
+  },
+);
+
 test("sound reaches the host at once while the server still leaves a pause unanswered", async () => {
   const { capture, hanging, microphones, expectAllSaved } = setUp();
   await capture.start();

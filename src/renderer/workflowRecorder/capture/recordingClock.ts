@@ -1,6 +1,8 @@
-/** How long has been recorded so far, without the pauses. It stands still once stopped. */
+import { awakeMs } from "@corvane/client-sdk/async/sleep.ts";
+
+/** How long has been recorded so far, without pauses and sleep. It stands still once stopped. */
 export class RecordingClock {
-  readonly #startedAt = performance.now();
+  readonly #startedAt = awakeMs();
   #pausedMs = 0;
   #pausedAt: number | undefined;
   #stoppedAt: number | undefined;
@@ -10,17 +12,17 @@ export class RecordingClock {
   }
 
   elapsed(): number {
-    const now = this.#stoppedAt ?? this.#pausedAt ?? performance.now();
+    const now = this.#stoppedAt ?? this.#pausedAt ?? awakeMs();
     return Math.max(0, Math.round(now - this.#startedAt - this.#pausedMs));
   }
 
   pause(): void {
-    this.#pausedAt ??= performance.now();
+    this.#pausedAt ??= awakeMs();
   }
 
   resume(): void {
     if (this.#pausedAt === undefined) return;
-    this.#pausedMs += Math.max(0, performance.now() - this.#pausedAt);
+    this.#pausedMs += Math.max(0, awakeMs() - this.#pausedAt);
     this.#pausedAt = undefined;
   }
 
@@ -30,6 +32,6 @@ export class RecordingClock {
   }
 
   stop(): void {
-    this.#stoppedAt ??= this.#pausedAt ?? performance.now();
+    this.#stoppedAt ??= this.#pausedAt ?? awakeMs();
   }
 }
