@@ -525,8 +525,8 @@ test("a search says that it leaves out the documents that mails bring", async ()
     "umlaut.eml": "attachment; filename*=utf-8''Angebot%20M%C3%A4rz.docx; size=4",
     "logo.eml": 'inline; filename="logo.png"',
   };
-  for (const [name, disposition] of Object.entries(mails))
-    await writeFile(path.join(cwd, name), mailWith(disposition));
+  const files = Object.entries(mails).map(([name, disposition]) => [name, mailWith(disposition)]);
+  await writeFiles(cwd, Object.fromEntries(files));
   await prompt("Who delivers?");
   expect(toolResults()).toEqual([
     expect.stringMatching(
