@@ -66,15 +66,18 @@ const withMathSigns = (xml: string) =>
       return sign ? `${tag}<m:t>${sign}</m:t>` : tag;
     });
 
+export const withFieldTexts = (xml: string): string =>
+  /:(?:checkBox|ddList)>/.test(xml)
+    ? xml.replace(
+        FORM_FIELD,
+        (_field, prefix: string, kind: string, content: string) =>
+          `<${prefix}t>${escapeHtml(fieldText(kind, content))}</${prefix}t>`,
+      )
+    : xml;
+
 /** Texts are read without their looks, so what these make of characters is written as such. */
 export function withLookAsText(xml: string): string {
-  let text = xml.includes("<m:") ? withMathSigns(xml) : xml;
-  if (/:(?:checkBox|ddList)>/.test(text))
-    text = text.replace(
-      FORM_FIELD,
-      (_field, prefix: string, kind: string, content: string) =>
-        `<${prefix}t>${escapeHtml(fieldText(kind, content))}</${prefix}t>`,
-    );
+  let text = withFieldTexts(xml.includes("<m:") ? withMathSigns(xml) : xml);
   if (/superscript|baseline=/.test(text))
     text = text.replace(RAISED_RUN, (_run, start: string, digits: string) => start + raisedDigits(digits));
   const signAt = (font: string, code: number) => escapeHtml(symbolSign(font, code) ?? "");

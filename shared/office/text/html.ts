@@ -1,7 +1,7 @@
+import { formatNumber } from "@corvane/client-sdk/documents/numbering.ts";
 import { raisedDigits } from "@corvane/client-sdk/text/raisedDigits.ts";
 import { compile, type FormatCallback } from "html-to-text";
 import { splitDeepMarkup } from "./deepMarkup.ts";
-import { formatNumber } from "./numbering.ts";
 
 export interface HtmlTextOptions {
   /** Where the page is from. With it, addresses follow the text of links, and stand for pages within the page. */

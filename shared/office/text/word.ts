@@ -1,8 +1,8 @@
+import { listMarkers } from "@corvane/client-sdk/documents/numbering.ts";
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { diagramBlocks, noteMark, readBlocks, type WriteMerged, type WriteParagraph } from "./blocks.ts";
-import { listMarkers } from "./numbering.ts";
 import { addressesOf, linkNote, openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
 const BODY = "word/document.xml";

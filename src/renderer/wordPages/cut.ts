@@ -72,6 +72,27 @@ function cutLines(paragraph: HTMLElement, end: number): Element {
   return rest;
 }
 
+/** A merged cell has an empty one in each further row, which begins it anew on the next page. */
+function mergeCells(table: Element): void {
+  const owners = new Map<number, HTMLTableCellElement>();
+  for (const row of table.children) {
+    if (row.previousElementSibling?.classList.contains("repeated") && !row.classList.contains("repeated"))
+      owners.clear();
+    let column = 0;
+    for (const cell of row.children) {
+      if (!(cell instanceof HTMLTableCellElement)) continue;
+      const owner = owners.get(column);
+      if (cell.style.display === "none" && owner) owner.rowSpan += 1;
+      else {
+        cell.style.removeProperty("display");
+        cell.rowSpan = 1;
+        owners.set(column, cell);
+      }
+      column += cell.colSpan;
+    }
+  }
+}
+
 function cutRow(row: Element, end: number): Element {
   if (row.getBoundingClientRect().height < MAX_ROW_HEIGHT) return row;
   const rest = row.cloneNode(false) as Element;
@@ -102,5 +123,6 @@ export function cutBelow(element: Element, end: number): Element {
   const columns = element.querySelector(":scope > colgroup");
   if (columns) rest.append(columns.cloneNode(true));
   rest.append(...head.map((row) => row.cloneNode(true)), piece, ...children.slice(at + 1));
+  if (element instanceof HTMLTableElement) for (const table of [element, rest]) mergeCells(table);
   return rest;
 }

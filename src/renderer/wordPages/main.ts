@@ -1,8 +1,11 @@
+import { formatNumber } from "@corvane/client-sdk/documents/numbering.ts";
 import { parseAsync, renderDocument, type Options } from "docx-preview";
-import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { fillBoxes } from "./anchors.ts";
-import { findMarks, markPart } from "./marks.ts";
+import { findMarks } from "./marks.ts";
 import { Pager, type Section } from "./pager.ts";
+import { INCOMPLETE } from "./part.ts";
+import { prepareFile } from "./prepareFile.ts";
+import { setTabs } from "./tabs.ts";
 
 /** Draws a Word file page by page, in a page that has nothing else and will be printed. */
 
@@ -25,7 +28,7 @@ interface Reference {
 
 interface SectionLook {
   readonly titlePage?: boolean;
-  readonly pageNumber?: { readonly start?: number | null };
+  readonly pageNumber?: { readonly start?: number | null; readonly format?: string | null };
   readonly headerRefs?: readonly Reference[];
   readonly footerRefs?: readonly Reference[];
 }
@@ -38,17 +41,16 @@ interface WordFile {
       readonly paragraphProps?: { readonly keepNext?: boolean };
     }[];
   };
-  readonly settingsPart?: { readonly settings?: { readonly evenAndOddHeaders?: boolean } };
+  readonly settingsPart?: {
+    readonly settings?: { readonly evenAndOddHeaders?: boolean; readonly defaultTabStop?: string | null };
+  };
   readonly footnotesPart?: { readonly notes: Drawn[] };
   readonly endnotesPart?: { readonly notes: Drawn[] };
 }
 
-const MARKED_PART = /^word\/(?:document|header|footer|footnotes|endnotes|styles)\d*\.xml$/;
 const OPTIONS: Partial<Options> = {
   inWrapper: false,
   useBase64URL: true,
-  // Tab stops, which are set half a second later.
-  experimental: true,
   breakPages: false,
   ignoreLastRenderedPageBreak: true,
   renderFootnotes: false,
@@ -56,7 +58,8 @@ const OPTIONS: Partial<Options> = {
   // They are pages of their own.
   renderAltChunks: false,
 };
-const TAB_STOPS_MS = 700;
+const TAB_PIXELS = 48;
+const PIXELS_PER_POINT = 96 / 72;
 const VARIANTS = ["first", "even", "default"] as const;
 
 const STYLE = `@page { margin: 0 }
@@ -72,25 +75,20 @@ section.docx > footer { display: flex; flex-direction: column; justify-content: 
 section.docx > ol { z-index: 1; margin: 0; padding: 4pt 0 0; list-style: none }
 section.docx > ol::before { content: ""; display: block; width: 5cm; border-top: 0.5pt solid; margin-bottom: 3pt }
 .docx :is(header, footer) .on-one-line span { white-space: pre }
-.docx .goes-on { margin-top: 0 !important; text-indent: 0 !important; counter-increment: none !important }
-.docx .goes-on::before { content: none !important }
+.docx [data-mark^="tab "] { display: inline-block; text-indent: 0; vertical-align: -0.1em }
+.docx p { list-style: none !important }
+.docx p::before { content: none !important }
+.docx .goes-on { margin-top: 0 !important; text-indent: 0 !important }
 .docx .note-number { vertical-align: super; font-size: 0.65em; line-height: 0 }`;
 
-/** Charts, diagrams and pictures of kinds that no browser shows: without them, the file would lack something. */
-const UNDRAWN = /^word\/(?:charts|diagrams)\/|^word\/media\/.*\.(?:emf|wmf|emz|wmz|tiff?|pict?)$/i;
-
-function markFile(bytes: Uint8Array): Uint8Array {
-  const parts = unzipSync(bytes);
-  if (Object.keys(parts).some((name) => UNDRAWN.test(name))) throw new Error("WORD_PAGES_INCOMPLETE");
-  const [parser, serializer] = [new DOMParser(), new XMLSerializer()];
-  for (const [name, content] of Object.entries(parts)) {
-    if (!MARKED_PART.test(name)) continue;
-    const part = parser.parseFromString(strFromU8(content), "application/xml");
-    if (part.querySelector("parsererror")) continue;
-    markPart(part);
-    parts[name] = strToU8(serializer.serializeToString(part));
+/** Whatever form a text has that nobody has thought of, it isn't left out without a word. */
+function requireText(text: string, pages: readonly HTMLElement[]): void {
+  const drawn = pages.map(({ textContent }) => textContent).join("");
+  let at = 0;
+  for (const character of text.replace(/\s+/g, "")) {
+    at = drawn.indexOf(character, at) + 1;
+    if (at === 0) throw new Error(INCOMPLETE);
   }
-  return zipSync(parts, { level: 0 });
 }
 
 /** A table's style names its parts, which Word only sometimes names in the table, too. */
@@ -123,6 +121,9 @@ function nameLooks({ documentPart, stylesPart }: WordFile): void {
   visit(documentPart.body);
 }
 
+const pagesAmong = (nodes: readonly Node[]) =>
+  nodes.filter((node): node is HTMLElement => node instanceof HTMLElement && node.tagName === "SECTION");
+
 /** A page for each kind of header and footer, and one with all notes. */
 async function drawModels(file: WordFile, sections: readonly SectionLook[]) {
   const { body } = file.documentPart;
@@ -149,10 +150,7 @@ async function drawModels(file: WordFile, sections: readonly SectionLook[]) {
   ];
   const nodes = await renderDocument(file, OPTIONS);
   Object.assign(body, { children, props });
-  const pages = nodes.filter(
-    (node): node is HTMLElement => node instanceof HTMLElement && node.tagName === "SECTION",
-  );
-  return { pages, notes };
+  return { pages: pagesAmong(nodes), notes };
 }
 
 /** How high a font's lines are, which Word multiplies and a browser doesn't. */
@@ -213,7 +211,8 @@ function finishPages(pages: readonly HTMLElement[]): void {
     if (isWhole) Object.assign(page.style, { height: page.style.minHeight, overflow: "hidden" });
     for (const place of page.querySelectorAll<HTMLElement>("[data-mark]")) {
       const { mark } = place.dataset;
-      if (mark === "PAGE") place.textContent = page.dataset["number"] ?? "";
+      if (mark === "PAGE")
+        place.textContent = formatNumber(Number(page.dataset["number"]), page.dataset["format"] ?? "decimal");
       if (mark === "NUMPAGES") place.textContent = String(pages.length);
       if (mark === "SECTIONPAGES")
         place.textContent = String(
@@ -225,11 +224,13 @@ function finishPages(pages: readonly HTMLElement[]): void {
 
 async function drawWord(base64: string): Promise<void> {
   const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
-  const file = (await parseAsync(markFile(bytes), OPTIONS)) as WordFile;
+  const prepared = prepareFile(bytes);
+  const file = (await parseAsync(prepared.file, OPTIONS)) as WordFile;
   nameLooks(file);
   const { body } = file.documentPart;
   const sections = [...(body.children ?? []).flatMap(({ sectionProps }) => sectionProps ?? []), body.props];
   const drawn = await renderDocument(file, { ...OPTIONS, renderHeaders: false, renderFooters: false });
+  requireText(prepared.text, pagesAmong(drawn));
   const { pages: models, notes } = await drawModels(file, sections);
   const own = document.createElement("style");
   own.textContent = STYLE;
@@ -243,11 +244,14 @@ async function drawWord(base64: string): Promise<void> {
   correctLooks(document);
   numberNotes(flow);
   await document.fonts.ready;
-  await Promise.all(Array.from(document.images, (image) => image.decode().catch(() => undefined)));
-  await new Promise((resolve) => setTimeout(resolve, TAB_STOPS_MS));
+  const images = Array.from(document.images, (image) => image.decode());
+  if ((await Promise.allSettled(images)).some(({ status }) => status === "rejected"))
+    throw new Error(INCOMPLETE);
 
-  for (const tab of flow.querySelectorAll(":is(header, footer) .docx-tab-stop"))
+  for (const tab of flow.querySelectorAll(':is(header, footer) [data-mark^="tab "]'))
     tab.closest("p")?.classList.add("on-one-line");
+  const tabSize = Number.parseFloat(file.settingsPart?.settings?.defaultTabStop ?? "") * PIXELS_PER_POINT;
+  setTabs(flow, tabSize || TAB_PIXELS);
   const noteElements = Array.from(models.at(-1)?.querySelectorAll("article > li") ?? []);
   const footnotes = file.footnotesPart?.notes.length ?? 0;
   const byMark = new Map(
@@ -266,6 +270,7 @@ async function drawWord(base64: string): Promise<void> {
     const [first, even, other] = models.slice(at * VARIANTS.length);
     for (const page of [first, even, other]) {
       page?.setAttribute("data-section", String(at));
+      page?.setAttribute("data-format", section.pageNumber?.format ?? "decimal");
       page?.style.setProperty("page", `section-${at}`);
     }
     const { width = "", minHeight = "" } = other?.style ?? {};

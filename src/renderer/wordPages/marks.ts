@@ -1,4 +1,4 @@
-import { markAnchors } from "./anchors.ts";
+import type { Part } from "./part.ts";
 
 /**
  * `docx-preview` draws a Word file's text, but leaves out or mistakes what depends on its pages. That is marked in the
@@ -15,38 +15,23 @@ interface Field {
   isMarked: boolean;
 }
 
+export const markOf = (value: string): string => START + value + END;
+
 /** Marks the fields and breaks of one of the file's parts. */
-export function markPart(part: Document): void {
-  const space = part.documentElement.namespaceURI;
-  const all = (name: string, within: Document | Element = part) =>
-    Array.from(within.getElementsByTagNameNS(space, name));
-  const attributeOf = (element: Element | undefined, name: string) =>
-    element?.getAttributeNS(space, name) ?? "";
-  const create = (name: string, ...children: readonly (Element | string)[]) => {
-    const element = part.createElementNS(space, `w:${name}`);
-    element.append(...children);
-    return element;
-  };
-  const mark = (value: string) => create("t", START + value + END);
+export function markPart(part: Part): void {
+  const mark = (value: string) => part.create("t", markOf(value));
 
-  markAnchors(part, mark);
-
-  for (const text of all("t").filter((each) => each.textContent.includes("\t"))) {
-    const pieces = text.textContent.split("\t").map((piece) => create("t", piece));
-    text.replaceWith(...pieces.flatMap((piece, at) => (at > 0 ? [create("tab"), piece] : piece)));
-  }
-
-  for (const field of all("fldSimple")) {
-    const [, name] = PAGE_FIELD.exec(attributeOf(field, "instr")) ?? [];
-    const look = all("rPr", field)[0];
-    if (name) field.replaceWith(create("r", ...(look ? [look] : []), mark(name.toUpperCase())));
+  for (const field of part.all("fldSimple")) {
+    const [, name] = PAGE_FIELD.exec(part.attribute(field, "instr")) ?? [];
+    const look = part.all("rPr", field)[0];
+    if (name) field.replaceWith(part.create("r", ...(look ? [look] : []), mark(name.toUpperCase())));
     else field.replaceWith(...field.childNodes);
   }
 
   const fields: Field[] = [];
-  for (const item of all("r").flatMap((run) => Array.from(run.children))) {
+  for (const item of part.all("r").flatMap((run) => Array.from(run.children))) {
     const field = fields.at(-1);
-    const type = item.localName === "fldChar" ? attributeOf(item, "fldCharType") : "";
+    const type = item.localName === "fldChar" ? part.attribute(item, "fldCharType") : "";
     if (type === "begin") fields.push({ instruction: "", isResult: false, isMarked: false });
     else if (type && field) {
       const [, name] = PAGE_FIELD.exec(field.instruction) ?? [];
@@ -61,41 +46,45 @@ export function markPart(part: Document): void {
   }
 
   for (const kind of ["footnote", "endnote"])
-    for (const reference of all(`${kind}Reference`))
-      reference.replaceWith(mark(`${kind} ${attributeOf(reference, "id")}`));
+    for (const reference of part.all(`${kind}Reference`))
+      reference.replaceWith(mark(`${kind} ${part.attribute(reference, "id")}`));
 
-  for (const end of all("br").filter((each) => attributeOf(each, "type") === "page"))
+  for (const end of part.all("br").filter((each) => part.attribute(each, "type") === "page"))
     end.replaceWith(mark("break"));
   // Where the pages began when the file was last open.
-  for (const start of all("lastRenderedPageBreak")) {
+  for (const start of part.all("lastRenderedPageBreak")) {
     const paragraph = start.closest("*|p") ?? start;
-    const [first] = all("t", paragraph);
+    const [first] = part.all("t", paragraph);
     const isFirst = first && start.compareDocumentPosition(first) & Node.DOCUMENT_POSITION_FOLLOWING;
     if (isFirst) start.replaceWith(mark("top"));
     else start.remove();
   }
 
   // Without a rule, a line's height is a multiple.
-  for (const spacing of all("spacing").filter(
-    (each) => attributeOf(each, "line") && !attributeOf(each, "lineRule"),
-  ))
-    spacing.setAttributeNS(space, "w:lineRule", "auto");
+  for (const spacing of part
+    .all("spacing")
+    .filter((each) => part.attribute(each, "line") && !part.attribute(each, "lineRule")))
+    part.set(spacing, "lineRule", "auto");
 
-  for (const head of all("tblHeader").filter((each) => !attributeOf(each, "val")))
-    head.setAttributeNS(space, "w:val", "1");
+  for (const head of part.all("tblHeader").filter((each) => !part.attribute(each, "val")))
+    part.set(head, "val", "1");
 
-  const sections = all("sectPr");
+  const sections = part.all("sectPr");
   for (const [at, section] of sections.entries()) {
     const before = sections[at - 1];
     // A section without headers and footers of its own has those of the one before it.
     for (const name of ["headerReference", "footerReference"])
-      for (const inherited of before ? all(name, before) : [])
-        if (all(name, section).every((own) => attributeOf(own, "type") !== attributeOf(inherited, "type")))
+      for (const inherited of before ? part.all(name, before) : [])
+        if (
+          part
+            .all(name, section)
+            .every((own) => part.attribute(own, "type") !== part.attribute(inherited, "type"))
+        )
           section.prepend(inherited.cloneNode(true));
     const next = sections[at + 1];
     if (!next) continue;
-    const isContinuous = attributeOf(all("type", next)[0], "val") === "continuous";
-    section.closest("*|p")?.append(create("r", mark(isContinuous ? "section" : "section break")));
+    const isContinuous = part.attribute(part.all("type", next)[0], "val") === "continuous";
+    section.closest("*|p")?.append(part.create("r", mark(isContinuous ? "section" : "section break")));
   }
 }
 
@@ -109,8 +98,14 @@ export function findMarks(root: Node): void {
     text.replaceWith(
       ...text.data.split(new RegExp(MARK, "g")).map((piece, at) => {
         if (at % 2 === 0) return piece;
-        const element = document.createElement("span");
+        const element = document.createElement(piece.startsWith("ruby ") ? "ruby" : "span");
         element.dataset["mark"] = piece;
+        if (piece.startsWith("ruby ")) {
+          const [base, above] = JSON.parse(piece.slice("ruby ".length)) as string[];
+          const reading = document.createElement("rt");
+          reading.append(above ?? "");
+          element.append(base ?? "", reading);
+        }
         // Tab stops are set before the pages are counted.
         if (PAGE_FIELD.test(piece)) element.textContent = "8";
         return element;

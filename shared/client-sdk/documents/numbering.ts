@@ -1,4 +1,4 @@
-import { attributesOf, XmlScanner, type XmlElement } from "@corvane/client-sdk/documents/xml.ts";
+import { attributesOf, XmlScanner, type XmlElement } from "./xml.ts";
 
 const scan = {
   abstract: new XmlScanner("abstractNum"),
