@@ -1,12 +1,14 @@
 import { OFFER_TO_REMEMBER } from "@corvane/client-sdk/agents/memory.ts";
+import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import * as z from "zod/mini";
 import type { Turn } from "../../sessions/turn.ts";
 import { list } from "../input.ts";
 import { defineTool } from "../tool.ts";
 
-/** Only a digital employee remembers anything beyond the conversation. */
-export const remembersRules = ({ session: { role, settings } }: Turn): boolean =>
-  role ? role.depth === 0 && role.delegate.workerKind === "DIGITAL_EMPLOYEE" : settings.remembersRules;
+/** Only a digital employee remembers anything beyond the conversation. An automation's order comes again with each run. */
+export const remembersRules = ({ prompt, session: { role, settings } }: Turn): boolean =>
+  !prompt.text.includes(UNATTENDED_RUN) &&
+  (role ? role.depth === 0 && role.delegate.workerKind === "DIGITAL_EMPLOYEE" : settings.remembersRules);
 
 /**
  * Whether a sentence is meant to last, or ends what the employee remembers, no list of words can tell: the employee has

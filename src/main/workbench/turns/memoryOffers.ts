@@ -8,6 +8,7 @@ import { withDirectReports, type AgentDelegate } from "../../agentRuntime/delega
 import { report } from "../engine/failures.ts";
 import type { MemoryConsolidation, WorkbenchEngine } from "../engine/state.ts";
 import type { LiveSession, SessionHead } from "../records/liveSession.ts";
+import { automationRunOf } from "../run/submission.ts";
 import { invokedDigitalEmployees } from "./employeeFollowups.ts";
 
 /**
@@ -41,7 +42,8 @@ export function offerToRemember(
   delegates: readonly AgentDelegate[],
 ): void {
   const message = history.findLast(({ sequence }) => sequence === sourceSequence);
-  if (message?.kind !== "user-message" || !engine.ports.digitalEmployeeMemoryConsolidator) return;
+  if (message?.kind !== "user-message" || automationRunOf(message.messageId) !== undefined) return;
+  if (!engine.ports.digitalEmployeeMemoryConsolidator) return;
   const statements = lastingStatements(typedText(message), quotedIn(history, message.sequence));
   if (statements.length === 0) return;
   const invoked = invokedDigitalEmployees(history, message.sequence, delegates);
