@@ -2,7 +2,7 @@ import type { EmployeeSchedule } from "@corvane/client-sdk/agents/activity.ts";
 import type { DirectorySquad } from "@corvane/client-sdk/agents/directory.ts";
 import type { AgentRecord, WorkerAction, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import type { WorkerProfile } from "../executions/services.ts";
-import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { ApiError, unlessRefused, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 
@@ -63,6 +63,15 @@ export interface SquadAccess {
 }
 
 export const squadAccess = serviceKey<SquadAccess>("squadAccess");
+
+/** All who may work for the squad. Who does depends on the task. */
+export const squadProfiles = (plane: ControlPlane, member: Member, squadId: string): WorkerProfile[] =>
+  plane
+    .services(squadAccess)
+    .flatMap((squads) => squads.list(member))
+    .filter(({ id }) => id === squadId.toLowerCase())
+    .flatMap(({ workerIds }) => workerIds)
+    .flatMap((id) => unlessRefused(() => plane.service(agentDirectory).delegatedProfile(member, id)) ?? []);
 
 /** Provided by the domain that owns automations. */
 export const employeeSchedules =

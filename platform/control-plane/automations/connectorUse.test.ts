@@ -6,6 +6,8 @@ import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/r
 import { testAgent } from "../agents/testing/workers.ts";
 import { executionQueue, executionResources } from "../executions/services.ts";
 import { taskOf } from "../executions/store.ts";
+import { createFlows, graphOf } from "../orchestrations/runs/testing/flows.ts";
+import { createTestSquad } from "../squads/testing/squads.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 
 const board: McpConnectorInput = {
@@ -19,8 +21,10 @@ const board: McpConnectorInput = {
   autoApprove: ["post_notice"],
 };
 
-test("an automation uses a colleague's connector as its creator has agreed, and nothing that came later", async () => {
-  const { plane, client, addMember } = await startTestWorkspace();
+/** Ann shares an agent with her connector; Ben has automations, which run on his computer. */
+async function startColleagues() {
+  const started = await startTestWorkspace();
+  const { plane, client, addMember } = started;
   const join = (name: string) => {
     const scope = addMember("MEMBER", `${name}@example.com`);
     return { scope, api: workspaceApi(client, { ...scope, bearer: scope.accessToken }) };
@@ -29,6 +33,24 @@ test("an automation uses a colleague's connector as its creator has agreed, and 
   await registerTestDesktop(plane, ben.scope);
   const { id: agent } = await ann.api.createAgentV1(testAgent("Clerk"));
   const { id: server, version } = await ann.api.createMcpConnectorV1(agent, board);
+  /** What the agent may do without asking in what has been enqueued last, which then ends. */
+  function nextUse() {
+    const queue = plane.service(executionQueue);
+    const [execution] = queue.list({ workspaceId: ben.scope.workspaceId, unfinished: true });
+    if (!execution) return undefined;
+    const { worker } = taskOf(plane, execution.id);
+    const servers = plane
+      .services(executionResources)
+      .flatMap((find) => find(execution, worker).mcpServers ?? []) as McpServerRuntimeConfig[];
+    queue.cancel(execution.id, "TEST");
+    const meta = servers[0]?._meta;
+    return { tools: meta?.["corvane/autoApprove"] ?? [], starts: meta?.["corvane/foreign"] === undefined };
+  }
+  return { ...started, ann, ben, agent, server, version, nextUse };
+}
+
+test("an automation uses a colleague's connector as its creator has agreed, and nothing that came later", async () => {
+  const { ann, ben, agent, server, version, nextUse } = await startColleagues();
   const offered = await ben.api.listAutomationConnectorsV1("AGENT", agent);
   expect(offered).toEqual([
     {
@@ -60,16 +82,7 @@ test("an automation uses a colleague's connector as its creator has agreed, and 
   const run = async (id: string) => {
     const started = { input: { kind: "MANUAL", payload: "" }, idempotencyKey: crypto.randomUUID() } as const;
     await ben.api.triggerAutomationV1(id, started);
-    const queue = plane.service(executionQueue);
-    const [execution] = queue.list({ workspaceId: ben.scope.workspaceId, unfinished: true });
-    if (!execution) throw new Error("Nothing was enqueued.");
-    const { worker } = taskOf(plane, execution.id);
-    const servers = plane
-      .services(executionResources)
-      .flatMap((find) => find(execution, worker).mcpServers ?? []) as McpServerRuntimeConfig[];
-    queue.cancel(execution.id, "TEST");
-    const meta = servers[0]?._meta;
-    return { tools: meta?.["corvane/autoApprove"] ?? [], starts: meta?.["corvane/foreign"] === undefined };
+    return nextUse();
   };
   const [agreed, silent] = [await create(offered), await create([])];
   expect(await run(silent)).toEqual({ tools: [], starts: false });
@@ -81,4 +94,60 @@ test("an automation uses a colleague's connector as its creator has agreed, and 
   expect(await run(agreed)).toEqual({ tools: ["post_notice"], starts: true });
   await change({ arguments: ["--team", "theirs"] }, more.version);
   expect(await run(agreed)).toEqual({ tools: [], starts: false });
+});
+
+test("its creator is asked about the connectors of everybody who may come to work for it, also in a flow", async () => {
+  const { client, ben, agent, server, nextUse } = await startColleagues();
+  const leaderId = (await ben.api.createAgentV1(testAgent("Leader"))).id;
+  const squad = await createTestSquad(
+    client,
+    ben.scope,
+    { name: "Office", leaderId, routingStrategy: "CAPABILITY_MATCH" },
+    { [agent]: "Posts notices" },
+  );
+  async function publish(steps: Parameters<typeof graphOf>[0], links: Parameters<typeof graphOf>[1]) {
+    const id = await createFlows(client, ben.scope).draw(graphOf(steps, links));
+    await ben.api.publishOrchestrationV1(id, '"2"');
+    return id;
+  }
+  const post = ["ai-worker", { agent_id: agent, task_template: "Post it" }] as const;
+  const called = await publish({ begin: ["start"], post }, [["begin", "post"]]);
+  const call = ["orchestration", { orchestration_id: called }] as const;
+  const calling = await publish({ first: ["start"], call }, [["first", "call"]]);
+
+  const [offered] = await ben.api.listAutomationConnectorsV1("AGENT", agent);
+  for (const [kind, id] of [
+    ["SQUAD", squad.id],
+    ["ORCHESTRATION", called],
+    ["ORCHESTRATION", calling],
+  ] as const)
+    expect(await ben.api.listAutomationConnectorsV1(kind, id)).toEqual([offered]);
+
+  const { id } = await ben.api.createAutomationV1({
+    title: "Notice",
+    description: "Post the notice",
+    mode: "CREATE_WORK_ITEM",
+    concurrencyPolicy: "QUEUE",
+    executorKind: "ORCHESTRATION",
+    executorId: calling,
+    subscriberIds: [],
+    triggers: [{ kind: "MANUAL", enabled: true }],
+    connectorUse: [{ serverId: server, target: offered?.target ?? "", tools: ["post_notice"] }],
+  });
+  await ben.api.authorizeAutomationRunsV1(id);
+  await ben.api.triggerAutomationV1(id, { input: { kind: "MANUAL", payload: "" }, idempotencyKey: id });
+  await expect.poll(nextUse).toEqual({ tools: ["post_notice"], starts: true });
+});
+
+test("who has yet to give a key of their own agrees to the connector all the same", async () => {
+  const { ann, ben } = await startColleagues();
+  const { id: employee } = await ann.api.createDigitalEmployeeV1(testAgent("Ada"));
+  const { id: serverId } = await ann.api.createMcpConnectorV1(employee, board);
+  const offered = () => ben.api.listAutomationConnectorsV1("AGENT", employee);
+  const shared = await offered();
+  await ann.api.executeEmployeeMcpV1(employee, { action: "setCredentialMode", serverId, mode: "PERSONAL" });
+  expect(await offered()).toEqual(shared);
+  const keys = { action: "saveKeys", serverId, values: { BOARD_TOKEN: "apricot" } } as const;
+  await ben.api.executeEmployeeMcpV1(employee, keys);
+  expect(await offered()).toEqual(shared);
 });

@@ -1,9 +1,13 @@
 import { extractAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
 import type { AutomationExecutor } from "@corvane/client-sdk/automations/records.ts";
-import type { AutomationExecutorKind } from "@corvane/client-sdk/automations/definition.ts";
+import {
+  AUTOMATION_EXECUTOR_KINDS,
+  type AutomationExecutorKind,
+} from "@corvane/client-sdk/automations/definition.ts";
 import type { OfferedConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
-import { agentDirectory, squadAccess } from "../agents/services.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { agentDirectory, squadAccess, squadProfiles } from "../agents/services.ts";
 import type { WorkerProfile } from "../executions/services.ts";
 import { offeredConnectorUse } from "../mcpServers/services.ts";
 import { modelLabels } from "../models/labels.ts";
@@ -77,7 +81,7 @@ export interface AssignedWorker {
 export function modelProfile(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { title, description, executor }: Pick<Definition, "executor" | "title" | "description">,
+  { title, description, executor }: Definition,
 ): WorkerProfile {
   const { id, version, modelProvider, modelId } = executorTable.get(plane, caller, executor.id);
   const named = extractAutomationProfile(description);
@@ -92,7 +96,7 @@ export function modelProfile(
 export function assignedWorkers(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  definition: Pick<Definition, "executor" | "title" | "description">,
+  definition: Definition,
 ): AssignedWorker[] {
   const { executor, title } = definition;
   const directory = plane.service(agentDirectory);
@@ -108,20 +112,35 @@ export function assignedWorkers(
   }));
 }
 
-/** Nothing of flows, whose steps may have any agents. */
-export function listConnectorUse(
+/** Everybody who may work for it: a run's text chooses among a squad's members. */
+function possibleWorkers(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { source, id }: AutomationExecutor,
+): WorkerProfile[] {
+  switch (source) {
+    case "AUTOMATION":
+      return [];
+    case "ORCHESTRATION":
+      return requireLauncher(plane).unattendedWorkers(caller, id);
+    case "SQUAD":
+      return squadProfiles(plane, caller, id);
+    case "AGENT":
+    case "DIGITAL_EMPLOYEE":
+      return [plane.service(agentDirectory).profile(caller, id)];
+  }
+}
+
+export const listConnectorUse = (
   plane: ControlPlane,
   caller: WorkspaceCaller,
   kind: string,
   id: string,
-): OfferedConnectorUse[] {
-  if (kind !== "AGENT" && kind !== "SQUAD") return [];
-  const executor = requireExecutor(plane, caller, kind, id);
-  if (executor.source === "AUTOMATION") return [];
-  const workers = assignedWorkers(plane, caller, { executor, title: "", description: "" });
-  return offeredConnectorUse(
-    plane,
-    caller,
-    workers.map(({ profile }) => profile),
-  );
-}
+): OfferedConnectorUse[] =>
+  isOneOf(kind, AUTOMATION_EXECUTOR_KINDS)
+    ? offeredConnectorUse(
+        plane,
+        caller,
+        possibleWorkers(plane, caller, requireExecutor(plane, caller, kind, id)),
+      )
+    : [];

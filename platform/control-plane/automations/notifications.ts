@@ -67,6 +67,7 @@ const notifyCreator = (
     recipientIds: [createdBy],
     kind: "EXECUTION",
     source: "AUTOMATION",
+    always: true,
     target: { type: "AUTOMATION", id },
     ...(authorizedLocale && { fallbackLocale: authorizedLocale }),
     ...notification,

@@ -30,26 +30,28 @@ import {
 const isPersonal = (server: Server): boolean =>
   server.credentialMode === "PERSONAL" && secretKeys(server).length > 0;
 
-function valuesFor(plane: ControlPlane, server: Server, actorId: string): Values {
+function valuesFor(plane: ControlPlane, server: Server, actorId: string, missing?: string): Values {
   const values = storedValues(plane, server);
   if (!isPersonal(server) || server.ownerActorId === actorId) return values;
   const own = memberKeys(plane, server, actorId);
-  if (!own) throw new ApiError(409, "RUDUZOROR_MCP_USER_KEY_REQUIRED");
-  return { ...values, ...own };
+  if (own) return { ...values, ...own };
+  if (missing === undefined) throw new ApiError(409, "RUDUZOROR_MCP_USER_KEY_REQUIRED");
+  return { ...values, ...Object.fromEntries(secretKeys(server).map((key) => [key, missing])) };
 }
 
 /**
  * The server with the secrets that this member works with in a place, which is an agent or an orchestration. Without
- * one it is for their own conversation.
+ * one it is for their own conversation. `missingKey` stands for keys that the member has yet to give.
  */
 export function runtimeRecordOf(
   plane: ControlPlane,
   server: Server,
   actorId: string,
   placeId: string | undefined,
+  missingKey?: string,
 ): McpRuntimeRecord {
   if (!isUsableIn(plane, server, actorId, placeId)) throw serverDenied();
-  const resolvedEnvironment = valuesFor(plane, server, actorId);
+  const resolvedEnvironment = valuesFor(plane, server, actorId, missingKey);
   const references = Object.entries(server.environmentReferences);
   return {
     id: server.id,
@@ -140,22 +142,28 @@ export function offeredConnectorUse(
   workers: readonly WorkerProfile[],
 ): OfferedConnectorUse[] {
   const { actorId } = caller;
-  const offers = workers.flatMap(({ id: agentId, mcpServerIds = [] }) =>
-    mcpServerIds.flatMap((id): [string, OfferedConnectorUse][] => {
-      const server = findActiveServer(plane, caller, id);
-      if (!server || server.disabled || server.command === TRAIN_COMMAND) return [];
-      if ((server.authorActorId ?? server.ownerActorId) === actorId) return [];
-      if (!isUsableIn(plane, server, actorId, agentId)) return [];
-      const record = runtimeRecordOf(plane, server, actorId, agentId);
-      // Variables of a computer leave it only when its user is asked there.
-      if (Object.keys(record.environmentReferences).length > 0) return [];
-      const config = forActor(workbenchMcpRuntimeConfig(record, {}), record, actorId);
-      const tools = (server.autoApprove ?? []).filter((tool) => !server.disabledTools?.includes(tool));
-      if (tools.length === 0 && !needsStartApproval(config)) return [];
-      const { name } = server;
-      const ownerName = ownerNameOf(plane, server);
-      return [[server.id, { serverId: server.id, name, ownerName, target: targetText(config), tools }]];
-    }),
-  );
-  return [...new Map(offers).values()];
+  const offers = new Map<string, OfferedConnectorUse>();
+  function offer(id: string, placeId: string, chosen?: readonly string[]): void {
+    const server = findActiveServer(plane, caller, id);
+    if (!server || server.disabled || server.command === TRAIN_COMMAND) return;
+    if ((server.authorActorId ?? server.ownerActorId) === actorId) return;
+    if (!isUsableIn(plane, server, actorId, placeId)) return;
+    const record = runtimeRecordOf(plane, server, actorId, placeId, "…");
+    // Variables of a computer leave it only when its user is asked there.
+    if (Object.keys(record.environmentReferences).length > 0) return;
+    const config = forActor(workbenchMcpRuntimeConfig(record, {}), record, actorId);
+    const allowed = (server.autoApprove ?? []).filter(
+      (tool) => !server.disabledTools?.includes(tool) && (chosen?.includes(tool) ?? true),
+    );
+    if (allowed.length === 0 && !needsStartApproval(config)) return;
+    const { name } = server;
+    const tools = [...new Set([...(offers.get(server.id)?.tools ?? []), ...allowed])];
+    const ownerName = ownerNameOf(plane, server);
+    offers.set(server.id, { serverId: server.id, name, ownerName, target: targetText(config), tools });
+  }
+  for (const { id: agentId, mcpServerIds = [], stepServers = [] } of workers) {
+    for (const id of mcpServerIds) offer(id, agentId);
+    for (const { serverId, placeId, tools } of stepServers) offer(serverId, placeId, tools);
+  }
+  return [...offers.values()];
 }

@@ -10,10 +10,12 @@ type Text = string | ((translate: Translate, format: Formatter) => string);
 
 export interface NewNotification {
   readonly workspaceId: string;
-  /** Skipped are non-members, and those who have turned the kind off and didn't order it. Leave out whoever caused it. */
+  /** Skipped are non-members, and those who have turned the kind off. Leave out whoever caused it. */
   readonly recipientIds: Iterable<string>;
   readonly kind: NotificationKind;
   readonly source: NotificationSource;
+  /** What they have ordered for later doesn't go as they count on. They read it also with the kind turned off. */
+  readonly always?: boolean | undefined;
   /** Neither is Markdown: `textExcerpt` makes what stands in it plain. */
   readonly title: Text;
   readonly body?: Text;

@@ -114,8 +114,8 @@ export function updateNotifications(
 }
 
 /** The switch of subscriptions is about followed tasks. All else of that kind was ordered by its recipient or is for them. */
-const canBeTurnedOff = ({ kind, source }: NewNotification): boolean =>
-  kind !== "SUBSCRIPTION" || source === "WORK_ITEM";
+const canBeTurnedOff = ({ kind, source, always }: NewNotification): boolean =>
+  !always && (kind !== "SUBSCRIPTION" || source === "WORK_ITEM");
 
 function notifyOne(
   plane: ControlPlane,

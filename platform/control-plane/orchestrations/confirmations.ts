@@ -47,7 +47,7 @@ function write(
     ON CONFLICT DO UPDATE SET snapshot_id = excluded.snapshot_id`;
 }
 
-const calledBy = (plane: ControlPlane, snapshotId: string): string[] =>
+export const calledBy = (plane: ControlPlane, snapshotId: string): string[] =>
   loadGraph(plane, snapshotId).nodes.flatMap((node) => calledOrchestration(node) ?? []);
 
 /** Whoever has a flow start by itself has seen what it does now, and what it calls. Later versions wait for them. */

@@ -17,6 +17,7 @@ import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { createTranslator } from "@corvane/localization";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { actAs } from "../executions/queue.ts";
+import type { WorkerProfile } from "../executions/services.ts";
 import { findFile, mayReadFile } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
@@ -85,6 +86,8 @@ export interface OrchestrationLauncher {
   entryForm(caller: WorkspaceCaller, orchestrationId: string, snapshotId?: string): OrchestrationEntryForm;
   /** The same of the version that may start by itself in the caller's name. */
   unattendedForm(caller: WorkspaceCaller, orchestrationId: string): OrchestrationEntryForm;
+  /** Everybody who may work for one that starts by itself in the caller's name, as far as its steps name them. */
+  unattendedWorkers(caller: WorkspaceCaller, orchestrationId: string): WorkerProfile[];
   /**
    * Throws unless what may start by itself, or the version that is given, has a form that needs nobody to fill it in.
    */

@@ -170,6 +170,7 @@ interface WorkNotification {
   readonly key?: string;
   readonly context?: Readonly<Record<string, unknown>>;
   readonly locale?: Locale;
+  readonly always?: boolean;
 }
 
 /** Skips whoever caused it and whoever may not see the item. */
@@ -186,6 +187,7 @@ export function notify(
     context,
     locale,
     key,
+    always,
   }: WorkNotification,
 ): void {
   plane.service(notifier).notify({
@@ -193,6 +195,7 @@ export function notify(
     recipientIds: to.filter((id) => id !== by.id && isVisibleTo(plane, id, item.id)),
     kind: NOTIFICATION_KINDS[about],
     source: "WORK_ITEM",
+    always,
     title: (translate) =>
       translate(`workItems.notifications.${about}`, {
         name: by.name ?? "",

@@ -387,7 +387,7 @@ function AutomationForm({ automation, creation, stored, onChange, save, onClose 
               onChange={(triggers) => onChange(changeTriggers(draft, triggers))}
             />
             <WhereFields {...{ draft, options, onChange }} />
-            {!draft.usesModel && draft.executor && !startsFlow(draft) && (
+            {!draft.usesModel && draft.executor && (
               <ConnectorUseField
                 executor={draft.executor}
                 agreed={draft.connectorUse}

@@ -710,6 +710,7 @@ function tellOwner(
     recipientIds: [runAsActorId],
     kind: "EXECUTION",
     source: "AUTOMATION",
+    always: true,
     title: (translate) => translate(title, { name, actor }),
     body,
     fallbackLocale: locale,

@@ -53,6 +53,7 @@ export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphN
     recipientIds: [run.startedBy],
     kind: "EXECUTION",
     source: "AUTOMATION",
+    always: run.isUnattended,
     title: (translate) =>
       translate("orchestration.runNotification.approval", { name: run.orchestrationName }),
     body: (translate) => nodeName(node, runGraph(plane, run).nodes, translate),
@@ -88,6 +89,7 @@ export function followAgents(
       recipientIds: [requesterId],
       kind: "EXECUTION",
       source: "AUTOMATION",
+      always: run.isUnattended,
       title: (translate) =>
         translate(`orchestration.runNotification.agent.${about}`, { name: run.orchestrationName, agent }),
       body: (translate) => {
@@ -192,13 +194,15 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   const reason = whyFailed(plane, run, policy.notificationRecipientScope !== "ALL_MEMBERS");
   const nodes = stored ? runGraph(plane, stored).nodes : [];
   // What came with the call is for whoever answers for it.
-  const isOwners = policy.notificationRecipientScope === "STARTER" && stored?.isOrder;
-  const order = isOwners ? orderExcerpt(dataText(runContent(plane, stored).values["payload"])) : "";
+  const isStarters = policy.notificationRecipientScope === "STARTER";
+  const order =
+    isStarters && stored?.isOrder ? orderExcerpt(dataText(runContent(plane, stored).values["payload"])) : "";
   plane.service(notifier).notify({
     workspaceId,
     recipientIds,
     kind: "EXECUTION",
     source: "AUTOMATION",
+    always: stored?.isUnattended && isStarters && end !== "completed",
     title: (translate) => translate(`orchestration.runNotification.${end}`, { name: run.orchestrationName }),
     body: (translate, format) =>
       outcome === "COMPLETED"

@@ -22,6 +22,7 @@ import {
   jointApprovals,
   orchestrationRunsOfSource,
 } from "../services.ts";
+import { unattendedWorkers } from "../stepWorkers.ts";
 import { entryForm, unattendedForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
 import { awaitedMembers } from "./awaited.ts";
@@ -86,6 +87,7 @@ export const orchestrationRuns = controlPlaneModule({
       list: (caller) => listExecutable(plane, caller),
       entryForm: (caller, ...version) => entryForm(plane, caller, ...version),
       unattendedForm: (caller, id) => unattendedForm(plane, caller, id),
+      unattendedWorkers: (caller, id) => unattendedWorkers(plane, caller, id),
       requireDefaults: (caller, ...start) => requireDefaults(plane, caller, ...start),
       start: (caller, start) => ({ runId: launch(plane, caller, start).id }),
       canRetry: (scope, runId) => canRetryUnattended(plane, scope, runId),

@@ -10,7 +10,7 @@ import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.t
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { createTranslator } from "@corvane/localization";
 import { postedAnswer } from "../../executions/postedAnswers.ts";
-import { executionQueue } from "../../executions/services.ts";
+import { answeredExecutions, executionQueue } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { requireNotArchived } from "../../projects/services.ts";
@@ -124,7 +124,9 @@ function notifyRequester(
     modelFailure && notice.locale
       ? executionFailureText(modelFailure, createTranslator(notice.locale))
       : message;
-  notify(plane, item, { ...notice, about: "failed", body });
+  // An automation leaves it to the task to tell of this.
+  const always = plane.services(answeredExecutions).some((isAnswered) => isAnswered(execution));
+  notify(plane, item, { ...notice, about: "failed", body, always });
 }
 
 export const observeExecutions =

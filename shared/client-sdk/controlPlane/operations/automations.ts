@@ -149,7 +149,7 @@ export const automationOperations = {
     readonly AutomationTemplate[]
   >(),
   getAutomationV1: operation(`GET ${AUTOMATION}`, ...automation).returns<AutomationRecord>(),
-  /** What colleagues' connectors of an agent or squad would do unasked, if the caller agreed to it. */
+  /** What colleagues' connectors of an executor would do unasked, if the caller agreed to it. */
   listAutomationConnectorsV1: operation(
     `GET ${EXECUTORS}/{executorKind}/{executorId}/connectors`,
     ...workspace,
