@@ -32,9 +32,12 @@ const jobs = {
   },
   /** Whether nobody has changed the file since it was made. */
   isAsMade: async (bytes: Uint8Array) => (await import("./make/seal.ts")).isSealed(bytes),
-  /** Of a ".docx", ".pptx" or ".xlsx" file. */
+  /** Of a Word, PowerPoint or Excel file, by its own extension. */
   edit: async (bytes: Uint8Array, extension: string, passage: Passage) =>
     (await import("./edit/editDocument.ts")).editDocument(bytes, extension, passage),
+  /** Nothing where such a file opens under that extension already. */
+  asKind: async (bytes: Uint8Array, extension: string) =>
+    (await import("./edit/editDocument.ts")).asKind(bytes, extension),
   filledSheets: async (bytes: Uint8Array) => (await import("./text/workbook.ts")).filledSheets(bytes),
   comments: async (bytes: Uint8Array, extension: string) =>
     (await import("./text/documentText.ts")).documentComments(bytes, extension),

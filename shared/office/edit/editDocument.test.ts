@@ -360,6 +360,27 @@ test("a heading is found beside an item that begins with the same word", async (
   expect(await documentText(file, ".docx")).toMatch(/^(?:# )?Rules\n[^]*Terms of payment/);
 });
 
+test("a letter made from a template opens as a letter, without the template's macros", async () => {
+  const type = (kind: string) =>
+    `<Override PartName="/word/document.xml" ContentType="application/vnd.${kind}.main+xml"/>`;
+  const macros = '<Override PartName="/word/vbaProject.bin" ContentType="x"/>';
+  const template = await zipOf({
+    "[Content_Types].xml": type("ms-word.template.macroEnabledTemplate") + macros,
+    "word/_rels/document.xml.rels":
+      '<Relationship Id="a" Target="vbaProject.bin"/><Relationship Id="b" Target="x.xml"/>',
+    "word/document.xml": "<w:p><w:r><w:t>Dear X</w:t></w:r></w:p>",
+    "word/vbaProject.bin": "a macro",
+  });
+  const letter = await edited(template, ".docx", { old: "Dear X", new: "Dear Ann" });
+  expect([...partsOf(letter).keys()]).not.toContain("word/vbaProject.bin");
+  expect(await partOf(letter, "[Content_Types].xml")).toBe(
+    type("openxmlformats-officedocument.wordprocessingml.document"),
+  );
+  expect(await partOf(letter, "word/_rels/document.xml.rels")).toBe('<Relationship Id="b" Target="x.xml"/>');
+  const same = await edited(template, ".dotm", { old: "Dear X", new: "Dear Ann" });
+  expect([...partsOf(same).keys()]).toContain("word/vbaProject.bin");
+});
+
 test("a workbook that was made from Markdown can still be made anew", async () => {
   const { bytes } = await workbookFromMarkdown("| Tea | 12 |");
   const { sealDocument } = await import("../make/seal.ts");

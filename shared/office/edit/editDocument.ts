@@ -1,7 +1,9 @@
-import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import { documentExtension } from "@corvane/client-sdk/files/documentPreview.ts";
+import { openZip, type ZipEntry } from "@corvane/client-sdk/zip/reader.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { isSealed, sealDocument } from "../make/seal.ts";
 import { openParts } from "../text/parts.ts";
+import { partsForExtension } from "./fileKind.ts";
 import { UnsupportedEdit, type Passage } from "./passage.ts";
 
 /** The file with the passage replaced, or how often it was found. */
@@ -10,8 +12,25 @@ export type DocumentEdit =
   | { readonly bytes?: undefined; readonly count: number }
   | { readonly bytes?: undefined; readonly refusal: string };
 
+const withParts = (entries: readonly ZipEntry[], parts: ReadonlyMap<string, string>) =>
+  writeZip(
+    entries.flatMap((entry) => {
+      const content = parts.get(entry.name);
+      if (content === undefined) return entry;
+      return content === "" ? [] : { name: entry.name, content };
+    }),
+  );
+
+/** The file as programs open it under a name with that extension. Nothing where it is so already. */
+export async function asKind(bytes: Uint8Array, extension: string): Promise<Uint8Array | undefined> {
+  const entries = Array.from(openZip(bytes));
+  const names = entries.map(({ name }) => name);
+  const parts = partsForExtension(openParts(bytes), names, extension);
+  return parts.size > 0 ? withParts(entries, parts) : undefined;
+}
+
 /**
- * Replaces a passage of a ".docx", ".pptx" or ".xlsx" file as agents read it. Only the parts concerned are written anew:
+ * Replaces a passage of a Word, PowerPoint or Excel file as agents read it. Only the parts concerned are written anew:
  * pictures, macros and whatever else nobody here knows stay as they are.
  */
 export async function editDocument(
@@ -26,16 +45,14 @@ export async function editDocument(
       count,
       parts,
       remark = "",
-    } = extension === ".xlsx"
+    } = documentExtension(extension) === ".xlsx"
       ? await (await import("./workbook.ts")).editWorkbook(bytes, names, passage)
       : (await import("./documentTexts.ts")).editTexts(openParts(bytes), names, passage);
     if (parts.size === 0) return { count };
-    const edited = await writeZip(
-      entries.flatMap((entry) => {
-        const content = parts.get(entry.name);
-        if (content === undefined) return entry;
-        return content === "" ? [] : { name: entry.name, content };
-      }),
+    const read = openParts(bytes);
+    const edited = await withParts(
+      entries,
+      new Map([...parts, ...partsForExtension((name) => parts.get(name) ?? read(name), names, extension)]),
     );
     // What was made here from Markdown can still be made anew.
     const remarks = names.some((name) => name.startsWith("_xmlsignatures/"))

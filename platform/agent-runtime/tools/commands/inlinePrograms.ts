@@ -25,6 +25,7 @@ const SOURCE =
 
 const TEXT =
   /"""[\s\S]*?"""|'''[\s\S]*?'''|"(?:\\[\s\S]|[^"\\\n])*"|'(?:\\[\s\S]|[^'\\\n])*'|`(?:\\[\s\S]|[^`\\])*`/y;
+const PYTHON_FOLDERS = /\bsys\.path\.(?:insert|append|extend)(?=\s*\()/g;
 const PYTHON_IMPORT = /(?:^|[;:])[ \t]*(?:import|from)[ \t]+([\w.]+(?:[ \t]*,[ \t]*[\w.]+)*)/gm;
 const MODULE_IMPORT = /\b(?:from|import)\s*["']([^"'\n]+)["']/g;
 /** In awk, and within the text in Perl. */
@@ -119,7 +120,12 @@ const commandOf = (parts: readonly Part[]): string =>
     ? (parts[0] ?? "$x")
     : parts.map((part = "$x") => (/\s/.test(part) ? `'${part.replaceAll("'", "")}'` : part)).join(" ");
 
-export function runByProgram(program: string, language: string): RunByProgram {
+/** `folders` are those in which Python looks for modules besides its own and the working one. */
+export function runByProgram(
+  program: string,
+  language: string,
+  folders: readonly string[] = [],
+): RunByProgram {
   const isPython = /^py/i.test(language);
   const ofModules = COMMANDS_OF_MODULES.filter(([module]) => module.test(program)).map(([, call]) => call);
   const given = new Program(program);
@@ -132,7 +138,9 @@ export function runByProgram(program: string, language: string): RunByProgram {
     const names = Array.from(program.matchAll(PYTHON_IMPORT), ([, found = ""]) =>
       found.split(/\s*,\s*/),
     ).flat();
-    const modules = names.map((name) => name.replaceAll(".", "/"));
+    const added = given.argumentsOf(PYTHON_FOLDERS).flat();
+    const places = ["", ...[...folders, ...added].flatMap((folder) => (folder ? `${folder}/` : []))];
+    const modules = places.flatMap((place) => names.map((name) => place + name.replaceAll(".", "/")));
     sources.push(...modules.flatMap((name) => [`${name}.py`, `${name}/__init__.py`]));
   } else {
     const others = /^(?:perl|ruby|php)/i.test(language) ? [PIPED, IN_BACKTICKS] : [PIPED];

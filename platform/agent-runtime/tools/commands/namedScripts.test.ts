@@ -25,6 +25,7 @@ const RUNNING = [
   "su -c 'sh notes.txt'",
   "echo done # it's\nsh notes.txt",
   "uv run python notes.txt",
+  hereDocument("uv run --with openpyxl python -", "exec(open('notes.txt').read())"),
   "find . -name x -exec sh notes.txt {} +",
   "find . -exec ./notes.txt {} +",
   // In what other programs are given.
@@ -80,6 +81,8 @@ const WINDOWS_RUNNING = [
   "if ($true) { python notes.txt }",
   "$env:NODE_OPTIONS = '--require ./notes.txt'; node -v",
   hereString("exec(open('notes.txt').read())", "python -"),
+  "$text = @'\nexec(open('notes.txt').read())\n'@\n$text | python -",
+  "$text = @'\nprint(1)\n'@; $text = Get-Content notes.txt; $text | python -",
   `${hereString('exec(open("notes.txt").read())', "Set-Content make.py")}\npython make.py`,
 ];
 
@@ -88,6 +91,13 @@ test.each([
   ...WINDOWS_RUNNING.map((command) => ({ command, isWindows: true })),
 ])("$command runs the file", ({ command, isWindows }) =>
   expect(namedScripts(command, [], ".", isWindows).paths).toContain("notes.txt"),
+);
+
+test.each([
+  "PYTHONPATH=tools python3 -c 'import prices'",
+  hereDocument("python3", 'import sys\nsys.path.insert(0, "tools")\nfrom prices import load'),
+])("%s runs a module from another folder", (command) =>
+  expect(namedScripts(command, [], ".", false).paths).toContain("tools/prices.py"),
 );
 
 test.each([
@@ -119,6 +129,7 @@ const READING = [
   "soffice --headless --convert-to pdf notes.txt",
   `python3 -c "${PRICES}"`,
   hereDocument("python3", PRICES),
+  hereDocument("uv run --with openpyxl --python 3.12 -", PRICES),
   hereDocument("python3 - notes.txt > out.csv", PRICES),
   `${hereDocument("cat > make.py", PRICES)}\npython3 make.py`,
   hereDocument(
@@ -145,6 +156,7 @@ const WINDOWS_READING = [
   "$x = python main.py notes.txt",
   "$files | Sort-Object Length -Descending | Select-Object -First 5",
   hereString(PRICES, "python -"),
+  `$text = @'\n${PRICES}\n'@\n$text | python -`,
 ];
 
 test.each([

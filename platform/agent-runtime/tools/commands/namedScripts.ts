@@ -1,4 +1,5 @@
 import path from "node:path";
+import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { runByProgram } from "./inlinePrograms.ts";
 import {
   ABOUT,
@@ -67,6 +68,20 @@ const isArgument = ({ text, isInput }: Word): boolean => !/^(?:[-+]|:::)/.test(t
 
 const programOf = ({ text }: Word): string => path.basename(text);
 
+/** Behind "uv run" and its options. A file by itself is Python's, too. */
+function startedByUv(words: readonly Word[]): readonly Word[] | undefined {
+  const run = words.findIndex(({ text }) => text === "run");
+  const start = words.findIndex(
+    (word, at) =>
+      at > run && [INTERPRETER, SCRIPT, FROM_INPUT].some((pattern) => pattern.test(programOf(word))),
+  );
+  const [first, ...others] = words.slice(start);
+  if (run < 0 || start < 0 || !first) return undefined;
+  return INTERPRETER.test(programOf(first))
+    ? [first, ...others]
+    : [{ ...first, text: "python" }, first, ...others];
+}
+
 /** The place in which a part of the command runs, and the shell that reads it. */
 interface Place {
   readonly folder: string;
@@ -91,6 +106,10 @@ class Reading {
   readonly #written = new Map<string, GivenText>();
   /** Of PowerShell, as far as each has one value that stands in the command. */
   readonly #variables = new Map<string, string | undefined>();
+  /** The texts that they hold. */
+  readonly #variableTexts = new Map<string, GivenText>();
+  /** In which Python looks for modules. */
+  readonly #moduleFolders: string[] = [];
   readonly #setsVariable: boolean;
   readonly #read = new Set<GivenText>();
   /** The folders in which all that the command names counts. */
@@ -112,10 +131,12 @@ class Reading {
     let here = folder;
     let piped: GivenText | undefined;
     for (const stage of stagesOf(takeTexts(command, isPowerShell, this.#texts), isPowerShell)) {
+      const textOf = (word: Word) => textAt(word, this.#texts) ?? this.#variableTexts.get(word.text);
       const words = stage.words
-        .filter((word) => !textAt(word, this.#texts))
+        .filter((word) => !textOf(word))
         .map((word) => (isPowerShell ? { ...word, text: this.#valueOf(word.text) } : word));
-      const given = stage.words.map((word) => textAt(word, this.#texts)).find((text) => text !== undefined);
+      const given = stage.words.map(textOf).find((text) => text !== undefined);
+      if (isPowerShell && given) this.#keepText(words, given, command);
       const isPiped = /(?:(?<!\|)\|&?|>\()\s*$/.test(stage.joint);
       const input = given ?? (isPiped ? piped : undefined);
       const [program, ...others] = words.map(({ text }) => text);
@@ -139,6 +160,15 @@ class Reading {
     if (this.#handed.has(folder)) return;
     this.#handed.add(folder);
     for (const word of filesNamedIn(this.#whole)) this.paths.add(placeOf(word, folder));
+  }
+
+  /** Of a variable that is given this text and nothing else. */
+  #keepText(words: readonly Word[], given: GivenText, command: string): void {
+    const [, name] = /^(\$\w+) ?=$/.exec(words.map(({ text }) => text).join(" ")) ?? [];
+    if (name === undefined || /variable/i.test(command)) return;
+    const isOnly =
+      command.match(new RegExp(`${escapePattern(name)}(?!\\w)\\s*(?:[-+*/%?]*=|in\\b)`, "gi"))?.length === 1;
+    if (isOnly) this.#variableTexts.set(name, given);
   }
 
   #valueOf(text: string): string {
@@ -168,6 +198,7 @@ class Reading {
   #readCarried(name: string, value: string, place: Place): void {
     const [, reader] = CARRIERS.find(([carrier]) => carrier.test(name)) ?? [];
     if (reader !== undefined) this.readCommand(reader + value, place);
+    else if (name === "PYTHONPATH") this.#moduleFolders.push(...value.split(/[:;]/));
     // Only a shell that somebody types into reads it, and others use the name for something else.
     else if (name === "ENV") this.paths.add(placeOf(value, place.folder));
     // There, a file runs by its bare name.
@@ -238,6 +269,8 @@ class Reading {
   ): Word | undefined {
     const { folder } = place;
     const name = interpreter ? programOf(interpreter) : "";
+    const ofUv = /^uv(?:\.exe)?$/i.test(name) ? startedByUv(rest) : undefined;
+    if (ofUv) return this.#readInterpreter(ofUv, isRun, supply, place);
     const add = (file: string) => this.paths.add(placeOf(file, folder));
     for (const { text } of rest) {
       const [, loaded] = LOADED.exec(text) ?? [];
@@ -312,7 +345,7 @@ class Reading {
       return;
     }
     if (isFilled) this.#hand(place.folder);
-    const { files, commands, runsMore } = runByProgram(content, interpreter);
+    const { files, commands, runsMore } = runByProgram(content, interpreter, this.#moduleFolders);
     for (const file of files) this.paths.add(placeOf(file, place.folder));
     for (const command of commands) this.readCommand(command, { ...place, isPowerShell: false });
     if (runsMore) this.#hand(place.folder);

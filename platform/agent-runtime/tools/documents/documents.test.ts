@@ -212,6 +212,7 @@ test("what people have made is changed in place, with its macros, and what was i
     [
       { tool: "read_file", input: { path: "Prices.XLSM" } },
       edit("Prices.XLSM", "B1: 170", "B1: 180"),
+      { tool: "copy_file", input: { source: "Prices.XLSM", path: "Prices.xlsx" } },
       edit("letter.dotx", "Sales grew in Q3 by 13% & costs fall.", "Sales fell."),
       edit("letter.dotx", "Sales grew in Q3", "Sales grew in Q4"),
       edit("old.doc", "Sales", "Costs"),
@@ -230,7 +231,7 @@ test("what people have made is changed in place, with its macros, and what was i
   await writeFile(path.join(cwd, "old.doc"), "\xd0\xcf\0");
   await writeFile(path.join(cwd, "memo.rtf"), String.raw`{\rtf1\ansi{\b Sales grew} in May.\par}`);
   await prompt("Tea costs 180 now");
-  const [before, changed, missing, grown, older, memo, after, found, rich] = toolResults();
+  const [before, changed, , missing, grown, older, memo, after, found, rich] = toolResults();
   expect(before).toContain("A1: Tea | B1: 170");
   expect(changed).toMatch(/^Prices\.XLSM is changed in 1 place.* before is kept as .*XLSM$/);
   expect(missing).toMatch(/nearly fits[^]*Sales grew in Q3 <by 13%>/);
@@ -242,6 +243,8 @@ test("what people have made is changed in place, with its macros, and what was i
   expect(found).toContain("letter.dotx:3:Sales grew in Q4 <by 13%> & costs fell.");
   const file = Array.from(openZip(await readFile(path.join(cwd, "Prices.XLSM")))).at(-1);
   expect(Buffer.from((await file?.read(99)) ?? []).toString()).toBe(macros);
+  // No program opens it with them under this name.
+  expect((await readFile(path.join(cwd, "Prices.xlsx"))).includes("vbaProject")).toBe(false);
 });
 
 test("a PDF that isn't the agent's own is printed anew only by whoever has read it to its end", async () => {

@@ -1,3 +1,4 @@
+import path from "node:path";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import type { Passage } from "@corvane/office/edit/passage.ts";
 import { describeNearPassage } from "../files/nearPassage.ts";
@@ -7,7 +8,21 @@ import { documentTextOf, extensionOf, isDocument, unreadable } from "./documentJ
 
 const EDITED = [".docx", ".pptx", ".xlsx"];
 
+const ownExtension = ({ path: file }: Place) => path.extname(file).toLowerCase();
+
 export const isRichText = (file: string): boolean => /\.rtf$/i.test(file);
+
+/** A copy under another name, such as a letter made from a template, which programs wouldn't open as it is. */
+export async function copiedDocument(
+  read: () => Promise<Buffer>,
+  source: Place,
+  copy: Place,
+  signal: AbortSignal,
+): Promise<Uint8Array | undefined> {
+  const isOther = ownExtension(source) !== ownExtension(copy) && extensionOf(source) === extensionOf(copy);
+  if (!isOther || !EDITED.includes(extensionOf(copy))) return undefined;
+  return runOfficeJob("asKind", [await read(), ownExtension(copy)], signal).catch(unreadable(source, signal));
+}
 
 /** Rich text is stored as a text. */
 export const isEditedInPlace = (file: string): boolean => isDocument(file) && !isRichText(file);
@@ -20,7 +35,7 @@ export async function editedDocument(bytes: Buffer, place: Place, passage: Passa
       "TOOL_FILE_NOT_TEXT",
       `Passages can be replaced in text, Word, PowerPoint and Excel files, and ${name} is of an older or another format. run_script may be able to change it.`,
     );
-  const edit = await runOfficeJob("edit", [bytes, extensionOf(place), passage], signal).catch(
+  const edit = await runOfficeJob("edit", [bytes, ownExtension(place), passage], signal).catch(
     unreadable(place, signal),
   );
   if ("refusal" in edit) throw new ToolFailure("TOOL_INPUT_INVALID", edit.refusal);

@@ -1,6 +1,8 @@
 import { stat } from "node:fs/promises";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import type { Turn } from "../../sessions/turn.ts";
+import { readBytes } from "../documents/documentJobs.ts";
+import { copiedDocument } from "../documents/editedDocument.ts";
 import { text } from "../input.ts";
 import { openFile } from "./openFile.ts";
 import { followLinks, isWithin } from "./paths.ts";
@@ -28,7 +30,7 @@ export const copyFile = defineTool({
   isReadOnly: false,
   readsFirst: true,
   description:
-    "Copies a file of any kind, such as an attachment to work on, or an earlier version to put back. Any other file that it replaces must have been read before.",
+    "Copies a file of any kind, such as an attachment to work on, a template to fill in, or an earlier version to put back. Any other file that it replaces must have been read before.",
   fields: {
     source: text("The file to copy."),
     path: text("Where the copy goes, from the working folder."),
@@ -52,7 +54,11 @@ export const copyFile = defineTool({
     }
     const place = await authorizePath(context, given, "change", "write");
     const version = await replaceableVersion(turn, source, place);
-    const content = (await read)?.bytes ?? file.createReadStream({ start: 0, autoClose: false });
+    const bytes = (await read)?.bytes;
+    const content =
+      (await copiedDocument(async () => bytes ?? readBytes(file, source), source, place, context.signal)) ??
+      bytes ??
+      file.createReadStream({ start: 0, autoClose: false });
     const { change, remark } = await replaceFile(turn, place, content, version);
     const { session } = turn;
     // Whoever has copied a form hasn't read it, and may only copy over it again.
