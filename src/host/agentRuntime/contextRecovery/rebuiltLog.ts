@@ -8,7 +8,9 @@ import type {
   UserMessageEntry,
 } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 import { transcriptRedaction } from "@corvane/client-sdk/text/redaction.ts";
+import { isStop } from "../../../main/workbench/records/history.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { createFile } from "../../files/durable.ts";
 import { inspectRuntime } from "./inspection.ts";
@@ -51,12 +53,27 @@ function memoryOf(entry: SourceEntry): string | undefined {
   return `Assistant: 请用户补充以下信息后继续：${JSON.stringify(input)}`;
 }
 
-function eventOf(entry: SourceEntry): [type: string, data: object] {
+function eventOf(entry: SourceEntry, followsStop: boolean): [type: string, data: object] {
   const recoverySourceSequence = entry.sequence;
-  if (entry.kind === "user-message") return ["turn.started", { task: textOf(entry), recoverySourceSequence }];
+  if (entry.kind === "user-message") {
+    const { userText } = entry;
+    const more = present({ userText, followsStop: followsStop || undefined });
+    return ["turn.started", { task: textOf(entry), ...more, recoverySourceSequence }];
+  }
   if (entry.kind !== "agent-message") return ["workbench.history.evidence", { entry }];
   const { actor: participant } = entry;
   return ["turn.finished", { message: textOf(entry), participant, recoverySourceSequence }];
+}
+
+/** The sequences of messages before which the user has stopped the work. */
+function requestsAfterStops(history: readonly StructuredHistoryEntry[]): ReadonlySet<number> {
+  const turns = history.filter((entry) => entry.kind === "user-message" || isStop(entry));
+  return new Set(
+    turns.flatMap(({ kind, sequence }, index) => {
+      const before = turns[index - 1]?.kind ?? "user-message";
+      return kind === "user-message" && before !== "user-message" ? sequence : [];
+    }),
+  );
 }
 
 function rebuiltLog(
@@ -66,6 +83,7 @@ function rebuiltLog(
   source: { readonly entries: readonly SourceEntry[]; readonly digest: string },
 ): Buffer[] {
   const { entries, digest } = source;
+  const afterStops = requestsAfterStops(session.history);
   const line = (type: string, data: object, at = session.updatedAt) =>
     `${JSON.stringify({ type, at: new Date(at).toISOString(), data })}\n`;
   const plan = entries.findLast((entry) => entry.kind === "plan");
@@ -79,7 +97,7 @@ function rebuiltLog(
       sourceSha256: digest,
       throughSequence: entries.at(-1)?.sequence,
     }),
-    ...entries.map((entry) => line(...eventOf(entry), entry.at)),
+    ...entries.map((entry) => line(...eventOf(entry, afterStops.has(entry.sequence)), entry.at)),
     line("conversation.compacted", {
       summary: [
         ...SUMMARY,

@@ -144,6 +144,20 @@ test("a conversation without a log gets one that holds what was said, the same e
   });
 });
 
+test("what was pasted, and what was stopped, is known as such after a recovery, too", async () => {
+  const { restore, events } = await setUp();
+  const history: StructuredHistoryEntry[] = [
+    { ...asked(1, 10, "Answer this: Dear Ann"), userText: "Answer this:" } as StructuredHistoryEntry,
+    { sequence: 2, at: 20, kind: "user-stopped", elapsedMillis: 5 },
+    asked(3, 30),
+  ];
+  const all = await events(await restore(session({ history })));
+  expect(all.flatMap(({ type, data }) => (type === "turn.started" ? data : []))).toEqual([
+    { task: "Answer this: Dear Ann", userText: "Answer this:", recoverySourceSequence: 1 },
+    { task: "做周报", followsStop: true, recoverySourceSequence: 3 },
+  ]);
+});
+
 test.each([
   ["began after the first answer", event("turn.started", 100), [asked(1, 10), answered(2, 20)], 2],
   ["never heard the last request", event("turn.started", 5), [asked(1, 10)], 1],
