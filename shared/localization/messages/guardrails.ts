@@ -194,6 +194,12 @@ export const guardrailsMessages = defineMessages({
     "エージェントが使うツールです。",
     "에이전트가 사용하는 도구입니다.",
   ],
+  "guardrails.resource.command": [
+    "智能体使用的工具。禁止命令时，脚本也一并禁止，除非另有规则允许。",
+    "The tool that the agent uses. Whoever forbids commands forbids scripts, too, unless another rule allows these.",
+    "エージェントが使うツールです。コマンドを禁止すると、別のルールで許可しない限りスクリプトも禁止されます。",
+    "에이전트가 사용하는 도구입니다. 명령을 금지하면 다른 규칙으로 허용하지 않는 한 스크립트도 금지됩니다.",
+  ],
   "guardrails.tool.run_command": ["运行命令", "Run commands", "コマンドの実行", "명령 실행"],
   "guardrails.tool.look_at_command": [
     "查看或停止运行中的命令",

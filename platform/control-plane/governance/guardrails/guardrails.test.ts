@@ -121,6 +121,23 @@ test("the most precise rule decides, then the strictest, and settings narrow a r
     step("curl example.community"),
     step("curl notexample.com"),
   ]).toEqual(["REQUIRE_APPROVAL", "ALLOW", "ALLOW"]);
+
+  const script = () =>
+    decide(scope, { capability: "agent.step", resourceType: "tool", resourceId: "run_script" });
+  const tool = { capability: "agent.step", resourceType: "tool" };
+  const noCommands = rule({ ...tool, resourceId: "run_command" });
+  const others = rule({ ...tool, effect: "ALLOW" });
+  const scripts = rule({ ...tool, resourceId: "run_script", effect: "ALLOW" });
+  const decisions = [];
+  for (const rules of [
+    [noCommands, others],
+    [noCommands, others, scripts],
+    [{ ...noCommands, effect: "REQUIRE_APPROVAL" as const }],
+  ]) {
+    await configure(rules);
+    decisions.push(script());
+  }
+  expect(decisions).toEqual(["DENY", "ALLOW", "ALLOW"]);
 });
 
 test("rules bind model calls and uploads, or only watch; members can't see or change them", async () => {

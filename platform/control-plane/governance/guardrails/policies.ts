@@ -142,6 +142,9 @@ export const ruledSteps = provide(stepRules, (plane: ControlPlane) => (workspace
   return policy?.defaultEffect === "DENY" || rules.some(({ effect }) => effect !== "ALLOW");
 });
 
+/** Whoever forbids commands expects no agent to run code of its own, also by a tool that came later. */
+const FORBIDDEN_WITH = new Map([["run_script", "run_command"]]);
+
 /** The most precise rule decides; among equally precise ones the strictest. */
 export function createGuardrailRules(plane: ControlPlane) {
   const policyOf = plane.service(activePolicies);
@@ -149,7 +152,12 @@ export function createGuardrailRules(plane: ControlPlane) {
     const policy = policyOf(caller.workspaceId);
     if (!policy) return { effect: "ALLOW" };
     const find = createFinder(action);
-    const rule = policy.rules.get(action.capability)?.find((each) => applies(each, action, find));
+    const ruleFor = (resourceId: string) =>
+      policy.rules.get(action.capability)?.find((each) => applies(each, { ...action, resourceId }, find));
+    const own = ruleFor(action.resourceId);
+    const kin = ruleFor(FORBIDDEN_WITH.get(action.resourceId) ?? action.resourceId);
+    const isForbidden = kin?.effect === "DENY" && precision(kin) > (own ? precision(own) : -1);
+    const rule = isForbidden ? kin : own;
     const decision = rule ? { effect: rule.effect, rule: rule.name } : { effect: policy.defaultEffect };
     if (policy.mode === "ENFORCING") return decision;
     auditDecision(plane, caller, action, decision, false);

@@ -149,7 +149,12 @@ export function RuleSheet({
           />
         </Field>
         {isStep && (
-          <Field label={t("guardrails.resource")} description={t("guardrails.resource.tool")}>
+          <Field
+            label={t("guardrails.resource")}
+            description={t(
+              rule.resourceId === "run_command" ? "guardrails.resource.command" : "guardrails.resource.tool",
+            )}
+          >
             <Select
               value={rule.resourceId}
               disabled={readOnly}
