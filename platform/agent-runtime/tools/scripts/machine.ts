@@ -1,7 +1,10 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
+import { parseCsv } from "@corvane/office/csv.ts";
+import { holdsCode, notationOf, readCell } from "@corvane/office/make/cellValues.ts";
 import { QuickJS } from "quickjs-wasi";
+import { ADAPTATIONS } from "./adaptations.ts";
 import { SURROUNDINGS } from "./surroundings.ts";
 
 const MEMORY_LIMIT_BYTES = 1 << 30;
@@ -9,19 +12,27 @@ const EXTENSIONS = ["encoding", "structured-clone", "crypto"];
 
 const fileOf = (specifier: string, file = "") => fileURLToPath(new URL(file, import.meta.resolve(specifier)));
 
-/** What browsers would load of them. */
-const LIBRARIES = new Map<string, () => readonly string[]>([
-  ["pdf", () => [fileOf("@cantoo/pdf-lib", "../dist/pdf-lib.min.js")]],
-  [
-    "Slides",
-    () => {
+interface Library {
+  /** What browsers would load of it. */
+  readonly files: () => readonly string[];
+  readonly adaptation?: string;
+}
+
+const LIBRARIES: Readonly<Record<string, Library>> = {
+  pdf: {
+    files: () => [fileOf("@cantoo/pdf-lib", "../dist/pdf-lib.min.js")],
+    adaptation: ADAPTATIONS.pdf,
+  },
+  Slides: {
+    files: () => {
       const slides = fileOf("pptxgenjs", "pptxgen.min.js");
       return [createRequire(slides).resolve("jszip/dist/jszip.min.js"), slides];
     },
-  ],
-  ["xlsx", () => [fileOf("@e965/xlsx/dist/xlsx.full.min.js")]],
-  ["zip", () => [fileOf("fflate", "../umd/index.js")]],
-]);
+    adaptation: ADAPTATIONS.Slides,
+  },
+  xlsx: { files: () => [fileOf("@e965/xlsx/dist/xlsx.full.min.js")], adaptation: ADAPTATIONS.xlsx },
+  zip: { files: () => [fileOf("fflate", "../umd/index.js")] },
+};
 
 function localize(method: string, value: string | number, settings: string, other: string): string | number {
   const [locales, options] = JSON.parse(settings) as [string | null, object | null];
@@ -35,12 +46,33 @@ function localize(method: string, value: string | number, settings: string, othe
     : date.toLocaleString(...chosen);
 }
 
+const readRows = (list: string): string => JSON.stringify(parseCsv(list));
+
+/** The cells of a list that are numbers or dates, however it writes them. */
+function readValues(json: string): string {
+  const rows = JSON.parse(json) as string[][];
+  const notation = notationOf(rows);
+  const values = rows.flatMap((cells, row) =>
+    cells.flatMap((text, column) => {
+      const {
+        value,
+        format,
+        formula = "",
+      } = readCell(text, notation, holdsCode(rows[0]?.[column] ?? "", text));
+      const [, year = 0, month = 0, day = 0] = /^DATE\((\d+),(\d+),(\d+)\)$/.exec(formula)?.map(Number) ?? [];
+      if (year > 0 && value !== undefined) return [[row, column, 0, format, [year, month - 1, day]]];
+      return typeof value === "number" ? [[row, column, value, format]] : [];
+    }),
+  );
+  return JSON.stringify(values);
+}
+
 export type Written = readonly [name: string, content: string | Uint8Array];
 
 interface MachineParts {
   readonly files: ReadonlyMap<string, Uint8Array>;
   /** Gives a file's text. */
-  readonly decode: (name: string) => string;
+  readonly decode: (bytes: Uint8Array, name?: string) => string;
   readonly print: (line: string) => void;
 }
 
@@ -59,9 +91,11 @@ export async function runInMachine(
   });
   const run = (source: string, name = "surroundings") => machine.evalCode(source, name);
   const load = (name: string) => {
-    for (const file of LIBRARIES.get(name)?.() ?? []) run(readFileSync(file, "utf8"), name).dispose();
+    const library = LIBRARIES[name];
+    for (const file of library?.files() ?? []) run(readFileSync(file, "utf8"), name).dispose();
+    run(library?.adaptation ?? "", name).dispose();
   };
-  for (const [name, call] of Object.entries({ decode, load, localize, print })) {
+  for (const [name, call] of Object.entries({ decode, load, localize, print, readRows, readValues })) {
     const answer = call as (...values: unknown[]) => unknown;
     const handle = machine.newFunction(name, (...values) =>
       machine.hostToHandle(answer(...values.map((value) => machine.dump(value)))),

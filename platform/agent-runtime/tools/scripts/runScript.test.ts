@@ -59,6 +59,43 @@ test("an automation adds up a long list to the cent, joins PDFs, and makes slide
   expect(await textOf("year.pptx")).toContain("Our year");
 });
 
+test("a script reads a list's amounts, codes and days as people do, and finds no PDF with question marks for Chinese", async () => {
+  const { cwd, prompt, toolResults } = await startConversation(
+    [
+      [
+        run(
+          `const book = xlsx.readFile("orders.csv");
+           const [first, second] = xlsx.utils.sheet_to_json(book.Sheets.Sheet1);
+           console.log(first.Kunde, first.Preis + second.Preis, first.PLZ, first.Datum.toISOString().slice(0, 10));
+           console.log(first.Datum >= new Date("2026-03-01"), first.Datum.getDate());
+           xlsx.writeFile(book, "orders.xlsx");`,
+          "orders.csv",
+        ),
+        run(`const all = await pdf.PDFDocument.create(); all.addPage().drawText("第 1 页");`),
+        run(
+          `const all = await pdf.PDFDocument.create(), form = all.getForm(), name = form.createTextField("name");
+           name.addToPage(all.addPage());
+           name.setText("李雷");
+           out["form.pdf"] = await all.save();
+           form.flatten();`,
+        ),
+      ],
+      "Done.",
+    ],
+    { environment: { TZ: "Asia/Shanghai" } },
+  );
+  const list = "Kunde;Preis;PLZ;Datum\nMüller;1,10;01234;01.03.2026\nÖz;1.234,50;00001;02.03.2026\n";
+  await writeFile(path.join(cwd, "orders.csv"), list);
+  await prompt("Go", { approval: "never" });
+  expect(toolResults()).toEqual([
+    "Müller 1235.6 01234 2026-03-01\ntrue 1\norders.xlsx is written.",
+    expect.stringContaining("PDFs have no font of their own for “第”: print an HTML file"),
+    expect.stringContaining("PDFs have no font of their own for “李”"),
+  ]);
+  const workbook = await runOfficeJob("text", [await readFile(path.join(cwd, "orders.xlsx")), ".xlsx"]);
+  expect(workbook).toContain("A3: Öz | B3: 1,234.50 | C3: 00001 | D3: ");
+});
+
 test("a script reaches nothing but its files, and whoever wrote a wrong one learns what is wrong and where", async () => {
   const { cwd, prompt, toolResults } = await startConversation([
     [

@@ -30,8 +30,7 @@ function print(line: string): void {
   lines.push(line);
 }
 
-function decode(name: string): string {
-  const bytes = files.get(name) ?? new Uint8Array();
+function decode(bytes: Uint8Array, name = "It"): string {
   const decoder = new PiecewiseDecoder(locale);
   const text = bytes.length > 0 ? decoder.decode(bytes) : "";
   if (text === undefined) throw new Error(`${name} is no text: files[…] has its bytes.`);

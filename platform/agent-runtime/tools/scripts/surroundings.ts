@@ -6,14 +6,15 @@
 export const SURROUNDINGS = String.raw`
 globalThis.self = globalThis;
 const files = {}, out = {};
-const text = (name) => {
+const given = (name) => {
   if (!(name in files)) throw new Error(name + " isn't among the files that this script was given.");
-  return decode(name);
+  return files[name];
 };
+const text = (name) => decode(given(name), name);
 
 const libraries = {
   pdf: () => PDFLib,
-  Slides: () => class extends PptxGenJS { write(how = { outputType: "uint8array" }) { return super.write(how); } },
+  Slides: () => PptxGenJS,
   xlsx: () => XLSX,
   zip: () => fflate,
 };
@@ -58,6 +59,25 @@ const runTimer = () => {
   next.run();
   return true;
 };
+
+// A day is the same one however a script writes or reads it. Elsewhere, one given as "2026-03-01" begins with the day in
+// Greenwich, and is written as its day: so lists lose their first day, or all have the one before.
+const { toISOString } = Date.prototype;
+Date.prototype.toISOString = function () {
+  const offset = this.getTimezoneOffset();
+  const isDay = offset !== 0 && this.getHours() + this.getMinutes() + this.getSeconds() + this.getMilliseconds() === 0;
+  if (!isDay) return toISOString.call(this);
+  const [hours, minutes] = [Math.floor(Math.abs(offset) / 60), Math.abs(offset) % 60].map((part) => String(part).padStart(2, "0"));
+  return toISOString.call(new Date(this.getTime() - offset * 60000)).slice(0, -1) + (offset > 0 ? "-" : "+") + hours + ":" + minutes;
+};
+globalThis.Date = new Proxy(Date, {
+  construct(target, values, self) {
+    const date = Reflect.construct(target, values, self);
+    const isDay = values.length === 1 && /^\d{4}-\d\d-\d\d$/.test(values[0]);
+    if (isDay) date.setTime(date.getTime() + date.getTimezoneOffset() * 60000);
+    return date;
+  },
+});
 
 const localized = (method, value, settings, other) => localize(method, value, JSON.stringify(settings), other);
 Number.prototype.toLocaleString = function (...settings) { return localized("number", Number(this), settings); };

@@ -1,0 +1,76 @@
+/**
+ * What the libraries of scripts do otherwise here. Their usual ways to read and write files work, too, since models
+ * know these by heart.
+ */
+export const ADAPTATIONS = {
+  pdf: String.raw`{
+    const { PDFBool, PDFDropdown, PDFForm, PDFName, PDFOptionList, PDFTextField, StandardFontEmbedder } = PDFLib;
+    class Missing extends Error {}
+    // It would write a question mark in place of each.
+    const { encodeText } = StandardFontEmbedder.prototype;
+    StandardFontEmbedder.prototype.encodeText = function (text) {
+      const missing = Array.from(text).find((sign) => !this.encoding.canEncodeUnicodeCodePoint(sign.codePointAt(0)));
+      if (missing === undefined) return encodeText.call(this, text);
+      throw new Missing("PDFs have no font of their own for “" + missing + "”: print an HTML file with this text by export_pdf, and join its pages, or draw them onto others with embedPdf and drawPage.");
+    };
+    // Whoever opens a form has a font for its entries.
+    let isFlattened = false;
+    for (const { prototype } of [PDFDropdown, PDFOptionList, PDFTextField]) {
+      const update = prototype.defaultUpdateAppearances;
+      prototype.defaultUpdateAppearances = function (font) {
+        try {
+          update.call(this, font);
+        } catch (failure) {
+          if (isFlattened || !(failure instanceof Missing)) throw failure;
+          this.doc.catalog.getOrCreateAcroForm().dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
+          for (const { dict } of this.acroField.getWidgets()) dict.delete(PDFName.of("AP"));
+        }
+      };
+    }
+    const { flatten } = PDFForm.prototype;
+    PDFForm.prototype.flatten = function (...settings) {
+      isFlattened = true;
+      try {
+        return flatten.apply(this, settings);
+      } finally {
+        isFlattened = false;
+      }
+    };
+  }`,
+  Slides: String.raw`{
+    const Plain = PptxGenJS;
+    globalThis.PptxGenJS = class extends Plain {
+      write() { return super.write({ outputType: "uint8array" }); }
+      async writeFile({ fileName = "slides.pptx" } = {}) { out[fileName] = await this.write(); return fileName; }
+    };
+  }`,
+  xlsx: String.raw`{
+    const { read, utils } = XLSX;
+    const [ZIP, COMPOUND] = [0x50, 0xd0];
+    const days = (date) => Date.UTC(...date) / 86400000 + 25569;
+    // It would take "1,10" for 110, "Müller" for "MÃ¼ller", and the zeros off a postcode.
+    const withValues = (sheet, { cellDates }) => {
+      const rows = utils.sheet_to_json(sheet, { header: 1, raw: false, defval: "", blankrows: true });
+      const { s: start } = utils.decode_range(sheet["!ref"] ?? "A1");
+      for (const [row, column, value, format, date] of JSON.parse(readValues(JSON.stringify(rows)))) {
+        const cell = sheet[utils.encode_cell({ r: start.r + row, c: start.c + column })];
+        delete cell.w;
+        Object.assign(cell, date && cellDates ? { t: "d", v: new Date(Date.UTC(...date)) } : { t: "n", v: date ? days(date) : value }, { z: format });
+      }
+    };
+    XLSX.read = (data, settings = {}) => {
+      const isText = typeof data === "string" ? settings.type === "string" : ArrayBuffer.isView(data) && data[0] !== ZIP && data[0] !== COMPOUND && !data.includes(0);
+      const source = isText && typeof data !== "string" ? decode(data) : data;
+      if (!isText || /<(?:\w+:)?Workbook\b/.test(source.slice(0, 4096))) return read(source, isText ? { ...settings, type: "string" } : settings);
+      const book = /^\s*</.test(source)
+        ? read(source, { ...settings, type: "string", raw: true })
+        : utils.book_new(utils.aoa_to_sheet(JSON.parse(readRows(source))), "Sheet1");
+      for (const sheet of Object.values(book.Sheets)) withValues(sheet, settings);
+      return book;
+    };
+    XLSX.readFile = (name, settings) => XLSX.read(given(name), settings);
+    XLSX.writeFile = (book, name, settings) => {
+      out[name] = XLSX.write(book, { bookType: name.split(".").pop().toLowerCase(), ...settings, type: "array" });
+    };
+  }`,
+} as const;
