@@ -822,6 +822,19 @@ test("orders wait a week until a computer is on, and that it is off ends no auto
   expect(told.filter((body) => body.includes("Order"))).toEqual([expect.stringContaining("Order 2")]);
 });
 
+test.each(["agent", "flow"])(
+  "runs that wait for each other end after half a day without a computer: %s",
+  async (kind) => {
+    const { create, publishAgentStep, passDays, runs } = await setUp();
+    const byFlow = { executorKind: "ORCHESTRATION", executorId: await publishAgentStep() } as const;
+    const triggers = [{ ...daily, schedule: "0 */6 * * *" }];
+    const id = await create({ triggers, concurrencyPolicy: "QUEUE", ...(kind === "flow" && byFlow) });
+    await passDays(3);
+    const waiting = (await runs(id)).filter(({ failure }) => failure?.code !== "AUTOMATION_RUN_MISSED");
+    expect(waiting.length).toBeLessThanOrEqual(3);
+  },
+);
+
 test("each order that a flow's agent didn't get in a week is named", async () => {
   const { publishAgentStep, passDays, client, own, newToken, plane } = await setUp();
   const draft = { definitionId: await publishAgentStep(), type: "WEBHOOK", enabled: true } as const;

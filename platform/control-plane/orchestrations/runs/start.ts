@@ -74,6 +74,7 @@ interface NewRun {
   readonly isUnattended?: boolean | undefined;
   readonly timeZone?: string | undefined;
   readonly dueAt?: string | undefined;
+  readonly computerOffUntil?: string | undefined;
   readonly isReadByOthers?: boolean | undefined;
   readonly parent?: StoredRun;
   /** Whose steps it takes over. */
@@ -148,6 +149,7 @@ export function createRun(
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
       ...(isOrder && { isOrder }),
+      computerOffUntil: start.computerOffUntil ?? parent?.computerOffUntil,
       ...(start.isReadByOthers !== undefined && { isReadByOthers: start.isReadByOthers }),
       stepReaders: stepReadersOf(plane, caller, { source: start.source, from: parent ?? earlier }),
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
@@ -378,6 +380,7 @@ function startPublished(
     | "isUnattended"
     | "timeZone"
     | "dueAt"
+    | "computerOffUntil"
     | "isReadByOthers"
     | "workbenchSessionId"
     | "parent"
@@ -443,7 +446,7 @@ function noteEmptyFields(
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
   const { userText, source, runtimeId, isWebhook, isOrder, isUnattended } = start;
-  const { timeZone, dueAt, isReadByOthers, workbenchSessionId } = start;
+  const { timeZone, dueAt, computerOffUntil, isReadByOthers, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
   const sourceId = source.id;
   const asked = {
@@ -458,6 +461,7 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
     isUnattended,
     timeZone,
     dueAt,
+    computerOffUntil,
     isReadByOthers,
     workbenchSessionId,
   };
