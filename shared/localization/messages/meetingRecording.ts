@@ -167,6 +167,12 @@ export const meetingRecordingMessages = defineMessages({
     "マイクがないため、録音を一時停止しました。接続すると自動で再開します。",
     "마이크가 없어 녹음을 일시 중지했습니다. 연결하면 자동으로 계속됩니다.",
   ],
+  "meetingClient.problem.slept": [
+    "电脑休眠过，录音已暂停。需要时请点“继续录音”。",
+    "The computer was asleep, so the recording is paused. Press “Go on” to record again.",
+    "コンピューターがスリープしたため、録音を一時停止しました。続けるには「録音を再開」を押してください。",
+    "컴퓨터가 절전 상태여서 녹음을 일시 중지했습니다. 계속하려면 ‘녹음 계속’을 누르세요.",
+  ],
   "meetingClient.problem.microphoneDenied": [
     "没有麦克风权限。请在系统设置中允许后再试。",
     "The microphone may not be used. Allow it in the system settings and try again.",

@@ -175,7 +175,7 @@ test.each(["recording", "without a server", "without a microphone"])(
     refuse.mockReset();
     await vi.advanceTimersByTimeAsync(60_000);
     await started;
-    expect(capture.get()).toMatchObject({ active: true, paused: true, problem: undefined });
+    expect(capture.get()).toMatchObject({ active: true, paused: true, problem: "slept" });
     expect(microphones.filter(({ isOpen }) => isOpen)).toEqual([]);
 
     await capture.setCapturePaused(false);

@@ -376,10 +376,11 @@ export class MeetingCapture implements MeetingCaptureView {
 
   /** Whoever has closed the lid without finishing isn't to be recorded the next morning. */
   #pauseAfterSleep(): void {
-    const { active, busy, paused } = this.get();
+    const { active, busy, paused, problem } = this.get();
     if ((!active && busy !== "start") || busy === "finish") return;
-    // Nor does it go on when a lost microphone is back.
-    this.#store.set({ problem: undefined });
+    const goesOn = !paused || busy === "resume" || problem === "microphoneLost";
+    if (!goesOn) return;
+    this.#store.set({ problem: "slept" });
     if (paused) this.#mute();
     else this.#pause();
   }

@@ -3,6 +3,8 @@ import type { MeetingCaptureSnapshot } from "../../../../src/shared/meetings/mee
 export type CaptureProblem =
   /** It goes on when there is one, unless the member pauses it. */
   | "microphoneLost"
+  /** The computer has, and the recording waits for its member. */
+  | "slept"
   | "microphoneDenied"
   | "microphoneMissing"
   /** The host has let go of the recording. What was saved can be continued. */
