@@ -1,5 +1,6 @@
 import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
 import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
+import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { ParticipantTarget } from "@corvane/client-sdk/groupChats/records.ts";
 import type { MeetingCommand } from "@corvane/client-sdk/meetings/commands.ts";
 import { readWorkbenchMeetingContext } from "@corvane/client-sdk/meetings/workbenchContext.ts";
@@ -215,6 +216,35 @@ test("of pictures with one name, an agent in a task or room knows which came wit
   expect((await askInRoom(started, room.id, id, [], "6")).prompt).toMatch(
     /your folder may hold older ones".*image.png \([^)]*, attached\)"/,
   );
+});
+
+test("an agent in a task knows whose work on what was stopped there, unless it is asked for that again", async () => {
+  const { plane, caller, api, run, queue } = await start();
+  const { id } = await api.createAgentV1(testAgent("Scout"));
+  const item = plane
+    .service(workItemRecords)
+    .create(caller, { title: "Letters", description: "To the bank" });
+  const author = { type: "MEMBER", id: caller.actorId } as const;
+  const stopped = async (source: ExecutionRecord["source"], instruction?: string) => {
+    enqueueWork(plane, caller, item, { id }, source, { instruction });
+    const { prompt, attemptId } = await run();
+    queue.cancel(attemptId, "USER_CANCELLED");
+    return prompt.match(/"wasStopped":"Scout;.*?"text":"[^"]*/g)?.map((line) => line.split('"').at(-1)) ?? [];
+  };
+  const ask = (text: string) => {
+    const comment = addComment(
+      plane,
+      item,
+      { author, blocks: [{ kind: "PARAGRAPH", text }], mentions: [] },
+      [],
+    );
+    return () => stopped({ type: "WORK_ITEM_COMMENT", id: comment.id }, text);
+  };
+  const ofItem = () => stopped({ type: "WORK_ITEM", id: item.id });
+  expect([await ofItem(), await ofItem()]).toEqual([[], []]);
+  const askForTaxes = ask("To the tax office");
+  expect([await askForTaxes(), await askForTaxes()]).toEqual([["To the bank"], ["To the bank"]]);
+  expect(await ask("To the insurance")()).toEqual(["To the bank", "To the tax office"]);
 });
 
 test("asked about a receipt before it is sent, an agent in a task, chat or room doesn't take an earlier one", async () => {

@@ -1,6 +1,8 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { withRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { earlierLine } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ModelWait } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
@@ -723,6 +725,18 @@ test("a short word is found where it was said, and not in the data of pictures",
   await prompt("What does the chart show?");
   await prompt("Which number was it?");
   expect(toolResults().at(-1)).toBe("Our VAT number is DE123.");
+});
+
+test("of what was taken back in a chat, the history finds nothing either", async () => {
+  const { prompt, toolResults } = await startConversation([
+    "Berg earns 5,000.",
+    { tool: "search_history", input: { query: "earns" } },
+    "I don't know.",
+  ]);
+  const earlier = [{ id: "1", line: earlierLine("Ann", "") }];
+  await prompt(withEarlierMessages("Berg earns 5,000", { id: "1", earlier: [] }));
+  await prompt(withEarlierMessages("Who gets most?", { id: "2", earlier }));
+  expect(toolResults()).toEqual([expect.stringContaining("Try single words")]);
 });
 
 test("a conversation that grows too long is condensed, but never what the user wants", async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { placeUserText, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
-import { USER, type SaidWords } from "../sessions/conversation.ts";
+import { STOPPED, USER, wholeWords, type SaidWords } from "../sessions/conversation.ts";
 import type { Session } from "../sessions/session.ts";
 import { tokensOfText } from "./tokens.ts";
 
@@ -10,7 +10,6 @@ import { tokensOfText } from "./tokens.ts";
 const PASTED_TOKENS = 200;
 /** Of one that was typed. With less, none would say what it has to. */
 const MIN_TYPED_TOKENS = 50;
-const STOPPED = "\n(The user has stopped the work on this.)";
 
 /** The greatest length with which all of them fit, when only the longer ones are shortened to it. */
 export function fittingLength(lengths: readonly number[], room: number): number {
@@ -33,12 +32,13 @@ class Said {
   /** Says where the rest is. */
   readonly #mark: string;
 
-  constructor({ text, typed = text, isStopped }: SaidWords, place: string) {
+  constructor(words: SaidWords, place: string) {
+    const { text, typed = text, isStopped } = words;
     const { userText } = placeUserText({ text, userText: typed });
     this.typed = withoutGaps({ text, userText });
     this.#end = isStopped ? STOPPED : "";
     this.#mark = `[… left out here${place} …]`;
-    this.whole = USER + text + this.#end;
+    this.whole = wholeWords(words);
     let end = 0;
     const parts = [...userText.matchAll(/\s{3,}/g)].flatMap(({ index, 0: gap }) => {
       const pasted = text.slice(index, index + gap.length);

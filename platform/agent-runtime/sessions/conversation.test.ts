@@ -24,7 +24,7 @@ test("a tool's result that comes after the next message doesn't change what the 
     ["turn.started", { task: "Well?" }],
     ["tool.finished", { id: "1", output: "Late" }],
   ]);
-  expect(messages.slice(2)).toEqual([
+  expect(messages.slice(2)).toMatchObject([
     { role: "tool", id: "1", text: expect.stringContaining("interrupted") },
     { role: "user", text: "Well?" },
   ]);
@@ -227,25 +227,65 @@ test("agents aren't given what was taken back in a chat before they were asked, 
   expect(quoting.told.background()).not.toContain("secret");
 });
 
-test("what was taken back in a chat is kept for no summary, also not by who was handed a task over from there", () => {
+test("what was taken back in a chat is known to nobody there any more, nor what was learned since; all else stays", () => {
   const line = (id: string, text = `<${id}>`) => ({ id, line: earlierLine("Ann", text) });
   const ask = (id: string, ...earlier: ReturnType<typeof line>[]) =>
-    ["turn.started", { task: withEarlierMessages("", { id, earlier }), displayTask: `<${id}>` }] as const;
+    [
+      "turn.started",
+      { task: withEarlierMessages(`<${id}>`, { id, earlier }), displayTask: `<${id}>` },
+    ] as const;
+  const looks = [
+    ["model.answered", { text: "", thought: "<pay>", tools: [{ id: "1", name: "read_file", input: "{}" }] }],
+    ["tool.finished", { id: "1", output: "<pay>" }],
+    ["model.answered", { text: "<pay>" }],
+  ] as const;
+  const known = (isSummarized: boolean, ...takenBack: string[]) => {
+    const conversation = new Conversation();
+    const apply = (each: Conversation, ...events: readonly (readonly [string, object])[]) => {
+      for (const [type, data] of events) each.apply({ type, data: { ...data } });
+    };
+    const ada = conversation.withDelegate("ada");
+    apply(conversation, ask("q0", line("old")), ["model.answered", { text: "<a0>" }]);
+    apply(conversation, ask("q1", line("old"), line("q0"), line("list")));
+    const task = conversation.told.handOver("<q1>", "ada", ada.told);
+    apply(ada, ["turn.started", { task, displayTask: "<q1>" }], ...looks);
+    apply(conversation, ...looks, ask("q2", line("old"), line("list"), line("q1")), ...looks);
+    const retainedHistory = ["User: <q0>", "User: <q1>"];
+    if (isSummarized)
+      apply(conversation, ["conversation.compacted", { summary: "<pay>", retainedHistory, keptMessages: 4 }]);
+    const now = ["list", "q1", "q2"].map((id) => line(id, takenBack.includes(id) ? "" : `<${id}>`));
+    apply(conversation, ask("q3", ...now));
+    const read = ({ messages }: Conversation) =>
+      [...new Set(JSON.stringify(messages).match(/<\w+>/g))].toSorted().join(" ");
+    return [read(conversation), read(ada)];
+  };
+  expect(known(false)).toEqual([
+    "<a0> <list> <old> <pay> <q0> <q1> <q2> <q3>",
+    "<a0> <list> <old> <pay> <q0> <q1>",
+  ]);
+  expect(known(false, "list")).toEqual(["<a0> <old> <q0> <q1> <q2> <q3>", ""]);
+  expect(known(false, "q1")).toEqual(["<a0> <list> <old> <q0> <q2> <q3>", ""]);
+  expect(known(true, "list", "q1")).toEqual(["<q0> <q2> <q3>", ""]);
+});
+
+test("of what the user has stopped, an agent and those that it calls in know that it isn't wanted any more", () => {
   const conversation = new Conversation();
   const ada = conversation.withDelegate("ada");
-  const receive = (each: Conversation, [type, data]: ReturnType<typeof ask>) =>
-    each.apply({ type, data: { ...data } });
-  receive(conversation, ask("q1", line("old"), line("secret")));
-  const handedOver = conversation.told.handOver("", "ada", ada.told);
-  ada.apply({ type: "turn.started", data: { task: handedOver, displayTask: "<q1>" } });
-  const kept = (each: Conversation) => {
-    const words = each.wordsUntil(each.messages).map(({ text }) => text);
-    return [...each.told.heard.map((message) => message.line), ...words].join().match(/<\w+>/g);
-  };
-  expect(kept(ada)).toEqual(["<old>", "<secret>", "<q1>"]);
-  receive(conversation, ask("q2", line("old"), line("secret", ""), line("q1", "")));
-  expect(kept(conversation)).toEqual(["<old>", "<q2>"]);
-  expect(kept(ada)).toEqual(["<old>"]);
+  const ask = (each: Conversation, text: string, followsStop = false, task = text) =>
+    each.apply({ type: "turn.started", data: { task, displayTask: text, followsStop } });
+  const notes = ({ messages }: Conversation) =>
+    messages.filter(({ text }) => text.includes("no longer wanted"));
+  ask(conversation, "Write to the bank");
+  ask(ada, "Find the address");
+  ask(conversation, "Write to the insurance", true);
+  expect([notes(conversation).length, notes(ada).length]).toEqual([1, 0]);
+  ask(ada, "Find another address");
+  expect(notes(ada)).toHaveLength(1);
+  ask(conversation, "Thanks");
+  ask(ada, "Find a third address");
+  expect([notes(conversation).length, notes(ada).length]).toEqual([1, 1]);
+  const told = conversation.told.handOver("Sum up", "bob", new Told());
+  expect(told.match(/.*wasStopped.*/g)).toEqual([expect.stringContaining("to the bank")]);
 });
 
 test("a summary stands beside what is remembered, and a conversation from before lets go of it", () => {

@@ -111,6 +111,16 @@ export interface FoundPassages {
   readonly count: number;
 }
 
+interface Search {
+  readonly limit: number;
+  readonly signal: AbortSignal;
+  /** Of which of the user's messages nothing is found, from the first to the last: something was taken back. */
+  readonly forgotten?: readonly (readonly [number, number])[];
+}
+
+/** The events with which a message of the user has come. */
+const MESSAGE = /^\{"type":"turn\.(?:started|steered)"/;
+
 export class SessionLog {
   readonly #file: FileHandle;
   /** So far the file holds whole lines. */
@@ -188,21 +198,26 @@ export class SessionLog {
    * Returns passages of the messages and tool calls that match the query, oldest first, and how many there are. What
    * was remembered of the user is not among them: it may have been forgotten since. Searches here only repeat others.
    */
-  async search(query: string, limit: number, signal: AbortSignal): Promise<FoundPassages> {
+  async search(query: string, options: Search): Promise<FoundPassages> {
     await this.flush();
-    const found = await this.#find(query.toLowerCase(), PASSAGE, limit, signal);
+    const found = await this.#find(query.toLowerCase(), PASSAGE, options);
     const length = Math.floor(MAX_PASSAGE / Math.max(found.count, 1));
-    return found.count > 0 && length > PASSAGE
-      ? this.#find(query.toLowerCase(), length, limit, signal)
-      : found;
+    return found.count > 0 && length > PASSAGE ? this.#find(query.toLowerCase(), length, options) : found;
   }
 
-  async #find(wanted: string, length: number, limit: number, signal: AbortSignal): Promise<FoundPassages> {
+  async #find(
+    wanted: string,
+    length: number,
+    { limit, signal, forgotten = [] }: Search,
+  ): Promise<FoundPassages> {
     const passages: string[] = [];
     let count = 0;
     const searches = new Set<unknown>();
+    let message = 0;
     for await (const { line } of readLines(this.#file)) {
       signal.throwIfAborted();
+      if (MESSAGE.test(line)) message += 1;
+      if (forgotten.some(([first, last]) => message >= first && message <= last)) continue;
       if (line.includes(MEMORY_SEARCH) || line.includes(HISTORY_SEARCH)) {
         const { data } = readEvent(line);
         for (const call of toolRequestsOf(data.tools))

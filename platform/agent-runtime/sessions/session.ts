@@ -245,7 +245,7 @@ export class Session {
   }
 
   searchLog(query: string, limit: number, signal: AbortSignal): Promise<FoundPassages> {
-    return this.#log.search(query, limit, signal);
+    return this.#log.search(query, { limit, signal, forgotten: this.conversation.forgotten });
   }
 
   update(update: object): void {
@@ -272,7 +272,10 @@ export class Session {
   async #work(turn: Turn): Promise<TurnEnd> {
     // Anything else begins at once.
     const prompt = hasLargeFolder(turn.prompt) ? await gatherFolders(turn.prompt, this) : turn.prompt;
+    const { forgotten } = this.conversation;
+    const before = forgotten.length;
     this.record("turn.started", { ...taskOf(prompt, this.settings), mode: prompt.mode });
+    if (forgotten.length > before) this.#forgetFiles();
     let end: TurnEnd | undefined;
     try {
       end = await Promise.race([this.#runTurn(turn), this.#stopped(turn)]);
@@ -290,6 +293,13 @@ export class Session {
       this.record("turn.finished", { stopReason: end?.recoveryDisposition ?? end?.stopReason ?? "error" });
       await this.#log.flush();
     }
+  }
+
+  /** The conversation may have let go of what it has read. */
+  #forgetFiles(): void {
+    for (const known of [this.knownFiles, this.partlyReadFiles, this.seenFiles, this.knownRunbooks])
+      known.clear();
+    this.shownParts = [];
   }
 
   /** A tool that doesn't let go must not hold up the end of a stopped turn. */

@@ -4,6 +4,7 @@ import {
   earlierText,
   firstWithRoom,
   missingNote,
+  NO_LONGER_WANTED,
   type EarlierText,
 } from "@corvane/client-sdk/text/earlierTexts.ts";
 import {
@@ -26,6 +27,13 @@ interface Said {
   readonly isRemark?: boolean;
   /** The list of its files, for whoever works in the same folder. */
   readonly files?: string | undefined;
+  /** The user has stopped the work on it. */
+  readonly wasStopped?: true | undefined;
+}
+
+/** What was said, and with which of the user's messages the agent has learned it. */
+interface Heard extends EarlierMessage {
+  readonly since: number;
 }
 
 /** Others' words may hold it, too, but within a line. */
@@ -52,11 +60,17 @@ const shownText = ({ text }: EarlierText): string => text.replace(MENTION_TOKEN,
 
 const openingOf = (said: EarlierText): string => shownText(said).trim().slice(0, MIN_REPEATED_LENGTH);
 
-const lineOf = ({ said, files = "" }: Said): string => {
+const lineOf = ({ said, files = "", wasStopped }: Said): string => {
   if (typeof said === "string") return said;
   const text = said.text && earlierText(shownText(said));
-  return text || files ? earlierLine(said.from, text + files) : "";
+  return text || files
+    ? earlierLine(said.from, text + files, { wasStopped: wasStopped && NO_LONGER_WANTED })
+    : "";
 };
+
+/** The message's own part of a prompt. */
+const ownPart = (prompt: string, end = prompt.search(MARKER_LINE)): string =>
+  end < 0 ? prompt : prompt.slice(end + USER_MESSAGE_MARKER.length).replace(/^\n/, "");
 
 /** For whoever has them in another folder, their names: "the one from Miller" is one of them. */
 const withoutPlaces = (files = "") => files.replaceAll(/^(- .+?): (?:file:|\/|attachments\/).*$/gm, "$1");
@@ -64,22 +78,26 @@ const withoutPlaces = (files = "") => files.replaceAll(/^(- .+?): (?:file:|\/|at
 /** What an agent has been told besides the user's message, and what was said in its conversation. */
 export class Told {
   #said: Said[] = [];
-  readonly #known = new Set<string>();
+  /** What has been said, by its id, with the number of the user's message from which on the agent has known it. */
+  readonly #known = new Map<string, number>();
   /** Those of them that have come with a message, or were it. */
   readonly #read = new Set<string>();
   #messages = 0;
+  /** Of the user's message that came last, among all in the conversation. */
+  #number = 0;
   /** The id of the message that came last. */
   #messageId = "";
   /** Where it came from a chat, its id there. */
   chatId: string | undefined;
   /** What others have said, as the agent has read it. */
-  heard: readonly EarlierMessage[] = [];
+  heard: readonly Heard[] = [];
   /** How many there are in all, and where, as the latest message has it. */
   missing: string | undefined;
-  /** The ids of messages, and the lines that others may have got of them. */
   readonly #takenBack = new Set<string>();
-  /** The same, where the agent that handed the task over has told it. */
+  /** The id of the message with which it was handed a task last. */
   #handedOver: string | undefined;
+  /** It has let go of answers of its own, too. */
+  #hasForgotten = false;
   /** The parts of what was added to it, and those of their lines that are told apart. */
   #context: ReadonlySet<string> = new Set();
   #parts: readonly string[] = [];
@@ -89,23 +107,59 @@ export class Told {
     return takeEarlierMessages(prompt).id ?? `${this.#messages + 1}`;
   }
 
+  /**
+   * Notes what was taken back in the chat, according to a message from there. Returns the number of the message with which
+   * the agent has learned the first of it, if it has.
+   */
+  takeBack(prompt: string): number | undefined {
+    const gone = takeEarlierMessages(ownPart(prompt)).earlier.filter(isTakenBack);
+    const learned = gone.flatMap(({ id = "" }) => {
+      this.#takenBack.add(id);
+      // The conversation's own agent may have answered in another's name.
+      const question = questionOf(id);
+      const own = question === undefined ? undefined : this.#known.get(answerId(question, ""));
+      return this.#known.get(id) ?? own ?? [];
+    });
+    return learned.length > 0 ? Math.min(...learned) : undefined;
+  }
+
+  /** Lets go of all that the agent has learned since then, so that it is told again what still stands. */
+  forgetSince(number: number): void {
+    for (const [id, since] of this.#known) {
+      if (since < number) continue;
+      this.#known.delete(id);
+      this.#read.delete(id);
+      this.#hasForgotten = true;
+    }
+    this.heard = this.heard.filter(({ since }) => since < number);
+    this.#context = new Set();
+    if (!this.#read.has(this.#handedOver ?? "")) this.#handedOver = undefined;
+  }
+
+  /** What it knows all the same, from a message of the conversation's own. */
+  keep(said: readonly { readonly id?: string | undefined }[]): void {
+    for (const { id } of said) if (id !== undefined) this.#learn(id);
+  }
+
   /** Takes a message in. Returns what of it the agent doesn't know yet, with the message itself at its end. */
-  receive(prompt: string): string {
+  receive(prompt: string, number = this.#messages + 1): string {
     const end = prompt.search(MARKER_LINE);
-    const { text, id, earlier } = takeEarlierMessages(
-      end < 0 ? prompt : prompt.slice(end + USER_MESSAGE_MARKER.length).replace(/^\n/, ""),
-    );
+    const { text, id, earlier } = takeEarlierMessages(ownPart(prompt, end));
+    this.#number = number;
+    this.#hasForgotten = false;
     this.#messages += 1;
     this.#messageId = id ?? `${this.#messages}`;
     this.chatId = id;
     this.#handedOver = id ?? this.#handedOver;
     // Where the agent has read one of them, none is missing in between. Much may have been said before it answered.
-    const goesOn = earlier.some(({ id: saidId = "" }) => this.#read.has(saidId));
+    const goesOn = earlier.some((message) => !isTakenBack(message) && this.#read.has(message.id ?? ""));
     const news = earlier.filter((message) =>
       isNote(message.line) ? !goesOn : !isTakenBack(message) && !this.#knows(message),
     );
     for (const { id: saidId, line } of news) {
-      this.#add({ id: saidId ?? "", said: line });
+      // It may have forgotten that, while others haven't.
+      if (saidId === undefined || !this.#said.some((each) => each.id === saidId))
+        this.#add({ id: saidId ?? "", said: line });
       if (saidId !== undefined) this.#read.add(saidId);
     }
     if (id !== undefined) this.#keepWhatStands(earlier);
@@ -121,18 +175,14 @@ export class Told {
   #hear(earlier: readonly EarlierMessage[], news: readonly EarlierMessage[]): void {
     if (earlier.length === 0) return;
     const now = new Map(earlier.map((message) => [message.id, message]));
-    for (const { id, line } of this.heard) {
-      const latest = id === undefined ? undefined : now.get(id);
-      if (latest && isTakenBack(latest)) this.#takenBack.add(line);
-    }
-    for (const message of earlier)
-      if (message.id !== undefined && isTakenBack(message)) this.#takenBack.add(message.id);
     // What else a chat has to tell, such as who takes part, comes with each message.
     const isChat = earlier.some(({ id }) => id !== undefined);
     const standing = this.heard.filter(({ id }) => !isChat || (id !== undefined && !this.isTakenBack(id)));
     this.heard = [
-      ...standing.map((message) => (message.id === undefined ? message : (now.get(message.id) ?? message))),
-      ...news.filter(({ line }) => !isNote(line)),
+      ...standing.map((message) =>
+        message.id === undefined ? message : { ...message, line: now.get(message.id)?.line ?? message.line },
+      ),
+      ...news.flatMap((each) => (isNote(each.line) ? [] : { ...each, since: this.#number })),
     ];
     const missing = earlier.findLast(({ line }) => isNote(line))?.line;
     if (isChat || missing !== undefined) this.missing = missing;
@@ -142,20 +192,27 @@ export class Told {
     return id !== undefined && this.#takenBack.has(id);
   }
 
-  /** Whoever was handed a task over from a chat doesn't hear from there what was taken back. */
-  takeBackWith(chat: Told): void {
-    for (const each of chat.#takenBack) this.#takenBack.add(each);
-    this.heard = this.heard.filter(({ line }) => !this.#takenBack.has(line));
-  }
-
   /** The workspace's rules may refuse a part of it. */
   changeHeard(change: (line: string) => string): void {
-    this.heard = this.heard.map(({ id, line }) => ({ id, line: change(line) }));
+    this.heard = this.heard.map((message) => ({ ...message, line: change(message.line) }));
   }
 
   #add(said: Said): void {
     this.#said.push(said);
-    this.#known.add(said.id);
+    this.#learn(said.id);
+  }
+
+  #learn(id: string): void {
+    if (!this.#known.has(id)) this.#known.set(id, this.#number);
+  }
+
+  /** Those of the user's messages on which the work was stopped, by their numbers. */
+  markStopped(numbers: ReadonlySet<number>): void {
+    this.#said = this.#said.map((each) =>
+      questionOf(each.id) === undefined && numbers.has(this.#known.get(each.id) ?? 0)
+        ? { ...each, wasStopped: true }
+        : each,
+    );
   }
 
   /**
@@ -182,7 +239,7 @@ export class Told {
       }),
       ...before.filter(isUnderWay),
     ];
-    for (const { id } of chat) if (id !== undefined) this.#known.add(id);
+    for (const id of standing) if (id !== undefined) this.#learn(id);
   }
 
   #knows({ id, line }: EarlierMessage): boolean {
@@ -236,7 +293,7 @@ export class Told {
   /** A task for a delegate, after all that was said since the last one that it got, apart from its own answers. */
   handOver(task: string, delegateId: string, delegate: Told): string {
     const start = this.#said.findLastIndex(({ id }) => id === delegate.#handedOver) + 1;
-    const { lines, count } = this.#before(start, delegateId, true);
+    const { lines, count } = this.#before(start, delegate.#hasForgotten ? "" : delegateId, true);
     return withEarlierMessages(task, {
       id: this.#messageId,
       earlier: lines.map((line) => ({ line })),

@@ -2,7 +2,7 @@ import type { WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
 import { workerOperations, type WorkerChange } from "@corvane/client-sdk/controlPlane/operations/agents.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { entityTagVersion } from "@corvane/client-sdk/validation/schemas.ts";
-import { executionQueue } from "../executions/services.ts";
+import { executionQueue, WORKER_STOPPED } from "../executions/services.ts";
 import { fileReferences } from "../files/owners.ts";
 import { organizationUsers } from "../memberships/services.ts";
 import { modelReferences } from "../models/references.ts";
@@ -82,7 +82,7 @@ function cancelExecutions(plane: ControlPlane, member: Member, worker: Worker) {
     .list({ workspaceId: member.workspaceId, workerId: worker.id, unfinished: true }, -1)
     .filter(({ requesterId }) => manages || requesterId === member.actorId);
   plane.transaction(() => {
-    for (const { id } of cancelled) queue.cancel(id, "WORKER_EXECUTIONS_CANCELLED");
+    for (const { id } of cancelled) queue.cancel(id, WORKER_STOPPED);
   });
   return { requested: cancelled.length };
 }

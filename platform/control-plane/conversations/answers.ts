@@ -1,4 +1,4 @@
-import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { earlierMessageLines, NO_LONGER_WANTED } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import { withAskedBefore } from "@corvane/client-sdk/workbench/delegates.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
@@ -102,7 +102,8 @@ function fileNamesIn(plane: ControlPlane, conversationId: string) {
 /** What its member has read: also why there is no answer, and what there was of one. */
 function readText({ text, state, failureReason }: StoredMessage): string {
   if (state === "FAILED") return [text, failureReason].filter(Boolean).join("\n\n");
-  return state === "CANCELLED" && text !== "" ? `${text}\n(The member has stopped this answer here.)` : text;
+  if (state !== "CANCELLED") return text;
+  return `${text}\n(The member has stopped this answer here: ${NO_LONGER_WANTED}.)`.trim();
 }
 
 const openRequest = (plane: ControlPlane, attemptId: string) =>

@@ -188,7 +188,12 @@ test("a worker knows what its member has read of a stopped answer, and why there
   const detail = "At the price of May or June?";
   await report(blocked, 1, { outcome: { type: "FAILED", code: "TASK_BLOCKED", detail } });
   await send("The latter");
-  expect((await run()).prompt).toContain(`"text":"${detail}"`);
+  const unread = await run();
+  expect(unread.prompt).toContain(`"text":"${detail}"`);
+  // Also of what hadn't begun to answer, as what it was asked stays there.
+  await api.cancelConversationStreamV1(unread.attemptId);
+  await send("Who rents them?");
+  expect((await run()).prompt).toMatch(/"text":"The latter"}\n.*"text":"\(The member has stopped/);
 });
 
 test("what is looked up for a question goes by the one before it, however long the conversation", async () => {

@@ -227,6 +227,10 @@ export const OUTPUT_OWNER = "EXECUTION";
 
 /** Why an execution was cancelled that should have gone on from another one. */
 export const PREDECESSOR_UNSUCCESSFUL = "EXECUTION_PREDECESSOR_UNSUCCESSFUL";
+/** Somebody else is to do the task. */
+export const REASSIGNED = "WORK_ITEM_REASSIGNED";
+/** All that the agent was at was stopped. */
+export const WORKER_STOPPED = "WORKER_EXECUTIONS_CANCELLED";
 
 /** As many files one task is given. Its prompt says how many are missing. */
 export const MAX_INPUT_FILES = 200;

@@ -8,7 +8,7 @@ import {
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { descriptionTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { agentDirectory } from "../agents/services.ts";
-import { executionQueue } from "../executions/services.ts";
+import { executionQueue, REASSIGNED } from "../executions/services.ts";
 import { deleteUnusedFilesOf } from "../files/fileStore.ts";
 import { recordAudit, type NewAuditRecord } from "../governance/services.ts";
 import { newId } from "../ids.ts";
@@ -285,7 +285,7 @@ function stopDismissedAgents(plane: ControlPlane, previous: WorkItem, item: Work
       dismissed.some((each) => each.id === workerId) ||
       (lostSquad && source.type === "WORK_DELEGATION")
     ) {
-      plane.service(executionQueue).cancel(id, isCancelled ? "WORK_ITEM_CANCELLED" : "WORK_ITEM_REASSIGNED");
+      plane.service(executionQueue).cancel(id, isCancelled ? "WORK_ITEM_CANCELLED" : REASSIGNED);
     }
   }
 }

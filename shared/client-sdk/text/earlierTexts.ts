@@ -31,6 +31,9 @@ export const earlierText = (text: string, place?: string): string =>
 export const earlierLine = (from: string, text: string, more?: object): string =>
   JSON.stringify({ from, ...more, text });
 
+/** Of what was stopped: whoever reads it later would else take it for an order that still holds. */
+export const NO_LONGER_WANTED = "what is left of it is no longer wanted, unless it is asked for now";
+
 const MAX_QUOTATION = 300;
 
 /** The beginning of a text that stands there as a whole. */

@@ -14,10 +14,12 @@ import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import { readableAnswer } from "../../executions/omissions.ts";
 import { memberTimeZone } from "../../account/services.ts";
 import { executionQueue, type TaskRequest } from "../../executions/services.ts";
+import { stoppedWork } from "../../executions/stopped.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { saidTimesFor } from "../../models/today.ts";
 import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { listProjectResources } from "../../projects/services.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { commentFiles, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { filesElsewhereNotes } from "../files/versions.ts";
 import type { ReferencedDocuments } from "../files/documents.ts";
@@ -115,7 +117,12 @@ export function descriptionLine(
 ): string {
   const at = describedAt(plane, item);
   const isOld = hasWaited(Date.parse(at), plane.now(), plane.service(memberTimeZone)(caller));
-  return earlierLine(item.identifier, text, isOld ? { at: saidTimesFor(plane, caller)(at) } : {});
+  const onDescription = fragment`work_item_id = ${item.id}
+    AND record ->> '$.source.type' <> 'WORK_ITEM_COMMENT' ORDER BY position`;
+  return earlierLine(item.identifier, text, {
+    ...(isOld && { at: saidTimesFor(plane, caller)(at) }),
+    ...stoppedWork(plane, onDescription),
+  });
 }
 
 const section = (heading: string, lines: readonly string[]) =>
@@ -224,7 +231,7 @@ export function describeItem(
   const firstAwaited = first - results.length;
   const firstFlow = firstAwaited - awaited.length;
   const firstComment = firstFlow - flows.length;
-  const tell = commentTeller(plane, caller, comments, documents);
+  const tell = commentTeller(plane, caller, comments, documents, askedIn);
   const tellAround = commentTeller(plane, caller, around);
   const askingReply = comments.find(({ id }) => id === askedIn);
   const repliedTo = comments.findIndex(({ id }) => id === askingReply?.parentId);

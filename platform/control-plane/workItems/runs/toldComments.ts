@@ -1,20 +1,23 @@
 import { earlierLine, earlierText, inReplyTo } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import { stoppedWork } from "../../executions/stopped.ts";
 import { saidTimesFor } from "../../models/today.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { commentFiles, reactionsTo, type StoredComment } from "../collaboration/commentStore.ts";
 import { referencesIn, type ReferencedDocuments } from "../files/documents.ts";
 import { presenter } from "../presenter.ts";
 
 /**
  * Gives an item's comments as agents read them: with all that people see there beside the text. `documents` are those
- * that the reader has been given.
+ * that the reader has been given, and `askedIn` is the comment that asks it.
  */
 export function commentTeller(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   comments: readonly StoredComment[],
   documents: ReferencedDocuments = new Map(),
+  askedIn?: string,
 ) {
   const byId = new Map(comments.map((comment) => [comment.id, comment]));
   const { actor } = presenter(plane, caller);
@@ -39,6 +42,8 @@ export function commentTeller(
       ...(references > 0 && { notAttached: `documents of the knowledge centre: ${references}` }),
       ...(reactions.length > 0 && { reactions: Object.fromEntries(reactions) as object }),
       ...(byId.get(comment.threadRootId)?.resolution?.active && { isResolved: true }),
+      ...(comment.id !== askedIn &&
+        stoppedWork(plane, fragment`source_id = ${comment.id} ORDER BY position`)),
     });
   };
 }
