@@ -7,8 +7,10 @@ import { readWorkbenchMeetingContext } from "@corvane/client-sdk/meetings/workbe
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { earlierMessageLines, MAX_EARLIER_LENGTH } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
+import { isTakenBack, takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { expect, test } from "vitest";
 import { createMessageTransport } from "../../src/main/groupChats/work/transport.ts";
+import { Told } from "../agent-runtime/sessions/told.ts";
 import { startModel } from "../agent-runtime/testing/model.ts";
 import { testAgent } from "./agents/testing/workers.ts";
 import { appendToConversation, earlierMessages } from "./assistantChannels/conversation.ts";
@@ -245,6 +247,30 @@ test("an agent in a task knows whose work on what was stopped there, unless it i
   const askForTaxes = ask("To the tax office");
   expect([await askForTaxes(), await askForTaxes()]).toEqual([["To the bank"], ["To the bank"]]);
   expect(await ask("To the insurance")()).toEqual(["To the bank", "To the tax office"]);
+});
+
+test("an agent in a room knows on which message the work was stopped, and also of older ones which were taken back", async () => {
+  const started = await start();
+  const { api } = started;
+  const { id } = await api.createAgentV1(testAgent("Scout"));
+  const room = await openRoom(started, [{ id, type: "AGENT" }], ["Berg earns 5,000"]);
+  const secretId = room.messages[0]?.id ?? "";
+  for (const number of numbers(39)) room.say(`early ${number}`, "Hello");
+  room.say("reply", "Too much", secretId);
+  const told = new Told();
+  expect(told.receive((await askInRoom(started, room.id, id, [], "stopped")).prompt)).toContain("5,000");
+  const [execution] = await api.listMessageExecutionsV1(room.id);
+  const { executionKey, sourceMessageId } = execution ?? { sourceMessageId: "" };
+  const end = { state: "cancelled", revision: 1, snapshot: "{}", replies: [] } as const;
+  await api.updateMessageExecutionV1(room.id, sourceMessageId, { ...end, executionKey: executionKey ?? "" });
+  await api.recallGroupChatMessageV1(room.id, secretId);
+  const { prompt } = await askInRoom(started, room.id, id);
+  expect(prompt).toMatch(/"wasStopped":"what is left of it [^"]*","text":"@?Scout Sum up"/);
+  const { earlier } = takeEarlierMessages(prompt);
+  expect(earlier.filter(isTakenBack).map((each) => each.id)).toEqual([secretId]);
+  expect(prompt).toContain("The latest 30 of 42 messages");
+  // It has read that in a quotation.
+  expect(told.takeBack(prompt)).toBe(1);
 });
 
 test("asked about a receipt before it is sent, an agent in a task, chat or room doesn't take an earlier one", async () => {

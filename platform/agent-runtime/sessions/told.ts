@@ -39,6 +39,9 @@ interface Heard extends EarlierMessage {
 /** Others' words may hold it, too, but within a line. */
 const MARKER_LINE = new RegExp(`^${USER_MESSAGE_MARKER}$`, "m");
 
+/** The id of a message that is quoted. */
+const QUOTED = /"messageId":"([^"]+)"/g;
+
 /** A shorter part costs less than a word about it. */
 const MIN_REPEATED_LENGTH = 250;
 const AS_BEFORE = "[… as with the message before]";
@@ -163,6 +166,8 @@ export class Told {
       if (saidId !== undefined) this.#read.add(saidId);
     }
     if (id !== undefined) this.#keepWhatStands(earlier);
+    for (const part of [text, ...news.map(({ line }) => line)])
+      for (const [, quoted = ""] of part.matchAll(QUOTED)) this.#learn(quoted);
     this.#hear(earlier, news);
     this.#read.add(this.#messageId);
     const added = [

@@ -40,8 +40,13 @@ const MAX_QUOTATION = 300;
 export const quotation = (text: string): string => previewText(text, MAX_QUOTATION);
 
 /** For such a line, the beginning of what it replies to: "Yes" and "Make it shorter" would else be about what stands above. */
-export const inReplyTo = (from: string, text: string, files: readonly string[] = []) => ({
-  inReplyTo: { from, text: quotation(text), ...(files.length > 0 && { files }) },
+export const inReplyTo = (
+  from: string,
+  text: string,
+  files: readonly string[] = [],
+  more: { readonly messageId?: string } = {},
+) => ({
+  inReplyTo: { from, text: quotation(text), ...(files.length > 0 && { files }), ...more },
 });
 
 /** Stands after such lines, so that their beginning stays the same: a part would pass for all. */

@@ -1,4 +1,4 @@
-import { missingNote } from "../text/earlierTexts.ts";
+import { earlierLine, missingNote } from "../text/earlierTexts.ts";
 
 /**
  * What was said before a message, and its own id. Only the agent runtime's memory knows what an agent has been told
@@ -17,6 +17,8 @@ interface Asked {
   readonly earlier: readonly EarlierMessage[];
   /** How many there are in all. */
   readonly count?: number;
+  /** The ids of those that were taken back, also of older ones, for whoever has heard of them. */
+  readonly takenBack?: readonly string[];
   /** What else there is to know each time, as such lines. */
   readonly more?: readonly string[];
   /** What holds all of them. */
@@ -37,12 +39,13 @@ const withId = ({ id, line }: EarlierMessage) =>
 
 export function withEarlierMessages(
   text: string,
-  { id, earlier, count = earlier.length, more = [], place }: Asked,
+  { id, earlier, count = earlier.length, takenBack = [], more = [], place }: Asked,
 ): string {
   const lines =
-    earlier.length + more.length > 0
+    earlier.length + takenBack.length + more.length > 0
       ? [
           EARLIER_MESSAGES,
+          ...takenBack.map((goneId) => withId({ id: goneId, line: earlierLine("", "") })),
           ...earlier.map(withId),
           ...missingNote(earlier.length, count, "messages", place),
           ...more,

@@ -48,6 +48,7 @@ export interface MessageWorkbenchSetup {
     | "answerMemoryOffer"
     | "pickAttachments"
     | "stageAttachments"
+    | "discardAttachments"
     | "missingAttachments"
     | "previewResource"
     | "saveResource"

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readdir, readFile, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { GroupChatForwardInput } from "@corvane/client-sdk/groupChats/selections.ts";
@@ -739,6 +740,28 @@ test("no agent gets a file twice, or goes on with one that its sender has taken 
   await say("sorry");
   const next = await answer();
   expect(await next.turnContext.conversationFiles?.(attachments, 0)).toEqual([]);
+});
+
+test("the files of what was taken back are gone from the agent's folder, whoever had sent them", async () => {
+  const { ada, ben, run, workspaceId, roomId, say } = await start();
+  const colleague = await run(ben);
+  const fileOf = (fileName: string) => ({ fileName, mediaType: "text/plain", bytes: new Uint8Array(1) });
+  const send = (fileName: string) =>
+    colleague.chat.sendMessage({ workspaceId, roomId, content: "Here", attachments: [fileOf(fileName)] });
+  await send("prices.txt");
+  const list = await send("salaries.txt");
+  const asked = await say("Who earns most?", ada, undefined, [fileOf("bonuses.txt")]);
+  const before = await ada.prompts.next();
+  const files = before.options.attachments ?? [];
+  const present = () => files.flatMap(({ name, uri }) => (existsSync(new URL(uri)) ? name : []));
+  expect(present()).toEqual(["prices.txt", "salaries.txt", "bonuses.txt"]);
+  before.end();
+  await colleague.chat.recallMessage(workspaceId, roomId, list.message?.id ?? "");
+  await ada.chat.recallMessage(workspaceId, roomId, asked.message?.id ?? "");
+  await say("What does it cost?");
+  const after = await ada.prompts.next();
+  expect(after.options.attachments?.map(({ name }) => name)).toEqual(["prices.txt"]);
+  expect(present()).toEqual(["prices.txt"]);
 });
 
 test("what an employee may remember of a message is offered to its sender alone, once it has answered", async () => {

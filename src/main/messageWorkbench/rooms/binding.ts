@@ -42,6 +42,8 @@ export interface MessageInstruction {
   readonly files: readonly RoomAttachment[];
   /** They are only named. An agent that is asked about one opens it. */
   readonly laterFiles: readonly RoomAttachment[];
+  /** The ids of messages that were taken back, whose files agents can open no longer. */
+  readonly takenBack: readonly string[];
 }
 
 /** Links a message to the turn of the room's conversation that answers it. */

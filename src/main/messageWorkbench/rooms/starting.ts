@@ -237,16 +237,21 @@ export class RoomStarts {
   }
 
   async #instruct(job: MessageJob, binding: MessageExecutionBinding): Promise<TurnRequest> {
-    const { prompt, userText, files, ...work } = await this.#onceConnected(job, () =>
+    const { prompt, userText, files, takenBack, ...work } = await this.#onceConnected(job, () =>
       this.#setup.transport.instruct(job),
     );
     Object.assign(binding, work);
+    // The agent has forgotten them, at least.
+    await this.#files
+      .takeBack(binding, takenBack)
+      .catch((failure: unknown) => this.#setup.report("MESSAGE_WORKBENCH_FILE_LEFT", failure));
     return {
       prompt,
       userText,
       trustedContext: `${PUBLIC_CONTEXT}\n\n${binding.targetIds.length > 1 ? OTHERS_ANSWER : ONLY_LAST_MESSAGE}`,
       attach: async (place) => {
         const own = await this.#sessions.stage(place, job.attachments);
+        await this.#files.keepOwn(binding, binding.sourceMessageId, own);
         const shared = await this.#attachShared(job, binding, files);
         await this.#journal.save(binding);
         // Before all of them, some agents also get the files of earlier messages.
