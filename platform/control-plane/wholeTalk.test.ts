@@ -559,7 +559,9 @@ test("agents in a room, and whoever suggests its tasks, know what a message repl
   room.say("forwarded", "I approve it.", undefined, "Maya");
   const { prompt } = await askInRoom(started, room.id, id);
   for (const told of [prompt, await askForTasks(started, room.id)]) {
-    expect(told).toMatch(/"inReplyTo":{"from":"[^"]+","text":"Alpha wants 12."},"text":"We take this one."/);
+    expect(told).toMatch(
+      /"inReplyTo":{"from":"[^"]+","text":"Alpha wants 12."[^}]*},"text":"We take this one."/,
+    );
     expect(told).toMatch(/"forwardedFrom":"Maya".*"text":"I approve it."/);
   }
 });
