@@ -51,6 +51,8 @@ export class Turn {
   #ended = false;
   /** What this answer has done to files, compared with how it found them. */
   readonly changes = new Map<string, "created" | "modified">();
+  /** The files that its commands have changed, and whether the conversation names them: there may be too many. */
+  readonly listedFiles = new Map<string, boolean>();
   /** The files that this answer has written, as it left them. */
   readonly writtenVersions = new Map<string, string>();
   /** The files and folders that the running tool may use. */

@@ -1,5 +1,21 @@
+import { valueAt } from "../validation/values.ts";
+import type { StructuredHistoryEntry } from "./history.ts";
+
 interface OutputFile {
   readonly path: string;
+}
+
+/** In a command's output, how many more files the answer has changed by then than the conversation lists. */
+export const UNLISTED_FILES_FIELD = "unlistedFiles";
+
+/** Of an answer, in which several agents may have run commands. */
+export function countUnlistedFiles(history: readonly StructuredHistoryEntry[]): number {
+  const latest = new Map<string | undefined, number>();
+  for (const entry of history) {
+    const count = entry.kind === "tool" && valueAt(entry.toolCall.output, UNLISTED_FILES_FIELD);
+    if (typeof count === "number") latest.set(entry.actor?.id, count);
+  }
+  return latest.values().reduce((sum, count) => sum + count, 0);
 }
 
 const HTML = /\.html?$/i;

@@ -7,6 +7,8 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 
 interface OutputFilesProps {
   readonly files: readonly WorkbenchOutputFile[];
+  /** How many more there are, of which nothing else is known. */
+  readonly unlisted?: number;
   /** How many are shown at first, and how many more with each click. */
   readonly pageSize: number;
   readonly className: string;
@@ -16,7 +18,7 @@ interface OutputFilesProps {
 const LAST = ["deleted", "moved"];
 
 /** Changed files as chips: web pages first, and what was deleted or only moved last. A page stands for its assets. */
-export function OutputFiles({ files: outputs, pageSize, className }: OutputFilesProps) {
+export function OutputFiles({ files: outputs, unlisted = 0, pageSize, className }: OutputFilesProps) {
   const t = useTranslate();
   const [limit, setLimit] = useState(pageSize);
   const { files, webApps } = splitOutputWebApps(outputs.filter(({ change }) => !LAST.includes(change)));
@@ -34,6 +36,8 @@ export function OutputFiles({ files: outputs, pageSize, className }: OutputFiles
     })),
   ];
   if (chips.length === 0) return null;
+  const hidden = Math.max(0, chips.length - limit);
+  const more = t("desktop.workbench.transcript.toolResult.more", { count: hidden + unlisted });
   return (
     <ul aria-label={t("desktop.workbench.outputs.files")} className={className}>
       {chips
@@ -45,11 +49,15 @@ export function OutputFiles({ files: outputs, pageSize, className }: OutputFiles
             <FileChip key={path} file={{ path }} detail={detail} />
           ),
         )}
-      {chips.length > limit && (
+      {hidden + unlisted > 0 && (
         <li className="self-center">
-          <Button tone="ghost" size="compact" onClick={() => setLimit(limit + pageSize)}>
-            {t("desktop.workbench.transcript.toolResult.more", { count: chips.length - limit })}
-          </Button>
+          {hidden > 0 ? (
+            <Button tone="ghost" size="compact" onClick={() => setLimit(limit + pageSize)}>
+              {more}
+            </Button>
+          ) : (
+            <span className="text-sm text-muted">{more}</span>
+          )}
         </li>
       )}
     </ul>

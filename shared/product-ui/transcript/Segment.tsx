@@ -2,6 +2,7 @@ import { buildSegmentItems } from "@corvane/client-sdk/transcript/displayItems.t
 import { isActorHandover } from "@corvane/client-sdk/transcript/squadTurns.ts";
 import { itemEntries, type TranscriptEntry } from "@corvane/client-sdk/transcript/types.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { countUnlistedFiles } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
 import { memo, type ReactNode } from "react";
 import { cn } from "../components/cn.ts";
@@ -86,7 +87,12 @@ function SegmentView({
         );
       })}
       {!live && (
-        <OutputFiles files={files} pageSize={FILES_PER_PAGE} className="mt-1 mb-8 flex flex-wrap gap-2" />
+        <OutputFiles
+          files={files}
+          unlisted={countUnlistedFiles(entries)}
+          pageSize={FILES_PER_PAGE}
+          className="mt-1 mb-8 flex flex-wrap gap-2"
+        />
       )}
     </div>
   );

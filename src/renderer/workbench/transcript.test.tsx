@@ -1,5 +1,6 @@
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
+import { UNLISTED_FILES_FIELD } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
 import { ViewHostContext } from "@corvane/product-ui/structuredViews/viewContext.ts";
 import { AgentMarkdown } from "@corvane/product-ui/transcript/AgentMarkdown.tsx";
@@ -126,8 +127,13 @@ test("shows grouped steps, a diff, and failures in the user's language", async (
   expect(onRetry).toHaveBeenCalledOnce();
 });
 
-test("an answer names what it has made and deleted before what it has only moved", async () => {
-  const { history } = await connect([answer(1)]);
+test("an answer names what it has made and deleted before what it has only moved, and counts all", async () => {
+  const command = { id: "1", title: "mv", kind: "execute", status: "completed" } as const;
+  const output = { [UNLISTED_FILES_FIELD]: 2_000 };
+  const { history } = await connect([
+    answer(1),
+    { kind: "tool", sequence: 2, at: 1, toolCall: { ...command, output } },
+  ]);
   const changed = (change: WorkbenchOutputFile["change"], path: string) => ({
     id: path,
     path,
@@ -145,8 +151,9 @@ test("an answer names what it has made and deleted before what it has only moved
   );
   const files = () => screen.getAllByRole("listitem").map(({ textContent }) => textContent);
   expect(files().slice(0, 2)).toEqual(["report.md Created", "old.md Deleted"]);
-  await user.click(screen.getByRole("button", { name: /5 more/ }));
-  expect(files().at(-1)).toBe("8.jpg Moved");
+  await user.click(screen.getByRole("button", { name: /^2,?005 more/ }));
+  expect(files().at(-2)).toBe("8.jpg Moved");
+  expect(files().at(-1)).toMatch(/^2,?000 more/);
 });
 
 test("says what to do when a model fails, and how long a busy one is waited for", async () => {

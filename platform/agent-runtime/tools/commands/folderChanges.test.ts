@@ -1,7 +1,9 @@
+import fs from "node:fs";
 import { mkdir, readdir, rename, rm, utimes, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import path from "node:path";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../testing/runtime.ts";
 import { watchFolder } from "./folderChanges.ts";
 
@@ -14,22 +16,27 @@ async function setUp(files: readonly string[]) {
   };
   await Promise.all(files.map((file) => write(file)));
   const changes = new Map<string, "created" | "modified">();
+  const listedFiles = new Map<string, boolean>();
+  /** How many changed files weren't listed, each time that this has changed. */
+  const counts: number[] = [];
   /** What is reported of a command that does this. */
   const track = async (command: () => Promise<unknown>) => {
     const { report } = await watchFolder(root);
     await command();
-    return (await report(changes)).map((entry) =>
+    const { files: reported, unlisted } = await report({ changes, listedFiles });
+    if (unlisted !== undefined) counts.push(unlisted);
+    return reported.map((entry) =>
       valueAt(entry, "op") === "remove"
         ? "forgotten"
         : `${String(valueAt(entry, "change"))} ${String(valueAt(entry, "path"))}`,
     );
   };
-  return { root, at, write, track };
+  return { root, at, write, track, counts };
 }
 
 test("in a large folder, what a command makes is named before all that it moves", async () => {
   const photos = Array.from({ length: 3_000 }, (_, index) => `photos/${index}.jpg`);
-  const { at, write, track } = await setUp(photos);
+  const { at, write, track, counts } = await setUp(photos);
   const reported = await track(async () => {
     await rename(at("photos"), at("2026"));
     await write("2026/report.md");
@@ -37,6 +44,30 @@ test("in a large folder, what a command makes is named before all that it moves"
   expect(reported[0]).toBe("generated 2026/report.md");
   expect(reported.filter((entry) => /^moved 2026\/\d+\.jpg$/.test(entry))).toHaveLength(999);
   expect(reported.filter((entry) => /^(?:generated|deleted)/.test(entry))).toHaveLength(1);
+  await track(() => write("2026/notes.md"));
+  await track(() => rename(at("2026"), at("2027")));
+  // Each counts once, whatever else is done with it.
+  expect(counts).toEqual([2_001, 2_002]);
+});
+
+test("on a slow drive, a command waits for a look at some files, and what it makes is known all the same", async () => {
+  const { root, write, track } = await setUp(Array.from({ length: 1_000 }, (_, index) => `${index}.pdf`));
+  const { lstat } = fs.promises;
+  let [now, looks] = [Date.now(), 0];
+  vi.spyOn(Date, "now").mockImplementation(() => now);
+  vi.spyOn(fs.promises, "lstat").mockImplementation((file) => {
+    now += 10;
+    looks += 1;
+    return lstat(file);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  expect(await track(() => write("new.pdf"))).toEqual(["generated new.pdf"]);
+  expect(looks).toBeLessThan(400);
+  expect((await watchFolder(root)).files).toHaveLength(1_001);
 });
 
 test("what an answer has made itself is new under any name, and forgotten when it is gone", async () => {

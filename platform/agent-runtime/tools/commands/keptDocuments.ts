@@ -6,10 +6,14 @@ import { isDocument } from "../documents/documentJobs.ts";
 import { copyVersion, newVersionsFolder, removeOldestVersions } from "../files/earlierVersions.ts";
 import { isWithin } from "../files/paths.ts";
 import { versionOf } from "../files/replaceFile.ts";
+import { statFiles } from "../files/statFiles.ts";
+import type { FolderWatch } from "./folderChanges.ts";
 
 /** Beyond those that the command or its scripts name, there is room and time for so much. */
 const MAX_BYTES = 1 << 28;
-const MAX_WAIT_MS = 5_000;
+const MAX_WAIT_MS = 1_000;
+/** Each copy's original is looked at again before and after every command. On a slow drive, no more are made for it. */
+const MAX_CHECK_MS = 250;
 const PARALLEL_COPIES = 16;
 const MAX_LISTED = 20;
 
@@ -19,8 +23,9 @@ interface Found {
   readonly version: string;
   readonly size: number;
   readonly time: number;
-  readonly isNamed: boolean;
 }
+
+type Stated = ReadonlyMap<string, Stats | undefined>;
 
 interface Copy extends Pick<Found, "name" | "version"> {
   readonly folder: string;
@@ -59,27 +64,46 @@ export class KeptDocuments {
     this.#turn = turn;
   }
 
-  /** Call before a command, with the folder's files and the scripts that it runs, and `release` when all of it has ended. */
-  async keep(files: readonly string[], command: string, scripts: readonly string[]): Promise<void> {
+  /**
+   * Call before a command, with what was seen of the folder and the scripts that it runs, and `release` when all of it has
+   * ended.
+   */
+  async keep(
+    { files, stats }: Pick<FolderWatch, "files" | "stats">,
+    command: string,
+    scripts: readonly string[],
+  ): Promise<void> {
     this.#commands += 1;
+    const checkedAt = Date.now();
     // Another command may be at work, or have left something that is.
     await this.#findChanged();
+    const isSlow = this.#copies.size > PARALLEL_COPIES && Date.now() - checkedAt > MAX_CHECK_MS;
     const root = await realpath(this.#turn.session.cwd);
     const read = scripts.map((script) => readFile(path.resolve(root, script), "utf8").catch(() => ""));
     const texts = [command, ...(await Promise.all(read))].join("\n");
-    const documents = files.filter(isDocument).map((name) => this.#find(root, name, texts));
-    const found = (await Promise.all(documents)).filter((each) => each !== undefined);
+    const documents = files.filter(isDocument);
+    const isNamed = (name: string) => texts.includes(path.basename(name));
+    await this.#copy(root, await statFiles(root, documents.filter(isNamed), () => false), true);
+    if (isSlow) return;
+    const start = Date.now();
+    const others = documents.filter((name) => !isNamed(name));
+    const unseen = others.filter((name) => !stats.has(name));
+    const seen = await statFiles(root, unseen, () => Date.now() - start > MAX_WAIT_MS / 2);
+    const found = new Map(others.map((name) => [name, stats.get(name) ?? seen.get(name)]));
+    await this.#copy(root, found, false, start + MAX_WAIT_MS);
+  }
+
+  /** Those of which there is no copy yet, the latest first: all, or as many as there is room and time for. */
+  async #copy(root: string, stats: Stated, isNamed: boolean, end = Infinity): Promise<void> {
+    const found = [...stats].flatMap(([name, each]) => this.#find(root, name, each, isNamed) ?? []);
     if (found.length === 0) return;
     const folder = await newVersionsFolder(this.#turn.session.outputFolder);
     this.#folders.set(folder, false);
-    const waiting = found
-      .toSorted((one, other) => Number(other.isNamed) - Number(one.isNamed) || other.time - one.time)
-      .values();
-    const end = Date.now() + MAX_WAIT_MS;
-    let spare = MAX_BYTES;
+    const waiting = found.toSorted((one, other) => other.time - one.time).values();
+    let spare = isNamed ? Infinity : MAX_BYTES;
     const copyAll = async () => {
-      for (const { name, version, size, isNamed } of waiting) {
-        if (!isNamed && (size > spare || Date.now() > end)) continue;
+      for (const { name, version, size } of waiting) {
+        if (size > spare || Date.now() > end) continue;
         spare -= size;
         const file = path.join(root, name);
         // Whoever may not read it may not stop the command either.
@@ -92,17 +116,14 @@ export class KeptDocuments {
     await Promise.all(Array.from({ length: PARALLEL_COPIES }, copyAll));
   }
 
-  /** One of which there is no copy yet. */
-  async #find(root: string, name: string, texts: string): Promise<Found | undefined> {
+  #find(root: string, name: string, stats: Stats | undefined, isNamed: boolean): Found | undefined {
     const { changes, writtenVersions } = this.#turn;
     const file = path.join(root, name);
-    const stats = changes.get(file) === "created" ? undefined : await statOf(file);
-    if (!stats?.isFile() || stats.size === 0) return undefined;
+    if (changes.get(file) === "created" || !stats?.isFile() || stats.size === 0) return undefined;
     const version = versionOf(stats);
     const known = [this.#copies.get(file)?.version, this.#ownVersions.get(file), writtenVersions.get(file)];
-    const isNamed = texts.includes(path.basename(name));
     if (known.includes(version) || (isOnlyInCloud(stats) && !isNamed)) return undefined;
-    return { name, version, size: stats.size, time: stats.mtimeMs, isNamed };
+    return { name, version, size: stats.size, time: stats.mtimeMs };
   }
 
   /** Gives those that are there still, with their new versions. */

@@ -89,7 +89,7 @@ export class SandboxCommands {
       if (!limit.aborted) throw failure;
     }
     const text = output().replaceAll(location, folder.directory).replaceAll(root, folder.directory);
-    const changed = (await watch.report()).filter(
+    const changed = (await watch.report()).files.filter(
       (entry) => valueAt(entry, "op") === "upsert" && valueAt(entry, "change") !== "deleted",
     );
     return {
