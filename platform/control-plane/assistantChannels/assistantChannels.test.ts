@@ -122,6 +122,35 @@ test("a member who goes on at a desktop stops the cloud's work there, and the ph
   expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
 });
 
+test("“Stop!” from a phone ends the cloud's work on what was written before", async () => {
+  const { client, scope, plane } = await startTestWorkspace();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const said: string[] = [];
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "WEIXIN");
+  channel.connect({
+    download: () => Promise.reject(new Error("none")),
+    upload: () => Promise.reject(new Error("none")),
+    update: async (_owner, { sourceMessageId }, replies) =>
+      void said.push(...replies.map(({ content }) => `${sourceMessageId} ${content}`)),
+  });
+  const send = (id: string, text: string) =>
+    channel.start(scope, { sourceMessageId: id, roomId: "r", text, files: [], replyContext: "" });
+  const read = () =>
+    client.getCloudWorkbenchSessionV1(tenantId, workspaceId, cloudAssistantSessionId(scope), accessToken);
+  await send("m1", "Plan a trip");
+  await vi.waitFor(async () => expect((await read()).state).toBe("running"));
+  await send("m2", "Book the hotel");
+  await send("s1", "停！");
+  await vi.waitFor(() => expect(said).toEqual(["s1 已停止。"]));
+  const runs = plane.service(executionQueue).list({ workspaceId });
+  expect(runs.map(({ state, cancelReason }) => [state, cancelReason])).toEqual([
+    ["CANCELLED", "ASSISTANT_STOPPED_FROM_PHONE"],
+  ]);
+  expect((await read()).state).toBe("cancelled");
+  await send("m3", "Plan another one");
+  await vi.waitFor(async () => expect((await read()).state).toBe("running"));
+});
+
 /** A desktop is at work in the member's conversation with the cloud's assistant, until the result is called. */
 async function workAtDesktop({ client, scope, plane }: Awaited<ReturnType<typeof startTestWorkspace>>) {
   const { tenantId, workspaceId, accessToken } = scope;

@@ -26,6 +26,7 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { asksToStop } from "@corvane/client-sdk/workbench/followups.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { missingFilesNote } from "@corvane/client-sdk/text/shorten.ts";
@@ -158,12 +159,24 @@ const fromRow = (row: Record<string, unknown>): StoredMessage => ({
   uploads: JSON.parse(row["uploads"] as string) as Record<string, string>,
 });
 
+const STOPPED_FROM_PHONE = "ASSISTANT_STOPPED_FROM_PHONE";
+
 /** There is no other place that says why. */
 function failureText(
-  { state, failureCode: code = "EXECUTION_AGENT_FAILED", failureSafeMessage: message }: ExecutionRecord,
+  {
+    state,
+    cancelReason,
+    failureCode: code = "EXECUTION_AGENT_FAILED",
+    failureSafeMessage: message,
+  }: ExecutionRecord,
   t: Translate,
 ): string {
-  if (state === "CANCELLED") return t("assistantChannels.reply.stopped");
+  if (state === "CANCELLED")
+    return t(
+      cancelReason === STOPPED_FROM_PHONE
+        ? "assistantChannels.reply.stoppedAsAsked"
+        : "assistantChannels.reply.stopped",
+    );
   return automationFailureText({ code, subject: ASSISTANT.name, message }, t);
 }
 
@@ -283,6 +296,11 @@ export class CloudMessageWorkbench {
         !(asked && wasWrittenBefore(askedAt, asked, each)),
     );
     const [next] = queued;
+    const stop = open.find(
+      ({ state, message }) => state === "QUEUED" && asksToStop(message.text, message.files),
+    );
+    // It may be the answer to what the phone was asked.
+    if (stop && !(asked && queued.includes(stop)) && this.#stopFor(stop, open)) return;
     if (!next || this.#isClosed || open.some(({ state }) => state === "RUNNING" || state === "ASKING"))
       return;
     if (isConversationBusy(this.#plane, owner) || !hasSandbox(this.#plane, owner.workspaceId))
@@ -293,6 +311,29 @@ export class CloudMessageWorkbench {
     if (waitMs > 0) this.#retry(owner, waitMs);
     else if (asked) await this.#answerQuestion(owner, asked, members);
     else await this.#begin(owner, members);
+  }
+
+  /** Ends the work on what was written before "Stop!". Returns whether there was any. */
+  #stopFor(stop: StoredMessage, open: readonly StoredMessage[]): boolean {
+    const plane = this.#plane;
+    const waiting = open.slice(0, open.indexOf(stop)).filter(({ state }) => state === "QUEUED");
+    const atWork = open.find(({ state }) => state === "RUNNING" || state === "ASKING" || state === "ASKED");
+    if (!atWork && waiting.length === 0) return false;
+    const locale = this.#localeOf(stop, stop.provider);
+    plane.transaction(() => {
+      for (const each of waiting) this.#setState(each, "DONE");
+      if (!atWork) {
+        const text = createTranslator(locale)("assistantChannels.reply.stoppedAsAsked");
+        return this.#keepReply(stop, "ANSWERED", { text, fileIds: [] });
+      }
+      const { text } = stop.message;
+      const message = { ...sentIn(stop), text, userText: userTextOf({ text }) } as const;
+      appendToConversation(plane, stop, locale, [message], "running");
+      this.#follow(atWork, stop);
+      plane.service(executionQueue).cancel(atWork.attemptId ?? "", STOPPED_FROM_PHONE);
+    });
+    this.#advance(stop);
+    return true;
   }
 
   /** Messengers send every file as a message of its own, before the text that belongs to it. */

@@ -4,7 +4,7 @@ export type WorkbenchFollowupDecision =
   | { readonly kind: "stop" | "steer" | "queue" };
 
 const STOP =
-  /^(?:请|please\s+)?(?:停|停止|停下|停下来|停一下|别做了|不要做了|取消|(?:停止|取消|终止)(?:当前)?任务|stop|stop it|stop now|cancel|abort|(?:stop|cancel) (?:the|this) task|止めて|やめて|停止して|中止|멈춰|중지|그만)(?:吧|\s+please)?[\s.!。！]*$/i;
+  /^(?:请|先|快|please,?\s+)?(?:停|停止|停下|停下来|停一下|别做了|不要做了|不用做了|取消|(?:停止|取消|终止)(?:当前)?任务|stop|stop it|stop that|stop now|cancel|cancel it|cancel that|abort|(?:stop|cancel) (?:the|this) task|(?:止めて|やめて|停止して)(?:ください)?|中止|멈춰(?:\s?줘|\s?주세요)?|중지(?:해\s?줘|해\s?주세요)?|그만(?:해|하세요)?)(?:吧|,?\s+please)?[\s.!。！]*$/i;
 const QUEUE =
   /^(?:(?:做完|完成|结束)(?:之|以)?后|(?:when|once|after) you(?:'re| are) (?:done|finished)|終わったら|끝나면)/i;
 
@@ -17,6 +17,10 @@ export function explicitWorkbenchFollowup(
   if (hasAttachments || QUEUE.test(prompt.trim())) return { kind: "queue" };
   return STOP.test(prompt.trim()) ? { kind: "stop" } : undefined;
 }
+
+/** Whether a message says nothing but "Stop!". */
+export const asksToStop = (text: string, files: readonly unknown[]): boolean =>
+  explicitWorkbenchFollowup(text, files.length > 0)?.kind === "stop";
 
 /** Wraps a follow-up that goes to the agent, so that it amends the task instead of replacing it. */
 export const workbenchFollowupGuidance = (objective: string, prompt: string): string =>

@@ -43,6 +43,7 @@ export const assistantChannelsMessages = defineMessages({
     "デスクトップで停止されました。",
     "데스크톱에서 중지되었습니다.",
   ],
+  "assistantChannels.reply.stoppedAsAsked": ["已停止。", "Stopped.", "停止しました。", "중지했습니다."],
   "assistantChannels.reply.unreadable": [
     "助理读不了这种消息。请改成文字，或以文件发送。",
     "Your assistant can't read this kind of message. Please write it as text, or send it as a file.",

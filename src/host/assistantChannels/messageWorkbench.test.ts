@@ -391,6 +391,40 @@ test("after a turn that a lost model has stopped, its sender hears so, and the n
   ]);
 });
 
+test("“Stop!” ends what is being worked on and what waits, at once, and answers the agent's question", async () => {
+  const { wecom, feishu, prompts, said, saved, settled, reported } = await start();
+  await wecom.start(message("m1", "Write to the bank"));
+  await prompts.next();
+  await feishu.start(message("m2", "Add up my receipts"));
+  await wecom.start(message("s1", "Stop!"));
+  await settled();
+  expect(said).toEqual(["WECOM s1 Stopped."]);
+  expect(saved.get(SESSION)?.state).toBe("cancelled");
+
+  // Nor does anything begin that was only just sent.
+  await wecom.start(message("m3", "Write to the tax office"));
+  await wecom.start(message("s2", "停！"));
+  await wecom.start(message("m4", "Write to the insurance"));
+  const next = await prompts.next();
+  expect(next.text).toContain("Write to the insurance");
+  expect(next.options.turnContext.followsStop).toBe(true);
+  next.agent.emit(question("q1", "Stop the payments, too?"));
+  next.end({ awaitingUserInput: true });
+  await vi.waitFor(() => expect(said).toContain("WECOM m4 1. Stop the payments, too?"));
+  await wecom.start(message("m5", "Stop"));
+  const answer = await prompts.next();
+  expect(answer.text).toContain("Stop");
+  answer.agent.emit({ kind: "agent-message", messageId: "a1", text: "Done" });
+  answer.end();
+  await settled();
+  expect(said.slice(1)).toEqual([
+    "WECOM s2 Stopped.",
+    "WECOM m4 1. Stop the payments, too?",
+    "WECOM m5 Done",
+  ]);
+  expect(reported).toEqual([]);
+});
+
 test("a message from before the agent's question is not its answer", async () => {
   const desktop = await start();
   const { wecom, prompts, said, settled } = desktop;

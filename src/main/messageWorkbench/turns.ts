@@ -55,6 +55,7 @@ export function turnEntries(
 const MAX_RERUNS = 5;
 
 interface CutOffTurn {
+  readonly isStopped?: true | undefined;
   readonly ended?: object | undefined;
   readonly failure?: string | undefined;
   readonly reruns?: number | undefined;
@@ -65,11 +66,11 @@ interface CutOffTurn {
  * failed.
  */
 export function isCutOff(
-  { ended, failure, reruns = 0 }: CutOffTurn,
+  { isStopped, ended, failure, reruns = 0 }: CutOffTurn,
   entries: History,
   { state, history }: Pick<StoredWorkbenchSession, "state" | "history">,
 ): boolean {
-  if (ended || failure !== undefined || reruns >= MAX_RERUNS || state !== "failed") return false;
+  if (isStopped || ended || failure !== undefined || reruns >= MAX_RERUNS || state !== "failed") return false;
   const end = history.findLast(({ kind }) => kind === "error" || kind === "status");
   return (
     end !== undefined && "message" in end && end.message === INTERRUPTED.message && entries.includes(end)

@@ -36,6 +36,7 @@ type Remark =
   | "assistantChannels.reply.notDone"
   | "assistantChannels.reply.notStarted"
   | "assistantChannels.reply.stopped"
+  | "assistantChannels.reply.stoppedAsAsked"
   | "assistantChannels.weixin.needsDesktop";
 
 /** The service has answered, and may answer otherwise later. */
@@ -93,6 +94,11 @@ export class ChannelAnswers {
     withoutWorkbenchAccess(() => this.#deliveries.hasten(name));
   }
 
+  /** Settles once the phone has been told what there is to tell. */
+  idle(name: string): Promise<void> {
+    return this.#deliveries.idle(name);
+  }
+
   /** Nothing is left to do but to tell its sender. */
   close(name: string, turn: ChannelTurn): void {
     this.#journal.add(name, turn, Promise.resolve(true), false);
@@ -120,13 +126,14 @@ export class ChannelAnswers {
     const { place } = turn;
     if (turn.isOutdated) return this.end(name, turn, "outdated", "assistantChannels.reply.notDone");
     if (turn.isMerged) return this.end(name, turn, "merged", "assistantChannels.mergedIntoPrevious");
+    if (turn.hasStopped) return this.end(name, turn, "stopped", "assistantChannels.reply.stoppedAsAsked");
     if (!place) return;
     const session = await this.#sessions.find(place.sessionId);
     const { entries, isOver } = channelEntries(session?.history ?? [], turn);
-    if (turn.failure !== undefined)
-      return this.end(name, turn, "failure", failureText(entries, turn.failure));
     const live: MessageExecutionState = session ? executionState(session.state) : "failed";
-    const state = turn.ended?.state ?? (isOver ? "completed" : live);
+    const reached = turn.ended?.state ?? (isOver ? "completed" : live);
+    const state = turn.failure === undefined ? reached : "failed";
+    if (turn.isStopped && (state === "cancelled" || state === "failed")) return this.#journal.finish(name);
     switch (state) {
       case "completed": {
         const drafts = phoneReplies(entries);
@@ -147,7 +154,7 @@ export class ChannelAnswers {
         return this.end(name, turn, "stopped", "assistantChannels.reply.stopped");
       case "failed":
         if (session && isCutOff(turn, entries, session)) return;
-        return this.end(name, turn, "failure", failureText(entries));
+        return this.end(name, turn, "failure", failureText(entries, turn.failure));
       case "starting":
       case "running":
       case "waiting_input":

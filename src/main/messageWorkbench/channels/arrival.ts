@@ -100,7 +100,7 @@ export class ChannelArrivals {
       if (open.has(name)) continue;
       if (!turn.place && turn.receivedAt < returnedAt) turn.isOutdated = true;
       if (joined.has(name)) turn.isMerged = true;
-      if (turn.isOutdated || turn.isMerged) this.#answers.close(name, turn);
+      if (turn.isOutdated || turn.isMerged || turn.hasStopped) this.#answers.close(name, turn);
       else this.#enqueue(name, turn, Promise.resolve(true));
     }
   }

@@ -9,11 +9,14 @@ import {
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
+import { asksToStop } from "@corvane/client-sdk/workbench/followups.ts";
 import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createTranslator } from "@corvane/localization";
 import { createKeyedQueue } from "../../../shared/async/keyedQueue.ts";
-import { executionState, type MessageSessions } from "../sessions.ts";
+import { withoutWorkbenchAccess } from "../../identity/ownerAccess.ts";
+import { codeOf } from "../failures.ts";
+import { executionState, isSettledSession, type MessageSessions } from "../sessions.ts";
 import { MessageStarts, type BegunTurn, type TurnRequest } from "../starting.ts";
 import type { ChannelAnswers } from "./answering.ts";
 import type { CardQuestion, CardQuestions } from "./cardQuestions.ts";
@@ -87,9 +90,15 @@ export class ChannelStarts {
     const { turn } = open;
     const seenCard = this.#cards.latestBefore(turn);
     if (seenCard !== undefined) turn.seenCard = seenCard;
+    // Not in its turn, which comes once all is done.
+    const known = ready.then(async (isNew) => {
+      if (isNew && asksToStop(turn.text, turn.message.files)) await this.#tryToStop(name, open);
+      return isNew;
+    });
+    known.catch(() => undefined);
     void this.#turns.inOrder(workbenchOwnerKey(turn.owner), async () => {
       try {
-        if (!(await ready)) this.#journal.open.delete(name);
+        if (!(await known)) this.#journal.open.delete(name);
         else if (open.isQueued) await this.#start(name, open);
       } catch (failure) {
         // It stays stored, for the channel's next connection.
@@ -97,6 +106,64 @@ export class ChannelStarts {
         await this.#reportUnlessEnding(turn.owner, failure);
       }
     });
+  }
+
+  #tryToStop(name: string, open: OpenTurn): Promise<void> {
+    const { owner } = open.turn;
+    // Otherwise the agent reads it in its turn.
+    return withoutWorkbenchAccess(() => this.#stop(name, open)).catch((failure: unknown) =>
+      this.#reportUnlessEnding(owner, failure),
+    );
+  }
+
+  /** Ends what the conversation works on, and what was written before and waits for that, unless it answers a question. */
+  async #stop(name: string, open: OpenTurn): Promise<void> {
+    const { turn } = open;
+    if (!(await this.#setup.isCurrent(turn.owner))) return;
+    const { sessionId } = await this.#setup.conversation(turn.owner);
+    const session = await this.#sessions.find(sessionId);
+    if (session && (await this.#answersQuestion(turn, session))) return;
+    const isAtWork = session !== undefined && !isSettledSession(session);
+    const all = [...this.#journal.open];
+    const earlier = all
+      .slice(
+        0,
+        Math.max(
+          0,
+          all.findIndex(([, each]) => each === open),
+        ),
+      )
+      .filter(([, each]) => sameWorkbenchOwner(each.turn.owner, turn.owner));
+    if (!isAtWork && !earlier.some(([, each]) => each.isQueued)) return;
+    for (const [earlierName, each] of earlier) {
+      each.turn.isStopped = true;
+      await this.#journal.save(earlierName, each.turn);
+    }
+    this.#sessions.wake(sessionId);
+    if (isAtWork) await this.#stopSession(sessionId);
+    turn.hasStopped = true;
+    await this.#journal.save(name, turn);
+    open.isQueued = false;
+    this.#answers.schedule(name);
+  }
+
+  async #stopSession(sessionId: string): Promise<void> {
+    await this.#setup.host.stop(sessionId).catch((failure: unknown) => {
+      // It has just come to its end.
+      if (!codeOf(failure).startsWith("WORKBENCH_SESSION_NOT_RUNNING")) throw failure;
+    });
+  }
+
+  /** Whether the conversation waits for an answer, and the message's sender knew that. */
+  async #answersQuestion(turn: ChannelTurn, session: StoredWorkbenchSession): Promise<boolean> {
+    const card = await this.#cards.find(session);
+    if (!card && session.state !== "waiting_input") return false;
+    // The question may just be on its way.
+    for (const [name, { turn: asker }] of this.#journal.open)
+      if (asker.place?.sessionId === session.id && !asker.ended) await this.#answers.idle(name);
+    if (card) return this.#cards.isDecidedBy(turn, card);
+    const questions = openQuestions(session.history, turn.provider);
+    return questions.length > 0 && this.#knowsQuestion(turn, questions);
   }
 
   async #reportUnlessEnding(owner: WorkbenchOwnerScope, failure: unknown): Promise<void> {
@@ -116,6 +183,7 @@ export class ChannelStarts {
     }
     // It had not begun after all.
     delete turn.place;
+    if (turn.isStopped) return this.#finish(name, open);
     const { sessionId, directory } = await this.#setup.conversation(owner);
     const asked = await this.#findQuestion(turn, sessionId);
     if (this.#cards.isLateYes(turn, asked)) return this.#finish(name, open);
@@ -125,10 +193,11 @@ export class ChannelStarts {
       conversation,
       sessionId,
       sourceMessageId: turn.message.sourceMessageId,
-      isAwaited: () => this.#setup.isCurrent(owner),
+      isAwaited: async () => !turn.isStopped && (await this.#setup.isCurrent(owner)),
       takesNow: (session: StoredWorkbenchSession) => this.#takesNow(session),
     };
     const session = await this.#turns.waitForTurn(message);
+    if (turn.isStopped) return this.#finish(name, open);
     if (session === "asked") return this.#answerCard(name, open, sessionId);
     if (session === "withdrawn") throw new Error("ASSISTANT_WORKSPACE_DENIED");
     const questions = session?.state === "waiting_input" ? openQuestions(session.history, turn.provider) : [];
@@ -149,10 +218,12 @@ export class ChannelStarts {
       fromSequence,
       ...(filesFrom !== undefined && { filesFrom }),
     };
+    if (turn.isStopped) return this.#finish(name, open);
     turn.place = place;
     await this.#turns.begin(message, session, { turn, place }, () =>
       this.#instruct(open, questions, session),
     );
+    if (turn.isStopped && turn.failure === undefined) await this.#stopSession(sessionId);
     open.isQueued = false;
     open.attachments = [];
     this.#answers.schedule(name);
@@ -168,10 +239,10 @@ export class ChannelStarts {
     }
   }
 
-  /** Nothing is left to be said about it. */
-  #finish(name: string, open: OpenTurn): Promise<void> {
+  /** Nothing is left to be said about it, or about what it has taken in. */
+  async #finish(name: string, open: OpenTurn): Promise<void> {
     open.isQueued = false;
-    return this.#journal.finish(name);
+    for (const each of [...open.turn.joined, name]) await this.#journal.finish(each);
   }
 
   // Its place in the conversation

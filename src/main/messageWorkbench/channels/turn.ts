@@ -30,6 +30,10 @@ export interface ChannelTurn {
   isMerged?: true;
   /** It waited while another host ran the channel, and won't be done any more. */
   isOutdated?: true;
+  /** Its sender has written "Stop!", which is answered in its place. */
+  isStopped?: true;
+  /** It was such a "Stop!". */
+  hasStopped?: true;
   /** Where it is answered, once its turn has begun. */
   place?: {
     readonly sessionId: string;
