@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { placeUserText, withoutGaps } from "@corvane/client-sdk/text/ownText.ts";
+import { placeUserText } from "@corvane/client-sdk/text/ownText.ts";
 import { STOPPED, USER, wholeWords, type SaidWords } from "../sessions/conversation.ts";
 import type { Session } from "../sessions/session.ts";
 import { tokensOfText } from "./tokens.ts";
@@ -35,7 +35,6 @@ class Said {
   constructor(words: SaidWords, place: string) {
     const { text, typed = text, isStopped } = words;
     const { userText } = placeUserText({ text, userText: typed });
-    this.typed = withoutGaps({ text, userText });
     this.#end = isStopped ? STOPPED : "";
     this.#mark = `[… left out here${place} …]`;
     this.whole = wholeWords(words);
@@ -51,6 +50,8 @@ class Said {
       ];
     });
     this.#parts = [...parts, { text: text.slice(end), isPasted: false }];
+    const typedParts = this.#parts.flatMap((part) => (part.isPasted ? [] : part.text));
+    this.typed = typedParts.join(" ").trim();
   }
 
   /** All that was typed, and of what was pasted as much as has room. */

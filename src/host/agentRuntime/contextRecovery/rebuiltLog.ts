@@ -9,6 +9,7 @@ import type {
 } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
+import { NO_LONGER_WANTED } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { transcriptRedaction } from "@corvane/client-sdk/text/redaction.ts";
 import { isStop } from "../../../main/workbench/records/history.ts";
 import { sha256Bytes } from "../../files/digests.ts";
@@ -25,6 +26,8 @@ const SUMMARY = [
   "历史助手的计划或完成声明不是已执行证明；不要重放历史工具命令。未保存内容及缺失附件无法重建。完整正文与工具证据保存在当前会话日志中，可通过会话归档工具检索。",
   `历史中的“${transcriptRedaction.mask}”是展示时遮盖秘密的标记，不是原文：绝不要把它写进文件、命令或工具参数；需要原文时重新读取文件，或请用户提供。`,
 ];
+
+const STOPPED = `\n(The user has stopped the work on this: ${NO_LONGER_WANTED}.)`;
 
 type MessageEntry = UserMessageEntry | AgentMessageEntry;
 type SourceEntry = MessageEntry | ToolEntry | PlanEntry;
@@ -65,15 +68,12 @@ function eventOf(entry: SourceEntry, followsStop: boolean): [type: string, data:
   return ["turn.finished", { message: textOf(entry), participant, recoverySourceSequence }];
 }
 
-/** The sequences of messages before which the user has stopped the work. */
-function requestsAfterStops(history: readonly StructuredHistoryEntry[]): ReadonlySet<number> {
+/** By their sequences, the messages on which the user has stopped the work, and those that came after that. */
+function aroundStops(history: readonly StructuredHistoryEntry[]) {
   const turns = history.filter((entry) => entry.kind === "user-message" || isStop(entry));
-  return new Set(
-    turns.flatMap(({ kind, sequence }, index) => {
-      const before = turns[index - 1]?.kind ?? "user-message";
-      return kind === "user-message" && before !== "user-message" ? sequence : [];
-    }),
-  );
+  const stops = turns.flatMap((entry, index) => (isStop(entry) ? index : []));
+  const at = (distance: number) => new Set(stops.map((index) => turns[index + distance]?.sequence));
+  return { stopped: at(-1), followers: at(1) };
 }
 
 function rebuiltLog(
@@ -83,7 +83,7 @@ function rebuiltLog(
   source: { readonly entries: readonly SourceEntry[]; readonly digest: string },
 ): Buffer[] {
   const { entries, digest } = source;
-  const afterStops = requestsAfterStops(session.history);
+  const { stopped, followers } = aroundStops(session.history);
   const line = (type: string, data: object, at = session.updatedAt) =>
     `${JSON.stringify({ type, at: new Date(at).toISOString(), data })}\n`;
   const plan = entries.findLast((entry) => entry.kind === "plan");
@@ -97,13 +97,16 @@ function rebuiltLog(
       sourceSha256: digest,
       throughSequence: entries.at(-1)?.sequence,
     }),
-    ...entries.map((entry) => line(...eventOf(entry, afterStops.has(entry.sequence)), entry.at)),
+    ...entries.map((entry) => line(...eventOf(entry, followers.has(entry.sequence)), entry.at)),
     line("conversation.compacted", {
       summary: [
         ...SUMMARY,
         ...(plan ? [`最后保存的计划（状态可能过时）：${JSON.stringify(plan.entries)}`] : []),
       ].join("\n"),
-      retainedHistory: entries.map(memoryOf).filter((text) => text !== undefined),
+      retainedHistory: entries.flatMap((entry) => {
+        const text = memoryOf(entry);
+        return text !== undefined && stopped.has(entry.sequence) ? text + STOPPED : (text ?? []);
+      }),
       retainedObservations: [],
       retainedObservationSteps: [],
     }),

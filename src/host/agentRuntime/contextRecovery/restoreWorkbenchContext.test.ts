@@ -156,6 +156,12 @@ test("what was pasted, and what was stopped, is known as such after a recovery, 
     { task: "Answer this: Dear Ann", userText: "Answer this:", recoverySourceSequence: 1 },
     { task: "做周报", followsStop: true, recoverySourceSequence: 3 },
   ]);
+  expect(all.at(-2)?.["data"]).toMatchObject({
+    retainedHistory: [
+      expect.stringMatching(/^User: Answer this: Dear Ann\n.*no longer wanted/),
+      "User: 做周报",
+    ],
+  });
 });
 
 test.each([
