@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { appendFile, readFile, symlink, writeFile } from "node:fs/promises";
+import { appendFile, readFile, symlink, utimes, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -65,6 +65,17 @@ test("the file server stays inside its folder", async () => {
     await expect(call("read_file", { path: file })).rejects.toThrow("outside");
   await expect(call("write_file", { path: "dangling", content: "" })).rejects.toThrow();
   expect(existsSync(path.join(outside, "new.txt"))).toBe(false);
+});
+
+test("a list of too many files gives those that were changed last", async () => {
+  const root = await temporaryFolder();
+  const call = await connect("filesystem-mcp-server", { ROOT_DIRECTORY: root });
+  for (let index = 0; index < 1_002; index += 1) {
+    await writeFile(path.join(root, `${index}`), "");
+    await utimes(path.join(root, `${index}`), 1, index === 500 ? 2 : 1);
+  }
+  const [note, first, ...others] = (await call("list_directory")).split("\n");
+  expect([note, first, others.length]).toEqual([expect.stringContaining("1,000 of 1,002"), "500", 999]);
 });
 
 test("tables read back as they were written", async () => {

@@ -5,9 +5,11 @@ import type { Turn } from "../../sessions/turn.ts";
 import { isDocument } from "../documents/documentJobs.ts";
 import { copyVersion, newVersionsFolder, removeOldestVersions } from "../files/earlierVersions.ts";
 import { isWithin } from "../files/paths.ts";
+import { nameFrom } from "../files/places.ts";
 import { versionOf } from "../files/replaceFile.ts";
 import { statFiles } from "../files/statFiles.ts";
 import type { FolderWatch } from "./folderChanges.ts";
+import { filesNamedIn } from "./namedScripts.ts";
 
 /** Beyond those that the command or its scripts name, there is room and time for so much. */
 const MAX_BYTES = 1 << 28;
@@ -83,7 +85,13 @@ export class KeptDocuments {
     const texts = [command, ...(await Promise.all(read))].join("\n");
     const documents = files.filter(isDocument);
     const isNamed = (name: string) => texts.includes(path.basename(name));
-    await this.#copy(root, await statFiles(root, documents.filter(isNamed), () => false), true);
+    // There may have been no time to list the folder that they are in.
+    const inTexts = filesNamedIn(texts)
+      .map((name) => path.resolve(root, name))
+      .filter((file) => isDocument(file) && isWithin(root, file))
+      .map((file) => nameFrom(root, file));
+    const named = [...new Set([...documents.filter(isNamed), ...inTexts])];
+    await this.#copy(root, await statFiles(root, named, () => false), true);
     if (isSlow) return;
     const start = Date.now();
     const others = documents.filter((name) => !isNamed(name));

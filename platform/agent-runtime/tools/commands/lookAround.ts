@@ -8,6 +8,7 @@ import { openFile } from "../files/openFile.ts";
 import { authorizePath } from "../files/places.ts";
 import { readFile } from "../files/readFile.ts";
 import { foundText, searchPlace } from "../files/searchFiles.ts";
+import { MAX_OUTPUT_LENGTH, shortenResult } from "../shortenResult.ts";
 import type { Tool, ToolContext, ToolResult } from "../tool.ts";
 
 /** A shell would make something else of these, unless they are quoted. The tokenizer refuses the others. */
@@ -141,10 +142,9 @@ async function look(looking: Looking, context: ToolContext): Promise<ToolResult 
     if ((await Promise.all(folders.map((name) => isForCommand(cwd, name)))).includes(true)) return undefined;
     const lists: string[] = [];
     for (const folder of folders) lists.push((await use(listFiles, { path: folder })).text);
-    return {
-      text:
-        lists.length > 1 ? lists.map((list, at) => `${folders[at]}:\n${list}`).join("\n\n") : lists.join(""),
-    };
+    const text =
+      lists.length > 1 ? lists.map((list, at) => `${folders[at]}:\n${list}`).join("\n\n") : lists.join("");
+    return { text: await shortenResult(context.turn.session, text, MAX_OUTPUT_LENGTH) };
   }
   if (program === "wc") return countLines(paths, context);
   if (program === "find" || program === "grep") return searchAsCommand(looking, context);

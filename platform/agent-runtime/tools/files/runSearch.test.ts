@@ -49,16 +49,15 @@ test("the same search goes on with the documents that it hadn't come to, and onl
 
   const first = await search(turn, timeIsUp, { reached: "new", gap: undefined });
   expect(first).toEqual([undefined, [isAsked(3)]]);
-  // What the time ended with may be what takes all of it.
   expect(await search(turn, timeIsUp)).toEqual([
-    ["c", "d", "b"],
-    [goesOn, isAsked(2), isLeftOut("c")],
+    ["b", "c", "d"],
+    [goesOn, isAsked(2), isLeftOut("b")],
   ]);
   expect(await search(turn, memoryIsFull)).toEqual([
-    ["d", "b"],
-    [goesOn, isAsked(1), isLeftOut("d")],
+    ["c", "d"],
+    [goesOn, isAsked(1), isLeftOut("c")],
   ]);
   expect(await search({} as Turn, itEnds)).toEqual([undefined, expect.anything()]);
-  expect(await search(turn, itEnds, { reached: "b", gap: undefined })).toEqual([["b"], [goesOn]]);
+  expect(await search(turn, itEnds, { reached: "d", gap: undefined })).toEqual([["d"], [goesOn]]);
   expect(await search(turn, itEnds)).toEqual([undefined, expect.anything()]);
 });

@@ -67,12 +67,14 @@ function search(order: SearchOrder, signal: AbortSignal): Promise<Found | undefi
     hasFailed = true;
     if (!documents) reject(new ToolFailure("TOOL_FAILED", message));
   });
-  /** A document that takes all the time or memory is left out, so that it doesn't cost the others. */
-  const findLeft = (): NamedDocument[] => {
-    const [current, ...others] = documents?.slice(reached) ?? [];
-    if (current && reached > 0 && !hasFailed) return [...others, current];
-    if (current) gaps.get(UNSEARCHED)?.add(current[0]);
-    return others;
+  /** A document that takes all the memory, or all the time of a search, is left out: it would cost all others. */
+  const findLeft = (): readonly NamedDocument[] => {
+    const left = documents?.slice(reached) ?? [];
+    const [current] = left;
+    const isTooMuch = hasFailed || (order.documents !== undefined && reached === 0);
+    if (!current || !isTooMuch) return left;
+    gaps.get(UNSEARCHED)?.add(current[0]);
+    return left.slice(1);
   };
   worker.on("exit", () => {
     clearTimeout(timer);
