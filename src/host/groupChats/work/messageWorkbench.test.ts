@@ -743,7 +743,7 @@ test("no agent gets a file twice, or goes on with one that its sender has taken 
 });
 
 test("the files of what was taken back are gone from the agent's folder, whoever had sent them", async () => {
-  const { ada, ben, run, workspaceId, roomId, say } = await start();
+  const { ada, answers, ben, run, workspaceId, roomId, say } = await start();
   const colleague = await run(ben);
   const fileOf = (fileName: string) => ({ fileName, mediaType: "text/plain", bytes: new Uint8Array(1) });
   const send = (fileName: string) =>
@@ -755,12 +755,16 @@ test("the files of what was taken back are gone from the agent's folder, whoever
   const files = before.options.attachments ?? [];
   const present = () => files.flatMap(({ name, uri }) => (existsSync(new URL(uri)) ? name : []));
   expect(present()).toEqual(["prices.txt", "salaries.txt", "bonuses.txt"]);
+  before.agent.emit({ kind: "agent-message", messageId: "m", text: "Berg does" });
   before.end();
+  await vi.waitFor(async () => expect(await answers()).toHaveLength(1));
   await colleague.chat.recallMessage(workspaceId, roomId, list.message?.id ?? "");
   await ada.chat.recallMessage(workspaceId, roomId, asked.message?.id ?? "");
   await say("What does it cost?");
   const after = await ada.prompts.next();
   expect(after.options.attachments?.map(({ name }) => name)).toEqual(["prices.txt"]);
+  // Nor is it known what was answered from them.
+  expect(after.text).not.toContain("Berg");
   expect(present()).toEqual(["prices.txt"]);
 });
 

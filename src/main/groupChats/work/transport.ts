@@ -73,6 +73,18 @@ const withSource = (message: RoomMessage): RoomMessage => ({
   attachments: message.attachments.map((file) => ({ ...file, messageId: message.id })),
 });
 
+/**
+ * For agents, what one has answered to a message is taken back with it: it may say what that has said. Whoever replies to
+ * such an answer still refers to it.
+ */
+function withoutTakenBack(messages: readonly RoomMessage[]): RoomMessage[] {
+  const gone = new Map(messages.flatMap(({ id, recalledAt }) => (recalledAt ? [[id, recalledAt]] : [])));
+  return messages.map((message) => {
+    const recalledAt = message.senderType === "AGENT" ? gone.get(message.replyTo ?? "") : undefined;
+    return recalledAt ? { ...message, recalledAt, content: "", attachments: [], quoted: undefined } : message;
+  });
+}
+
 /** However old it is; undefined once it has been recalled, or deleted by the one who quotes it. */
 async function findQuoted(
   api: WorkspaceApiScope["api"],
@@ -167,7 +179,7 @@ async function readMessages(
   api: WorkspaceApiScope["api"],
   { roomId, before }: { readonly roomId: string; readonly before: number },
 ): Promise<string> {
-  const pages: RoomMessage[][] = [];
+  const pages: (readonly RoomMessage[])[] = [];
   for (let next: number | undefined = before; next !== undefined;) {
     const page: Awaited<ReturnType<typeof api.getGroupChatV1>> = await api.getGroupChatV1(
       roomId,
@@ -176,10 +188,11 @@ async function readMessages(
       0,
       "",
     );
-    pages.unshift(page.messages.filter(isSaid));
+    pages.unshift(page.messages);
     next = page.next?.beforeSequence;
   }
-  const messages = await Promise.all(pages.flat().map(cardReader(api, roomId)));
+  const said = withoutTakenBack(pages.flat()).filter(isSaid);
+  const messages = await Promise.all(said.map(cardReader(api, roomId)));
   return messagesAsText(withDescriptions(messages, messages));
 }
 
@@ -198,7 +211,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       executions.flatMap(({ state, sourceMessageId }) => (state === "cancelled" ? sourceMessageId : [])),
     );
     if (stopped.has(execution.sourceMessageId)) throw new Error("MESSAGE_WORKBENCH_WITHDRAWN");
-    const page = found.map(withSource);
+    const page = withoutTakenBack(found).map(withSource);
     const messages = page.slice(-EARLIER_MESSAGES - 1);
     const before = page.slice(0, -EARLIER_MESSAGES - 1);
     const withOlderFiles = before.filter((each) => isSaid(each) && each.attachments.length > 0);
@@ -212,7 +225,7 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
         .map(read),
     );
     const earlier = withDescriptions(said, sent ? [...cards, await read(sent)] : cards);
-    const original = sent && (await findQuoted(api, roomId, sent, messages));
+    const original = sent && (await findQuoted(api, roomId, sent, found));
     const referred = original && (await read(withSource(original)));
     const quoted = referred && {
       ...referred,
