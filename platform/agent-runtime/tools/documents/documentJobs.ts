@@ -64,17 +64,31 @@ export const unreadable =
 export const readDocumentText = async (file: FileHandle, place: Place, { turn, signal }: ToolContext) =>
   documentTextOf(await readBytes(file, place), place, signal, turn.session.settings.documentWorkspaceId);
 
-/** Of an older presentation, by the workspace's server. */
+/** For an older document whose text can be read here, too. */
+const MAX_WAIT_MS = 30_000;
+
+/** By the workspace's server. */
 async function convertOnServer(
   bytes: Buffer,
+  extension: string,
   workspaceId: string | undefined,
   signal: AbortSignal,
 ): Promise<Uint8Array | undefined> {
   if (workspaceId === undefined || !canConvert()) return undefined;
-  const request = { workspaceId, extension: "ppt", contentBase64: bytes.toString("base64") };
-  const response = await callBroker("CONVERT", JSON.stringify(request), signal);
-  return response.ok ? response.bytes() : undefined;
+  const request = { workspaceId, extension: extension.slice(1), contentBase64: bytes.toString("base64") };
+  const limits = READABLE.includes(extension) ? [signal, AbortSignal.timeout(MAX_WAIT_MS)] : [signal];
+  try {
+    const response = await callBroker("CONVERT", JSON.stringify(request), AbortSignal.any(limits));
+    return response.ok ? await response.bytes() : undefined;
+  } catch {
+    signal.throwIfAborted();
+    return undefined;
+  }
 }
+
+/** Not what is only called so, such as a web page. */
+const isOlderWord = (bytes: Buffer, extension: string) =>
+  extension === ".doc" && bytes.readUInt32BE(0) === 0xd0cf11e0;
 
 /** With a workspace, its server reads what takes an office suite. */
 export async function documentTextOf(
@@ -85,13 +99,17 @@ export async function documentTextOf(
 ): Promise<string> {
   const extension = extensionOf(place);
   const counterpart = officeCounterpart(extension);
-  // An office suite tells more of an older file, such as its tracked changes.
+  const isWord = bytes.length > 4 && isOlderWord(bytes, extension);
+  // An office suite tells more of an older file, such as its clauses' numbers and tracked changes.
   const modern =
     counterpart &&
     ((await convertLegacyOfficeDocument(officeDocument(bytes, place))) ??
-      (extension === ".ppt" ? await convertOnServer(bytes, workspaceId, signal) : undefined));
+      (isWord || extension === ".ppt"
+        ? await convertOnServer(bytes, extension, workspaceId, signal)
+        : undefined));
   if (!modern && !READABLE.includes(extension)) failConversion(place);
   const source = modern ? ([modern, `.${counterpart}`] as const) : ([bytes, extension] as const);
   const text = await runOfficeJob("text", [...source], signal).catch(unreadable(place, signal));
-  return text || "(The document has no text.)";
+  if (!text) return "(The document has no text.)";
+  return isWord && !modern ? `(The numbers of its lists and clauses can't be read here.)\n\n${text}` : text;
 }
