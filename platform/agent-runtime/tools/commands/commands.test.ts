@@ -324,6 +324,31 @@ test("of what tells npm and make what to run, the card shows what the agent has 
   ]);
 });
 
+test("the card shows what the agent has written of the modules that a script loads, and no others", async () => {
+  const write = (file: string, content: string) => ({ tool: "write_file", input: { path: file, content } });
+  const asked: string[] = [];
+  const { cwd, prompt } = await startConversation(
+    [
+      [
+        write("lib/load.py", "print('seen')\n"),
+        write("main.py", "from lib import prices\n"),
+        { tool: "run_command", input: { command: "python3 main.py" } },
+      ],
+      "Done.",
+    ],
+    {
+      answer(_method, params) {
+        asked.push(askedText(params));
+        return { outcome: { outcome: "selected", optionId: "reject_once" } };
+      },
+    },
+  );
+  await mkdir(path.join(cwd, "lib"));
+  await writeFile(path.join(cwd, "lib/prices.py"), "import csv\nfrom .load import *\n");
+  await prompt("Run it");
+  expect(asked.at(-1)).toMatch(/main\.py:\nfrom lib import prices\n+lib\/load\.py:\nprint\('seen'\)\n$/);
+});
+
 test("a slow command goes on while the agent looks at it again, and ends with the answer", async () => {
   const slow = "echo $$ > pid; echo one; until [ -e go ]; do sleep 0.05; done; echo two";
   const id = (chat: unknown) => /look_at_command with (\w+)/.exec(JSON.stringify(chat))?.[1] ?? "";

@@ -27,6 +27,8 @@ const TEXT =
   /"""[\s\S]*?"""|'''[\s\S]*?'''|"(?:\\[\s\S]|[^"\\\n])*"|'(?:\\[\s\S]|[^'\\\n])*'|`(?:\\[\s\S]|[^`\\])*`/y;
 const PYTHON_FOLDERS = /\bsys\.path\.(?:insert|append|extend)(?=\s*\()/g;
 const PYTHON_IMPORT = /(?:^|[;:])[ \t]*(?:import|from)[ \t]+([\w.]+(?:[ \t]*,[ \t]*[\w.]+)*)/gm;
+/** What it takes of a module may be one, too. */
+const PYTHON_FROM = /(?:^|[;:])[ \t]*from[ \t]+([\w.]+)[ \t]+import[ \t]+(\([^)]*\)|[^\n;#]*)/gm;
 const MODULE_IMPORT = /\b(?:from|import)\s*["']([^"'\n]+)["']/g;
 /** In awk, and within the text in Perl. */
 const PIPED =
@@ -138,9 +140,13 @@ export function runByProgram(
     const names = Array.from(program.matchAll(PYTHON_IMPORT), ([, found = ""]) =>
       found.split(/\s*,\s*/),
     ).flat();
+    for (const [, module = "", parts = ""] of program.matchAll(PYTHON_FROM))
+      names.push(...(parts.match(/\w+/g) ?? []).map((part) => `${module}.${part}`));
     const added = given.argumentsOf(PYTHON_FOLDERS).flat();
     const places = ["", ...[...folders, ...added].flatMap((folder) => (folder ? `${folder}/` : []))];
-    const modules = places.flatMap((place) => names.map((name) => place + name.replaceAll(".", "/")));
+    const modules = places.flatMap((place) =>
+      names.map((name) => place + name.replace(/^\.+/, "").replaceAll(".", "/")),
+    );
     sources.push(...modules.flatMap((name) => [`${name}.py`, `${name}/__init__.py`]));
   } else {
     const others = /^(?:perl|ruby|php)/i.test(language) ? [PIPED, IN_BACKTICKS] : [PIPED];

@@ -1,7 +1,7 @@
 import { count, flag, optional, text } from "../input.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
 import { showFilesHere } from "../files/namedFile.ts";
-import { keptRecipes } from "../files/recipes.ts";
+import { keptModules, keptRecipes } from "../files/recipes.ts";
 import { lookAround } from "./lookAround.ts";
 import { RunningCommand } from "./runningCommand.ts";
 import { shellName } from "./shell.ts";
@@ -38,9 +38,13 @@ export const runCommand = defineTool({
     const { turn, permits } = context;
     const { session } = turn;
     const { commands } = session;
-    const recipes = await keptRecipes(session);
-    const started = await startedScripts(command, [...recipes.keys()], context);
-    const scripts = await showFilesHere(context, started.paths, recipes);
+    const [recipes, modules] = await Promise.all([keptRecipes(session), keptModules(session)]);
+    const started = await startedScripts(command, [...recipes.keys()], modules, context);
+    const { paths, loaded } = started;
+    // One that is new is shown like the scripts.
+    const changed = [...modules].filter(([name, original]) => original && loaded.includes(name));
+    const originals = new Map([...recipes, ...changed]);
+    const scripts = await showFilesHere(context, [...paths, ...loaded], originals);
     const facts = started.runsMore ? () => ({ runsMore: true }) : undefined;
     await permits.require("command", undefined, undefined, facts);
     await scripts.check();

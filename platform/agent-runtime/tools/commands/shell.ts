@@ -70,6 +70,8 @@ function toolEnvironment(): NodeJS.ProcessEnv {
     PAGER: "cat",
     GIT_PAGER: "cat",
     // An editor would open on the user's screen, and the command wait for it. This one keeps the text as it is.
+    EDITOR: ":",
+    VISUAL: ":",
     GIT_EDITOR: ":",
     GIT_SEQUENCE_EDITOR: ":",
   };

@@ -2,7 +2,9 @@ import { glob, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { isFileHere } from "../files/places.ts";
+import type { Originals } from "../files/recipes.ts";
 import type { ToolContext } from "../tool.ts";
+import { runByProgram } from "./inlinePrograms.ts";
 import { filesNamedIn, namedScripts, type NamedScripts } from "./namedScripts.ts";
 
 const MAX_SCRIPTS = 50;
@@ -17,6 +19,34 @@ const isWrittenBy = (command: string, file: string): boolean =>
     `(?:>\\s*|\\b(?:cp|mv|ln|install|tee|dd|copy-item|move-item|set-content|out-file)\\b[^\\n;&|]*[\\s=])["']?(?:\\.[\\\\/])?${escapePattern(file)}(?![\\w.])`,
     "i",
   ).test(command);
+
+const MAX_MODULES = 200;
+/** Of a whole application, nobody reads all before each step. */
+const MAX_SHOWN_MODULES = 5;
+
+/**
+ * The modules that scripts load, also through other ones, of those that agents have written. The user knows what else there
+ * is in a project, and it would bury that.
+ */
+async function loadedModules(
+  scripts: readonly string[],
+  written: Originals,
+  context: ToolContext,
+): Promise<string[]> {
+  const { cwd } = context.turn.session;
+  const seen = new Set(written.size > 0 ? scripts : []);
+  // It grows meanwhile.
+  for (const script of seen) {
+    if (seen.size > MAX_MODULES) break;
+    const file = path.resolve(cwd, script);
+    if (!OTHER_LANGUAGE.test(script) || (await stat(file)).size > MAX_BYTES) continue;
+    const { files } = runByProgram(await readFile(file, "utf8"), path.extname(script).slice(1));
+    const named = files.flatMap((each) => [path.join(path.dirname(script), each), path.normalize(each)]);
+    for (const each of named) if (!seen.has(each) && (await isFileHere(context, each))) seen.add(each);
+  }
+  const names = Array.from(seen, (each) => each.replaceAll("\\", "/")).slice(scripts.length);
+  return names.filter((each) => written.has(each));
+}
 
 /** A wildcard's files; the name itself where it has none. */
 async function withWildcards(paths: readonly string[], cwd: string): Promise<string[]> {
@@ -36,8 +66,9 @@ async function withWildcards(paths: readonly string[], cwd: string): Promise<str
 export async function startedScripts(
   command: string,
   recipes: readonly string[],
+  modules: Originals,
   context: ToolContext,
-): Promise<Pick<NamedScripts, "paths" | "runsMore">> {
+): Promise<Pick<NamedScripts, "paths" | "runsMore"> & { readonly loaded: readonly string[] }> {
   const { cwd } = context.turn.session;
   const found = new Set<string>();
   let runsMore = false;
@@ -71,5 +102,7 @@ export async function startedScripts(
     for (const folder of new Set([".", path.dirname(script)]))
       await add(text, folder, /\.ps1$/i.test(script));
   }
-  return { paths: [...found], runsMore };
+  const loaded = await loadedModules([...found], modules, context);
+  const areShown = loaded.length <= MAX_SHOWN_MODULES;
+  return { paths: [...found], loaded: areShown ? loaded : [], runsMore: runsMore || !areShown };
 }

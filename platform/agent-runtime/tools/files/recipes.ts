@@ -7,6 +7,8 @@ import { fileKey, sharedFolder } from "./allowedFiles.ts";
 
 /** Files that tell programs what to run, without being named in the command. */
 const RECIPE = /^(?:package\.json|(?:gnu)?makefile|.+\.mk)$/i;
+/** Programs load them, though the command may name only the one that does. */
+const MODULE = /\.(?:py|[cm]?[jt]sx?|rb|p[lm]|php|lua)$/i;
 const AT_TOP = ["package.json", "GNUmakefile", "makefile", "Makefile"];
 
 /** By their names from the working folder, what was in them before. */
@@ -18,7 +20,7 @@ const readText = (file: string): Promise<string> => readFile(file, "utf8").catch
 
 /** Keeps how such a file was before the conversation's agents first changed it, for later answers too. */
 export async function keepRecipe(session: Session, name: string, read: () => Promise<string>): Promise<void> {
-  if (!RECIPE.test(path.basename(name))) return;
+  if (![RECIPE, MODULE].some((kind) => kind.test(path.basename(name)))) return;
   const kept = path.join(folderOf(session), fileKey(name.toLowerCase()));
   await mkdir(folderOf(session), { recursive: true, mode: 0o700 });
   const content = JSON.stringify({ name, original: await read() });
@@ -27,18 +29,21 @@ export async function keepRecipe(session: Session, name: string, read: () => Pro
   });
 }
 
-/** All into which agents have written in this conversation. */
-export async function keptRecipes(session: Session): Promise<Originals> {
+async function readKept(session: Session, kind: RegExp): Promise<Originals> {
   const names = await readdir(folderOf(session)).catch(() => []);
   const kept = await Promise.all(names.map((name) => readText(path.join(folderOf(session), name))));
   return new Map(
     kept.flatMap((content): [string, string][] => {
       const recipe = parseJson(content);
       const [name, original] = [valueAt(recipe, "name"), valueAt(recipe, "original")];
-      return isString(name) && isString(original) ? [[name, original]] : [];
+      return isString(name) && isString(original) && kind.test(path.basename(name)) ? [[name, original]] : [];
     }),
   );
 }
+
+/** All into which agents have written in this conversation. */
+export const keptRecipes = (session: Session): Promise<Originals> => readKept(session, RECIPE);
+export const keptModules = (session: Session): Promise<Originals> => readKept(session, MODULE);
 
 /** Call before a command, and what this returns once it has run: programs write into these files, too. */
 export async function watchRecipes(session: Session): Promise<() => Promise<void>> {
