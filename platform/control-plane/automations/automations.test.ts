@@ -8,6 +8,7 @@ import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/clien
 import type { NewAutomation } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import { composeAutomationDescription } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
+import { byNotificationKind } from "@corvane/client-sdk/inbox/types.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve } from "../../../src/host/testing/httpServer.ts";
@@ -823,15 +824,35 @@ test("orders wait a week until a computer is on, and that it is off ends no auto
 });
 
 test.each(["agent", "flow"])(
-  "runs that wait for each other end after half a day without a computer: %s",
+  "without a computer, runs that wait for each other are missed: %s",
   async (kind) => {
-    const { create, publishAgentStep, passDays, runs } = await setUp();
+    const { create, publishAgentStep, passDays, runs, plane } = await setUp();
     const byFlow = { executorKind: "ORCHESTRATION", executorId: await publishAgentStep() } as const;
     const triggers = [{ ...daily, schedule: "0 */6 * * *" }];
     const id = await create({ triggers, concurrencyPolicy: "QUEUE", ...(kind === "flow" && byFlow) });
     await passDays(3);
-    const waiting = (await runs(id)).filter(({ failure }) => failure?.code !== "AUTOMATION_RUN_MISSED");
+    const all = await runs(id);
+    const waiting = all.filter(({ failure }) => failure?.code !== "AUTOMATION_RUN_MISSED");
     expect(waiting.length).toBeLessThanOrEqual(3);
+    // Nothing is left of them but a word a day.
+    expect(all.filter(({ workItem }) => workItem)).toHaveLength(1);
+    const told = plane.sql.all`SELECT title FROM notifications GROUP BY title`.map(({ title }) => title);
+    expect(told).toEqual(["自动化“Daily”的上一次运行尚未结束", "自动化“Daily”错过了计划时间"]);
+  },
+);
+
+test.each(["agent", "flow"])(
+  "who has turned task progress off reads that an automation has failed: %s",
+  async (kind) => {
+    const { create, publishAgentStep, call, end, unfinished, plane, client, scope, newToken } = await setUp();
+    const byFlow = { executorKind: "ORCHESTRATION", executorId: await publishAgentStep() } as const;
+    const off = { enabledChannels: byNotificationKind(() => []), expectedVersion: 0 };
+    await client.updateNotificationPreferencesV1(scope.workspaceId, off, newToken());
+    call(await create(kind === "flow" ? byFlow : {}), "Order 1");
+    await vi.waitFor(() => expect(unfinished()).toHaveLength(1));
+    end("failed");
+    const told = () => plane.sql.all`SELECT title FROM notifications`;
+    await vi.waitFor(() => expect(told()).toHaveLength(1), 5000);
   },
 );
 

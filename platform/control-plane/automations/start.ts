@@ -41,36 +41,30 @@ const userTextOf = ({ description }: Definition): string => trimText(stripAutoma
 const timeZoneOf = ({ automation, input }: Pick<Start, "automation" | "input">): string | undefined =>
   input.timezone ?? automation.triggers.find(({ timezone }) => timezone)?.timezone;
 
-/** For a computer that has more to do. */
+/** Runs that have waited for those before them wait no longer than the first, unless their computer is only busy. */
 const MIN_WAIT_MS = 60 * 60_000;
-/** For one that was off until now. */
-const MIN_WAIT_OFF_MS = 60_000;
-
-/** Runs that have waited for those before them wait no longer than the first. */
-const computerWaitMs = ({ now }: ControlPlane, { askedAt, isOrder, isComputerOff }: Start): number =>
-  Math.max(
-    isComputerOff ? MIN_WAIT_OFF_MS : MIN_WAIT_MS,
-    Date.parse(askedAt) + waitsForComputerMs(isOrder) - now(),
-  );
 
 /** On a later day, "today" in its task is that one. */
 const dueAtOf = ({ input, isOrder, askedAt }: Pick<Start, "input" | "isOrder" | "askedAt">) =>
   input.scheduledAt ?? (isOrder ? askedAt : undefined);
 
 const runUnattended =
-  (plane: ControlPlane, start: Start) =>
+  (plane: ControlPlane, { definition, ...start }: Start) =>
   (task: ExecutionTask): ExecutionTask => ({
     ...task,
-    userText: userTextOf(start.definition),
+    userText: userTextOf(definition),
     timeZone: timeZoneOf(start),
     dueAt: dueAtOf(start),
     worker: unattended(task.worker),
     isUnwatched: true,
-    timeoutMs: reliabilityOf(start.definition).timeoutSeconds * 1000,
-    queueTimeoutMs: computerWaitMs(plane, start),
+    timeoutMs: reliabilityOf(definition).timeoutSeconds * 1000,
+    queueTimeoutMs: Math.max(
+      MIN_WAIT_MS,
+      Date.parse(start.askedAt) + waitsForComputerMs(start.isOrder) - plane.now(),
+    ),
   });
 
-function runtimeFor({ executionLocation, executionLogicalRuntimeId, description }: Definition) {
+export function runtimeFor({ executionLocation, executionLogicalRuntimeId, description }: Definition) {
   const isCloud = extractAutomationProfile(description)?.executionEnvironment === "cloud";
   return isCloud || executionLocation === "SERVER"
     ? SANDBOX_RUNTIME_ID
@@ -122,8 +116,6 @@ interface Start {
   readonly isOrder: boolean;
   /** When its run was created. */
   readonly askedAt: string;
-  /** The run before it has waited in vain for a computer. */
-  readonly isComputerOff?: boolean;
   /** Of an earlier attempt. */
   readonly workItemId: string | null;
   /** What somebody has done again as it was. */
@@ -201,9 +193,6 @@ function startInWorkItem(
           timeZone: timeZoneOf(start),
           dueAt: dueAtOf(start),
           isOrder: start.isOrder,
-          ...(start.isComputerOff && {
-            computerOffUntil: new Date(plane.now() + computerWaitMs(plane, start)).toISOString(),
-          }),
           userText: userTextOf(definition),
           fileIds: [],
           source: { type: "WORK_ITEM", id: item.id },

@@ -8,15 +8,13 @@ import {
 } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import type { AutomationExecutor, AutomationRecord } from "@corvane/client-sdk/automations/records.ts";
-import type { AutomationRun, AutomationRunFailure } from "@corvane/client-sdk/automations/runs.ts";
+import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import {
   AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
-  CONVERSATION_INTERRUPTED,
   isAutomationWorkspaceConversationRun,
 } from "@corvane/client-sdk/automations/runs.ts";
-import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { executionQueue } from "../executions/services.ts";
+import { COMPUTER_OFF, executionQueue } from "../executions/services.ts";
 import type { ControlPlane } from "../module.ts";
 import type { StrandedWork } from "../memberships/services.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
@@ -286,15 +284,6 @@ export const unfinishedRuns = ({ sql }: ControlPlane, automationId: string): Sto
   sql.all`SELECT data FROM automation_runs
     WHERE data ->> '$.automationId' = ${automationId} AND data ->> '$.completedAt' IS NULL
     ORDER BY position`.map((row) => JSON.parse(String(row["data"])) as StoredRun);
-
-/** What its computer is to blame for, which was off. */
-const COMPUTER_OFF = [
-  CONVERSATION_INTERRUPTED,
-  "EXECUTION_QUEUE_TIMEOUT",
-  "ORCHESTRATION_LOCAL_MCP_NOT_TAKEN",
-] as const;
-
-export const wasComputerOff = ({ code }: AutomationRunFailure): boolean => isOneOf(code, COMPUTER_OFF);
 
 /** Those that say how the automation does, the latest first. */
 export const countingRuns = (plane: ControlPlane, run: StoredRun, count: number) =>

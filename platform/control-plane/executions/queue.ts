@@ -240,6 +240,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
 
     mayHaveActed: (attemptId) => mayHaveActed(requireExecution(plane, attemptId)),
 
+    isUnwatched: (attemptId) => taskOf(plane, attemptId).isUnwatched === true,
+
     asksRequester: (attemptId) =>
       findExecution(plane, attemptId)?.record.state.startsWith("AWAITING_") === true &&
       !isReviewed(plane, attemptId),

@@ -1,6 +1,7 @@
 import type { AgentConfiguration } from "@corvane/client-sdk/agents/workers.ts";
 import type { OwnLoginsUse } from "@corvane/client-sdk/automations/profile.ts";
 import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
+import { CONVERSATION_INTERRUPTED } from "@corvane/client-sdk/automations/runs.ts";
 import type { ConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
@@ -14,6 +15,7 @@ import type { DirectExecutionBody } from "@corvane/client-sdk/runtimeIdentity/di
 import type { GovernanceApproval } from "@corvane/client-sdk/governance/approvals.ts";
 import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Audience } from "../audiences/services.ts";
 import type { WorkspaceCaller } from "../module.ts";
@@ -136,6 +138,15 @@ const ORDER_MS = 7 * 24 * 60 * 60_000;
 
 export const waitsForComputerMs = (isOrder = false): number => (isOrder ? ORDER_MS : OVERNIGHT_MS);
 
+/** How work ends whose computer was off. */
+export const COMPUTER_OFF = [
+  CONVERSATION_INTERRUPTED,
+  "EXECUTION_QUEUE_TIMEOUT",
+  "ORCHESTRATION_LOCAL_MCP_NOT_TAKEN",
+] as const;
+
+export const wasComputerOff = (code: string | undefined): boolean => isOneOf(code, COMPUTER_OFF);
+
 export type Requester = Pick<WorkspaceCaller, "actorId" | "workspaceId" | "locale">;
 
 export interface ExecutionFilter {
@@ -194,6 +205,8 @@ export interface ExecutionQueue {
   retry(requester: Requester, attemptId: string, runtimeId?: string): ExecutionRecord;
   /** It may have changed something outside its folder, however it has ended. */
   mayHaveActed(attemptId: string): boolean;
+  /** Its requester doesn't wait for it. */
+  isUnwatched(attemptId: string): boolean;
   /** It waits for an answer or an approval that its requester can give. */
   asksRequester(attemptId: string): boolean;
   /** The members one of whom has to answer or to allow something before it goes on. */

@@ -53,8 +53,6 @@ export interface OrchestrationStart {
   readonly isReadByOthers?: boolean | undefined;
   /** Another program has ordered it, and doesn't ask again. */
   readonly isOrder?: boolean;
-  /** Earlier runs have waited in vain for the computer of its starter. The first steps give up then. */
-  readonly computerOffUntil?: string | undefined;
   /** The run begins at the graph's webhook, if it has one. */
   readonly isWebhook?: boolean;
   /** The desktop that asked for it, where the run's agents then work. */

@@ -170,7 +170,7 @@ interface WorkNotification {
   readonly key?: string;
   readonly context?: Readonly<Record<string, unknown>>;
   readonly locale?: Locale;
-  readonly always?: boolean;
+  readonly always?: boolean | undefined;
 }
 
 /** Skips whoever caused it and whoever may not see the item. */

@@ -10,6 +10,7 @@ import { textExcerpt } from "@corvane/client-sdk/text/excerpt.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import type { ControlPlane } from "../../module.ts";
+import { wasComputerOff } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import type { StrandedWork } from "../../memberships/services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -172,17 +173,17 @@ function isRecovery(plane: ControlPlane, policy: OrchestrationWorkspacePolicy, {
 export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   const { workspaceId, startedBy, status, parentRunId } = run;
   if (!isOutcome(status) || parentRunId || isTriedOut(run)) return;
+  const stored = findRun(plane, run.id);
+  // An automation tells that its computer was off.
+  const isAutomations = stored?.isUnattended && run.source !== "TRIGGER_DELIVERY";
+  if (isAutomations && wasComputerOff(run.errorMessage)) return;
   const outcome = status;
   const policy = workspacePolicy(plane, run);
-  const stored = findRun(plane, run.id);
   const { omissions = [], isRejected } = run;
   const isIncomplete = outcome === "COMPLETED" && omissions.length > 0;
   const end = isRejected ? "rejected" : isIncomplete ? "incomplete" : outcomes[outcome];
   // An automation tells of its runs itself.
-  const isRefused =
-    isIncomplete &&
-    hasRefusedSteps(omissions) &&
-    (!stored?.isUnattended || run.source === "TRIGGER_DELIVERY");
+  const isRefused = isIncomplete && hasRefusedSteps(omissions) && !isAutomations;
   const isNews = isRecovery(plane, policy, run) || (isRefused && !isKnownLack(plane, run));
   if (!wants(policy, outcome) && !isNews) return;
   const everybody = () => listMemberNames(plane, workspaceId).map(({ id }) => id);

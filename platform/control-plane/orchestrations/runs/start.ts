@@ -74,7 +74,6 @@ interface NewRun {
   readonly isUnattended?: boolean | undefined;
   readonly timeZone?: string | undefined;
   readonly dueAt?: string | undefined;
-  readonly computerOffUntil?: string | undefined;
   readonly isReadByOthers?: boolean | undefined;
   readonly parent?: StoredRun;
   /** Whose steps it takes over. */
@@ -149,7 +148,6 @@ export function createRun(
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
       ...(isOrder && { isOrder }),
-      computerOffUntil: start.computerOffUntil ?? parent?.computerOffUntil,
       ...(start.isReadByOthers !== undefined && { isReadByOthers: start.isReadByOthers }),
       stepReaders: stepReadersOf(plane, caller, { source: start.source, from: parent ?? earlier }),
       ...((start.isUnattended || parent?.isUnattended) && { isUnattended: true }),
@@ -380,7 +378,6 @@ function startPublished(
     | "isUnattended"
     | "timeZone"
     | "dueAt"
-    | "computerOffUntil"
     | "isReadByOthers"
     | "workbenchSessionId"
     | "parent"
@@ -446,7 +443,7 @@ function noteEmptyFields(
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
   const { userText, source, runtimeId, isWebhook, isOrder, isUnattended } = start;
-  const { timeZone, dueAt, computerOffUntil, isReadByOthers, workbenchSessionId } = start;
+  const { timeZone, dueAt, isReadByOthers, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
   const sourceId = source.id;
   const asked = {
@@ -461,7 +458,6 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
     isUnattended,
     timeZone,
     dueAt,
-    computerOffUntil,
     isReadByOthers,
     workbenchSessionId,
   };

@@ -56,8 +56,6 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly isWebhook?: boolean | undefined;
   /** Another program has ordered it, and doesn't ask again. */
   readonly isOrder?: boolean | undefined;
-  /** As for `OrchestrationStart`. */
-  readonly computerOffUntil?: string | undefined;
   /** Of a run of one node. */
   readonly onlyNodeId?: string | undefined;
   /** What the results lack with which another run has called this one. */

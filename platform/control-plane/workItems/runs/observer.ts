@@ -10,7 +10,7 @@ import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.t
 import { MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import { createTranslator } from "@corvane/localization";
 import { postedAnswer } from "../../executions/postedAnswers.ts";
-import { answeredExecutions, executionQueue } from "../../executions/services.ts";
+import { executionQueue, wasComputerOff } from "../../executions/services.ts";
 import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { requireNotArchived } from "../../projects/services.ts";
@@ -117,15 +117,16 @@ function notifyRequester(
     }),
   );
   if (state !== "FAILED" && state !== "EXPIRED") return;
-  const { failureSafeMessage: message = "" } = execution;
+  const { failureCode, failureSafeMessage: message = "" } = execution;
+  // An automation leaves it to the task to tell of failures, but tells itself that its computer was off.
+  const always = plane.service(executionQueue).isUnwatched(id);
+  if (always && wasComputerOff(failureCode)) return;
   // What to do, without the codes and the provider's words that stand beside it in the run.
   const modelFailure = modelFailureCodeIn(message);
   const body =
     modelFailure && notice.locale
       ? executionFailureText(modelFailure, createTranslator(notice.locale))
       : message;
-  // An automation leaves it to the task to tell of this.
-  const always = plane.services(answeredExecutions).some((isAnswered) => isAnswered(execution));
   notify(plane, item, { ...notice, about: "failed", body, always });
 }
 

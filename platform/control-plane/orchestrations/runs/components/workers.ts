@@ -10,7 +10,12 @@ import { isString, isTextList, type ValueRecord } from "@corvane/client-sdk/vali
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory } from "../../../agents/services.ts";
 import { listHumanRequests } from "../../../executions/humanRequests.ts";
-import { executionQueue, type ExecutionTask, type WorkerProfile } from "../../../executions/services.ts";
+import {
+  executionQueue,
+  waitsForComputerMs,
+  type ExecutionTask,
+  type WorkerProfile,
+} from "../../../executions/services.ts";
 import { workSquads } from "../../../workItems/services.ts";
 import {
   NodeFailure,
@@ -23,7 +28,6 @@ import {
 } from "../component.ts";
 import { resultIn } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import type { NodeState } from "../store.ts";
-import { computerWaitMs } from "./computerWait.ts";
 import { stepServersOf } from "./connectors.ts";
 import { instructionsOf } from "./instructions.ts";
 import { typedTextOf } from "./typedTexts.ts";
@@ -65,7 +69,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       asksForLogins: !run.isUnattended,
       timeZone: run.timeZone,
       dueAt: run.dueAt,
-      queueTimeoutMs: computerWaitMs(context),
+      queueTimeoutMs: waitsForComputerMs(run.isOrder),
       runtimeId: run.runtimeId,
       inputFileIds,
       after: waits ? executions.at(-1)?.id : undefined,
