@@ -446,9 +446,9 @@ export class Conversation {
       case "turn.steered":
         if (this.#isUsers) this.#count(type, data);
         // A message into the running turn finds tools at work.
-        if (type === "turn.started") this.#beginTurn(data);
+        const isAgain = type === "turn.started" && this.#beginTurn(data);
         this.#recall(recalled);
-        this.#receive(data);
+        this.#receive(data, isAgain);
         this.told.asked(displayedWords(data), filesIn(data));
         if (isTextList(data.attachments)) {
           const message = this.attachments.size;
@@ -697,9 +697,10 @@ export class Conversation {
     return true;
   }
 
-  #receive(data: ValueRecord): void {
+  #receive(data: ValueRecord, isAgain: boolean): void {
     const number = this.#course.count;
-    if (this.#markStopped()) this.messages.push({ role: "user", text: WAS_STOPPED, isOwn: true, number });
+    if (this.#markStopped() && !isAgain)
+      this.messages.push({ role: "user", text: WAS_STOPPED, isOwn: true, number });
     const text = this.told.receive(textOf(data.task), number);
     const skills = isTextList(data.skills) ? data.skills : undefined;
     const words = ownWords(data, text, this.told.chatId);
@@ -786,13 +787,15 @@ export class Conversation {
     if (this.#openCalls.delete(id)) this.messages.push({ role: "tool", id, text });
   }
 
-  #beginTurn(data: ValueRecord): void {
+  /** Returns whether it is the same as before, which hasn't come to its end. */
+  #beginTurn(data: ValueRecord): boolean {
     for (const id of this.#openCalls) this.#finishTool(id, INTERRUPTED);
     const words = orderIn(data);
     const last = this.messages.at(-1);
-    if (words === this.unfinished && last && !isRequest(last))
-      this.messages.push({ role: "user", text: GO_ON, isOwn: true, number: this.#course.count });
+    const isAgain = words === this.unfinished && last !== undefined && !isRequest(last);
+    if (isAgain) this.messages.push({ role: "user", text: GO_ON, isOwn: true, number: this.#course.count });
     this.unfinished = words;
+    return isAgain;
   }
 
   #compact({ summary, retainedHistory, keptMessages, others, skills }: ValueRecord): void {
