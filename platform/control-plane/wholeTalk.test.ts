@@ -454,6 +454,26 @@ test.each([
   },
 );
 
+test("a result tells that its agent was written to meanwhile, and the answer to that is the last word", async () => {
+  const { plane, caller, api, run, report } = await start();
+  const { id } = await api.createAgentV1(testAgent("Scout"));
+  const item = plane.service(workItemRecords).create(caller, { title: "Write the offer for Miller" });
+  enqueueWork(plane, caller, item, { id }, { type: "WORK_ITEM", id: item.id }, {});
+  const first = await run();
+  const blocks = [{ kind: "PARAGRAPH" as const, text: "Sorry, for Moore" }];
+  const author = { type: "MEMBER", id: caller.actorId } as const;
+  const { id: commentId } = addComment(plane, item, { blocks, mentions: [], author }, []);
+  triggerWorker(plane, item, { commentId, worker: { id }, requester: caller, runtimeId: undefined });
+  await report(first, 1, { outcome: { type: "SUCCEEDED", response: "For Miller" } });
+  await report(await run(), 1, { outcome: { type: "SUCCEEDED", response: "For Moore" } });
+  const said = commentsOf(plane, item).map((comment) => commentPlainText(comment.blocks));
+  expect(said).toEqual([
+    "Sorry, for Moore",
+    expect.stringMatching(/^For Miller\n[^]*doesn't take it into account/),
+    "For Moore",
+  ]);
+});
+
 test("an agent that goes on after its question knows what was taken out of its task", async () => {
   const { plane, caller, api, queue, run, report, wait } = await start();
   const { id } = await api.createAgentV1(testAgent("Scout"));

@@ -88,6 +88,12 @@ export const omissionMessages = defineMessages({
     "{count} 件のウェブページだけを読み取りました。リンク先には読み取っていないページがあります。",
     "웹페이지 {count}개만 읽었습니다. 링크된 페이지 중 읽지 않은 것이 있습니다.",
   ],
+  "omission.ASKED_SINCE": [
+    "处理期间有新的评论，随后会在那里答复。此结果尚未考虑这些评论。",
+    "Somebody has written a comment meanwhile, which is answered there next. This doesn't take it into account yet.",
+    "作業中に新しいコメントがあり、続けてそこで回答します。この結果にはまだ反映されていません。",
+    "작업 중에 새 댓글이 달렸으며, 이어서 그곳에서 답변합니다. 이 결과에는 아직 반영되지 않았습니다.",
+  ],
   "omission.REQUEST_CHANGED": [
     "开始处理后，任务要求或附件有过更改，此结果可能未考虑这些更改。",
     "The request or its files have changed since the work began. This may not take that into account.",

@@ -165,6 +165,11 @@ export function endWorkOn(
   for (const launcher of plane.services(orchestrationLauncher)) launcher.cancel(caller, commentId);
 }
 
+/** Whether comments ask the agent for something that it answers after what it is at. */
+export const hasWaitingTriggers = ({ sql }: ControlPlane, item: WorkItem, workerId: string): boolean =>
+  sql.get`SELECT 1 FROM work_triggers
+    WHERE work_item_id = ${item.id} AND NOT failed AND record ->> '$.worker.id' = ${workerId}` !== undefined;
+
 /**
  * Once the agent's run has ended. After a success, or when its request was deleted, it takes up each requester's comments
  * in one run, which answers the last; after a failure or a stop nothing starts unless somebody asks again.
