@@ -50,6 +50,7 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
     hasModel: true,
     isKilled: false,
     refusal: undefined as Error | undefined,
+    uploading: Promise.resolve(),
   };
   const identity = async () =>
     ({
@@ -86,6 +87,7 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
         bytes: new TextEncoder().encode("notes"),
       }),
       async upload(_owner, _target, { fileName, bytes }) {
+        await desktop.uploading;
         if (desktop.refusal) throw desktop.refusal;
         return `${fileName}=${new TextDecoder().decode(bytes)}`;
       },
@@ -216,6 +218,38 @@ test("an answer reaches the phone, whether its service refuses a file for good o
   await settled();
   const missing = [/^FEISHU m1 .*m1\.md$/, /^FEISHU m2 .*m2\.md$/].map((text) => expect.stringMatching(text));
   expect(said).toEqual(["FEISHU m1 It is written", missing[0], "FEISHU m2 It is written", missing[1]]);
+});
+
+test("no answer overtakes an earlier one, whose file takes long or which waits for the connection", async () => {
+  const { feishu, prompts, said, folder, desktop, settled } = await start();
+  const uploading = Promise.withResolvers<void>();
+  desktop.uploading = uploading.promise;
+  const answer = async (id: string, ...updates: SessionUpdate[]) => {
+    await feishu.start(message(id, `Write ${id}`));
+    const prompt = await prompts.next();
+    prompt.agent.emit(...updates, { kind: "agent-message", messageId: id, text: `Answer ${id}` });
+    prompt.end();
+  };
+  await writeFile(path.join(folder, "notes.md"), "# Notes");
+  await answer("m1", wrote("notes.md"));
+  await answer("m2");
+  // This one can't wait: nobody could go on.
+  await feishu.start(message("m3", "Write m3"));
+  const last = await prompts.next();
+  last.agent.emit(question("q1", "For whom?"));
+  last.end({ awaitingUserInput: true });
+  await vi.waitFor(() => expect(said).toEqual(["FEISHU m3 1. For whom?"]));
+  desktop.isOffline = true;
+  uploading.resolve();
+  await answer("m4");
+  await vi.waitFor(async () => expect((await readdir(path.join(folder, "journals/active"))).length).toBe(3));
+  desktop.isOffline = false;
+  await settled();
+  expect(said.slice(1)).toEqual([
+    "FEISHU m1 Answer m1 notes.md=# Notes",
+    "FEISHU m2 Answer m2",
+    "FEISHU m4 Answer m4",
+  ]);
 });
 
 test("a message outlives a kill, before its turn as in the middle of it, and is answered once", async () => {

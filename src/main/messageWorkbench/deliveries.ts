@@ -54,6 +54,12 @@ export class Deliveries<Message> {
     this.#running.set(name, running);
   }
 
+  /** Whether the other side has refused it for now. */
+  isRefused(name: string): boolean {
+    const retry = this.#retries.get(name);
+    return retry?.timer !== undefined && retry.isRefusal;
+  }
+
   /** Settles once nothing is being sent for the message. It never rejects. */
   async idle(name: string): Promise<void> {
     while (this.#running.has(name)) await this.#running.get(name);
