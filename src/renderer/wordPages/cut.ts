@@ -1,25 +1,32 @@
 /** Cuts what stands on a page where the page ends. */
 
-const bottomOf = (element: Element) => element.getBoundingClientRect().bottom;
+/** Where the room ends, and where a thing stands in it: in columns, what comes later may stand higher. */
+export interface Room {
+  readonly end: number;
+  readonly placeOf: (rect: DOMRect) => Line;
+}
+
+function bottomOf(element: Element, { placeOf }: Room): number {
+  const last = Array.from(element.getClientRects()).at(-1);
+  return last ? placeOf(last).bottom : 0;
+}
 /** Fewer lines never stand alone on a page. */
 const MIN_LINES = 2;
 /** A higher row goes on on the next page. */
 const MAX_ROW_HEIGHT = 300;
 
-interface Line {
+export interface Line {
   top: number;
   bottom: number;
 }
 
-function linesOf(paragraph: Element): Line[] {
+function linesOf(paragraph: Element, { placeOf }: Room): Line[] {
   const range = document.createRange();
   range.selectNodeContents(paragraph);
   const lines: Line[] = [];
-  for (const { top, bottom, height } of Array.from(range.getClientRects()).toSorted(
-    (a, b) => a.top - b.top,
-  )) {
+  const places = Array.from(range.getClientRects()).flatMap((rect) => (rect.height > 0 ? placeOf(rect) : []));
+  for (const { top, bottom } of places.toSorted((a, b) => a.top - b.top)) {
     const last = lines.at(-1);
-    if (height === 0) continue;
     if (last && top < (last.top + last.bottom) / 2) last.bottom = Math.max(last.bottom, bottom);
     else lines.push({ top, bottom });
   }
@@ -27,20 +34,26 @@ function linesOf(paragraph: Element): Line[] {
 }
 
 /** The place of the first character that stands below `top`. */
-function findLine(paragraph: Element, top: number): readonly [node: Text, offset: number] | undefined {
+function findLine(
+  paragraph: Element,
+  top: number,
+  { placeOf }: Room,
+): readonly [node: Text, offset: number] | undefined {
   const texts = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
   const range = document.createRange();
   while (texts.nextNode()) {
     const node = texts.currentNode as Text;
     range.selectNodeContents(node);
-    if (range.getBoundingClientRect().bottom <= top) continue;
+    const last = Array.from(range.getClientRects()).findLast(({ height }) => height > 0);
+    if (!last || placeOf(last).bottom <= top) continue;
     let [low, high] = [0, node.length];
     while (low < high) {
       const middle = (low + high) >> 1;
       range.setStart(node, middle);
       range.setEnd(node, node.length);
       const first = Array.from(range.getClientRects()).find(({ height }) => height > 0);
-      if (first && (first.top + first.bottom) / 2 >= top) high = middle;
+      const place = first && placeOf(first);
+      if (place && (place.top + place.bottom) / 2 >= top) high = middle;
       else low = middle + 1;
     }
     if (low < node.length) return [node, low];
@@ -60,12 +73,12 @@ export function cutAt(paragraph: Element, node: Node, offset?: number): Element 
   return rest;
 }
 
-function cutLines(paragraph: HTMLElement, end: number): Element {
-  const lines = linesOf(paragraph);
-  const fitting = lines.filter(({ bottom }) => bottom <= end + 1).length;
+function cutLines(paragraph: HTMLElement, room: Room): Element {
+  const lines = linesOf(paragraph, room);
+  const fitting = lines.filter(({ bottom }) => bottom <= room.end + 1).length;
   const kept = Math.min(fitting, lines.length - MIN_LINES);
   const next = lines[kept];
-  const place = kept >= MIN_LINES && next ? findLine(paragraph, next.top) : undefined;
+  const place = kept >= MIN_LINES && next ? findLine(paragraph, next.top, room) : undefined;
   if (!place) return paragraph;
   const rest = cutAt(paragraph, ...place);
   if (getComputedStyle(paragraph).textAlign === "justify") paragraph.style.textAlignLast = "justify";
@@ -93,12 +106,12 @@ function mergeCells(table: Element): void {
   }
 }
 
-function cutRow(row: Element, end: number): Element {
+function cutRow(row: Element, room: Room): Element {
   if (row.getBoundingClientRect().height < MAX_ROW_HEIGHT) return row;
   const rest = row.cloneNode(false) as Element;
   const cells = Array.from(row.children);
   const pieces = cells.map((cell) => {
-    const piece = cutBelow(cell, end);
+    const piece = cutBelow(cell, room);
     if (piece !== cell) return piece;
     const whole = cell.cloneNode(false) as Element;
     whole.append(...cell.childNodes);
@@ -108,17 +121,17 @@ function cutRow(row: Element, end: number): Element {
   return rest;
 }
 
-/** Takes away what stands below `end`, and returns it: the whole element if nothing of it has room. */
-export function cutBelow(element: Element, end: number): Element {
-  if (element instanceof HTMLParagraphElement) return cutLines(element, end);
-  if (element instanceof HTMLTableRowElement) return cutRow(element, end);
+/** Takes away what has no room, and returns it: the whole element if nothing of it has. */
+export function cutBelow(element: Element, room: Room): Element {
+  if (element instanceof HTMLParagraphElement) return cutLines(element, room);
+  if (element instanceof HTMLTableRowElement) return cutRow(element, room);
   const children = Array.from(element.children).filter((child) => child.tagName !== "COLGROUP");
   const head = children.filter((child) => child.classList.contains("repeated"));
-  const at = children.findIndex((child) => bottomOf(child) > end + 1);
+  const at = children.findIndex((child) => bottomOf(child, room) > room.end + 1);
   const child = children[at];
   const rest = element.cloneNode(false) as Element;
   if (!child) return rest;
-  const piece = cutBelow(child, end);
+  const piece = cutBelow(child, room);
   if (piece === child && at <= head.length) return element;
   const columns = element.querySelector(":scope > colgroup");
   if (columns) rest.append(columns.cloneNode(true));

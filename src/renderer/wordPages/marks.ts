@@ -66,6 +66,8 @@ export function markPart(part: Part): void {
     .filter((each) => part.attribute(each, "line") && !part.attribute(each, "lineRule")))
     part.set(spacing, "lineRule", "auto");
 
+  for (const indent of part.all("tblInd")) part.set(indent, "left", part.attribute(indent, "w"));
+
   for (const head of part.all("tblHeader").filter((each) => !part.attribute(each, "val")))
     part.set(head, "val", "1");
 

@@ -1,5 +1,5 @@
 import { placeAnchors } from "./anchors.ts";
-import { cutAt, cutBelow } from "./cut.ts";
+import { cutAt, cutBelow, type Room } from "./cut.ts";
 
 /** A section's empty pages, with its headers and footers. */
 export interface Section {
@@ -11,6 +11,8 @@ export interface Section {
 
 /** Where a page began in Word, ours begins, too, unless most of it would stay empty. */
 const FILLED = 0.6;
+
+const isFull = (body: Element) => (body as HTMLElement).style.columnFill === "auto";
 
 /** Distributes a document's paragraphs and tables over pages, as they come. */
 export class Pager {
@@ -59,7 +61,9 @@ export class Pager {
       Number.parseFloat(getComputedStyle(this.#page).minHeight) || 0,
       this.#page.getBoundingClientRect().height,
     );
-    this.#body = look.cloneNode(false) as Element;
+    const body = look.cloneNode(false) as HTMLElement;
+    Object.assign(body.style, { columnFill: "", height: "" });
+    this.#body = body;
     this.#page.querySelector(":scope > article")?.replaceWith(this.#body);
   }
 
@@ -69,7 +73,28 @@ export class Pager {
 
   #excess(): number {
     this.#showNotes();
-    return this.#page.getBoundingClientRect().height - this.#height;
+    const excess = this.#page.getBoundingClientRect().height - this.#height;
+    // Once its columns are full, what has no room stands in another one beside them.
+    return isFull(this.#body) ? this.#body.scrollWidth - this.#body.clientWidth : excess;
+  }
+
+  /** What is left of the page. Columns are filled one after the other once they don't all fit. */
+  #roomFor(excess: number): Room {
+    const body = this.#body as HTMLElement;
+    const { left, top, bottom, width, height } = body.getBoundingClientRect();
+    const { columnCount, columnGap } = getComputedStyle(body);
+    const count = Number(columnCount) || 1;
+    if (count === 1) return { end: bottom - excess, placeOf: (rect) => rect };
+    const room = isFull(body) ? height : height - excess;
+    Object.assign(body.style, { columnFill: "auto", height: `${room}px` });
+    const each = (width + (Number.parseFloat(columnGap) || 0)) / count;
+    return {
+      end: count * room,
+      placeOf: (rect) => {
+        const before = Math.max(0, Math.floor((rect.left - left + 1) / each)) * room - top;
+        return { top: rect.top + before, bottom: rect.bottom + before };
+      },
+    };
   }
 
   /** Those that this page's text refers to. */
@@ -115,7 +140,9 @@ export class Pager {
     if (excess <= 1) return;
     const isAlone =
       this.#body.children.length === 1 && this.#page.querySelectorAll("article > *").length === 1;
-    const rest = cutBelow(block, this.#body.getBoundingClientRect().bottom - excess) as HTMLElement;
+    const room = this.#roomFor(excess);
+    if (this.#excess() <= 1) return;
+    const rest = cutBelow(block, room) as HTMLElement;
     rest.style.marginBottom = margin;
     // Nothing can be done about what is higher than a page.
     if (rest === block && isAlone) return;
