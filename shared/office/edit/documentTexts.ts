@@ -3,6 +3,7 @@ import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import { relationshipsOf, type ReadPart } from "../text/parts.ts";
 import { foldText, type FoldedText } from "./foldText.ts";
 import { alignLines, passageLines, type PassageLine } from "./lines.ts";
+import { newTable } from "./newTable.ts";
 import { UnsupportedEdit, type EditedParts, type Passage } from "./passage.ts";
 import {
   cellLike,
@@ -21,6 +22,7 @@ import {
   type Row,
   type TextFlow,
 } from "./textFlow.ts";
+import { WordLooks, type NewParagraph } from "./wordLooks.ts";
 import { XmlChanges } from "./xmlChanges.ts";
 
 /** Changes passages of Word documents and slides. */
@@ -46,9 +48,6 @@ interface Place {
 const storedText = ({ hasMarker, hasSigns }: Place, { text, marker }: PassageLine): string =>
   hasSigns ? text : hasMarker ? text.replace(HEADING, "") : text.slice(marker.length);
 
-const PARAGRAPH_STYLE = /<w:pStyle\s[^<>]*>|<w:outlineLvl\s[^<>]*>/;
-/** Other headings are hardly longer. */
-const SHORT_LINE = 60;
 const HEADING = /^#{1,6} +/;
 
 /** Signs and numbers that nobody has typed stand only where a paragraph begins. */
@@ -118,6 +117,10 @@ class PassageEdit {
   readonly #changes: XmlChanges;
   readonly #old: readonly PassageLine[];
   readonly #places: readonly Place[];
+  /** Of a Word document. */
+  readonly #looks: WordLooks | undefined;
+  /** The old lines below which paragraphs were added. */
+  readonly #followed = new Set<number | undefined>();
   /** What cells hold that went on with one above, and stand for themselves now. */
   readonly #parted = new Map<Cell, string>();
 
@@ -127,7 +130,9 @@ class PassageEdit {
     changes: XmlChanges,
     old: readonly PassageLine[],
     places: readonly Place[],
+    looks: WordLooks | undefined,
   ) {
+    this.#looks = looks;
     this.#xml = xml;
     this.#flow = flow;
     this.#changes = changes;
@@ -138,14 +143,27 @@ class PassageEdit {
   replaceWith(lines: readonly PassageLine[]): void {
     const wordsOf = ({ text, marker }: PassageLine) => text.slice(marker.length);
     const pairs = alignLines(this.#old.map(wordsOf), lines.map(wordsOf));
+    const hasRows = this.#old.some((_, at) => this.#rowAt(at));
+    const newRows: (readonly string[])[] = [];
     let last: number | undefined;
     for (const [old, at] of pairs) {
       const line = at === undefined ? undefined : lines[at];
+      if (line?.cells && !hasRows) {
+        if (line.isApart) this.#addTable(newRows.splice(0), last);
+        newRows.push(line.cells);
+        // The words in whose place the table comes.
+        if (old !== undefined) this.#remove((last = old));
+        continue;
+      }
+      this.#addTable(newRows.splice(0), last);
       if (old === undefined) this.#add(line as PassageLine, last);
-      else if (line && !this.#isEmptied(old, line)) this.#change(old, line);
+      else if (line && lines.length > 1 && line.text === this.#old[old]?.text.trim()) {
+        // Only of a single line, the blanks around its words count.
+      } else if (line && !this.#isEmptied(old, line)) this.#change(old, line);
       else this.#remove(old);
       last = old ?? last;
     }
+    this.#addTable(newRows, last);
     for (const [{ start, end }, xml] of this.#parted) this.#changes.replaceElement(start, end, xml);
   }
 
@@ -261,40 +279,62 @@ class PassageEdit {
     this.#changes.replaceElement(place, place, rowLike(this.#xml.slice(row.start, row.end), cells));
   }
 
-  /** What is added to headings alone looks like the text below them. */
-  #bodyFor({ marker }: PassageLine, like: number): Paragraph | undefined {
-    const heading = this.#paragraphAt(this.#places[like]);
-    if (!heading || !HEADING.test(this.#old[like]?.marker ?? "") || HEADING.test(marker)) return undefined;
-    const { paragraphs } = this.#flow;
-    const first = paragraphs.indexOf(heading);
-    const lookOf = ({ start, end }: Paragraph) => PARAGRAPH_STYLE.exec(this.#xml.slice(start, end))?.[0];
-    return paragraphs
-      .slice(first + 1, first + 30)
-      .find((each) => !each.row && each.to - each.from > SHORT_LINE && lookOf(each) !== lookOf(heading));
-  }
-
   #addParagraph(line: PassageLine, nearest: readonly number[], last: number | undefined): void {
-    const isLike = (at: number) => {
+    const alike = nearest.filter((at) => {
       const old = this.#old[at];
       return old && !old.cells && kindOf(old) === kindOf(line);
-    };
-    const like = nearest.find(isLike) ?? nearest.find((at) => !this.#rowAt(at)) ?? 0;
+    });
+    const same = alike.find((at) => this.#old[at]?.depth === line.depth);
     const [place, beside] = [this.#places[last ?? 0], this.#paragraphAt(this.#places[last ?? 0])];
-    const template = this.#bodyFor(line, like) ?? this.#paragraphAt(this.#places[like]);
-    if (!place || !beside || !template) return;
-    // No heading is typed with the signs that it is read with.
-    const text = this.#places[like]?.hasMarker
-      ? line.text.replace(HEADING, "")
-      : line.text.slice(line.marker.length);
+    if (!place || !beside) return;
+    const found = same === undefined ? this.#looks?.find(this.#xml, this.#flow, beside, line) : undefined;
+    const { template, text } =
+      found ?? this.#paragraphLike(line, same ?? alike[0] ?? nearest.find((at) => !this.#rowAt(at)) ?? 0);
     const table = this.#rowAt(last ?? 0)?.table;
     const rest = this.#flow.text.slice(place.to, beside.to).trim();
     const hasLines = this.#flow.text.slice(beside.from, beside.to).includes("\n");
-    if (last !== undefined && !table && (rest !== "" || (hasLines && !line.isApart)))
+    const isLine = rest !== "" || (hasLines && !line.isApart && !this.#followed.has(last));
+    if (last !== undefined && !table && isLine)
       return this.#changes.replaceText(this.#flow, place.to, place.to, "", `\n${text}`);
-    const { start, end } = table ?? beside;
-    const added = last === undefined ? start : end;
-    const xml = paragraphLike(this.#xml.slice(template.start, template.end), text);
-    this.#changes.replaceElement(added, added, xml);
+    const before =
+      this.#flow.text.slice(beside.from, place.from) + /^\s*/.exec(this.#flow.text.slice(place.from))?.[0];
+    if (last === undefined && !table && before.trim() !== "") {
+      const start = beside.from + (/\n[^\S\n]*$/.test(before) ? before.lastIndexOf("\n") + 1 : before.length);
+      return this.#changes.replaceText(this.#flow, start, start, "", `${text}\n`);
+    }
+    this.#insertBeside(paragraphLike(template, text), last);
+  }
+
+  #paragraphLike(line: PassageLine, like: number): NewParagraph {
+    const { start, end } = this.#paragraphAt(this.#places[like]) ?? { start: 0, end: 0 };
+    const template = this.#xml.slice(start, end);
+    // No heading is typed with the signs that it is read with.
+    const isTyped = this.#places[like]?.hasMarker;
+    return { template, text: isTyped ? line.text.replace(HEADING, "") : line.text.slice(line.marker.length) };
+  }
+
+  /** Below the paragraph or table of an old line, or above the passage. */
+  #insertBeside(xml: string, last: number | undefined): void {
+    const { start, end } = this.#rowAt(last ?? 0)?.table ??
+      this.#paragraphAt(this.#places[last ?? 0]) ?? { start: 0, end: 0 };
+    const place = last === undefined ? start : end;
+    this.#followed.add(last);
+    this.#changes.replaceElement(place, place, xml);
+  }
+
+  #addTable(rows: readonly (readonly string[])[], last: number | undefined): void {
+    const [place, beside] = [this.#places[last ?? 0], this.#paragraphAt(this.#places[last ?? 0])];
+    if (!place || !beside || rows.length === 0) return;
+    if (!this.#looks || beside.row)
+      throw new UnsupportedEdit(
+        "Tables can't be added there, only rows to one: give the row above in old, too.",
+      );
+    if (this.#flow.text.slice(place.to, beside.to).trim() !== "")
+      throw new UnsupportedEdit("A table stands between paragraphs: give the whole one above it in old.");
+    // Two tables without anything between them become one, and none may end a cell or a box.
+    const isBeforeText =
+      last === undefined || /^\s*<w:p[\s/>]/.test(this.#xml.slice(beside.end, beside.end + 40));
+    this.#insertBeside(newTable(this.#xml, this.#flow, beside, rows) + (isBeforeText ? "" : "<w:p/>"), last);
   }
 }
 
@@ -388,8 +428,9 @@ export function editTexts(
   for (const { name, xml, found } of parts) {
     if (found.every(({ matches }) => matches.length === 0)) continue;
     const changes = new XmlChanges(xml);
+    const looks = name.startsWith("word/") ? new WordLooks(read) : undefined;
     for (const { flow, matches } of found)
-      for (const places of matches) new PassageEdit(xml, flow, changes, old, places).replaceWith(text);
+      for (const places of matches) new PassageEdit(xml, flow, changes, old, places, looks).replaceWith(text);
     edited.set(name, withParagraphs(changes.apply()));
   }
   return { count, parts: edited };

@@ -360,6 +360,43 @@ test("a heading is found beside an item that begins with the same word", async (
   expect(await documentText(file, ".docx")).toMatch(/^(?:# )?Rules\n[^]*Terms of payment/);
 });
 
+const STYLES = '<w:style w:styleId="H2"><w:name w:val="heading 2"/></w:style>';
+
+test("a section that is added has a heading, text, list and table like the others", async () => {
+  const paragraph = (text: string, look = "") =>
+    `<w:p><w:pPr>${look}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const contract = await zipOf({
+    "word/styles.xml": STYLES,
+    "word/document.xml":
+      paragraph("Delivery", '<w:pStyle w:val="H2"/>') + paragraph("By ship.") + "<w:tbl><w:tr/></w:tbl>",
+  });
+  const section =
+    "## Payment\n\nWithin **30 days**.\n\n- by card\n- in cash\n\n| Day | Sum |\n| --- | --- |\n| 1 May | 500 |";
+  const file = await edited(contract, ".docx", { old: "By ship.", new: `By ship.\n\n${section}` });
+  expect(await documentText(file, ".docx")).toBe(
+    `## Delivery\n\nBy ship.\n\n${section.replaceAll("**", "").replace("card\n", "card\n\n")}`,
+  );
+  // Side by side, the two tables would be one.
+  expect(await partOf(file, "word/document.xml")).toContain("</w:tbl><w:p/><w:tbl>");
+  const filled = await edited(contract, ".docx", {
+    old: "By ship.",
+    new: "| Day | Sum |\n| --- | --- |\n| 1 May | 5 |",
+  });
+  expect(await documentText(filled, ".docx")).toBe(
+    "## Delivery\n\n| Day | Sum |\n| --- | --- |\n| 1 May | 5 |",
+  );
+});
+
+test("lines come where they belong, also beside breaks", async () => {
+  const letter = await zipOf({
+    "word/document.xml":
+      '<w:p><w:r><w:br w:type="column"/></w:r><w:r><w:t>May 2013</w:t><w:br/><w:t>Hull</w:t></w:r></w:p>',
+  });
+  const below = await edited(letter, ".docx", { old: "Hull", new: "Hull\n\nA new line" });
+  const above = await edited(below, ".docx", { old: "Hull", new: "Old Town\nHull" });
+  expect(await documentText(above, ".docx")).toBe("May 2013\nOld Town\nHull\n\nA new line");
+});
+
 test("a letter made from a template opens as a letter, without the template's macros", async () => {
   const type = (kind: string) =>
     `<Override PartName="/word/document.xml" ContentType="application/vnd.${kind}.main+xml"/>`;

@@ -12,6 +12,9 @@ export type DocumentEdit =
   | { readonly bytes?: undefined; readonly count: number }
   | { readonly bytes?: undefined; readonly refusal: string };
 
+/** Markdown's bold words, which models write unasked. */
+const BOLD = /\*\*(?=\S)([^*\n]+)(?<=\S)\*\*/g;
+
 const withParts = (entries: readonly ZipEntry[], parts: ReadonlyMap<string, string>) =>
   writeZip(
     entries.flatMap((entry) => {
@@ -36,8 +39,9 @@ export async function asKind(bytes: Uint8Array, extension: string): Promise<Uint
 export async function editDocument(
   bytes: Uint8Array,
   extension: string,
-  passage: Passage,
+  given: Passage,
 ): Promise<DocumentEdit> {
+  const passage = given.old.includes("**") ? given : { ...given, new: given.new.replace(BOLD, "$1") };
   const entries = Array.from(openZip(bytes));
   const names = entries.map(({ name }) => name);
   try {

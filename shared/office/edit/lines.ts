@@ -7,6 +7,8 @@ export interface PassageLine {
   readonly marker: string;
   /** Whether the line before it is a blank one. */
   readonly isApart: boolean;
+  /** The level of a list's item, by the blanks before it. */
+  readonly depth: number;
 }
 
 const MARKER = new RegExp(
@@ -25,7 +27,7 @@ export function passageLines(passage: string): PassageLine[] {
       isApart ||= text === "";
       return [];
     }
-    const found = { isApart, marker: "" };
+    const found = { isApart, marker: "", depth: Math.round((/^ */.exec(line)?.[0].length ?? 0) / 3) };
     isApart = false;
     if (!/^\|.*\|$/.test(text)) return [{ ...found, text, marker: MARKER.exec(text)?.[0] ?? "" }];
     const cells = text

@@ -107,6 +107,8 @@ export class XmlChanges {
     const before = pieces.findLast((piece) => piece.text !== "" && endOf(piece) === at);
     const target = isReplacing && within ? within : before?.tag ? before : within;
     if (target) return this.#change(target, { from: at - target.at, to: at - target.at, text });
+    const next = before ? undefined : pieces.find((piece) => piece.tag && piece.at >= at);
+    if (next) return this.#change(next, { from: 0, to: 0, text });
     const prefix = prefixOf(this.#xml.slice(start, start + 20));
     if (before) {
       const added = prefix === "a:" ? run(text, prefix, before.look) : textElement(text, prefix, before.look);

@@ -2,7 +2,14 @@ import { listMarkers } from "@corvane/client-sdk/documents/numbering.ts";
 import { attributesOf, XmlScanner } from "@corvane/client-sdk/documents/xml.ts";
 import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
-import { diagramBlocks, noteMark, readBlocks, type WriteMerged, type WriteParagraph } from "./blocks.ts";
+import {
+  diagramBlocks,
+  noteMark,
+  readBlocks,
+  type Paragraph,
+  type WriteMerged,
+  type WriteParagraph,
+} from "./blocks.ts";
 import { addressesOf, linkNote, openParts, relationshipsOf, type ReadPart } from "./parts.ts";
 
 const BODY = "word/document.xml";
@@ -40,6 +47,32 @@ function stylesOf(xml: string): ReadonlyMap<string | undefined, Style> {
       ];
     }),
   );
+}
+
+/** Gives the number or bullet of each paragraph, its level in its list, and that of a heading. */
+export function paragraphMarks(stylesXml: string, numbering: string) {
+  const styles = stylesOf(stylesXml);
+  const markerOf = listMarkers(numbering);
+  const inherited = <Key extends "list" | "level">(
+    id: string | undefined,
+    key: Key,
+  ): Style[Key] | undefined => {
+    let style = styles.get(id);
+    for (let depth = 0; style && depth < 10; depth += 1) {
+      if (style[key] !== undefined) return style[key];
+      style = styles.get(style.base);
+    }
+    return undefined;
+  };
+  return ({ style, list, level }: Pick<Paragraph, "style" | "list" | "level">) => {
+    const listId = list ?? inherited(style, "list");
+    const depth = level ?? inherited(style, "level") ?? 0;
+    return {
+      marker: listId === undefined ? "" : markerOf(listId, depth),
+      depth,
+      heading: styles.get(style)?.heading ?? 0,
+    };
+  };
 }
 
 const hyperlinks = new XmlScanner("hyperlink");
@@ -132,24 +165,9 @@ export function readWordDocument(bytes: Uint8Array, isReviewed = false, writeMer
   const read = openParts(bytes);
   const { name, xml: main } = readBody(read);
   const { related, readRelated, notesOf } = noteReader(read, name);
-  const styles = stylesOf(readRelated("styles"));
-  const markerOf = listMarkers(readRelated("numbering"));
-  const inherited = <Key extends "list" | "level">(
-    id: string | undefined,
-    key: Key,
-  ): Style[Key] | undefined => {
-    let style = styles.get(id);
-    for (let depth = 0; style && depth < 10; depth += 1) {
-      if (style[key] !== undefined) return style[key];
-      style = styles.get(style.base);
-    }
-    return undefined;
-  };
-  const write: WriteParagraph = ({ text, indent, style, list, level }, isInTable) => {
-    const listId = list ?? inherited(style, "list");
-    const depth = level ?? inherited(style, "level") ?? 0;
-    const marker = listId === undefined ? "" : markerOf(listId, depth);
-    const heading = styles.get(style)?.heading ?? 0;
+  const marksOf = paragraphMarks(readRelated("styles"), readRelated("numbering"));
+  const write: WriteParagraph = ({ text, indent, ...look }, isInTable) => {
+    const { marker, depth, heading } = marksOf(look);
     if (!text && (marker === "-" || !isInTable)) return "";
     const marked = [marker, text].filter(Boolean).join(" ");
     if (isInTable) return marked;
