@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { workbookOf, zipOf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
+import { escapePattern } from "@corvane/client-sdk/text/patterns.ts";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { isSealed } from "../make/seal.ts";
@@ -358,6 +359,19 @@ test("a heading is found beside an item that begins with the same word", async (
   });
   const file = await edited(letter, ".docx", { old: "# Terms", new: "# Rules" });
   expect(await documentText(file, ".docx")).toMatch(/^(?:# )?Rules\n[^]*Terms of payment/);
+});
+
+test("a sheet is added that reckons with the others", async () => {
+  const sums = "## Sheet: Sums\nA1: Tea | B1: €50.00 (=Prices!D2)\nA2: Share | B2: 19%\n";
+  const file = await edited(prices, ".xlsx", { old: "A2: Tea", new: `A2: Tea\n${sums}` });
+  expect(await documentText(file, ".xlsx")).toMatch(
+    new RegExp(`^## Sheet: Prices[^]*${escapePattern(sums)}$`),
+  );
+  for (const name of ["xl/workbook.xml", "xl/_rels/workbook.xml.rels"])
+    expect(await partOf(file, name)).toContain('d="rId4Added"');
+  expect(await partOf(file, "[Content_Types].xml")).toContain("sheet4.xml");
+  const slash = { old: "A2: Tea", new: "## Sheet: Q1/Q2\nA1: 1" };
+  expect(await editDocument(prices as Uint8Array, ".xlsx", slash)).toHaveProperty("refusal");
 });
 
 const STYLES = '<w:style w:styleId="H2"><w:name w:val="heading 2"/></w:style>';

@@ -15,14 +15,15 @@ export type DocumentEdit =
 /** Markdown's bold words, which models write unasked. */
 const BOLD = /\*\*(?=\S)([^*\n]+)(?<=\S)\*\*/g;
 
-const withParts = (entries: readonly ZipEntry[], parts: ReadonlyMap<string, string>) =>
-  writeZip(
-    entries.flatMap((entry) => {
-      const content = parts.get(entry.name);
-      if (content === undefined) return entry;
-      return content === "" ? [] : { name: entry.name, content };
-    }),
-  );
+function withParts(entries: readonly ZipEntry[], parts: ReadonlyMap<string, string>) {
+  const added = new Map(parts);
+  const kept = entries.flatMap((entry) => {
+    const content = parts.get(entry.name);
+    if (!added.delete(entry.name) || content === undefined) return entry;
+    return content === "" ? [] : { name: entry.name, content };
+  });
+  return writeZip([...kept, ...Array.from(added, ([name, content]) => ({ name, content }))]);
+}
 
 /** The file as programs open it under a name with that extension. Nothing where it is so already. */
 export async function asKind(bytes: Uint8Array, extension: string): Promise<Uint8Array | undefined> {

@@ -46,7 +46,8 @@ export class WordLooks {
       const template = xml.slice(each.start, each.end);
       return { template, length: each.to - each.from, ...this.#marks(template) };
     });
-    const [signs = "", { length: level = 0 } = ""] = HEADING.exec(line.text) ?? [];
+    const [signs = "", marks = ""] = HEADING.exec(line.text) ?? [];
+    const level = marks.length;
     const words = line.text.slice(signs.length);
     if (level > 0) {
       const found = marked.find(({ heading }) => heading === level) ?? this.#styled(level);

@@ -6,6 +6,7 @@ import { cellLines, isAsAbove, type CellLine } from "./cellLines.ts";
 import { editTexts } from "./documentTexts.ts";
 import { foldText } from "./foldText.ts";
 import { UnsupportedEdit, type EditedParts, type Passage } from "./passage.ts";
+import { addSheet, takeNewSheets } from "./newSheet.ts";
 import { SheetEdit } from "./sheetEdit.ts";
 import { dropStaleResults } from "./staleResults.ts";
 import { WorkbookParts } from "./workbookParts.ts";
@@ -95,10 +96,13 @@ export async function editWorkbook(
     { areDatesFixed: true },
   );
   const wantedSheet = SHEET_LINE.exec(old)?.[1];
-  const passage = { old: old.replace(SHEET_LINE, ""), new: text.replace(SHEET_LINE, "") };
+  const { rest, added } = takeNewSheets(text, sheets);
+  // Whoever only adds a sheet may leave out what stands before it.
+  const kept = added.length > 0 && rest.trim() === "" ? old : rest;
+  const passage = { old: old.replace(SHEET_LINE, ""), new: kept.replace(SHEET_LINE, "") };
   const lines = cellLines(passage.old);
   const newLines = lines && cellLines(passage.new);
-  if (lines?.length === 0) return { count: 0, parts: new Map() };
+  if (lines?.length === 0 && added.length === 0) return { count: 0, parts: new Map() };
 
   const found: { readonly count: number; readonly edit: SheetEdit; readonly run: () => void }[] = [];
   for await (const { name, rows } of readWorkbook(bytes)) {
@@ -127,6 +131,18 @@ export async function editWorkbook(
   if (count === 0 && !lines) return editTexts(parts.read, names, { old, new: text, all });
   if (count === 0 || (count > 1 && !all)) return { count, parts: new Map() };
   for (const { run } of found) run();
+  for (const sheet of added) {
+    const own = { ...addSheet(parts, sheet), state: undefined };
+    sheets.push(own);
+    const edit = new SheetEdit(parts, sheets, own, reader);
+    edit.write(
+      sheet.lines.flatMap(({ row, cells }) =>
+        Array.from(cells, ([column, written]) => ({ row, column, text: written })),
+      ),
+    );
+    edit.remarks.push(`The sheet ${sheet.name} is new.`);
+    found.push({ count: 0, edit, run: () => undefined });
+  }
   const changed = found.flatMap(({ edit }) => edit.changed);
   if (changed.length === 0) throw new UnsupportedEdit("These cells hold that already: nothing is changed.");
   dropStaleResults(parts, sheets, changed);

@@ -78,7 +78,7 @@ export const editFileHeader = describeTool({
   isReadOnly: false,
   readsFirst: true,
   description:
-    'Replaces a passage of a text, Word, PowerPoint or Excel file, which keeps all else. The old passage must stand there exactly as read_file gives it, a cell as "B13: 170", and only once unless all are to be replaced. Further lines in new are new rows or paragraphs, and in Word files tables, too.',
+    'Replaces a passage of a text, Word, PowerPoint or Excel file, which keeps all else. The old passage must stand there exactly as read_file gives it, a cell as "B13: 170", and only once unless all are to be replaced. Further lines in new are new rows or paragraphs, in Word files also tables, and "## Sheet: Name" with its cells is a new sheet.',
   fields: {
     path: text("The file, from the working folder."),
     old: text("The passage as it stands in the file, without line numbers."),
