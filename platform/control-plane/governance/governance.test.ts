@@ -261,7 +261,7 @@ test("a change that its record can't join is undone", async () => {
   expect(await client.listOrganizationsV1(workspaceId, accessToken)).toEqual([]);
 });
 
-test("every member's desktop reports failures, without secrets; administrators find them", async () => {
+test("every member's desktop reports failures, without a word of theirs; administrators find them", async () => {
   const { client, scope, addMember } = await startTestWorkspace();
   const { tenantId, workspaceId, accessToken } = scope;
   const member = addMember("VIEWER");
@@ -269,8 +269,8 @@ test("every member's desktop reports failures, without secrets; administrators f
     level: "ERROR",
     errorCode: "WORKBENCH_RUN_FAILED",
     exceptionType: "TypeError",
-    message: "The model answered with Authorization: Bearer abc123",
-    stack: ["at run (app.js:1)"],
+    message: "MODEL_REQUEST_REFUSED: HTTP 400 Dismiss Eva",
+    stack: ["Dismiss Eva", "at run (app.js:1)"],
     route: "desktop://workbench",
   } as const;
   const { traceId } = await client.reportWorkspaceClientErrorV1(
@@ -282,8 +282,8 @@ test("every member's desktop reports failures, without secrets; administrators f
   const find = (query: ProductionLogQuery, token = accessToken) =>
     client.searchWorkspaceProductionLogsV1(tenantId, workspaceId, query, token);
   const found = toProductionLogPage(await find({ traceId, level: "ERROR", query: "run_failed" }));
-  expect(found).toMatchObject({ total: 1, items: [{ traceId, actorId: member.actorId }] });
-  expect(JSON.stringify(found)).not.toContain("abc123");
+  const logged = { message: "MODEL_REQUEST_REFUSED, HTTP 400", stack: ["at run (app.js:1)"] };
+  expect(found).toMatchObject({ total: 1, items: [{ traceId, actorId: member.actorId, ...logged }] });
   expect(await find({ query: "nothing like it" })).toMatchObject({ total: 0 });
   await expect(find({}, member.accessToken)).rejects.toThrow("WORKSPACE_ROLE_DENIED");
 

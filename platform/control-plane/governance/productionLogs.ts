@@ -3,6 +3,8 @@ import type {
   ProductionErrorReceipt,
   ProductionLogPage,
 } from "@corvane/client-sdk/governance/productionLogs.ts";
+import { framesIn } from "@corvane/client-sdk/errors/clientErrors.ts";
+import { codesIn } from "@corvane/client-sdk/errors/failures.ts";
 import { PRODUCTION_LOG_PAGE_SIZE, type ProductionLogQuery } from "@corvane/client-sdk/governance/queries.ts";
 import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
@@ -39,6 +41,9 @@ export const productionLogTable = recordTable<LoggedFailure>({
 export const productionLogMigrations = {
   "create-production-logs": productionLogTable.createTable(),
   "index-production-logs-by-time": productionLogTable.createIndex("createdAt"),
+  // Older desktops have sent whole messages, which stand in the stack, too.
+  "keep-only-codes": `UPDATE production_logs SET data = json_set(data, '$.message', data ->> '$.errorCode',
+    '$.stack', (SELECT json_group_array(value) FROM json_each(data, '$.stack') WHERE value GLOB 'at *:[0-9]*[0-9)]'))`,
 };
 
 const safeText = (text: string, max: number) => toPlainText(redactSecrets(text)).trim().slice(0, max) || "-";
@@ -53,8 +58,9 @@ export function logClientError(
   const { id: traceId } = productionLogTable.create(plane, caller, "PRODUCTION_LOG_RECORDED", {
     ...report,
     exceptionType: safeText(report.exceptionType, 512),
-    message: safeText(report.message, 8192),
-    stack: report.stack.map((frame) => safeText(frame, 1024)),
+    // Older desktops send whole messages, which may quote what the member has written.
+    message: codesIn(report.message).join(", ") || report.errorCode,
+    stack: framesIn(report.stack).map((frame) => safeText(frame, 1024)),
     route: safeText(report.route, 512),
     actorId,
     actorDisplayName: findAppearance(plane, workspaceId, actorId)?.displayName ?? "",

@@ -41,3 +41,26 @@ test("anything that is thrown can be recorded", () => {
   };
   expect(recordClientError("FAILED", 1, { context: broken, onEvent: broken }).context).toEqual({});
 });
+
+test("codes tell of a failure without a word that somebody has written", () => {
+  const codesOf = (message: string, cause?: object) =>
+    recordClientError("FAILED", new Error(message, { cause })).codes;
+  const quoted: readonly (readonly [message: string, codes: readonly string[], cause?: object])[] = [
+    [
+      "The request was refused. (MODEL_REQUEST_REFUSED: HTTP 400 can't be read: Dismiss EVA_MAY)",
+      ["MODEL_REQUEST_REFUSED", "HTTP 400"],
+    ],
+    ["WORKBENCH_RUN_FAILED: Dismiss Eva", ["WORKBENCH_RUN_FAILED"]],
+    [`Unexpected token 'S', "SALARY of E"... is not valid JSON`, []],
+    ["ENOENT: no such file or directory, open 'Eva.xlsx'", ["ENOENT"]],
+    ["Dismiss Eva", ["MODEL_NOT_FOUND", "HTTP 404"], { code: "MODEL_NOT_FOUND", status: 404 }],
+  ];
+  for (const [message, codes, cause] of quoted) expect(codesOf(message, cause)).toEqual(codes);
+
+  const { stack } = recordClientError(
+    "FAILED",
+    new Error("Dear Eva,\nat the end (of May:31)\nwe part"),
+  ).failure;
+  expect(stack[0]).toMatch(/clientErrors\.test\.ts:\d+/);
+  expect(stack.join()).not.toContain("May");
+});

@@ -1,5 +1,5 @@
 import { clientDiagnostics } from "./clientTelemetry.ts";
-import { failureChain, failureField } from "./failures.ts";
+import { codesIn, failureChain, failureField, failureText } from "./failures.ts";
 import { createClientUuid } from "../validation/identifiers.ts";
 import { isSecretName, redactSecrets } from "../text/redaction.ts";
 import { isFilledText, isRecord, textOf } from "../validation/values.ts";
@@ -7,6 +7,8 @@ import { isFilledText, isRecord, textOf } from "../validation/values.ts";
 const MAXIMUM_MESSAGE = 2000;
 const MAXIMUM_LINE = 512;
 const MAXIMUM_FRAMES = 20;
+/** With the whole path of its file. */
+const MAXIMUM_FRAME = 4096;
 const MAXIMUM_CONTEXT_FIELDS = 32;
 
 export interface ClientFailureSummary {
@@ -25,6 +27,8 @@ export interface ClientErrorEvent {
   readonly code: string;
   readonly serverTraceId?: string;
   readonly status?: number;
+  /** All of the failure's text that is certainly nobody's content. Only this may be read by others. */
+  readonly codes: readonly string[];
   readonly failure: ClientFailureSummary;
   readonly context: Readonly<Record<string, string | number | boolean>>;
 }
@@ -58,14 +62,18 @@ const sanitize = (text: string, maximum: number, isStack = false) =>
 const filledText = (failure: unknown, ...keys: readonly string[]) =>
   keys.map((key) => failureField(failure, key)).find(isFilledText);
 
-const stackOf = (stack: string) =>
-  stack
-    .split("\n", MAXIMUM_FRAMES + 1)
-    .slice(1)
-    .map((line) => line.trim())
-    // The lines of a long message are none of the program's own.
-    .map((line) => sanitize(line, MAXIMUM_LINE, line.startsWith("at ")))
-    .filter((line) => line !== "");
+const FRAME =
+  /^(?:at \S.*\((?:.*:\d+|<anonymous>|native|index \d+)\)|(?:at (?:async )?)?\S+:\d+|at <anonymous>)$/;
+
+/** A stack repeats the message, whose lines are none of the program's own. */
+export const framesIn = (lines: readonly string[]): string[] =>
+  lines.map((line) => line.trim()).filter((line) => line.length <= MAXIMUM_FRAME && FRAME.test(line));
+
+function stackOf(stack: string, message: unknown): string[] {
+  const start = typeof message === "string" ? stack.indexOf(message) : -1;
+  const frames = framesIn((start < 0 ? stack : stack.slice(start + String(message).length)).split("\n"));
+  return frames.slice(0, MAXIMUM_FRAMES).map((line) => sanitize(line, MAXIMUM_LINE, true));
+}
 
 /** The reportable part of any thrown value. */
 export function describeClientFailure(failure: unknown): ClientFailureSummary {
@@ -82,7 +90,7 @@ export function describeClientFailure(failure: unknown): ClientFailureSummary {
   return Object.freeze({
     type: normalize(name ?? (failure === null ? "null" : typeof failure)),
     message: sanitize(typeof message === "string" ? message : "未知客户端异常", MAXIMUM_MESSAGE),
-    stack: Object.freeze(isError ? stackOf(stack) : []),
+    stack: Object.freeze(isError ? stackOf(stack, message) : []),
   });
 }
 
@@ -125,6 +133,12 @@ export function recordClientError(
     code: normalize(code).toUpperCase() || "CLIENT_ERROR",
     ...(serverTraceId === undefined ? {} : { serverTraceId }),
     ...(status === undefined ? {} : { status }),
+    codes: [
+      ...new Set([
+        ...chain.flatMap((each) => codesIn(failureText(each))),
+        ...(status === undefined ? [] : [`HTTP ${status}`]),
+      ]),
+    ],
     failure: describeClientFailure(failure),
     context: sanitizeContext(context),
   };

@@ -1,3 +1,6 @@
+import { modelFailureCodeIn } from "../modelProviders/modelFailures.ts";
+import { isString } from "../validation/values.ts";
+
 /** What the desktop shell puts before the message of a failed request. */
 const SHELL_PREFIX = /^(?:Error: )?Error invoking remote method '[^']*': (?:Error: )?/;
 
@@ -44,3 +47,18 @@ export const isForbiddenByRules = (failure: unknown): boolean =>
 /** Whether this computer's disk has no room, as the system says it or a database. */
 export const isDiskFullFailure = (failure: unknown): boolean =>
   /\b(?:ENOSPC|EDQUOT)\b|database or disk is full/.test(failureText(failure));
+
+/** A code of ours stands first. What stands elsewhere may be a name that somebody has written in capitals. */
+const FIRST_CODE = /^[A-Z][A-Z0-9]*(?:_[A-Z0-9]+)+(?=$|:|,| \[)/;
+const KNOWN_CODES =
+  /\b(?:HTTP [1-5]\d\d|E(?:ACCES|AGAIN|BUSY|CONNABORTED|CONNREFUSED|CONNRESET|EXIST|HOSTUNREACH|IO|ISDIR|MFILE|NETUNREACH|NOENT|NOSPC|NOTDIR|NOTEMPTY|NOTFOUND|PERM|PIPE|ROFS|TIMEDOUT))\b/g;
+
+/**
+ * What of a failure's text the program or a system has put there, and nobody's content. Providers and parsers quote what
+ * they were given, so all other words may be a member's.
+ */
+export function codesIn(text: string): string[] {
+  const own = text.replace(SHELL_PREFIX, "");
+  const known = own.match(KNOWN_CODES) ?? [];
+  return [...new Set([FIRST_CODE.exec(own)?.[0], modelFailureCodeIn(own), ...known])].filter(isString);
+}

@@ -7,8 +7,8 @@ afterEach(() => void vi.useRealTimers());
 test("an error is reported within the production log's bounds, and a slow report holds nobody up", async () => {
   vi.useFakeTimers();
   const host = new DesktopHost({} as never);
-  const error = new Error("\u001b");
-  error.stack = `Error\n${"    at run (app.js:1)\n".repeat(18)}`;
+  const error = new Error("\u001bDismiss Eva (MODEL_REQUEST_REFUSED: HTTP 400)");
+  error.stack = `Error: ${error.message}\n${"    at run (app.js:1)\n".repeat(18)}`;
   const report = () => reportProductionError(host, "workspace", "RUN_FAILED", error, "desktop://workbench");
   await report();
 
@@ -21,7 +21,7 @@ test("an error is reported within the production log's bounds, and a slow report
     level: "ERROR",
     errorCode: "RUN_FAILED",
     exceptionType: "Error",
-    message: "RUN_FAILED",
+    message: "MODEL_REQUEST_REFUSED, HTTP 400",
     stack: Array.from({ length: 16 }, () => "at run (app.js:1)"),
     route: "desktop://workbench",
   });

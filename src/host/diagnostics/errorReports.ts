@@ -19,7 +19,10 @@ export const productionErrorLog = serviceToken<
   ) => Promise<string>
 >("IPC_CAPABILITY_UNAVAILABLE");
 
-/** Logs the error and reports it, redacted. A report that takes longer goes on by itself. */
+/**
+ * Logs the error, and reports its codes: administrators read them, and a message may quote what the member has written.
+ * A report that takes longer goes on by itself.
+ */
 export async function reportProductionError(
   host: DesktopHost,
   workspaceId: string,
@@ -27,13 +30,13 @@ export async function reportProductionError(
   error: unknown,
   route: string,
 ): Promise<void> {
-  const { failure } = recordDesktopError(code, error, { route, workspaceId });
+  const { failure, codes } = recordDesktopError(code, error, { route, workspaceId });
   const sending = host.find(productionErrorLog)?.(workspaceId, {
     level: "ERROR",
     errorCode: code,
     // One invalid field would have the whole report refused.
     exceptionType: failure.type || "Error",
-    message: toPlainText(failure.message).trim() || code,
+    message: codes.join(", ") || code,
     stack: failure.stack
       .map((frame) => toPlainText(frame).trim())
       .filter(Boolean)
