@@ -162,7 +162,7 @@ function send(
   conversationId: string,
   { originAssertion, ...body }: ConversationSend,
 ) {
-  const { clientMessageId, text, userText, context, fileIds } = body;
+  const { clientMessageId, text, userText, context, fileIds, waitedMs = 0 } = body;
   return plane.transaction<{ readonly message: ConversationMessage; readonly streamId: string }>(() => {
     const conversation = requireConversation(plane, caller, conversationId);
     const sent = (current: StoredConversation) => {
@@ -191,6 +191,7 @@ function send(
       clientMessageId,
       context,
       fileIds,
+      createdAt: plane.now() - waitedMs,
     });
     answerNext(plane, caller, requireConversation(plane, caller, conversationId));
     announce(plane, conversation);

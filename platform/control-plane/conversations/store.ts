@@ -129,7 +129,7 @@ export const fileIdsOf = ({ sql }: ControlPlane, conversationId: string, sequenc
     AND sequence = ${sequence} ORDER BY position`.map((row) => row["file_id"] as string);
 
 export type NewMessage = Pick<StoredMessage, "role" | "text" | "state"> &
-  Partial<Pick<StoredMessage, "userText" | "clientMessageId" | "context" | "failureReason">> & {
+  Partial<Pick<StoredMessage, "userText" | "clientMessageId" | "context" | "failureReason" | "createdAt">> & {
     readonly fileIds: readonly string[];
   };
 
@@ -140,11 +140,12 @@ export function appendMessage(
   message: NewMessage,
 ): number {
   const { role, text, state, clientMessageId = null, context = [], failureReason = null } = message;
+  const { createdAt = now() } = message;
   const counted = sql.get`UPDATE conversations SET latest_sequence = latest_sequence + 1, updated_at = ${now()}
     WHERE id = ${conversationId} RETURNING latest_sequence AS sequence`;
   const sequence = Number(counted?.["sequence"]);
   sql.run`INSERT INTO conversation_messages VALUES (${conversationId}, ${sequence}, ${newId()}, ${clientMessageId},
-    ${role}, ${text}, ${state}, ${JSON.stringify(context)}, ${failureReason}, ${now()},
+    ${role}, ${text}, ${state}, ${JSON.stringify(context)}, ${failureReason}, ${createdAt},
     ${storedUserText(message) ?? null})`;
   message.fileIds.forEach((fileId, position) => {
     sql.run`INSERT INTO conversation_files VALUES (${conversationId}, ${sequence}, ${position}, ${fileId})`;

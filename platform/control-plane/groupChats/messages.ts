@@ -6,7 +6,9 @@ import {
   type MessageProgress,
   type RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import { hasWaited } from "@corvane/client-sdk/schedules/waited.ts";
 import type { WorkMessageDeletionResult } from "@corvane/client-sdk/groupChats/selections.ts";
+import { memberTimeZone } from "../account/services.ts";
 import { postedAnswer } from "../executions/postedAnswers.ts";
 import { deleteUnusedUploads } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -68,7 +70,7 @@ export function storeMessage(
   body: GroupChatSendBody,
   { isChecked = false, ...details }: MessageOrigin = {},
 ): GroupChatSendReceipt {
-  const { clientMessageId, content, userText, replyTo, fileIds } = body;
+  const { clientMessageId, content, userText, replyTo, fileIds, waitedMs = 0 } = body;
   if (!isChecked && RESERVED.test(content)) throw new ApiError(400, "GROUPCHAT_MESSAGE_RESERVED");
   return plane.transaction<GroupChatSendReceipt>(() => {
     const opened = requireReadable(plane, caller, roomId);
@@ -81,6 +83,9 @@ export function storeMessage(
     requireFiles(plane, caller, fileIds);
     const own = opened.own ?? joinRoom(plane, caller, room, { id: caller.actorId, type: "MEMBER" });
     const { name } = createAppearances(plane, caller)("MEMBER", caller.actorId, own.name);
+    const now = plane.now();
+    const writtenAt = now - waitedMs;
+    const hasAge = hasWaited(writtenAt, now, plane.service(memberTimeZone)(caller));
     const stored = appendMessage(plane, caller, room, {
       senderType: "MEMBER",
       senderId: caller.actorId,
@@ -89,7 +94,11 @@ export function storeMessage(
       clientMessageId,
       replyTo,
       fileIds,
-      details: { ...details, userText: storedUserText({ text: content, userText }) },
+      details: {
+        ...details,
+        userText: storedUserText({ text: content, userText }),
+        writtenAt: hasAge ? writtenAt : undefined,
+      },
     });
     const message = viewFor(plane, caller, stored);
     const started = plane

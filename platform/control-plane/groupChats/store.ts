@@ -165,6 +165,7 @@ export interface MessageDetails {
   readonly mentions?: readonly RoomMention[] | undefined;
   readonly invitation?: RoomMessage["invitation"];
   readonly progress?: MessageProgress | undefined;
+  readonly writtenAt?: number | undefined;
   readonly forwardedFrom?: string | undefined;
   readonly textKind?: TextKind | undefined;
 }

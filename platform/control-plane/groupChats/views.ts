@@ -89,6 +89,7 @@ export function messageView(
     mentions: details.mentions ?? [],
     invitation: details.invitation,
     progress: details.progress,
+    writtenAt: details.writtenAt === undefined ? undefined : isoTime(details.writtenAt),
     forwardedFrom: recalledAt === null ? details.forwardedFrom : undefined,
     textKind: details.textKind,
   });

@@ -186,6 +186,8 @@ export interface RoomMessage extends GroupChatMessage {
       }
     | undefined;
   readonly progress?: MessageProgress | undefined;
+  /** When its sender wrote it, if it had to wait long for a connection. */
+  readonly writtenAt?: string | undefined;
   /** Who had written it, where it was forwarded alone by somebody else. */
   readonly forwardedFrom?: string | undefined;
   /** Of a forwarded text, which its sender doesn't tell. */
@@ -279,6 +281,8 @@ export interface GroupChatSendBody {
   readonly replyTo?: string | undefined;
   readonly fileIds: readonly string[];
   readonly orchestrationInputs: OrchestrationEntryInputs;
+  /** How long it has waited to be sent. */
+  readonly waitedMs?: number | undefined;
 }
 
 /** What the control plane says of a message that it has stored. */

@@ -68,7 +68,7 @@ const readable = (content: string) => withoutMentionLinks(addedText(content));
 
 type ShownMessage = Pick<
   RoomMessage,
-  "senderName" | "createdAt" | "content" | "attachments" | "quoted" | "forwardedFrom"
+  "senderName" | "createdAt" | "writtenAt" | "content" | "attachments" | "quoted" | "forwardedFrom"
 >;
 type SentMessage = ShownMessage &
   Pick<RoomMessage, "id" | "senderId" | "senderType" | "replyTo" | "recalledAt">;
@@ -78,7 +78,7 @@ const knownId = ({ id, senderType, senderId, replyTo }: SentMessage): string =>
   senderType === "AGENT" && replyTo ? answerId(replyTo, senderId) : id;
 
 const asData = (
-  { senderName, createdAt, attachments, content, quoted, forwardedFrom }: ShownMessage,
+  { senderName, createdAt, writtenAt, attachments, content, quoted, forwardedFrom }: ShownMessage,
   attached: ReadonlySet<string>,
   timeOf: (time: string) => string,
   more: { readonly wasStopped?: string; readonly messageId?: string } = {},
@@ -90,7 +90,7 @@ const asData = (
     // Whose words they are.
     forwardedFrom,
     // "Tomorrow" is meant from there.
-    at: timeOf(createdAt),
+    at: timeOf(writtenAt ?? createdAt),
     ...(quoted &&
       !quoted.recalledAt &&
       // Whoever has read a quotation has to forget it with its message.

@@ -193,6 +193,12 @@ export const groupChatMessages = defineMessages({
     "{name}さんのメッセージを転送",
     "{name}님의 메시지를 전달함",
   ],
+  "groupChat.message.writtenAt": [
+    "写于 {time}，联网后才发出",
+    "Written {time}, sent once there was a connection",
+    "{time}に作成、接続の回復後に送信",
+    "{time}에 작성, 연결된 뒤 전송됨",
+  ],
   "groupChat.message.pin": ["置顶消息", "Pin message", "メッセージをピン留め", "메시지 고정"],
   "groupChat.message.recall": ["撤回", "Take back", "送信を取り消す", "전송 취소"],
   "groupChat.message.recalled": [

@@ -108,6 +108,7 @@ export class DesktopDirectChatService {
     conversationId: string,
     { message, userText, contextKind, contextId }: DirectChatMessage,
     clientMessageId = (this.#options.createMessageId ?? (() => crypto.randomUUID()))(),
+    waitedMs?: number,
   ): Promise<void> {
     const { api } = await this.#conversation(workspaceId, conversationId);
     const text = requireText(message, MAX_CONVERSATION_MESSAGE_LENGTH, "MESSAGE_INVALID");
@@ -119,7 +120,10 @@ export class DesktopDirectChatService {
       workspaceId,
       conversationMessageIntent(desktopRequestIntentDigest, workspaceId, conversationId, body),
       (originAssertion?: OriginAssertion) =>
-        api.sendConversationMessageV1(conversationId, present({ ...body, userText, originAssertion })),
+        api.sendConversationMessageV1(
+          conversationId,
+          present({ ...body, userText, waitedMs, originAssertion }),
+        ),
     );
   }
 

@@ -63,6 +63,7 @@ export interface MessageInput {
   readonly clientMessageId?: string | undefined;
   readonly orchestrationInputs: OrchestrationEntryInputs;
   readonly purpose?: "SHARE" | undefined;
+  readonly waitedMs?: number | undefined;
 }
 
 /** Settles once the work is in this computer's journal, which a restart doesn't lose. */
@@ -102,7 +103,7 @@ export async function sendMessage(
   roomId: string,
   input: MessageInput,
 ): Promise<GroupChatSendResult> {
-  const { userText, replyTo, attachments, orchestrationInputs } = input;
+  const { userText, replyTo, attachments, orchestrationInputs, waitedMs } = input;
   requireId(roomId, "ID_INVALID");
   if (replyTo !== undefined) requireId(replyTo, "REPLY_INVALID");
   const content = requireText(
@@ -114,7 +115,8 @@ export async function sendMessage(
   const clientMessageId = requireMessageId(input.clientMessageId ?? core.createMessageId());
   const scope = await core.context(workspaceId);
   const sent = await withUploads(core, scope, attachments, async (fileIds) => {
-    const body = present({ clientMessageId, content, userText, replyTo, fileIds, orchestrationInputs });
+    const own = { clientMessageId, content, userText, replyTo, fileIds, orchestrationInputs, waitedMs };
+    const body = present(own);
     const sent = await send(core, scope, roomId, body, input.purpose === "SHARE").catch(
       (failure: unknown) => {
         throw workMessageFailure(failure);

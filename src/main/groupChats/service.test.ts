@@ -185,6 +185,20 @@ test("a room's people come from its candidates, and its versions guard it", asyn
   expect((await view(ben)).rooms).toEqual([]);
 });
 
+test("what has waited for a connection says when it was written, and what hasn't, nothing", async () => {
+  const { workspaceId, member, ada, ben, view } = await start();
+  const participants = [{ id: member.actorId, type: "MEMBER" }] as const;
+  const { id } = await ada.createRoom(workspaceId, input({ participants }));
+  const day = 24 * 60 * 60_000;
+  for (const waitedMs of [day, 300])
+    await ada.sendMessage({ workspaceId, roomId: id, content: "Until tomorrow", waitedMs });
+  const { messages } = await view(ben, id);
+  const waits = messages.map(
+    ({ createdAt, writtenAt = "" }) => Date.parse(createdAt) - Date.parse(writtenAt),
+  );
+  expect(waits).toEqual([day, NaN]);
+});
+
 test("senders see who has read their messages", async () => {
   const { workspaceId, member, ada, ben, view } = await start();
   const participants = [{ id: member.actorId, type: "MEMBER" }] as const;

@@ -1,11 +1,14 @@
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
-import { Outbox } from "@corvane/product-ui/chats/composer/outbox.ts";
+import { Outbox, type OutgoingMessage } from "@corvane/product-ui/chats/composer/outbox.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 
 export interface Outboxes {
   readonly rooms: Outbox;
   readonly workers: Outbox;
 }
+
+/** Told as a duration, since this computer's clock may be wrong. */
+const waitedMs = ({ createdAt }: OutgoingMessage) => Math.max(0, Date.now() - Date.parse(createdAt));
 
 const outboxes = new Map<string, Outboxes>();
 
@@ -19,10 +22,8 @@ export function outboxesOf(bridge: DesktopBridgeApi, actorId: string, workspaceI
   const { groupChats, directChat } = bridge;
   const created = {
     rooms: new Outbox(`${key}:outbox`, {
-      async send(
-        { conversationId, content, userText, replyTo, clientMessageId, orchestrationInputs },
-        files,
-      ) {
+      async send(outgoing, files) {
+        const { conversationId, content, userText, replyTo, clientMessageId, orchestrationInputs } = outgoing;
         const attachments = await Promise.all(
           files.map(async (file) => ({
             fileName: file.name,
@@ -40,14 +41,16 @@ export function outboxesOf(bridge: DesktopBridgeApi, actorId: string, workspaceI
           undefined,
           orchestrationInputs,
           userText,
+          waitedMs(outgoing),
         );
         return message;
       },
     }),
     workers: new Outbox(`${key}:workers-outbox`, {
-      async send({ conversationId, content, userText, context, clientMessageId }) {
+      async send(outgoing) {
+        const { conversationId, content, userText, context, clientMessageId } = outgoing;
         const message = { message: content, userText, contextKind: context?.kind, contextId: context?.id };
-        await directChat.send(workspaceId, conversationId, message, clientMessageId);
+        await directChat.send(workspaceId, conversationId, message, clientMessageId, waitedMs(outgoing));
         return undefined;
       },
     }),

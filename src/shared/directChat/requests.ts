@@ -47,6 +47,7 @@ export const directChatRequests = requestGroup("directChat", {
       orNull(text("contextId")),
     ),
     optional(argument("clientMessageId", readClientMessageId)),
+    optional(integer("waitedMs")),
   ),
   cancel: request(workspaceId, text("streamId")),
   markRead: request(workspaceId, conversationId, integer("sequence")),

@@ -101,6 +101,8 @@ export const groupChatsRequests = requestGroup("groupChats", {
     optional(parsed("orchestrationInputs", readGroupOrchestrationInputs)),
     // What its sender has typed of it, where that is known.
     optional(text("userText")),
+    // How long it has waited for a connection.
+    optional(integer("waitedMs")),
   )
     .as("send")
     .returns<GroupChatSendResult>(),

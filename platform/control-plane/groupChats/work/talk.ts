@@ -110,7 +110,7 @@ export function messageTeller(
           );
     const files = filesOf(message);
     const more = {
-      at: timeOf(createdAt),
+      at: timeOf(details.writtenAt ?? createdAt),
       // Whose words they are.
       forwardedFrom: details.forwardedFrom,
       ...(quoted && inReplyTo(quoted.senderName, textOf(quoted), filesOf(quoted))),

@@ -34,6 +34,8 @@ const sendSchema = z.lazy(() =>
     userText: z.optional(boundedString(MAX_CONVERSATION_MESSAGE_LENGTH)),
     context: list(z.object({ kind: z.enum(CONVERSATION_CONTEXT_KINDS), id: normalizedUuid }), 1),
     fileIds: list(normalizedUuid, 100).check(uniqueBy()),
+    /** How long it has waited to be sent. */
+    waitedMs: z.optional(count),
     originAssertion: z.optional(originAssertionSchema),
   }),
 );

@@ -74,6 +74,7 @@ export const sendSchema = z.lazy(() =>
     replyTo: z.optional(normalizedUuid),
     fileIds: list(normalizedUuid, MAX_MESSAGE_FILES).check(uniqueBy()),
     orchestrationInputs: matching((value): value is OrchestrationEntryInputs => isRecord(value)),
+    waitedMs: z.optional(count),
     originAssertion: z.optional(originAssertionSchema),
   }),
 );

@@ -114,7 +114,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   } = props;
   const [t, locale] = [useTranslate(), useLocale()];
   const { id, senderType, senderName, createdAt, recalledAt, replyTo, receipt, attachments } = message;
-  const { forwardedFrom } = message;
+  const { forwardedFrom, writtenAt } = message;
   if (senderType === "SYSTEM")
     return (
       <p id={bodyId} className={NOTICE}>
@@ -182,6 +182,11 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
               {quoted ? quotedText(quoted, t) : t("groupChat.message.earlier")}
             </span>
           </button>
+        )}
+        {writtenAt !== undefined && !recalledAt && (
+          <p className="text-sm text-muted">
+            {t("groupChat.message.writtenAt", { time: messageTimeLabel(writtenAt, locale, t) })}
+          </p>
         )}
         {forwardedFrom !== undefined && (
           <p className="flex items-center gap-1.5 text-sm text-muted">

@@ -29,18 +29,20 @@ export function UnreadSummary({ timeline }: { readonly timeline: RoomTimeline })
       const messages = await timeline.readUnread(MAX_MESSAGES);
       const texts = messages
         .filter(({ senderType }) => senderType !== "SYSTEM")
-        .flatMap(({ senderName, content, mentions, attachments, createdAt, quoted, forwardedFrom }) => {
-          const said = [readableText(content, mentions, t), ...attachments.map(({ fileName }) => fileName)]
-            .filter(Boolean)
-            .join("\n");
-          if (said === "") return [];
-          // "Yes, this one" is about that, whatever was said in between.
-          const lead = [
-            quoted && `> ${quotedText(quoted, t)}`,
-            forwardedFrom !== undefined && t("groupChat.message.forwardedFrom", { name: forwardedFrom }),
-          ].filter(Boolean);
-          return { senderName, content: [...lead, said].join("\n"), createdAt };
-        });
+        .flatMap(
+          ({ senderName, content, mentions, attachments, createdAt, writtenAt, quoted, forwardedFrom }) => {
+            const said = [readableText(content, mentions, t), ...attachments.map(({ fileName }) => fileName)]
+              .filter(Boolean)
+              .join("\n");
+            if (said === "") return [];
+            // "Yes, this one" is about that, whatever was said in between.
+            const lead = [
+              quoted && `> ${quotedText(quoted, t)}`,
+              forwardedFrom !== undefined && t("groupChat.message.forwardedFrom", { name: forwardedFrom }),
+            ].filter(Boolean);
+            return { senderName, content: [...lead, said].join("\n"), createdAt: writtenAt ?? createdAt };
+          },
+        );
       const parts: string[] = [];
       do parts.push(await api.summarizeUnread(locale, texts.splice(0, MAX_SUMMED_UP)));
       while (texts.length > 0);
