@@ -385,10 +385,10 @@ test("a section that is added has a heading, text, list and table like the other
       paragraph("Delivery", '<w:pStyle w:val="H2"/>') + paragraph("By ship.") + "<w:tbl><w:tr/></w:tbl>",
   });
   const section =
-    "## Payment\n\nWithin **30 days**.\n\n- by card\n- in cash\n\n| Day | Sum |\n| --- | --- |\n| 1 May | 500 |";
+    "## Payment\n\nWithin **30 days**, 2**3**2.\n\n- by card\n- in cash\n\n| Day | Sum |\n| --- | --- |\n| 1 May | 500 |";
   const file = await edited(contract, ".docx", { old: "By ship.", new: `By ship.\n\n${section}` });
   expect(await documentText(file, ".docx")).toBe(
-    `## Delivery\n\nBy ship.\n\n${section.replaceAll("**", "").replace("card\n", "card\n\n")}`,
+    `## Delivery\n\nBy ship.\n\n${section.replace("**30 days**", "30 days").replace("card\n", "card\n\n")}`,
   );
   // Side by side, the two tables would be one.
   expect(await partOf(file, "word/document.xml")).toContain("</w:tbl><w:p/><w:tbl>");

@@ -13,7 +13,7 @@ export type DocumentEdit =
   | { readonly bytes?: undefined; readonly refusal: string };
 
 /** Markdown's bold words, which models write unasked. */
-const BOLD = /\*\*(?=\S)([^*\n]+)(?<=\S)\*\*/g;
+const BOLD = /(?<![\w*])\*\*(?=\S)([^*\n]+)(?<=\S)\*\*(?![\w*])/g;
 
 function withParts(entries: readonly ZipEntry[], parts: ReadonlyMap<string, string>) {
   const added = new Map(parts);
