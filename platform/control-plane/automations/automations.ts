@@ -1,7 +1,9 @@
 import { extractAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
 import { setImmediate } from "node:timers/promises";
+import { automationStartIntent } from "@corvane/client-sdk/automations/intents.ts";
 import { automationOperations } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
@@ -27,6 +29,8 @@ import {
 } from "../orchestrations/services.ts";
 import { saidData } from "@corvane/client-sdk/orchestrations/saidData.ts";
 import { runPeriodically } from "../periodic.ts";
+import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
+import { originAssertions } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { idempotent } from "../storage/idempotency.ts";
@@ -240,14 +244,37 @@ export const automations = controlPlaneModule({
     rotateAutomationWebhookCredentialV1: auditWebhook,
   },
   handlers: (plane) => {
+    /** The computer that vouches for a start by hand. Older desktops don't. */
+    const desktopOf =
+      (
+        caller: WorkspaceCaller,
+        id: string,
+        {
+          idempotencyKey,
+          originAssertion,
+        }: { readonly idempotencyKey: string; readonly originAssertion?: OriginAssertion | undefined },
+      ) =>
+      () => {
+        if (!originAssertion) return undefined;
+        const intent = automationStartIntent(requestIntentDigest, caller.workspaceId, id, idempotencyKey);
+        return plane.service(originAssertions).consume(caller, originAssertion, intent).logicalRuntimeId;
+      };
     const start = (
       caller: WorkspaceCaller,
       operation: string,
       key: string | undefined,
       id: string,
       request: RunRequest,
+      startedOn?: () => string | undefined,
     ) => {
-      const run = () => presentRun(plane, caller, startRun(plane, requireOwn(plane, caller, id), request));
+      const run = () => {
+        const automation = requireOwn(plane, caller, id);
+        return presentRun(
+          plane,
+          caller,
+          startRun(plane, automation, { ...request, startedOn: startedOn?.() }),
+        );
+      };
       return key
         ? idempotent(plane, { actorId: caller.actorId, operation, key, input: [id, request] }, run)
         : plane.transaction(() => ({ result: run() })).result;
@@ -309,11 +336,15 @@ export const automations = controlPlaneModule({
         }).automation,
       authorizeAutomationRunsV1: (caller, _tenant, _workspace, id) => authorizeRuns(plane, caller, id),
 
-      triggerAutomationV1: (caller, _tenant, _workspace, id, { input, idempotencyKey }) =>
-        start(caller, "triggerAutomationV1", idempotencyKey, id, {
-          triggerKind: "MANUAL",
-          input: { payload: input.payload },
-        }),
+      triggerAutomationV1: (caller, _tenant, _workspace, id, body) =>
+        start(
+          caller,
+          "triggerAutomationV1",
+          body.idempotencyKey,
+          id,
+          { triggerKind: "MANUAL", input: { payload: body.input.payload } },
+          desktopOf(caller, id, body),
+        ),
       startAutomationRunV1(caller, _tenant, _workspace, id, _key, { payload }) {
         const automation = requireOwn(plane, caller, id);
         const isOpen = automation.triggers.some(({ kind, enabled }) => kind === "API" && enabled);
@@ -334,13 +365,20 @@ export const automations = controlPlaneModule({
         requireAutomation(plane, caller, run.automationId);
         return presentRun(plane, caller, run);
       },
-      retryAutomationRunV1(caller, _tenant, _workspace, id, { mode, idempotencyKey }) {
+      retryAutomationRunV1(caller, _tenant, _workspace, id, body) {
         const of = runTable.get(plane, caller, id.toLowerCase());
-        return start(caller, "retryAutomationRunV1", idempotencyKey, of.automationId, {
-          triggerKind: "MANUAL",
-          input: { payload: of.inputSnapshot.payload },
-          retry: { of, asItWas: mode === "ORIGINAL" },
-        });
+        return start(
+          caller,
+          "retryAutomationRunV1",
+          body.idempotencyKey,
+          of.automationId,
+          {
+            triggerKind: "MANUAL",
+            input: { payload: of.inputSnapshot.payload },
+            retry: { of, asItWas: body.mode === "ORIGINAL" },
+          },
+          desktopOf(caller, id, body),
+        );
       },
       claimAutomationConversationV1: (caller, _tenant, _workspace, id, { desktop }) => ({
         granted: claimConversation(plane, caller, id, desktop),

@@ -126,11 +126,12 @@ function isHeld(plane: ControlPlane, run: StoredRun): boolean {
 }
 
 function attempt(plane: ControlPlane, automation: StoredAutomation, run: StoredRun): void {
-  const { id: runId, inputSnapshot: input, workItemId, createdAt: askedAt } = run;
+  const { id: runId, inputSnapshot: input, workItemId, createdAt: askedAt, startedOn } = run;
   const number = run.startedAt ? run.attempt + 1 : 1;
   const definition = loadDefinition(plane, run);
   const order = { isOrder: isOrder(run), askedAt };
-  const start = { automation, definition, runId, attempt: number, input, workItemId, ...order };
+  const begun = { runId, attempt: number, input, workItemId, startedOn };
+  const start = { automation, definition, ...begun, ...order };
   save(plane, run, {
     ...startWork(plane, start),
     attempt: number,
@@ -156,6 +157,8 @@ function makeWay(plane: ControlPlane, run: StoredRun): void {
 export interface RunRequest {
   readonly triggerKind: AutomationTriggerKind;
   readonly input: AutomationRunInput;
+  /** The computer on which somebody starts it, where its work then belongs. */
+  readonly startedOn?: string | undefined;
   /** Nothing can start any more for these times. */
   readonly missed?: MissedTimes;
   /** The run to repeat, and whether with the definition that it had. */
@@ -166,7 +169,7 @@ export interface RunRequest {
 export function startRun(
   plane: ControlPlane,
   automation: StoredAutomation,
-  { triggerKind, input, retry, missed }: RunRequest,
+  { triggerKind, input, retry, missed, startedOn }: RunRequest,
 ): StoredRun {
   const definitionVersion = retry?.asItWas ? retry.of.definitionVersion : automation.definitionVersion;
   const definition = retry?.asItWas ? loadDefinition(plane, retry.of) : automation;
@@ -185,6 +188,7 @@ export function startRun(
       artifacts: [],
       retryOf: retry?.of.id,
       createdBy: automation.createdBy,
+      startedOn,
       ...outcome,
       ...(outcome.status !== "QUEUED" && { startedAt: isoTime(plane.now()) }),
       ...finished(plane, outcome),
@@ -223,7 +227,8 @@ export function startRun(
     return create({ status: "QUEUED" });
   const repeated = retry?.asItWas ? retry.of : undefined;
   const order = { isOrder: isOrdered, askedAt: isoTime(plane.now()) };
-  const start = { automation, definition, runId, attempt: 1, input, workItemId: null, repeated, ...order };
+  const begun = { runId, attempt: 1, input, workItemId: null, startedOn };
+  const start = { automation, definition, ...begun, repeated, ...order };
   return create(startWork(plane, start));
 }
 
@@ -375,11 +380,7 @@ function isComputerOff(plane: ControlPlane, run: StoredRun): boolean {
         .service(executionQueue)
         .list({ workspaceId, source: { type: "ORCHESTRATION_RUN", id: flowId }, unfinished: true })
     : executionsOf(plane, run);
-  return waiting.some(
-    ({ executionBackend, runtimeId }) =>
-      executionBackend === "LOCAL_RUNTIME" &&
-      plane.service(runtimeRegistry).latest(runtimeId)?.readiness !== "READY",
-  );
+  return waiting.some(({ id }) => plane.service(executionQueue).awaitedComputer(id) !== undefined);
 }
 
 /** Ends what nobody has begun in time, and a conversation of whose end no desktop has told on its day. */

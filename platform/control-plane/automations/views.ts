@@ -129,7 +129,8 @@ export function isInToldResult(plane: ControlPlane, caller: WorkspaceCaller, fil
  * of it.
  */
 export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): AutomationRun {
-  const { conversationClaim: _, makesWayUntil: __, workItemId, failure, ...fields } = withoutNulls(run);
+  const { workItemId, failure, ...stored } = withoutNulls(run);
+  const { conversationClaim: _, makesWayUntil: __, startedOn: ___, ...fields } = stored;
   const item = workItemId ? plane.service(workItemRecords).find(caller, workItemId) : undefined;
   const isOpen = run.createdBy === caller.actorId || item !== undefined;
   const readsResult = isOpen || isTold(plane, caller, run);

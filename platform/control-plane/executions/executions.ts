@@ -16,6 +16,7 @@ import { provide, serviceKey } from "../services.ts";
 import { fragment, type Row } from "../storage/fragments.ts";
 import { pageByCursor, parseCount } from "../storage/paging.ts";
 import { isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
+import { computersFor } from "./computers.ts";
 import { enqueueDirect } from "./directExecution.ts";
 import { Downtime, downtimeMigrations } from "./downtime.ts";
 import { listMessages } from "./messages.ts";
@@ -25,7 +26,6 @@ import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import { downtime, executionQueue, OUTPUT_OWNER } from "./services.ts";
 import {
   filterCondition,
-  findExecution,
   IS_UNFINISHED,
   isoTime,
   recordOf,
@@ -59,21 +59,35 @@ function startSweeping(plane: ControlPlane) {
   };
 }
 
-function queueReasonOf(plane: ControlPlane, record: ExecutionRecord): ExecutionRecord["queueReason"] {
-  if (record.state !== "QUEUED") return undefined;
-  if (findExecution(plane, record.id)?.control.waitsFor) return "WORK_ITEM_PREDECESSOR_ACTIVE";
-  if (record.executionBackend === "CLOUD_SANDBOX") return undefined;
-  const { readiness = "OFFLINE", availableSlots } =
-    plane.service(runtimeRegistry).latest(record.runtimeId) ?? {};
-  if (readiness !== "READY") return readiness === "REGISTERING" ? "TARGET_NOT_READY" : "TARGET_OFFLINE";
-  if (availableSlots !== 0) return undefined;
+/** Why a queued execution hasn't begun. Only its requester reads which of their computers it waits for. */
+function queueStatusOf(
+  plane: ControlPlane,
+  { id }: ExecutionRecord,
+  { actorId }: Pick<Caller, "actorId">,
+): Pick<ExecutionRecord, "queueReason" | "queueComputer"> {
+  const execution = requireExecution(plane, id);
+  const { record, control } = execution;
+  if (record.state !== "QUEUED") return {};
+  if (control.waitsFor) return { queueReason: "WORK_ITEM_PREDECESSOR_ACTIVE" };
+  if (record.executionBackend === "CLOUD_SANDBOX") return {};
+  const computers = computersFor(plane, execution);
+  if (computers.length === 0) {
+    const name = plane.service(runtimeRegistry).latest(record.runtimeId)?.displayName;
+    return {
+      queueReason: "TARGET_OFFLINE",
+      ...(record.requesterId === actorId && name && { queueComputer: name }),
+    };
+  }
+  const ready = computers.filter(({ readiness }) => readiness === "READY");
+  if (ready.some(({ availableSlots }) => availableSlots !== 0)) return {};
   // Without a run of its own it isn't busy: its host program is off, or can't start.
+  const ids = JSON.stringify(ready.map(({ logicalRuntimeId }) => logicalRuntimeId));
   const isAtWork = plane.sql.get`SELECT 1 FROM executions INDEXED BY executions_of_lease
-    WHERE lease_id IS NOT NULL AND runtime_id = ${record.runtimeId}`;
-  return isAtWork ? "RUNNER_CAPACITY_FULL" : "TARGET_NOT_READY";
+    WHERE lease_id IS NOT NULL AND runtime_id IN (SELECT value FROM json_each(${ids}))`;
+  return { queueReason: isAtWork ? "RUNNER_CAPACITY_FULL" : "TARGET_NOT_READY" };
 }
 
-function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
+function withQueueStatus(plane: ControlPlane, row: Row, reader: Pick<Caller, "actorId">): ExecutionRecord {
   const record = recordOf(row);
   if (record.state !== "QUEUED") return record;
   // One that waits for its turn has no deadline yet.
@@ -81,7 +95,7 @@ function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
   return {
     ...record,
     ...(dueAt !== null && { queueExpiresAt: isoTime(dueAt) }),
-    queueReason: queueReasonOf(plane, record),
+    ...queueStatusOf(plane, record, reader),
   };
 }
 
@@ -156,12 +170,12 @@ export const executions = controlPlaneModule({
         });
         const select = fragment`SELECT position, record, due_at FROM executions WHERE ${condition}`;
         const page = pageByCursor(plane, select, { keys: ["position"], descending: true }, { cursor, limit });
-        return { ...page, items: page.items.map((row) => withQueueStatus(plane, row)) };
+        return { ...page, items: page.items.map((row) => withQueueStatus(plane, row, { actorId })) };
       },
 
       getExecutionV1(caller, tenantId, attemptId) {
         const { record } = requireVisible(plane, caller, tenantId, attemptId);
-        return { ...record, queueReason: queueReasonOf(plane, record) };
+        return { ...record, ...queueStatusOf(plane, record, caller) };
       },
 
       listExecutionMessagesV1: (caller, tenantId, attemptId, afterSeq) => {

@@ -27,6 +27,7 @@ import { ApiError, type ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { WORKSPACES_WITH_SANDBOX } from "../workspaces/sandbox.ts";
 import { requestApproval } from "./approvals.ts";
+import { takeFromAbsent } from "./computers.ts";
 import { askHuman, listHumanRequests } from "./humanRequests.ts";
 import { inputsOf, takeOver } from "./inputs.ts";
 import { appendMessages, finalResponseOf } from "./messages.ts";
@@ -216,10 +217,14 @@ export function claimNext(
   { asksForLogins = false, order }: Pick<ClaimRequest, "asksForLogins" | "order"> = {},
 ): ExecutionAssignment | undefined {
   if (readiness !== "READY" || countLeases(plane, registrationId) >= totalSlots) return undefined;
-  const next = fragment`runtime_id = ${logicalRuntimeId} AND state = 'QUEUED' AND control ->> 'waitsFor' IS NULL
+  const isNext = fragment`state = 'QUEUED' AND control ->> 'waitsFor' IS NULL
     AND (runtime_id <> ${SANDBOX_RUNTIME_ID} OR workspace_id IN ${WORKSPACES_WITH_SANDBOX}) AND ${WORKER_HAS_CAPACITY}
-    ORDER BY record ->> 'priority' DESC, position LIMIT 1`;
-  for (let execution; (execution = selectExecutions(plane, next)[0]);) {
+    ORDER BY record ->> 'priority' DESC, position`;
+  const isOwn = fragment`runtime_id = ${logicalRuntimeId}`;
+  const next = () =>
+    selectExecutions(plane, fragment`${isOwn} AND ${isNext} LIMIT 1`)[0] ??
+    takeFromAbsent(plane, logicalRuntimeId, isNext);
+  for (let execution; (execution = next());) {
     let work: ReturnType<typeof describeWork>;
     try {
       work = describeWork(plane, execution, asksForLogins);

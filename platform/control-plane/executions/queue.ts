@@ -9,12 +9,14 @@ import { audienceOf } from "../audiences/services.ts";
 import { listFiles, requireReadableFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { findOwnRuntime } from "../runtimeIdentity/ownRuntime.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { requireSandbox } from "../workspaces/sandbox.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
 import { blockedIn } from "./blocked.ts";
+import { awaitedComputer } from "./computers.ts";
 import { answersIn, listHumanRequests } from "./humanRequests.ts";
 import { replacedIds } from "./latestFiles.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
@@ -82,6 +84,20 @@ function chooseRuntime(plane: ControlPlane, { workspaceId, actorId }: Requester,
     : new ApiError(422, "EXECUTION_PRINCIPAL_DEFAULT_RUNTIME_REQUIRED");
 }
 
+/** Where somebody asks for it, unless they had chosen another one of their computers by name. */
+function placeOfRetry(
+  plane: ControlPlane,
+  requester: Requester,
+  { runtimeId: earlier, isRuntimeChosen = false }: ExecutionTask,
+  runtimeId: string | undefined,
+): Pick<ExecutionTask, "runtimeId" | "isRuntimeChosen"> {
+  const isKept =
+    isRuntimeChosen &&
+    runtimeId !== SANDBOX_RUNTIME_ID &&
+    findOwnRuntime(plane, requester, earlier) !== undefined;
+  return isKept ? { runtimeId: earlier, isRuntimeChosen } : { runtimeId, isRuntimeChosen: false };
+}
+
 function enqueue(
   plane: ControlPlane,
   requester: Requester,
@@ -133,7 +149,10 @@ function enqueue(
     waitsFor,
     deadline: waitsFor ? undefined : now + queueTimeoutMs,
   };
-  const control = { locale: caller.locale, ...limits, lostLeases: 0, hasEffects: false };
+  // The desktop that starts an agent directly waits for its answer.
+  const isAwaitedThere = task.source.type === "DIRECT" || task.source.type === "AGENT_TEST";
+  const isMovable = !isAwaitedThere && !task.isRuntimeChosen && record.runtimeId !== SANDBOX_RUNTIME_ID;
+  const control = { locale: caller.locale, ...limits, lostLeases: 0, hasEffects: false, isMovable };
   save(plane, { record, control }, "EXECUTION_QUEUED");
   plane.sql.run`INSERT INTO execution_tasks VALUES (${record.id}, ${JSON.stringify(task)})`;
   for (const fileId of new Set(inputFileIds)) {
@@ -222,7 +241,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
       plane.transaction(() => {
         const { record } = requireExecution(plane, attemptId);
         if (!isTerminalExecutionState(record.state)) throw stateConflict();
-        const chosen = chooseRuntime(plane, requester, runtimeId);
+        const place = placeOfRetry(plane, requester, taskOf(plane, attemptId), runtimeId);
+        const chosen = chooseRuntime(plane, requester, place.runtimeId);
         // Asked for again after a lost response. What somebody else has begun, or another computer, isn't theirs.
         const [begun] = selectExecutions(
           plane,
@@ -235,10 +255,12 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         // What somebody else has typed is no word of the new requester.
         const task = caller.actorId === record.requesterId ? stored : { ...stored, userText: "" };
         const renewals = plane.services(taskRenewals).map((renew) => renew(caller, record, task));
-        return enqueue(plane, requester, Object.assign({}, task, ...renewals, { runtimeId }), attemptId);
+        return enqueue(plane, requester, Object.assign({}, task, ...renewals, place), attemptId);
       }),
 
     mayHaveActed: (attemptId) => mayHaveActed(requireExecution(plane, attemptId)),
+
+    awaitedComputer: (attemptId) => awaitedComputer(plane, requireExecution(plane, attemptId)),
 
     isUnwatched: (attemptId) => taskOf(plane, attemptId).isUnwatched === true,
 

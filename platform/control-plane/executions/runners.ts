@@ -17,6 +17,7 @@ import { authenticateRunner, type RunnerCredentials } from "../runtimeIdentity/a
 import { activeLeaseCounters } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
+import { mayTakeFrom } from "./computers.ts";
 import { isInputOf } from "./inputs.ts";
 import {
   applyReport,
@@ -84,7 +85,8 @@ export const runners = controlPlaneModule({
           const assignment = await longPoll(
             plane,
             { waitMs: request.waitMs, signal: AbortSignal.any([caller.signal, waiting.signal]) },
-            ({ payload }) => payload?.["runtimeId"] === runnerId && payload["state"] !== "RUNNING",
+            ({ payload }) =>
+              payload?.["state"] !== "RUNNING" && mayTakeFrom(plane, runnerId, payload?.["runtimeId"]),
             () => plane.transaction(() => claimNext(plane, authenticate(credentials), request)),
           );
           return assignment ? { assignment } : {};

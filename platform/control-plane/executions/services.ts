@@ -96,8 +96,13 @@ export interface ExecutionTask {
   readonly orchestrationChild?: boolean;
   /** By default "WORKSPACE" with a work item, else "PRIVATE". */
   readonly visibility?: ExecutionRecord["visibility"];
-  /** One of the requester's logical runtimes, or `SANDBOX_RUNTIME_ID`; by default the one that they last used. */
+  /**
+   * One of the requester's logical runtimes, or `SANDBOX_RUNTIME_ID`; by default the one that they last used. While it is
+   * off, another one of theirs takes its place.
+   */
   readonly runtimeId?: string | undefined;
+  /** None does: somebody has chosen it by name. */
+  readonly isRuntimeChosen?: boolean | undefined;
   /** Files that the requester can read. They are put into the execution's folder. */
   readonly inputFileIds?: readonly string[];
   /** Those of them that have come with the request, where others may pass for a file that is still to come. */
@@ -205,6 +210,8 @@ export interface ExecutionQueue {
   retry(requester: Requester, attemptId: string, runtimeId?: string): ExecutionRecord;
   /** It may have changed something outside its folder, however it has ended. */
   mayHaveActed(attemptId: string): boolean;
+  /** The name of the computer that it waits for, since that is off and no other one will do. */
+  awaitedComputer(attemptId: string): string | undefined;
   /** Its requester doesn't wait for it. */
   isUnwatched(attemptId: string): boolean;
   /** It waits for an answer or an approval that its requester can give. */

@@ -56,6 +56,8 @@ export interface Control {
   lostLeases: number;
   /** It may have acted outside its folder, so it is never restarted by itself. */
   hasEffects: boolean;
+  /** Another computer of its requester may do it. What older versions have queued stays where it is. */
+  readonly isMovable?: boolean;
 }
 
 /** Loaded, changed and saved within one transaction. */

@@ -57,6 +57,8 @@ export interface OrchestrationStart {
   readonly isWebhook?: boolean;
   /** The desktop that asked for it, where the run's agents then work. */
   readonly runtimeId?: string | undefined;
+  /** Somebody has chosen it by name, so they wait for it while it is off. */
+  readonly isRuntimeChosen?: boolean | undefined;
   /** The conversation that asked for it, which follows its runs. */
   readonly workbenchSessionId?: string | undefined;
 }

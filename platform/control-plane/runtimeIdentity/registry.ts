@@ -63,6 +63,8 @@ export const registryMigration = `
 export const devicesMigration = `
   ALTER TABLE logical_runtimes ADD COLUMN device TEXT CHECK (device IN ('ALLOWED', 'ENDED'))`;
 
+export const usesMigration = "ALTER TABLE logical_runtimes ADD COLUMN last_used_at INTEGER";
+
 export const lastSeenAt = (registration: RuntimeRegistration): number =>
   registration.lastHeartbeatAt ?? registration.registeredAt;
 
@@ -137,6 +139,15 @@ export function appendRuntimeEvent(
   });
 }
 
+/** The same computer has a runtime in each workspace. */
+export function noteUse(
+  { sql, now }: ControlPlane,
+  { actorId, machineInstallationId }: RuntimeRegistration,
+): void {
+  sql.run`UPDATE logical_runtimes SET last_used_at = ${now()}
+    WHERE actor_id = ${actorId} AND machine_installation_id = ${machineInstallationId}`;
+}
+
 export function createRuntimeRegistry(plane: ControlPlane): RuntimeRegistry {
   const isReady = ({ readiness }: RuntimeRegistration) => Number(readiness === "READY");
   const list: RuntimeRegistry["list"] = (workspaceId, actorId) =>
@@ -154,7 +165,15 @@ export function createRuntimeRegistry(plane: ControlPlane): RuntimeRegistry {
     find: (registrationId) => findRegistration(plane, registrationId),
     latest: (logicalRuntimeId) => latestRegistration(plane, logicalRuntimeId),
     list,
-    defaultOf: (workspaceId, actorId) => list(workspaceId, actorId)[0],
+    defaultOf(workspaceId, actorId) {
+      const uses = plane.sql.all`SELECT id, last_used_at FROM logical_runtimes
+        WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+      const usedAt = new Map(uses.map((row) => [row["id"], Number(row["last_used_at"])]));
+      const lastUse = ({ logicalRuntimeId }: RuntimeRegistration) => usedAt.get(logicalRuntimeId) ?? 0;
+      const byUse = (one: RuntimeRegistration, other: RuntimeRegistration) =>
+        isReady(other) - isReady(one) || lastUse(other) - lastUse(one);
+      return list(workspaceId, actorId).toSorted(byUse)[0];
+    },
     remove: (logicalRuntimeId) =>
       plane.transaction(() => {
         const latest = latestRegistration(plane, logicalRuntimeId);

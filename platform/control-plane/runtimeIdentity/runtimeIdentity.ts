@@ -21,12 +21,15 @@ import {
   countActiveLeases,
   createRuntimeRegistry,
   devicesMigration,
+  noteUse,
   registrationNotFound,
   registryMigration,
   requireCredential,
   requireRegistration,
+  usesMigration,
 } from "./registry.ts";
 import { EXECUTION_LOCATION_POLICY } from "./locationPolicy.ts";
+import { findOwnRuntime } from "./ownRuntime.ts";
 import { originAssertions, runtimeRegistry, type RuntimeRegistration } from "./services.ts";
 
 const iso = (time: number) => new Date(time).toISOString();
@@ -87,6 +90,7 @@ export const runtimeIdentity = controlPlaneModule({
     "create-registrations": registryMigration,
     "create-origin-assertions": assertionsMigration,
     "add-devices": devicesMigration,
+    "note-uses": usesMigration,
   },
   provides: [
     provide(runtimeRegistry, createRuntimeRegistry),
@@ -108,6 +112,11 @@ export const runtimeIdentity = controlPlaneModule({
       getOwnDefaultLogicalRuntimeV2: ({ workspaceId, actorId }) => {
         const runtime = plane.service(runtimeRegistry).defaultOf(workspaceId, actorId);
         return runtime ? { defaultLogicalRuntimeId: runtime.logicalRuntimeId } : {};
+      },
+      noteOwnLogicalRuntimeUseV2(caller, _tenantId, _workspaceId, logicalRuntimeId) {
+        const runtime = findOwnRuntime(plane, caller, logicalRuntimeId);
+        if (!runtime) throw registrationNotFound();
+        noteUse(plane, runtime);
       },
       issueRuntimeIdentityChallengeV2: (caller, _tenantId, _workspaceId, input) =>
         challenges.issue(caller, input),

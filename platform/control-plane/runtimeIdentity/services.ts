@@ -43,7 +43,10 @@ export interface RuntimeRegistry {
   latest(logicalRuntimeId: string): RuntimeRegistration | undefined;
   /** The latest registration of each logical runtime: ready ones first, then by last sign of life. */
   list(workspaceId: string, actorId?: string): RuntimeRegistration[];
-  /** Where a member's work runs when the request does not come from a desktop. */
+  /**
+   * Where a member's work runs when the request does not come from a desktop: of the computers that are ready, or else of
+   * all, the one on which they did something last.
+   */
   defaultOf(workspaceId: string, actorId: string): RuntimeRegistration | undefined;
   /** Deletes the runtime with its registrations. A desktop that still runs registers anew. */
   remove(logicalRuntimeId: string): void;

@@ -1,4 +1,11 @@
-import { isRecord, isString, isTextList, present, type ValueRecord } from "../validation/values.ts";
+import {
+  isLoopback,
+  isRecord,
+  isString,
+  isTextList,
+  present,
+  type ValueRecord,
+} from "../validation/values.ts";
 import { builtinMcpId, WECOM_MCP_CATALOG_ID, WECOM_MCP_ENDPOINT } from "./catalog.ts";
 import { MAX_MCP_VALUE_LENGTH, validateMcpConnectorInput } from "./input.ts";
 import type { McpConnectorInput } from "./records.ts";
@@ -55,6 +62,18 @@ export const mcpServerValues = (server: McpServerRuntimeConfig): readonly NamedV
 /** The catalog id, when the server is one of the agent runtime's own. */
 export const builtinIdOf = (server: McpServerRuntimeConfig): string | undefined =>
   builtinMcpId(isStdioMcpServer(server) ? server.command : server.url);
+
+/** A folder or a file, also behind an option. A program's switch such as "/c" is none. */
+const LOCAL_PATH =
+  /(?:^|[=,;:\s])(?:~?\/(?!\/|[a-z]$)|~(?:$|\\)|\.{1,2}[\\/]|[a-z]:[\\/]|\\\\)|^file:|=file:/i;
+
+/** Whether it names what another computer of its user may lack: a folder, a program's place or a service that runs there. */
+export function needsItsComputer(server: McpServerRuntimeConfig): boolean {
+  if (!isStdioMcpServer(server)) return isLoopback(new URL(server.url));
+  const values = mcpServerValues(server).map(({ value }) => value);
+  const command = builtinIdOf(server) === undefined ? server.command : "";
+  return [command, ...server.args, ...values].some((text) => LOCAL_PATH.test(text));
+}
 
 /** Whether using the server takes more than the user's choice of an agent. */
 export function needsStartApproval(server: McpServerRuntimeConfig): boolean {

@@ -1,6 +1,7 @@
 import type { AutomationCreator } from "../../main/agentRuntime/executionHost.ts";
 import type { ConversationWorkbench } from "../../main/automations/scope.ts";
 import { lazy } from "../../shared/async/lazy.ts";
+import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { workspaceModelGateway } from "../modelGateway/modelGateway.ts";
@@ -40,6 +41,7 @@ export const automations: StartStep = {
         identity,
         workspaceClient,
         baseUrl,
+        executionOrigin: host.use(executionOrigin),
         hasStepRules: (workspaceId) => host.use(workspaceModelGateway).hasStepRules(workspaceId),
         conversations: {
           workbench,

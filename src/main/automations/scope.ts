@@ -4,6 +4,7 @@ import type { StopNotice } from "@corvane/client-sdk/transcript/statusNotices.ts
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { DirectorySelection } from "../../shared/directories/types.ts";
 import type { ScopeIdentity, WorkspaceApiScope } from "../identity/workspaceScope.ts";
+import type { ExecutionOrigin } from "../hostProgram/executionOrigin.ts";
 import type { UnaskedWorkbenchRequest } from "../workbench/ports.ts";
 import type { SessionListFilter } from "../workbench/sessionStore.ts";
 
@@ -59,6 +60,7 @@ export interface AutomationsSetup {
   readonly identity: ScopeIdentity;
   readonly workspaceClient: (workspaceId: string) => ControlPlaneClient;
   readonly baseUrl: string;
+  readonly executionOrigin: ExecutionOrigin;
   readonly conversations?: WorkspaceConversationRuntime;
   /** Whether the workspace has rules for an agent's steps, as its models have last told. */
   readonly hasStepRules: (workspaceId: string) => boolean;

@@ -67,6 +67,7 @@ async function setUp(earlier?: Team & { readonly agent: { readonly id: string } 
     } as unknown as ScopeIdentity,
     workspaceClient: () => owner.client,
     baseUrl: `${plane.baseUrl()}/`,
+    executionOrigin: { withOriginAssertion: async (_workspaceId, _intent, send) => send() },
     hasStepRules,
     now: plane.now,
     random: () => 0.5,

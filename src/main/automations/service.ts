@@ -36,6 +36,7 @@ import {
   type WorkbenchAutomationInput,
 } from "./fromWorkbench.ts";
 import { manageAutomationFromWorkbench } from "./management.ts";
+import { startingHere } from "./origin.ts";
 import type { AutomationScope, AutomationsSetup, ConversationWorkbench } from "./scope.ts";
 
 const NO_OPTIONS: AutomationCreationOptions = {
@@ -63,7 +64,8 @@ export class DesktopAutopilotsService {
       denied: "DESKTOP_AUTOPILOT_WORKSPACE_SCOPE_DENIED",
       followsOwner: true,
     };
-    this.#scope = workspaceScope(setup.identity, rules, setup.workspaceClient);
+    const scopeOf = workspaceScope(setup.identity, rules, setup.workspaceClient);
+    this.#scope = async (workspaceId) => startingHere(await scopeOf(workspaceId), setup.executionOrigin);
     this.#backgroundScope = workspaceScope(
       setup.identity,
       { ...rules, isForAll: true },

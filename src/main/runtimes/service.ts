@@ -189,6 +189,15 @@ export class DesktopRuntimesService {
     };
   }
 
+  /** The user has just done something on this computer. */
+  async noteUse(workspaceId: string): Promise<void> {
+    const { tenantId, bearer } = await this.#scope(workspaceId);
+    const runtimeId = this.#managedV2Identity()?.logicalRuntimeId;
+    // It may not be registered yet.
+    if (runtimeId !== undefined)
+      await this.#client.noteOwnLogicalRuntimeUseV2(tenantId, workspaceId, runtimeId, bearer);
+  }
+
   loadManagedHostLogs(workspaceId: string) {
     return this.#scope(workspaceId).then(() => this.#host.logs());
   }

@@ -5,6 +5,7 @@ export const runtimesDomain = pageDomain({
     runtimes: async () => (await import("./RuntimePage.tsx")).RuntimePage,
     runtime: async () => (await import("./DesktopRuntimeDetailPage.tsx")).DesktopRuntimeDetailPage,
   },
+  slots: { services: async () => (await import("./UseNotes.tsx")).UseNotes },
   settingsTabs: {
     "host-program": async () => (await import("./DaemonSettingsSection.tsx")).DaemonSettingsSection,
   },

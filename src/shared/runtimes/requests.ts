@@ -40,6 +40,7 @@ const versioned = [...runtime, integer("expectedVersion")] as const;
 export const runtimesRequests = requestGroup("runtimes", {
   load: request(workspaceId).returns<RuntimePageData>(),
   loadDetail: request(...runtime, toolProtocol).returns<RuntimeDetail>(),
+  noteUse: request(workspaceId),
   loadManagedHostLogs: request(workspaceId).as("host-logs").returns<string>(),
   loadManagedHostStructuredLogs: request(workspaceId).as("host-structured-logs").returns<string>(),
   loadManagedHostDoctor: request(workspaceId).as("host-doctor").returns<DesktopHostDoctorReport>(),

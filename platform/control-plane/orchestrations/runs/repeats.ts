@@ -206,10 +206,10 @@ export function startRetry(
         : { source: "RETRY", sourceId: earlier.id }),
       ...(earlier.onlyNodeId && { onlyNodeId: earlier.onlyNodeId }),
       ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
-      runtimeId:
-        earlier.startedBy === caller.actorId || earlier.runtimeId === SANDBOX_RUNTIME_ID
-          ? earlier.runtimeId
-          : undefined,
+      ...((earlier.startedBy === caller.actorId || earlier.runtimeId === SANDBOX_RUNTIME_ID) && {
+        runtimeId: earlier.runtimeId,
+        isRuntimeChosen: earlier.isRuntimeChosen,
+      }),
       isReadByOthers: earlier.isReadByOthers,
       isWebhook: earlier.isWebhook,
       earlier,

@@ -69,6 +69,7 @@ interface NewRun {
   readonly policy?: DebugRunPolicy | undefined;
   readonly requestKey?: string;
   readonly runtimeId?: string | undefined;
+  readonly isRuntimeChosen?: boolean | undefined;
   readonly isWebhook?: boolean | undefined;
   readonly isOrder?: boolean | undefined;
   readonly isUnattended?: boolean | undefined;
@@ -144,6 +145,7 @@ export function createRun(
       searchText: foldText(name),
       locale,
       ...(start.runtimeId && { runtimeId: start.runtimeId }),
+      ...(start.isRuntimeChosen && { isRuntimeChosen: true }),
       loginSessionId: parent ? parent.loginSessionId : caller.sessionId,
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
@@ -373,6 +375,7 @@ function startPublished(
     | "source"
     | "sourceId"
     | "runtimeId"
+    | "isRuntimeChosen"
     | "isWebhook"
     | "isOrder"
     | "isUnattended"
@@ -442,7 +445,7 @@ function noteEmptyFields(
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
-  const { userText, source, runtimeId, isWebhook, isOrder, isUnattended } = start;
+  const { userText, source, runtimeId, isRuntimeChosen, isWebhook, isOrder, isUnattended } = start;
   const { timeZone, dueAt, isReadByOthers, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
   const sourceId = source.id;
@@ -453,6 +456,7 @@ export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: Orch
     source: source.type,
     sourceId,
     runtimeId,
+    isRuntimeChosen,
     isWebhook,
     isOrder,
     isUnattended,
@@ -543,8 +547,9 @@ export function startCalledRun(
   }
   const { acceptFiles, fields } = entryForm(plane, caller, orchestrationId, snapshotId);
   const values = { ...(acceptFiles && { files: filesOf() }), ...given };
-  const { runtimeId, id: sourceId } = parent;
-  const start = { ...from, values, source: "API", sourceId, runtimeId, parent } as const;
+  const { runtimeId, isRuntimeChosen, id: sourceId } = parent;
+  const place = { runtimeId, isRuntimeChosen };
+  const start = { ...from, values, source: "API", sourceId, ...place, parent } as const;
   const child = startPublished(plane, caller, orchestrationId, start, snapshotId);
   // Its author has seen to the fields that were there; a reference may still have found nothing.
   return noteEmptyFields(plane, child, fields, given);

@@ -36,6 +36,7 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly locale: Locale;
   /** The desktop that asked for it, where its agents work. */
   readonly runtimeId?: string | undefined;
+  readonly isRuntimeChosen?: boolean | undefined;
   /** The login of the desktop or page that has started it. */
   readonly loginSessionId?: string | undefined;
   readonly workbenchSessionId?: string | undefined;

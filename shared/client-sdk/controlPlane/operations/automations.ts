@@ -18,6 +18,7 @@ import type {
 import { connectorUsesSchema, type OfferedConnectorUse } from "../../connectors/agreedUse.ts";
 import { omissionSchema } from "../../results/omissions.ts";
 import { AUTOMATION_RETRY_MODES, type AutomationRun } from "../../automations/runs.ts";
+import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
 import {
   boundedString,
   emptyAsAbsent,
@@ -184,6 +185,7 @@ export const automationOperations = {
         z.object({
           input: z.object({ kind: z.literal("MANUAL"), payload: payload() }),
           idempotencyKey: key(),
+          originAssertion: z.optional(originAssertionSchema),
         }),
       ),
     ),
@@ -208,7 +210,15 @@ export const automationOperations = {
     `POST ${RUN}:retry`,
     ...workspace,
     "runId",
-    body(z.lazy(() => z.object({ mode: z.enum(AUTOMATION_RETRY_MODES), idempotencyKey: key() }))),
+    body(
+      z.lazy(() =>
+        z.object({
+          mode: z.enum(AUTOMATION_RETRY_MODES),
+          idempotencyKey: key(),
+          originAssertion: z.optional(originAssertionSchema),
+        }),
+      ),
+    ),
   ).returns<AutomationRun>(),
   /** The desktop that gets it has two minutes to open the run's conversation; others leave it alone. */
   claimAutomationConversationV1: operation(

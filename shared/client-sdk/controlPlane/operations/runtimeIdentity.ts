@@ -58,6 +58,12 @@ export const logicalRuntimeOperations = {
   getOwnDefaultLogicalRuntimeV2: operation(`GET ${WORKSPACE}/me/default-logical-runtime`, ...scope).returns<{
     readonly defaultLogicalRuntimeId?: string;
   }>(),
+  /** The caller has just done something on this computer. What starts by itself then goes there by default. */
+  noteOwnLogicalRuntimeUseV2: operation(
+    `POST ${WORKSPACE}/me/logical-runtimes/{logicalRuntimeId}:note-use`,
+    ...scope,
+    "logicalRuntimeId",
+  ).role("VIEWER"),
 };
 
 /**

@@ -71,6 +71,7 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
       dueAt: run.dueAt,
       queueTimeoutMs: waitsForComputerMs(run.isOrder),
       runtimeId: run.runtimeId,
+      isRuntimeChosen: run.isRuntimeChosen,
       inputFileIds,
       after: waits ? executions.at(-1)?.id : undefined,
     };

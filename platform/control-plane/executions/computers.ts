@@ -1,0 +1,98 @@
+import { commandVariablesFor } from "@corvane/client-sdk/agents/commandVariables.ts";
+import {
+  needsItsComputer,
+  type McpServerRuntimeConfig,
+} from "@corvane/client-sdk/connectors/runtimeConfig.ts";
+import { isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
+import type { ControlPlane } from "../module.ts";
+import { lastSeenAt } from "../runtimeIdentity/registry.ts";
+import { runtimeRegistry, type RuntimeRegistration } from "../runtimeIdentity/services.ts";
+import { fragment, type Fragment } from "../storage/fragments.ts";
+import { executionResources } from "./services.ts";
+import { selectExecutions, taskOf, type Execution } from "./store.ts";
+import { beginAnew, mayHaveActed } from "./transitions.ts";
+
+/**
+ * What agents do in the background belongs to a member, not to a computer: what waits for one that is off is done by
+ * another of theirs that is on.
+ */
+
+/** An agent that was interrupted goes on where it was, if its computer only starts anew. */
+const RESTART_MS = 90_000;
+
+/** "REGISTERING" is about to be on. */
+const isOn = ({ readiness }: RuntimeRegistration) => isOneOf(readiness, ["READY", "REGISTERING"]);
+
+/** The other computers of whoever has this one, as far as they are off or can't work. */
+function absentBeside(plane: ControlPlane, runtimeId: string): RuntimeRegistration[] {
+  const registry = plane.service(runtimeRegistry);
+  const own = registry.latest(runtimeId);
+  const all = own ? registry.list(own.workspaceId, own.actorId) : [];
+  return all.filter((each) => each.logicalRuntimeId !== runtimeId && !isOn(each));
+}
+
+/** Whether this computer may do what is queued for the other one. */
+export const mayTakeFrom = (plane: ControlPlane, runtimeId: string, otherId: unknown): boolean =>
+  otherId === runtimeId ||
+  (isString(otherId) && absentBeside(plane, runtimeId).some((each) => each.logicalRuntimeId === otherId));
+
+/** Whether its agent works with what other computers may lack. */
+function needsItsPlace(plane: ControlPlane, { record }: Execution): boolean {
+  const { worker } = taskOf(plane, record.id);
+  if (Object.values(commandVariablesFor(worker.variables, record.requesterId)).some(Boolean)) return true;
+  try {
+    return plane
+      .services(executionResources)
+      .flatMap((resolve) => resolve(record, worker).mcpServers ?? [])
+      .some((server) => needsItsComputer(server as McpServerRuntimeConfig));
+  } catch {
+    // Whoever takes it tells what is wrong.
+    return false;
+  }
+}
+
+/** What its agent has done elsewhere than in its folder would be done twice. */
+const isMovable = (plane: ControlPlane, execution: Execution): boolean =>
+  execution.control.isMovable === true && !mayHaveActed(execution) && !needsItsPlace(plane, execution);
+
+/** Takes over what waits for another computer. `isNext` tells what of it may begin, and in which order. */
+export function takeFromAbsent(
+  plane: ControlPlane,
+  runtimeId: string,
+  isNext: Fragment,
+): Execution | undefined {
+  const absent = new Map(absentBeside(plane, runtimeId).map((each) => [each.logicalRuntimeId, each]));
+  if (absent.size === 0) return undefined;
+  const ids = JSON.stringify([...absent.keys()]);
+  const isWaiting = fragment`runtime_id IN (SELECT value FROM json_each(${ids})) AND control ->> 'isMovable' = 1`;
+  const execution = selectExecutions(plane, fragment`${isWaiting} AND ${isNext}`).find((each) => {
+    const { resume } = each.control;
+    const computer = absent.get(each.record.runtimeId);
+    const isInterrupted = resume !== undefined && resume.response === undefined;
+    const mayReturn = computer && isInterrupted && plane.now() - lastSeenAt(computer) < RESTART_MS;
+    return !mayReturn && isMovable(plane, each);
+  });
+  if (!execution) return undefined;
+  execution.record.runtimeId = runtimeId;
+  if (execution.control.resume) beginAnew(plane, execution);
+  return execution;
+}
+
+/** Those that are on and may begin a queued execution. */
+export function computersFor(plane: ControlPlane, execution: Execution): RuntimeRegistration[] {
+  const { runtimeId, workspaceId, requesterId } = execution.record;
+  const registry = plane.service(runtimeRegistry);
+  const own = registry.latest(runtimeId);
+  if (own && isOn(own)) return [own];
+  const others = registry.list(workspaceId, requesterId).filter(isOn);
+  return others.length > 0 && isMovable(plane, execution) ? others : [];
+}
+
+/** The name of the computer that it waits for, since that is off and no other one will do. */
+export function awaitedComputer(plane: ControlPlane, execution: Execution): string | undefined {
+  const { state, executionBackend, runtimeId } = execution.record;
+  if (state !== "QUEUED" || executionBackend === "CLOUD_SANDBOX" || execution.control.waitsFor)
+    return undefined;
+  if (computersFor(plane, execution).length > 0) return undefined;
+  return plane.service(runtimeRegistry).latest(runtimeId)?.displayName;
+}
