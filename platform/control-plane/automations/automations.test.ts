@@ -835,7 +835,7 @@ test.each(["agent", "flow"])(
     const waiting = all.filter(({ failure }) => failure?.code !== "AUTOMATION_RUN_MISSED");
     expect(waiting.length).toBeLessThanOrEqual(3);
     // Nothing is left of them but a word a day.
-    expect(all.filter(({ workItem }) => workItem)).toHaveLength(1);
+    expect(plane.sql.all`SELECT status FROM work_items`).toEqual([{ status: "CANCELLED" }]);
     const told = plane.sql.all`SELECT title FROM notifications GROUP BY title`.map(({ title }) => title);
     expect(told).toEqual(["自动化“Daily”的上一次运行尚未结束", "自动化“Daily”错过了计划时间"]);
   },

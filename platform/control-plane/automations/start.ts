@@ -24,6 +24,7 @@ import { guardedAutomation } from "./edits.ts";
 import { assignedWorkers, modelProfile, requireExecutor } from "./executors.ts";
 import type { Outcome } from "./outcomes.ts";
 import {
+  automationTable,
   executionsOf,
   flowRunOf,
   opensConversation,
@@ -280,6 +281,18 @@ export function startWork(plane: ControlPlane, start: Start): Outcome {
     console.error("[control-plane] An automation failed to start.", failure);
     return { status: "FAILED", failure: { code: "AUTOMATION_START_FAILED" } };
   }
+}
+
+/** What a schedule has missed, nobody does any more. An order's task stays for whoever sees to it. */
+export function closeMissedTask(plane: ControlPlane, run: StoredRun): void {
+  const { workspaceId, workItemId, createdBy: actorId, triggerKind } = run;
+  const locale = automationTable.find(plane, run, run.automationId)?.authorizedLocale;
+  if (!workItemId || !locale || triggerKind !== "SCHEDULE") return;
+  const records = plane.service(workItemRecords);
+  const caller = actAs(plane, { actorId, workspaceId, locale });
+  const item = records.find(caller, workItemId);
+  // Somebody may have taken it on.
+  if (item?.version === 0) unlessRefused(() => records.update(caller, item, { status: "CANCELLED" }));
 }
 
 /** Call it once the run no longer follows what happens to its work. */
