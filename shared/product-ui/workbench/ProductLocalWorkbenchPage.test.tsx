@@ -365,6 +365,7 @@ test("messages written during a turn wait for it, can steer it, and are held bac
     { initialSessionId: "a" },
   );
   for (const text of ["one", "two", "three"]) await submit(text);
+  const written = Date.now();
   expect(run).not.toHaveBeenCalled();
   await user.click(screen.getAllByRole("button", { name: "Steer now" })[1]!);
   expect(run.mock.lastCall?.[0]).toMatchObject({ prompt: "two", delivery: "steer", resumeSessionId: "a" });
@@ -373,6 +374,7 @@ test("messages written during a turn wait for it, can steer it, and are held bac
   await user.click(screen.getByRole("button", { name: /^b/ }));
   await change(task("a"));
   await waitFor(() => expect(run.mock.lastCall?.[0]).toMatchObject({ prompt: "one", resumeSessionId: "a" }));
+  expect(run.mock.lastCall?.[0].writtenAt).toBeLessThanOrEqual(written);
   await user.click(screen.getByRole("button", { name: /^a/ }));
   await user.click(screen.getByRole("button", { name: "Stop" }));
   await change(task("a"));

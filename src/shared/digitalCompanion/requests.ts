@@ -173,6 +173,7 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
     spread(
       text("userText"),
       optional(clientMessageId),
+      optional(integer("writtenAt")),
       optional(argument("responseStyle", readResponseStyle)),
       optional(argument("mode", readWorkbenchRunMode)),
       approvalPolicy,

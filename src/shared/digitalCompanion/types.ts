@@ -98,6 +98,7 @@ export interface DigitalCompanionSendOptions {
   /** What the user has typed of the prompt. */
   readonly userText: string;
   readonly clientMessageId?: string;
+  readonly writtenAt?: number;
   readonly mode?: WorkbenchRunMode;
   /** Each page says it: whoever writes there is asked, unless they have chosen otherwise. */
   readonly approvalPolicy: WorkbenchApprovalPolicy;

@@ -13,7 +13,7 @@ import {
   isString,
   isUuid,
 } from "@corvane/client-sdk/validation/values.ts";
-import { argument, flag, optional, parsed, recordReader, text } from "../ipc/fields.ts";
+import { argument, flag, integer, optional, parsed, recordReader, text } from "../ipc/fields.ts";
 import {
   choiceReader,
   readBytes,
@@ -219,6 +219,8 @@ const readRunFields = recordReader(
   /** What the user has typed of the prompt. Nothing else of it permits, addresses, mentions or teaches anything. */
   text("userText"),
   optional(clientMessageId),
+  /** When its author wrote it, in milliseconds since the epoch, for one that may have waited since. */
+  optional(integer("writtenAt")),
   assistantConversation,
   /** The batch of channel questions that this message answers. */
   optional(checked("expectedClarificationId", isFilledText)),

@@ -154,6 +154,7 @@ export async function send(
       prompt,
       userText: userTextOf(screen, message),
       clientMessageId: message.id,
+      ...(message.writtenAt !== undefined && { writtenAt: message.writtenAt }),
       mode,
       mcpServerIds,
       approvalPolicy: settings.approvalPolicy,
@@ -228,11 +229,13 @@ const stagedMessage = ({
   prompt,
   userText,
   attachments = [],
+  createdAt,
 }: NonNullable<LocalWorkbenchSession["queuedMessages"]>[number]): OutgoingMessage => ({
   id,
   text: prompt,
   userText,
   attachments,
+  writtenAt: createdAt,
   // The host takes no other.
   sensitiveConfirmed: true,
 });
@@ -465,7 +468,7 @@ export async function submitMessage(
   const { steering, autoSteering } = screen.draft(key);
   if (waits()) {
     screen.changeDraft(key, {
-      steering: [...steering, message],
+      steering: [...steering, { ...message, writtenAt: Date.now() }],
       autoSteering: autoSteering || steering.length === 0,
     });
   } else if (!(await sendWritten(screen, key, session, message, overrides))) {

@@ -162,6 +162,7 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
             desensitizationContextId: options.desensitizationContextId,
             sensitivePromptConfirmed: options.sensitivePromptConfirmed || undefined,
             clientMessageId: options.clientMessageId,
+            writtenAt: options.writtenAt,
             sessionId: isAnalysis || before ? undefined : (options.sessionId ?? options.clientMessageId),
             resumeSessionId: before?.id,
             model,

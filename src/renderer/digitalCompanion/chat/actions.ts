@@ -130,6 +130,7 @@ export const companionSendOptions = (request: WorkbenchRunRequest) =>
   present({
     userText: request.userText,
     clientMessageId: request.clientMessageId,
+    writtenAt: request.writtenAt,
     approvalPolicy: request.approvalPolicy,
     attachmentIds: request.attachmentIds,
     reasoningEffort: request.reasoningEffort,
