@@ -117,7 +117,7 @@ function isHeld(plane: ControlPlane, run: StoredRun): boolean {
   if (opensConversation(definition) || runtimeId === SANDBOX_RUNTIME_ID) return false;
   const before = plane.sql.get`SELECT data ->> '$.failure.code' AS code FROM automation_runs
     WHERE workspace_id = ${workspaceId} AND data ->> '$.automationId' = ${automationId}
-      AND position < (SELECT position FROM automation_runs WHERE workspace_id = ${workspaceId} AND id = ${run.id})
+      AND data ->> '$.missed' IS NULL AND position < (SELECT position FROM automation_runs WHERE workspace_id = ${workspaceId} AND id = ${run.id})
     ORDER BY position DESC LIMIT 1`;
   const code = String(before?.["code"]);
   if (code !== RUN_MISSED && !wasComputerOff(code)) return false;
