@@ -23,9 +23,9 @@ import { ownLoginsFor } from "../executions/ownLogins.ts";
 import { claimNext } from "../executions/leases.ts";
 import { appendMessages } from "../executions/messages.ts";
 import { executionQueue, OUTPUT_OWNER } from "../executions/services.ts";
-import { enterState, requireExecution, taskOf, write } from "../executions/store.ts";
+import { enterState, requireExecution, taskOf, write, type Lease } from "../executions/store.ts";
 import { reportModel } from "../executions/testing/modelWait.ts";
-import { fail, finish, timeOutOverdue } from "../executions/transitions.ts";
+import { fail, finish, renewLease, timeOutOverdue } from "../executions/transitions.ts";
 import { createAccount } from "../login/accounts.ts";
 import { openLoginSession } from "../login/sessions.ts";
 import type { ControlPlane } from "../module.ts";
@@ -429,6 +429,36 @@ test.each([
   expect(after.find(({ status }) => status === next)).toBeDefined();
   expect(unfinished()).toHaveLength(next === "RUNNING" ? 1 : 0);
 });
+
+test.each(["agent", "flow"])(
+  "a run whose computer sleeps stands still, and holds up none of a later day: %s",
+  async (by) => {
+    const { create, publishAgentStep, trigger, pass, runs, plane, own } = await setUp();
+    const flow = { executorKind: "ORCHESTRATION", executorId: by === "flow" && (await publishAgentStep()) };
+    const id = await create(by === "flow" ? (flow as Partial<NewAutomation>) : {});
+    await trigger(id);
+    const [runtime] = plane.service(runtimeRegistry).list(own[1]);
+    const { attemptId } = await vi.waitUntil(
+      () => plane.transaction(() => ({ claimed: claimNext(plane, runtime as never) })).claimed,
+    );
+    plane.transaction(() => enterState(plane, requireExecution(plane, attemptId), "RUNNING"));
+    const isAway = async () => (await runs(id)).map(({ awaySince }) => awaySince !== undefined);
+    const isStill = () => selectRuns(plane, fragment`TRUE`).every(({ idleSince }) => idleSince !== undefined);
+    pass(5 * 60_000);
+    timeOutOverdue(plane);
+    await expect.poll(isAway).toEqual([true]);
+    await expect.poll(isStill).toBe(true);
+    expect(await trigger(id)).toMatchObject({ status: "SKIPPED" });
+
+    pass(DAY_MS);
+    expect((await runs(id)).map(({ status }) => status)).toEqual(["RUNNING", "SKIPPED", "RUNNING"]);
+    plane.transaction(() => {
+      const execution = requireExecution(plane, attemptId);
+      renewLease(plane, { ...execution, lease: execution.control.lease as Lease });
+    });
+    await expect.poll(isAway).toEqual([false, false, false]);
+  },
+);
 
 test("of a squad, everybody's answer is the run's, the latest first", async () => {
   const { create, trigger, runs, queue, plane, client, scope } = await setUp();

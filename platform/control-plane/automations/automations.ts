@@ -13,7 +13,7 @@ import {
   connectorAgreements,
   executionObservers,
   executionQueue,
-  modelWaitObservers,
+  standstillObservers,
   ownLoginAgreements,
 } from "../executions/services.ts";
 import { fileReferences } from "../files/owners.ts";
@@ -58,7 +58,7 @@ import {
   followConversation,
   followExecution,
   followFlow,
-  noteModelWait,
+  noteStandstill,
   runOfAttempt,
   startDueAttempts,
   startRun,
@@ -220,8 +220,8 @@ export const automations = controlPlaneModule({
       if (previous !== undefined) followExecution(plane, execution);
     }),
     provide(answeredExecutions, (plane) => (execution) => runOfAttempt(plane, execution) !== undefined),
-    provide(modelWaitObservers, (plane) => (execution) => noteModelWait(plane, execution)),
-    provide(orchestrationRunFollowers, (plane) => (run) => noteModelWait(plane, run)),
+    provide(standstillObservers, (plane) => (execution) => noteStandstill(plane, execution)),
+    provide(orchestrationRunFollowers, (plane) => (run) => noteStandstill(plane, run)),
     provide(
       employeeSchedules,
       (plane) => (member, executorId) =>

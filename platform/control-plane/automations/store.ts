@@ -55,13 +55,20 @@ export const automationTable = recordTable<AutomationFields>({
   event: ({ id, createdBy }) => ({ payload: { automationId: id, createdBy } }),
 });
 
-type Clearable = "nextAttemptAt" | "failure" | "startedAt" | "completedAt" | "conversationOpenedAt";
+type Clearable =
+  | "awaySince"
+  | "nextAttemptAt"
+  | "failure"
+  | "startedAt"
+  | "completedAt"
+  | "conversationOpenedAt";
 
 export interface RunFields extends Omit<AutomationRun, "id" | "workItem" | "createdAt" | Clearable> {
   readonly definitionVersion: number;
   readonly workItemId: string | null;
   readonly nextAttemptAt: string | null;
   readonly failure: AutomationRun["failure"] | null;
+  readonly awaySince?: string | null;
   readonly startedAt?: string | null;
   readonly completedAt?: string | null;
   /** The computer on which somebody has started it. */

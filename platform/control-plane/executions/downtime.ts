@@ -1,6 +1,6 @@
 import type { ControlPlane, Migration } from "../module.ts";
 import { downtimeObservers } from "./services.ts";
-import { extendLimits } from "./transitions.ts";
+import { extendAllLimits } from "./transitions.ts";
 
 export const downtimeMigrations: Readonly<Record<string, Migration>> = {
   "create-downtime": ({ sql }) => {
@@ -37,7 +37,7 @@ export class Downtime {
       this.#total += lost;
       this.#plane.transaction(() => {
         this.store();
-        extendLimits(this.#plane, lost);
+        extendAllLimits(this.#plane, lost);
         for (const observe of this.#plane.services(downtimeObservers)) observe(lost);
       });
     } else if (Math.abs(now - this.#storedAt) >= STORED_EVERY_MS) this.store();

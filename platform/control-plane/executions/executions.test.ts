@@ -18,6 +18,7 @@ import { listHumanRequests } from "./humanRequests.ts";
 import { actAs } from "./queue.ts";
 import { downtime, OUTPUT_OWNER } from "./services.ts";
 import { requireExecution } from "./store.ts";
+import { activeLeaseCounters, runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { startTestRunner } from "./testing/runner.ts";
 import { decideApproval } from "./transitions.ts";
 
@@ -91,7 +92,7 @@ test("a repeated report is applied once, and a stale lease or token changes noth
     ?.filter(({ aggregateId }) => aggregateId === id)
     .map(({ eventType }) => eventType.slice("EXECUTION_".length));
   expect(types?.filter((type) => type !== "MESSAGES_APPENDED").join(" ")).toBe(
-    "QUEUED LEASED RUNNING QUEUED LEASED RUNNING SUCCEEDED",
+    "QUEUED LEASED RUNNING COMPUTER_AWAY QUEUED LEASED RUNNING SUCCEEDED",
   );
 });
 
@@ -319,7 +320,7 @@ test("whoever takes a turn gets what all before them have made, and goes on with
 });
 
 test("every wait has a limit", async () => {
-  const { enqueue, run, report, claim, pass, queue } = await startTestRunner();
+  const { enqueue, run, report, claim, keepAlive, pass, queue } = await startTestRunner();
   const expectEnd = (id: string, state: string, failureCode: string) =>
     expect(queue.find(id)).toMatchObject({ state, failureCode });
   const unclaimed = enqueue({ queueTimeoutMs: MINUTE });
@@ -327,8 +328,10 @@ test("every wait has a limit", async () => {
   expectEnd(unclaimed, "EXPIRED", "EXECUTION_QUEUE_TIMEOUT");
 
   const slow = enqueue({ timeoutMs: 1000 });
-  await run();
+  const late = await run();
   pass(1000);
+  await keepAlive(late);
+  pass(0);
   expectEnd(slow, "FAILED", "EXECUTION_TIMEOUT");
 
   const crashing = enqueue();
@@ -363,6 +366,7 @@ test("a question that stays open keeps no place, and what is allowed then holds 
     for (let half = 0; half < 4 * minutes; half += 1) {
       pass(MINUTE / 4);
       await keepAlive(lease);
+      pass(0);
     }
     return (await keepAlive(lease)).pause;
   };
@@ -432,7 +436,55 @@ test("time in which nothing could work counts in no limit", async () => {
     { expiresAt: expect.stringMatching(/^2026-05-19T08:00:0/) },
   ]);
   pass(2 * MINUTE);
-  expect(states()).toEqual(["AWAITING_INPUT", "QUEUED", "EXPIRED"]);
+  expect(states()).toEqual(["AWAITING_INPUT", "RUNNING", "EXPIRED"]);
+});
+
+test("what an agent has begun waits for its computer, which finds it as it was", async () => {
+  const { enqueue, run, claim, report, keepAlive, pass, queue, plane, scope } = await startTestRunner();
+  const work = { timeoutMs: 10 * MINUTE };
+  const [asking, atWork, handedOut] = [enqueue(work), enqueue(work), enqueue(work)];
+  const first = await run();
+  const approval = { approvalId: randomUUID(), action: "run_command", target: "send-mail" };
+  await report(first, 1, { approval });
+  const second = await run([first.leaseId]);
+  await claim([first.leaseId, second.leaseId]);
+  const [registration] = plane.service(runtimeRegistry).list(scope.workspaceId);
+  const active = () => plane.services(activeLeaseCounters)[0]?.(registration?.registrationId ?? "");
+  const states = () => [asking, atWork, handedOut].map((id) => queue.find(id)?.state);
+  expect(active()).toBe(3);
+
+  // Its time was nearly up when the lid was closed.
+  pass(LEASE_DURATION_MS - 1);
+  await keepAlive(first);
+  await keepAlive(second);
+  for (let hour = 0; hour < 10 * 24; hour += 1) pass(60 * MINUTE);
+  expect(states()).toEqual(["AWAITING_APPROVAL", "RUNNING", "EXPIRED"]);
+  expect(queue.find(atWork)?.awaySince).toBe("2026-05-04T08:00:29.999Z");
+  // A desktop that was restarted meanwhile can register.
+  expect(active()).toBe(0);
+
+  plane.transaction(() => decideApproval(plane, requireExecution(plane, asking), { status: "APPROVED" }));
+  expect((await keepAlive(first)).approval).toMatchObject({ status: "APPROVED" });
+  await keepAlive(second);
+  expect([states(), active()]).toEqual([["RUNNING", "RUNNING", "EXPIRED"], 2]);
+  expect(queue.find(atWork)?.awaySince).toBeUndefined();
+  const stay = async (minutes: number) => {
+    for (let half = 0; half < 4 * minutes; half += 1) {
+      pass(MINUTE / 4);
+      await keepAlive(second);
+      pass(0);
+    }
+  };
+  await stay(9);
+  expect(queue.find(atWork)?.state).toBe("RUNNING");
+  await stay(1).catch(() => undefined);
+  expect(queue.find(atWork)?.failureCode).toBe("EXECUTION_TIMEOUT");
+
+  // What it had been allowed is in nobody's hands once the desktop has registered anew.
+  expect(queue.find(asking)?.state).toBe("RUNNING");
+  plane.sql.run`UPDATE runtime_registrations SET readiness = 'REVOKED'`;
+  pass(LEASE_DURATION_MS);
+  expect(queue.find(asking)?.failureCode).toBe("EXECUTION_LEASE_LOST");
 });
 
 test("a private execution is its requester's alone, and a task token opens only the models while the lease lasts", async () => {

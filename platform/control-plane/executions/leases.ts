@@ -34,7 +34,7 @@ import { appendMessages, finalResponseOf } from "./messages.ts";
 import { ownLoginsFor, usableServers } from "./ownLogins.ts";
 import { requesterOf } from "./requester.ts";
 import { SANDBOX_RUNTIME_ID, type ExecutionHolder } from "./sandboxRuntime.ts";
-import { executionResources, modelWaitObservers, taskNews } from "./services.ts";
+import { executionResources, standstillObservers, taskNews } from "./services.ts";
 import {
   direct,
   enterState,
@@ -55,6 +55,7 @@ import {
   fail,
   finish,
   recoverLostLease,
+  renewLease,
   requeue,
 } from "./transitions.ts";
 
@@ -65,6 +66,13 @@ const RESULT_SUMMARY_LENGTH = 2000;
 export const countLeases = ({ sql }: ControlPlane, registrationId: string): number =>
   Number(
     sql.get`SELECT count(*) AS leases FROM executions WHERE registration_id = ${registrationId}`?.["leases"],
+  );
+
+/** A computer that was switched off while it was away registers anew in spite of what it was at, which then ends. */
+export const countActiveLeases = ({ sql }: ControlPlane, registrationId: string): number =>
+  Number(
+    sql.get`SELECT count(*) AS leases FROM executions
+      WHERE registration_id = ${registrationId} AND record ->> 'awaySince' IS NULL`?.["leases"],
   );
 
 export interface LeaseReference {
@@ -209,7 +217,8 @@ function describeWork(plane: ControlPlane, { record, control }: Execution, asksF
 const WORKER_HAS_CAPACITY = fragment`NOT EXISTS (SELECT 1 FROM execution_tasks WHERE attempt_id = executions.id
   AND task ->> '$.worker.concurrencyLimit' <= (
     SELECT count(*) FROM executions AS leased INDEXED BY executions_of_lease
-    WHERE leased.lease_id IS NOT NULL AND leased.worker_id = executions.worker_id))`;
+    WHERE leased.lease_id IS NOT NULL AND leased.worker_id = executions.worker_id
+      AND leased.record ->> 'awaySince' IS NULL))`;
 
 export function claimNext(
   plane: ControlPlane,
@@ -299,7 +308,7 @@ export function applyReport(
   if (sequence <= lease.sequence) return;
   if (sequence !== lease.sequence + 1) throw new ApiError(409, "EXECUTION_REPORT_OUT_OF_ORDER");
   lease.sequence = sequence;
-  lease.expiresAt = plane.now() + LEASE_DURATION_MS;
+  renewLease(plane, execution);
   if (usage) record.usage = addUsage(record.usage, usage);
   appendMessages(plane, execution, messages);
   const latest = messages.findLast(({ tool }) => tool !== DISCARDED_TEXT);
@@ -316,7 +325,7 @@ export function applyReport(
     // Lists show the wait, but not each step.
     const eventType = isNews ? "EXECUTION_MODEL_WAIT_CHANGED" : "EXECUTION_PROGRESS_REPORTED";
     save(plane, execution, eventType, { progressSummary: record.progressSummary ?? "" });
-    if (isNews) tell(plane, execution, modelWaitObservers);
+    if (isNews) tell(plane, execution, standstillObservers);
   }
   if (outcome) conclude(plane, execution, outcome);
   else if (approval) requestApproval(plane, execution, approval);

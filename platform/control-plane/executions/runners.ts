@@ -4,7 +4,6 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { runnerOperations } from "@corvane/client-sdk/controlPlane/operations/runner.ts";
 import {
-  LEASE_DURATION_MS,
   RUNNER_PROTOCOL_INCOMPATIBLE,
   RUNNER_PROTOCOL_VERSION,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
@@ -22,7 +21,7 @@ import { isInputOf } from "./inputs.ts";
 import {
   applyReport,
   claimNext,
-  countLeases,
+  countActiveLeases,
   recoverUnheldLeases,
   requireLease,
   start,
@@ -32,6 +31,7 @@ import { actAs } from "./queue.ts";
 import { isSandboxRuntime, SANDBOX_RUNTIME } from "./sandboxRuntime.ts";
 import { downtime, OUTPUT_OWNER, taskTokenOperations } from "./services.ts";
 import { selectExecutions, write, type Execution } from "./store.ts";
+import { renewLease } from "./transitions.ts";
 
 const authenticateTask =
   (plane: ControlPlane): Authenticator =>
@@ -51,7 +51,7 @@ export const runners = controlPlaneModule({
   operations: runnerOperations,
   authenticate: authenticateTask,
   provides: [
-    provide(activeLeaseCounters, (plane) => (registrationId) => countLeases(plane, registrationId)),
+    provide(activeLeaseCounters, (plane) => (registrationId) => countActiveLeases(plane, registrationId)),
     provide(taskTokenOperations, () => [
       modelOperations.listAvailableModelsV1,
       modelGatewayOperations.completeChatV1,
@@ -105,9 +105,12 @@ export const runners = controlPlaneModule({
       async keepExecutionLeaseAliveV2({ signal }, tenantId, runnerId, id, credential, leaseId, request) {
         const registration = authenticate([tenantId, runnerId, id, credential]);
         const held = () => requireLease(plane, registration, { leaseId, fencingToken: request.fencingToken });
-        const execution = held();
-        execution.lease.expiresAt = plane.now() + LEASE_DURATION_MS;
-        write(plane, execution);
+        const execution = plane.transaction(() => {
+          const current = held();
+          renewLease(plane, current);
+          write(plane, current);
+          return current;
+        });
         const changed = await longPoll(
           plane,
           { waitMs: request.waitMs, signal },

@@ -276,10 +276,14 @@ export const executionObservers =
   );
 
 /**
- * Called in the transaction in which an execution begins to wait for its model, or goes on. That is no state of its
- * own, and a change of state ends it.
+ * Called in the transaction in which an execution begins to wait for its model or its computer, or goes on. That is no
+ * state of its own. A change of state ends the wait for the model, and the end of its lease both.
  */
-export const modelWaitObservers = serviceKey<(execution: ExecutionRecord) => void>("modelWaitObservers");
+export const standstillObservers = serviceKey<(execution: ExecutionRecord) => void>("standstillObservers");
+
+/** Called with how long an execution's computer was away, once that is over. It counts in no limit. */
+export const absenceObservers =
+  serviceKey<(execution: ExecutionRecord, awayMs: number) => void>("absenceObservers");
 
 /**
  * How long, in milliseconds, nothing could work until now, since the control plane was off or the computer asleep. That

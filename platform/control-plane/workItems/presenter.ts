@@ -1,5 +1,5 @@
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
-import { WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
+import { COMPUTER_AWAY, WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkMonitorItem } from "@corvane/client-sdk/workItems/monitor.ts";
 import type { WorkItemAssignee, WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
@@ -97,7 +97,10 @@ export function presenter(plane: ControlPlane, caller: WorkspaceCaller) {
     const { executionState, ...counts } = plane.sql.get`SELECT
       (SELECT count(*) FROM work_timeline WHERE work_item_id = ${id} AND type = 'COMMENT') AS commentCount,
       (SELECT count(*) FROM work_items WHERE parent_id = ${id}) AS childCount,
-      (SELECT iif(state = 'RUNNING' AND record ->> 'waitsForModel', ${WAITING_FOR_MODEL}, state)
+      (SELECT CASE WHEN state <> 'RUNNING' THEN state
+          WHEN record ->> 'awaySince' IS NOT NULL THEN ${COMPUTER_AWAY}
+          WHEN record ->> 'waitsForModel' THEN ${WAITING_FOR_MODEL}
+          ELSE state END
         FROM executions WHERE work_item_id = ${id} AND record ->> 'finishedAt' IS NULL
         ORDER BY state GLOB 'AWAITING_*' DESC, position LIMIT 1) AS executionState` as {
       executionState: string | null;

@@ -5,6 +5,7 @@ export interface AgentRun {
   readonly attemptId: string;
   readonly state: ExecutionState;
   readonly waitsForModel?: boolean | undefined;
+  readonly awaySince?: string | undefined;
   readonly omissions?: ExecutionRecord["omissions"];
   /** Its work item's, or else the beginning of its prompt. */
   readonly title: string;

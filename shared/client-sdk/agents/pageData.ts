@@ -86,6 +86,7 @@ export interface OrganizationTopology {
 export interface AgentTestSnapshot {
   readonly state: ExecutionState;
   readonly waitsForModel?: boolean | undefined;
+  readonly awaySince?: string | undefined;
   readonly omissions?: ExecutionRecord["omissions"];
   readonly fencingToken?: number;
   readonly progressSummary: string;

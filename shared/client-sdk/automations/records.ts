@@ -20,7 +20,7 @@ export interface AutomationExecutor {
 /** One mark in the row of recent runs. */
 export type AutomationRunTick = Pick<
   AutomationRun,
-  "id" | "status" | "isRejected" | "waitsForModel" | "createdAt"
+  "id" | "status" | "isRejected" | "waitsForModel" | "awaySince" | "createdAt"
 > & {
   /** Its result lacks something. */
   readonly isIncomplete?: boolean | undefined;

@@ -190,6 +190,8 @@ export interface ExecutionRecord {
   readonly progressSummary?: string | undefined;
   /** The model is busy or out of reach, and the agent waits for it. */
   readonly waitsForModel?: boolean | undefined;
+  /** Since then its computer sleeps, is off or has no network. The agent goes on there once it is back. */
+  readonly awaySince?: string | undefined;
   /** The beginning of the final response. */
   readonly resultSummary?: string | undefined;
   /** What the result lacks. Set once it has ended. */

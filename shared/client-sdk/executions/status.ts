@@ -5,6 +5,9 @@ import { QUEUE_REASONS, type ExecutionRecord } from "./records.ts";
 /** Shown in place of "RUNNING" while the model is busy or out of reach. Nobody has to answer. */
 export const WAITING_FOR_MODEL = "WAITING_FOR_MODEL";
 
+/** Shown in place of "RUNNING" while the computer on which the agent works sleeps, is off or has no network. */
+export const COMPUTER_AWAY = "COMPUTER_AWAY";
+
 /** Shown in place of "SUCCEEDED" where the result lacks something. */
 export const INCOMPLETE = "INCOMPLETE";
 
@@ -12,11 +15,19 @@ export const INCOMPLETE = "INCOMPLETE";
 export function shownExecutionState({
   state,
   waitsForModel,
+  awaySince,
   omissions = [],
-}: Pick<ExecutionRecord, "state" | "waitsForModel" | "omissions">): string {
+}: Pick<ExecutionRecord, "state" | "waitsForModel" | "awaySince" | "omissions">): string {
   if (state === "SUCCEEDED" && omissions.length > 0) return INCOMPLETE;
+  if (awaySince !== undefined && state === "RUNNING") return COMPUTER_AWAY;
   return waitsForModel && state === "RUNNING" ? WAITING_FOR_MODEL : state;
 }
+
+/** Why it stands still, and that it goes on by itself, for those of the shown states that say so. */
+export const STANDSTILL_KEYS: ReadonlyMap<string, MessageKey> = new Map([
+  [WAITING_FOR_MODEL, "work.execution.modelAway"],
+  [COMPUTER_AWAY, "work.execution.computerAway"],
+]);
 
 const STATE_KEYS = new Map<string, MessageKey>([
   ["QUEUED", "work.execution.state.queued"],
@@ -24,6 +35,7 @@ const STATE_KEYS = new Map<string, MessageKey>([
   ["STARTING", "work.execution.state.starting"],
   ["RUNNING", "work.execution.state.running"],
   [WAITING_FOR_MODEL, "work.execution.state.waitingForModel"],
+  [COMPUTER_AWAY, "work.execution.state.computerAway"],
   ["AWAITING_APPROVAL", "work.execution.state.awaitingApproval"],
   ["AWAITING_INPUT", "work.execution.state.awaitingInput"],
   ["AWAITING_INTERVENTION", "work.execution.state.awaitingIntervention"],

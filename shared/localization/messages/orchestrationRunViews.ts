@@ -220,6 +220,12 @@ export const orchestrationRunViewMessages = defineMessages({
     "「{name}」を待っています。",
     "“{name}”을(를) 기다리는 중입니다.",
   ],
+  "orchestration.run.computerAway": [
+    "执行“{name}”的电脑已休眠或离线，恢复后会接着做。",
+    "The computer that works on “{name}” is asleep or offline. The run goes on once it is back.",
+    "「{name}」を実行中のコンピューターがスリープ中かオフラインです。復帰すると続行します。",
+    "“{name}”을(를) 실행하던 컴퓨터가 절전 상태이거나 오프라인입니다. 다시 연결되면 계속됩니다.",
+  ],
   "orchestration.run.waitsForModel": [
     "“{name}”的模型暂时没有响应，恢复后会自动继续。如不想等待，请取消运行并改用其他模型。",
     "The model of “{name}” isn't answering at the moment. The run goes on by itself once it does. If you don't want to wait, cancel the run and choose another model.",

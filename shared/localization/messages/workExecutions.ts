@@ -17,6 +17,18 @@ export const workExecutionMessages = defineMessages({
     "モデルが現在応答していません。復旧すると自動的に続行します。待たない場合は、停止して別のモデルを選んでください。",
     "모델이 지금 응답하지 않습니다. 다시 응답하면 자동으로 계속됩니다. 기다리지 않으려면 중지하고 다른 모델을 선택하세요.",
   ],
+  "work.execution.state.computerAway": [
+    "电脑已离线",
+    "Computer away",
+    "コンピューター不在",
+    "컴퓨터 오프라인",
+  ],
+  "work.execution.computerAway": [
+    "执行它的电脑已休眠或离线，恢复后会接着做。",
+    "The computer that works on it is asleep or offline. It goes on there once that is back.",
+    "実行中のコンピューターがスリープ中かオフラインです。復帰すると続きから再開します。",
+    "작업 중이던 컴퓨터가 절전 상태이거나 오프라인입니다. 다시 연결되면 이어서 진행합니다.",
+  ],
   "work.execution.state.awaitingApproval": ["等待审批", "Needs approval", "承認待ち", "승인 대기"],
   "work.execution.state.awaitingInput": ["等待回答", "Needs an answer", "回答待ち", "답변 대기"],
   "work.execution.state.awaitingIntervention": ["需要介入", "Needs help", "対応待ち", "개입 필요"],

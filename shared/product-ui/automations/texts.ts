@@ -26,11 +26,13 @@ export const runStatusText = (
     isRejected,
     isIncomplete,
     waitsForModel,
-  }: Pick<AutomationRunTick, "status" | "isRejected" | "isIncomplete" | "waitsForModel">,
+    awaySince,
+  }: Pick<AutomationRunTick, "status" | "isRejected" | "isIncomplete" | "waitsForModel" | "awaySince">,
   t: Translate,
 ): string => {
   if (isRejected) return t("orchestration.timeline.rejected");
   if (status === "COMPLETED" && isIncomplete) return t("omission.completed");
+  if (awaySince) return t("work.execution.state.computerAway");
   return t(waitsForModel ? "work.execution.state.waitingForModel" : `automation.run.${status}`);
 };
 

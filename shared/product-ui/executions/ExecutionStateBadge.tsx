@@ -1,9 +1,11 @@
 import type { ExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import {
+  COMPUTER_AWAY,
   executionStateLabel,
   INCOMPLETE,
   isWaitingExecutionState,
   shownExecutionState,
+  STANDSTILL_KEYS,
   WAITING_FOR_MODEL,
 } from "@corvane/client-sdk/executions/status.ts";
 import type { Omission } from "@corvane/client-sdk/results/omissions.ts";
@@ -15,6 +17,7 @@ const TONES = new Map<string, BadgeTone>([
   ["STARTING", "accent"],
   ["RUNNING", "accent"],
   [WAITING_FOR_MODEL, "warning"],
+  [COMPUTER_AWAY, "warning"],
   ["SUCCEEDED", "success"],
   [INCOMPLETE, "warning"],
   ["REJECTED", "warning"],
@@ -22,14 +25,15 @@ const TONES = new Map<string, BadgeTone>([
   ["EXPIRED", "danger"],
 ]);
 
-/** For an orchestration's run: its state says by itself that a model is waited for. */
+/** For an orchestration's run: its state says by itself what is waited for. */
 export function OrchestrationStateBadge({ state }: { readonly state: string }) {
   const t = useTranslate();
+  const standstill = STANDSTILL_KEYS.get(state);
   return (
     <Badge
       dot
       tone={isWaitingExecutionState(state) ? "warning" : TONES.get(state.toUpperCase())}
-      title={state === WAITING_FOR_MODEL ? t("work.execution.modelAway") : undefined}
+      title={standstill && t(standstill)}
     >
       {state === "PAUSED" ? t("work.execution.paused") : executionStateLabel(state, t)}
     </Badge>
@@ -40,6 +44,7 @@ interface ExecutionStateBadgeProps {
   readonly state: ExecutionState;
   /** Has to be given, so that no page says "Running" while the others say what is waited for. */
   readonly waitsForModel: boolean | undefined;
+  readonly awaySince: string | undefined;
   /** The same for "Completed". */
   readonly omissions: readonly Omission[] | undefined;
 }

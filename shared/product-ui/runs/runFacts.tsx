@@ -5,11 +5,11 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 
 export function RunStateBadge({ run }: { readonly run: ExecutionRecord }) {
   const t = useTranslate();
-  const { state, waitsForModel, omissions, pauseRequested, finishedAt } = run;
+  const { state, waitsForModel, awaySince, omissions, pauseRequested, finishedAt } = run;
   return pauseRequested && state !== "PAUSED" && !finishedAt ? (
     <Badge dot>{t("runs.pausing")}</Badge>
   ) : (
-    <ExecutionStateBadge {...{ state, waitsForModel, omissions }} />
+    <ExecutionStateBadge {...{ state, waitsForModel, awaySince, omissions }} />
   );
 }
 

@@ -23,6 +23,7 @@ const runOf = (execution: ExecutionRecord, item: WorkItem | undefined): AgentRun
   attemptId: execution.id,
   state: execution.state,
   waitsForModel: execution.waitsForModel,
+  awaySince: execution.awaySince,
   omissions: execution.omissions,
   title: item?.title ?? execution.taskBrief,
   sourceType: execution.source.type,

@@ -228,6 +228,20 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
   expect((await ada.getGroupChatV1(id, "", "", "", "")).collaborations).toEqual([]);
 });
 
+test("a computer that sleeps takes no time from a goal, and the room reads that it is away", async () => {
+  const { ben, scout, room, run, report, pass, lines, begin } = await start();
+  const { id } = await room();
+  await begin(id, "Plan the release");
+  const lease = await run();
+  for (let minutes = 0; minutes < 12; minutes += 3) pass(3 * 60_000);
+  const { messages } = await ben.getGroupChatV1(id, "", "", "", "");
+  expect(messages.at(-1)?.progress?.executionState).toBe("COMPUTER_AWAY");
+  const response = JSON.stringify({ workerId: scout.id, task: "List the risks" });
+  await report(lease, 1, { outcome: { type: "SUCCEEDED", response } });
+  await report(await run(), 1, { outcome: { type: "SUCCEEDED", response: "Two risks" } });
+  expect((await lines(id)).at(-1)).toEqual(["Scout", "Two risks"]);
+});
+
 test("of several parts that a coordinator hands out at once the first is done, with the files made so far", async () => {
   const { plane, scope, ben, colleague, scout, room, message, run, report, lines, begin } = await start();
   const { id } = await room();

@@ -11,7 +11,12 @@ import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.t
 import { isOwnChat } from "@corvane/client-sdk/groupChats/ownChats.ts";
 import type { ParticipantType, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
 import { answerPlaces, chatReaders, type Readers } from "../../audiences/services.ts";
-import { downtimeObservers, executionObservers, modelWaitObservers } from "../../executions/services.ts";
+import {
+  absenceObservers,
+  downtimeObservers,
+  executionObservers,
+  standstillObservers,
+} from "../../executions/services.ts";
 import { isParticipant } from "../access.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -185,6 +190,9 @@ export const groupChatWork = controlPlaneModule({
     provide(downtimeObservers, ({ sql }) => (lostMs) => {
       sql.run`UPDATE chat_collaborations SET started_at = started_at + ${lostMs} WHERE state = 'RUNNING'`;
     }),
+    provide(absenceObservers, ({ sql }) => ({ id }, awayMs) => {
+      sql.run`UPDATE chat_collaborations SET started_at = started_at + ${awayMs} WHERE attempt_id = ${id}`;
+    }),
     provide(chatReaders, (plane) => (id) => readersOfChat(plane, id)),
     provide(answerPlaces, (plane) => ({ actorId }, id) => {
       const message = plane.sql.get`SELECT room_id AS roomId FROM chat_messages WHERE id = ${id}`;
@@ -195,7 +203,7 @@ export const groupChatWork = controlPlaneModule({
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followCollaboration(plane, execution);
     }),
-    provide(modelWaitObservers, (plane) => (execution) => followCollaboration(plane, execution)),
+    provide(standstillObservers, (plane) => (execution) => followCollaboration(plane, execution)),
   ],
   handlers: (plane) => ({
     registerMessageExecutionV1: (caller, _tenant, _workspace, roomId, body) =>

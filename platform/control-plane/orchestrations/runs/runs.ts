@@ -2,7 +2,7 @@ import { createTranslator } from "@corvane/localization";
 import { orchestrationRunOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrationRuns.ts";
 import type { DebugRunPolicy } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { sourceOfFlow } from "../../audiences/services.ts";
-import { executionObservers, modelWaitObservers } from "../../executions/services.ts";
+import { executionObservers, standstillObservers } from "../../executions/services.ts";
 import { authorizeUpload } from "../../files/fileStore.ts";
 import { fileOwnerKinds } from "../../files/owners.ts";
 import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
@@ -134,7 +134,7 @@ export const orchestrationRuns = controlPlaneModule({
       followAgents(plane, execution, previous);
       plane.afterCommit(() => plane.service(runEngine).wake(id));
     }),
-    provide(modelWaitObservers, (plane) => ({ source: { type, id } }) => {
+    provide(standstillObservers, (plane) => ({ source: { type, id } }) => {
       if (type === RUN_EXECUTION_SOURCE && id) plane.afterCommit(() => plane.service(runEngine).wake(id));
     }),
     provide(jointApprovals, (plane) => (item) => approvalsBeside(plane, item)),

@@ -26,7 +26,7 @@ function RunSheet({ run, onClose }: { readonly run: AgentRun; readonly onClose: 
   const t = useTranslate();
   const format = useFormat();
   const { api, navigate, openExecution } = useAgentsScreen();
-  const { attemptId, workItemId, state, waitsForModel, omissions, failureMessage } = run;
+  const { attemptId, workItemId, state, waitsForModel, awaySince, omissions, failureMessage } = run;
   const progress = useRunProgress(
     attemptId,
     async (afterSeq) => ({
@@ -43,7 +43,7 @@ function RunSheet({ run, onClose }: { readonly run: AgentRun; readonly onClose: 
       title={<span className="line-clamp-2">{run.title || t("agents.detail.unnamedRun")}</span>}
       description={
         <span className="flex items-center gap-3 text-sm">
-          <ExecutionStateBadge {...{ state, waitsForModel, omissions }} />
+          <ExecutionStateBadge {...{ state, waitsForModel, awaySince, omissions }} />
           {format.dateTime(run.occurredAt)}
         </span>
       }
@@ -91,8 +91,8 @@ function RunsTable({ worker, filter }: { readonly worker: Agent; readonly filter
       id: "state",
       header: t("common.status"),
       width: 150,
-      cell: ({ state, waitsForModel, omissions }) => (
-        <ExecutionStateBadge {...{ state, waitsForModel, omissions }} />
+      cell: ({ state, waitsForModel, awaySince, omissions }) => (
+        <ExecutionStateBadge {...{ state, waitsForModel, awaySince, omissions }} />
       ),
     },
     {

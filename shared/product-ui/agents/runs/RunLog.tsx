@@ -15,7 +15,7 @@ const POLL_MS = 3000;
 
 type Progress = Pick<
   AgentTestSnapshot,
-  "state" | "waitsForModel" | "omissions" | "messages" | "failureMessage" | "queueReason"
+  "state" | "waitsForModel" | "awaySince" | "omissions" | "messages" | "failureMessage" | "queueReason"
 >;
 
 /** Follows one execution, reading only the messages that it does not hold yet. Key its component by the attempt. */

@@ -50,6 +50,7 @@ function TestRun({ run }: { readonly run: WorkerTest }) {
         <ExecutionStateBadge
           state={state}
           waitsForModel={progress.data?.waitsForModel}
+          awaySince={progress.data?.awaySince}
           omissions={progress.data?.omissions}
         />
         <span className="mr-auto truncate text-sm text-muted">

@@ -48,8 +48,8 @@ export function WorkItemsTable({ worker }: { readonly worker: Agent }) {
       id: "state",
       header: t("common.status"),
       width: 150,
-      cell: ({ state, waitsForModel, omissions }) => (
-        <ExecutionStateBadge {...{ state, waitsForModel, omissions }} />
+      cell: ({ state, waitsForModel, awaySince, omissions }) => (
+        <ExecutionStateBadge {...{ state, waitsForModel, awaySince, omissions }} />
       ),
     },
     {

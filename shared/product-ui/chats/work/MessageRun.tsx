@@ -2,7 +2,7 @@ import type { ActionReaders } from "@corvane/client-sdk/toolCalls/actionCard.ts"
 import {
   executionStateLabel,
   isWaitingExecutionState,
-  WAITING_FOR_MODEL,
+  STANDSTILL_KEYS,
 } from "@corvane/client-sdk/executions/status.ts";
 import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
@@ -305,7 +305,7 @@ export function MessageProgressLine({
   const isLimitReached = state === "FAILED" && executionState === "BUDGET_EXHAUSTED";
   const waitsFor =
     executionState !== undefined &&
-    (executionState === WAITING_FOR_MODEL || isWaitingExecutionState(executionState))
+    (STANDSTILL_KEYS.has(executionState) || isWaitingExecutionState(executionState))
       ? executionStateLabel(executionState, t)
       : undefined;
   const end = isLimitReached ? "limitReached" : state === "FAILED" ? "failed" : "cancelled";

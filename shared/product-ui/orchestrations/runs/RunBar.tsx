@@ -1,3 +1,4 @@
+import { COMPUTER_AWAY } from "@corvane/client-sdk/executions/status.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
@@ -70,8 +71,10 @@ function matterOf({ run, nodes, definitionSnapshot }: OrchestrationRunDebugView,
     const isAsking =
       nodeRunTone(waiting, run.status).waitingFor !== undefined || waiting.componentKey === "native.member";
     const name = nameOf(waiting.nodeId);
+    const isAway = waiting.outputs["status"] === COMPUTER_AWAY;
+    const what = isAsking ? "needsAnswer" : isAway ? "computerAway" : "waitsFor";
     return {
-      text: t(isAsking ? "orchestration.run.needsAnswer" : "orchestration.run.waitsFor", { name }),
+      text: t(`orchestration.run.${what}`, { name }),
       nodeId: waiting.nodeId,
     };
   }

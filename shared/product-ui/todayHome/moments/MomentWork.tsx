@@ -159,6 +159,7 @@ function WorkItem({
             <ExecutionStateBadge
               state={run.latest.state}
               waitsForModel={run.latest.waitsForModel}
+              awaySince={run.latest.awaySince}
               omissions={run.latest.omissions}
             />
           )}

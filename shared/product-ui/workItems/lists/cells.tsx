@@ -1,4 +1,4 @@
-import { WAITING_FOR_MODEL } from "@corvane/client-sdk/executions/status.ts";
+import { executionStateLabel, STANDSTILL_KEYS } from "@corvane/client-sdk/executions/status.ts";
 import GitBranch from "lucide-react/icons/git-branch";
 import MessageSquare from "lucide-react/icons/message-square";
 import { use } from "react";
@@ -62,16 +62,12 @@ export function AttentionChips({
   const t = useTranslate();
   const isWaiting = state?.startsWith("AWAITING_") ?? false;
   const activity = state === "QUEUED" ? "queued" : state === "PAUSED" ? "paused" : "running";
-  const hasModel = state !== WAITING_FOR_MODEL;
+  const standstill = STANDSTILL_KEYS.get(state ?? "");
   return (
     <>
       {(running ?? (state !== undefined && !isWaiting)) && (
-        <Badge
-          dot
-          tone={activity === "running" ? "warning" : "neutral"}
-          title={hasModel ? undefined : t("work.execution.modelAway")}
-        >
-          {t(hasModel ? `workItems.attention.${activity}` : "work.execution.state.waitingForModel")}
+        <Badge dot tone={activity === "running" ? "warning" : "neutral"} title={standstill && t(standstill)}>
+          {standstill ? executionStateLabel(state ?? "", t) : t(`workItems.attention.${activity}`)}
         </Badge>
       )}
       {awaitingApproval || state === "AWAITING_APPROVAL" ? (

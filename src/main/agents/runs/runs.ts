@@ -183,6 +183,7 @@ export function agentRuns(context: AgentsContext) {
       return present({
         state: execution.state,
         waitsForModel: execution.waitsForModel,
+        awaySince: execution.awaySince,
         omissions: execution.omissions,
         fencingToken: execution.fencingToken,
         progressSummary: execution.progressSummary ?? "",

@@ -4,6 +4,7 @@ import {
   isTerminalExecutionState,
   type ExecutionRecord,
 } from "@corvane/client-sdk/executions/records.ts";
+import { COMPUTER_AWAY, shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
 import { isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -80,13 +81,15 @@ function enqueue(context: NodeContext, field: string, assignments: readonly Assi
   return executions;
 }
 
+const statusOf = ({ state, awaySince }: ExecutionRecord) => shownExecutionState({ state, awaySince });
+
 /** While the execution goes on, with what it waits for. */
 function progressOf({ plane }: NodeContext, execution: ExecutionRecord | undefined): ValueRecord {
   if (!execution) return {};
   const request = listHumanRequests(plane, execution.id).find(({ status }) => status === "PENDING");
   return {
     task_id: execution.id,
-    status: execution.state,
+    status: statusOf(execution),
     ...(request && { pending_input_request_id: request.requestId }),
     ...(execution.waitsForModel && execution.state === "RUNNING" && WAITS_FOR_MODEL),
   };
@@ -154,7 +157,7 @@ function cancel({ plane }: NodeContext, { attemptIds }: ValueRecord): void {
 
 /** Also to switch their computer on. */
 const needsPeople = ({ outputs: { status } }: Pick<NodeState, "outputs">): boolean =>
-  isString(status) && (status === "QUEUED" || status.startsWith("AWAITING_"));
+  isString(status) && (status === "QUEUED" || status === COMPUTER_AWAY || status.startsWith("AWAITING_"));
 
 const worker = (idField: string, taskField: string): WaitingComponent => ({
   kind: "wait",

@@ -134,7 +134,7 @@ export const RunCard = memo(function RunCard({
 }: RunProps & { readonly nested?: boolean }) {
   const t = useTranslate();
   const { runs, canComment } = useDetailScope();
-  const { id, state, waitsForModel, omissions } = run;
+  const { id, state, waitsForModel, awaySince, omissions } = run;
   const worker = useActors()({
     authorId: run.workerId,
     authorName: run.workerName,
@@ -157,7 +157,7 @@ export const RunCard = memo(function RunCard({
         <ActorAvatar actor={worker} />
         <span className="truncate font-medium text-ink">{worker.name}</span>
         <span role="status" className="flex">
-          <ExecutionStateBadge {...{ state, waitsForModel, omissions }} />
+          <ExecutionStateBadge {...{ state, waitsForModel, awaySince, omissions }} />
         </span>
         {runsInCloud(run) && <Badge icon={Cloud}>{t("work.execution.location.CLOUD_SANDBOX")}</Badge>}
         {state === "RUNNING" && run.startedAt ? (

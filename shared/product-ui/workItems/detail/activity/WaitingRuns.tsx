@@ -13,7 +13,7 @@ export function WaitingRuns() {
   const executions = useStore(runs.store, (state) => state.executions);
   return executions
     .filter(({ state, requesterId }) => isWaitingExecutionState(state) && requesterId === viewerId)
-    .map(({ id, state, waitsForModel, omissions, workerName }) => (
+    .map(({ id, state, waitsForModel, awaySince, omissions, workerName }) => (
       <Alert
         key={id}
         tone="warning"
@@ -25,7 +25,7 @@ export function WaitingRuns() {
       >
         <span className="flex items-center gap-2">
           <span className="truncate font-medium">{workerName}</span>
-          <ExecutionStateBadge {...{ state, waitsForModel, omissions }} />
+          <ExecutionStateBadge {...{ state, waitsForModel, awaySince, omissions }} />
         </span>
       </Alert>
     ));
