@@ -13,6 +13,8 @@ export interface CardQuestion {
   readonly approvalId: string;
   readonly createdAt: string;
   readonly question: string;
+  /** What its button says, which is also an answer. */
+  readonly act: string;
   /** Their values are what a phone could answer. */
   readonly options: readonly { readonly label: string; readonly value: string }[];
   /** For the phone; nothing where no message holds all of it. */
@@ -40,6 +42,7 @@ export function pendingCard(
     approvalId,
     createdAt,
     question,
+    act: card.act,
     options: options.map(({ label }, index) => ({ label, value: index === 0 ? "yes" : "no" })),
     text: whole.length > MAX_MESSAGE_LENGTH ? "" : whole,
     pages: action === "web_fetch" ? pagesIn(target) : [],

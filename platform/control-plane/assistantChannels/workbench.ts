@@ -491,8 +491,8 @@ export class CloudMessageWorkbench {
   #answerCard(asked: StoredMessage, card: CardQuestion, next: StoredMessage): void {
     const isSameChat = next.message.roomId === asked.message.roomId;
     const isShown = asked.reply?.sentAt !== undefined && isSameChat;
-    const answer = isShown ? plainCardAnswer(next.message, card.text) : undefined;
-    const isNo = isShown && refusesFirst(next.message, card.text);
+    const answer = isShown ? plainCardAnswer(next.message, card.text, card.act) : undefined;
+    const isNo = isShown && refusesFirst(next.message, card.text, card.act);
     const asks = `${card.approvalId}:${next.id}`;
     this.#plane.transaction(() => {
       // A question that a service doesn't take even as the answer to this message can't be asked.

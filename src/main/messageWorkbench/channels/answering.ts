@@ -241,9 +241,9 @@ export class ChannelAnswers {
     await this.#reply(name, turn, { id, content, fileIds: [] });
   }
 
-  async askCard(name: string, turn: ChannelTurn, { id, text }: CardQuestion): Promise<void> {
+  async askCard(name: string, turn: ChannelTurn, { id, text, act }: CardQuestion): Promise<void> {
     await this.#reply(name, turn, { id, content: text, fileIds: [] }, () => {
-      turn.cards = [...(turn.cards ?? []), { id, at: Date.now() }];
+      turn.cards = [...(turn.cards ?? []), { id, at: Date.now(), act }];
     });
   }
 

@@ -54,7 +54,7 @@ export interface ChannelTurn {
   /** When it was told the agent's question. */
   askedAt?: number;
   /** The host's own questions that have reached the phone, by their replies' ids. */
-  cards?: readonly { readonly id: string; readonly at: number }[];
+  cards?: readonly { readonly id: string; readonly at: number; readonly act?: string }[];
   /** The latest of these in its chat when it was written. It may wait until nothing else tells. */
   seenCard?: string;
   /** It has left a step undone that only the desktop could allow, as it does with whatever else the same turn wants. */
