@@ -5,9 +5,12 @@ const MAX_STATEMENTS = 5;
 const MAX_READ_LENGTH = 20_000;
 const MAX_STATEMENT_LENGTH = 1000;
 
-/** Words with which people state something that is meant to last. They are some of many. */
+/** Words with which people ask to remember something. */
+const REMEMBER = /\b(?:remember|keep in mind)\b|记住|牢记|覚えて|기억/i;
+
+/** Words with which they state something that is meant to last. They are some of many. */
 const LASTING =
-  /\b(?:remember|always|never|from now on|prefers?|by default|keep in mind)\b|记住|牢记|以后|今后|从现在起|总是|一律|永远|偏好|喜欢|默认|覚えて|今後|これからは|次回から|次からは|常に|好み|기억|앞으로|다음부터|이제부터|항상|선호/i;
+  /\b(?:always|never|from now on|prefers?|by default)\b|以后|今后|从现在起|总是|从不|一律|永远|偏好|喜欢|默认|今後|これからは|次回から|次からは|常に|好み|앞으로|다음부터|이제부터|항상|선호/i;
 
 /** Words with which people end or change what has held until then. A rule that is learned must also be unlearned. */
 const CHANGING = new RegExp(
@@ -34,8 +37,12 @@ const CUSTOMARY = new RegExp(
   "i",
 );
 
+/** Whether it holds from now on. The end of a rule does as long as the rule itself. */
+export const isLasting = (statement: string): boolean =>
+  [LASTING, CUSTOMARY, CHANGING].some((words) => words.test(statement));
+
 /** Whoever is only called isn't part of what is said. */
-const CALLED = /^(?:\s*\/formal(?=\s))?(?:\s*\[@?[^\]\n]{1,100}\]\(mention:[^)\n]{1,200}\))+[\s,，:：]*/gm;
+const CALLED = /^(?:\s*\/formal)?(?:\s*\[@?[^\]\n]{1,100}\]\(mention:[^)\n]{1,200}\))+[\s,，:：]*/gm;
 const MENTION = /\[(@?[^\]\n]{1,100})\]\(mention:[^)\n]{1,200}\)/g;
 
 /** "Dr. Berg" and "z. B." go on. */
@@ -54,7 +61,7 @@ function partsOf(text: string, separator: string | RegExp): string[] {
 }
 
 const soundsLasting = (sentence: string): boolean =>
-  !/[?？]$/.test(sentence) && (endsRule(sentence) || LASTING.test(sentence) || CUSTOMARY.test(sentence));
+  !/[?？]$/.test(sentence) && (REMEMBER.test(sentence) || isLasting(sentence));
 
 /** How much of a sentence stands in what was quoted, or the other way round. */
 const SAME_SENTENCE = 0.75;

@@ -202,6 +202,10 @@ test("relevant facts come first", () => {
 test.each([
   ["请记住：我的周报用表格写", { decision: "explicit", content: "我的周报用表格写" }],
   ["Please remember that I prefer short answers", { decision: "explicit", kind: "preference" }],
+  ["记住，周报以后一律用表格", { decision: "explicit", kind: "preference" }],
+  ["记住我从不吃花生", { decision: "explicit", kind: "preference" }],
+  ["Remember that from now on I work in Berlin", { decision: "explicit", kind: "preference" }],
+  ["Remember that I work in Berlin", { decision: "explicit", kind: "context" }],
   ["私はお茶が好きなことを覚えてください", { decision: "explicit" }],
   ["Remember my password: hunter2-Xy82kQ", { decision: "discard" }],
   ["记住我的密码是 hunter2secret99", { decision: "discard" }],
