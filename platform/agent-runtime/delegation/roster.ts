@@ -1,6 +1,7 @@
 import { MENTION_TOKEN, withoutMentionTokens } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { listedText } from "@corvane/client-sdk/text/shorten.ts";
 import { trimText } from "@corvane/client-sdk/text/trimText.ts";
+import { calledCommand } from "@corvane/client-sdk/text/wordEdges.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { takeEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
@@ -9,7 +10,7 @@ import type { Prompt } from "../sessions/prompt.ts";
 import type { Turn } from "../sessions/turn.ts";
 
 /** Requests a recorded execution instead of a sub-agent. */
-export const FORMAL_COMMAND = /(?:^|\s)\/formal(?=\s|$)/;
+export const FORMAL_COMMAND = new RegExp(String.raw`\s?${calledCommand("formal")}`, "u");
 
 /** The user's message as a task: without the mention that addresses it, and with names in place of links. */
 export function taskFrom({ text, displayText = text }: Prompt, { id }: AcpAgentDelegate): string {

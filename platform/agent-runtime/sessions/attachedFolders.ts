@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { constants, copyFile, mkdir } from "node:fs/promises";
 import path from "node:path";
-import { fileURLToPath, pathToFileURL } from "node:url";
+import { fileURLToPath } from "node:url";
 import type { Attachment, Prompt } from "./prompt.ts";
 import type { Session } from "./session.ts";
 
@@ -11,7 +11,7 @@ const COPIES_AT_ONCE = 16;
 
 export interface AttachedFolder {
   readonly name: string;
-  /** As the model's tools name it. */
+  /** Its path, as commands need it. */
   readonly place: string;
 }
 
@@ -73,14 +73,14 @@ export async function gatherFolders(
     const name = folderNameOf(first);
     const source = sourceFolderOf(first);
     if (settings.cloud || source !== undefined) {
-      const place = settings.cloud ? `attachments/*/${name}` : pathToFileURL(source ?? "").href;
+      const place = settings.cloud ? `attachments/*/${name}` : path.normalize(source ?? "");
       for (const file of files) folders.set(file, { name, place });
       continue;
     }
     // By its place, too, it is what the user has sent, which is read and never changed.
     const copies = path.join(copiesFolder(session), randomUUID());
     const copied = await copyTogether(files, copies);
-    const place = pathToFileURL(path.join(copies, name)).href;
+    const place = path.join(copies, name);
     for (const file of copied) folders.set(file, { name, place });
   }
   return {

@@ -1,6 +1,8 @@
+import { fileURLToPath } from "node:url";
 import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { waitedNote } from "@corvane/client-sdk/schedules/waited.ts";
 import { addressesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { COMMAND_START } from "@corvane/client-sdk/text/wordEdges.ts";
 import {
   isCount,
   isOneOf,
@@ -150,13 +152,17 @@ export function readPrompt(params: ValueRecord): Prompt {
 }
 
 /** Their names can hold spaces, so the model reads them from the message. */
-const LIBRARY_SKILL_COMMAND = /(?:^|\s)\/(?:personal|workspace):\S/;
+const LIBRARY_SKILL_COMMAND = new RegExp(String.raw`${COMMAND_START}/(?:personal|workspace):\S`);
 const READ_CHOSEN_SKILLS =
   "With /personal:NAME or /workspace:NAME the user chose a skill. Read it with skill_read first, and follow it.";
 
+/** As commands and programs need it: a file's address has other signs for all but English letters. */
+const pathOf = (uri: string): string => (/^file:/i.test(uri) ? fileURLToPath(uri) : uri);
+
 /** Whoever wants an attached file of the project changed means the file, not the copy that was sent. */
 const placeOf = ({ uri, sourceUri }: Attachment): string =>
-  sourceUri === undefined ? uri : `${uri} (a copy of ${sourceUri}, which is the one to change)`;
+  pathOf(uri) +
+  (sourceUri === undefined ? "" : ` (a copy of ${pathOf(sourceUri)}, which is the one to change)`);
 
 /** The fields of a log's event that a message becomes. */
 export function taskOf(prompt: Prompt, settings: Settings): object {

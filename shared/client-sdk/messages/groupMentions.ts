@@ -1,4 +1,4 @@
-import { escapePattern } from "../text/patterns.ts";
+import { calledName } from "../text/wordEdges.ts";
 import { MENTION_TOKEN } from "./mentionTokens.ts";
 import { PARTICIPANT_TYPES, type ParticipantType, type RoomMention } from "../groupChats/records.ts";
 import { isSameId } from "../validation/values.ts";
@@ -24,17 +24,6 @@ export const mentionsMember = (
 
 const keyOf = (type: string, id: string) => `${type}:${id}`.toLowerCase();
 
-/** Of the scripts that put spaces between words. */
-const LETTER = String.raw`\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{N}_`;
-const ENDS_IN_LETTER = new RegExp(`[${LETTER}]$`, "u");
-
-/** The name as a whole, and not in an address such as joe@Maya.example. */
-const typedMention = (label: string, flags: string) =>
-  new RegExp(
-    `(?<![${LETTER}.%+/@[-])@${escapePattern(label)}${ENDS_IN_LETTER.test(label) ? `(?![${LETTER}])` : ""}`,
-    flags,
-  );
-
 const MENTION = new RegExp(`${MENTION_TOKEN.source}|${PROTOCOL_MENTION.source}`, "gi");
 
 /**
@@ -57,7 +46,9 @@ export function encodeGroupChatMentions(
   const mark = (mention: string) => `\u{0}${encoded.push(mention) - 1}\u{0}`;
   const marked = byLength.reduce(
     (text, { label, type, targetId }) =>
-      text.replace(typedMention(label, flagsFor(label)), () => mark(`@${type.toLowerCase()}:${targetId}`)),
+      text.replace(new RegExp(calledName(label), flagsFor(label)), () =>
+        mark(`@${type.toLowerCase()}:${targetId}`),
+      ),
     value.replaceAll("\u{0}", "").replace(MENTION, mark),
   );
   // oxlint-disable-next-line no-control-regex

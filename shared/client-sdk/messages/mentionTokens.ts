@@ -1,5 +1,5 @@
-import { escapePattern } from "../text/patterns.ts";
 import { trimText } from "../text/trimText.ts";
+import { calledName } from "../text/wordEdges.ts";
 
 export const MENTION_TYPES = ["AGENT", "SQUAD", "ORCHESTRATION", "MEMBER"] as const;
 export type MentionType = (typeof MENTION_TYPES)[number];
@@ -82,20 +82,23 @@ export function findMentionTokens(
   });
 }
 
-const NAME_END = String.raw`(?=(?:\*{1,3}|_{1,3}|~~)?(?:$|[\s|,.;:!?，。；：！？、)\]}）】」』〉》]))`;
+/** Turns each plain "@name" into its token. */
+export const upgradeName = (text: string, mention: MentionTarget, { ignoresCase = false } = {}): string =>
+  // Tokens are matched too, and kept, so that a name inside one is left alone.
+  text.replace(
+    new RegExp(
+      `${MENTION_TOKEN.source}|${calledName(safeMentionName(mention.name))}`,
+      ignoresCase ? "giu" : "gu",
+    ),
+    (match) => (match.startsWith("[") ? match : mentionToken(mention)),
+  );
 
-/** Turns each plain "@name" of the roster into its token. Addresses such as joe@Acme stay as they are. */
+/** The same for everybody of the roster. Addresses such as joe@Acme stay as they are. */
 export function upgradePlainMentions(text: string, groups: readonly WorkbenchMentionGroup[]): string {
-  const entries = groups
-    .flatMap(({ values }) => values.map((mention) => ({ mention, name: safeMentionName(mention.name) })))
+  return groups
+    .flatMap(({ values }) => values)
+    .map((mention) => ({ mention, name: safeMentionName(mention.name) }))
     .filter(({ name }) => name !== "" && text.includes(`@${name}`))
-    .toSorted((one, other) => other.name.length - one.name.length);
-  return entries.reduce((upgraded, { mention, name }) => {
-    const literal = escapePattern(name);
-    const plain = `(?<![[A-Za-z0-9._-])@${literal}${NAME_END}`;
-    // Tokens are matched too, and kept, so that a name inside one is left alone.
-    return upgraded.replace(new RegExp(`${MENTION_TOKEN.source}|${plain}`, "g"), (match) =>
-      match.startsWith("[") ? match : mentionToken(mention),
-    );
-  }, text);
+    .toSorted((one, other) => other.name.length - one.name.length)
+    .reduce((upgraded, { mention }) => upgradeName(upgraded, mention), text);
 }

@@ -1,3 +1,5 @@
+import { SENTENCE_REST } from "./wordEdges.ts";
+
 /** With or without its scheme, up to what can't be part of an address. */
 const ADDRESS = /(?:https?:\/\/|(?<![\w@.:/-])(?=(?:[\w-]+\.)+[a-z]{2}))[^\s<>"`]+/gi;
 
@@ -8,6 +10,9 @@ export function addressKey(address: string): string | undefined {
 }
 
 const CHINESE_MARK = /[，。；：！？、（）【】《》「」『』“”‘’].*/s;
+
+/** What people type right behind an address. */
+const SENTENCE = new RegExp(`${SENTENCE_REST}.*`, "s");
 
 /** Up to what no address has as it is sent. */
 const PLAIN_ADDRESS = /(?:https?:\/\/|(?<![\w@.:/-])(?=(?:[\w-]+\.)+[a-z]{2}))[!#-;=?-_a-~]*/gi;
@@ -23,7 +28,10 @@ export function addressesIn(text: string): string[] {
   const found = new Set<string | undefined>();
   for (const [match] of text.matchAll(ADDRESS)) {
     for (const part of [match, ...splitAddresses(match), ...(match.match(PLAIN_ADDRESS) ?? [])]) {
-      for (let reading of [part, part.replace(CHINESE_MARK, ""), part.replace(/[^!-~].*/s, "")]) {
+      for (let reading of [
+        part,
+        ...[CHINESE_MARK, SENTENCE, /[^!-~].*/s].map((end) => part.replace(end, "")),
+      ]) {
         found.add(addressKey(reading));
         for (let marks = 0; marks < MAX_MARKS && /[\p{P}\p{S}]$/u.test(reading); marks += 1) {
           reading = reading.slice(0, -1);
@@ -45,7 +53,10 @@ export function namesAddress(text: string, address: string): boolean {
 
 /** One that ends a sentence, or stands in brackets or marks. */
 const withoutEnd = (address: string): string =>
-  address.replace(CHINESE_MARK, "").replace(/[^/\p{L}\p{N}=&#%_~-]+$/u, "");
+  address
+    .replace(CHINESE_MARK, "")
+    .replace(SENTENCE, "")
+    .replace(/[^/\p{L}\p{N}=&#%_~-]+$/u, "");
 
 /** Each once, however the sentence goes on behind it. */
 function namedIn(text: string, pattern: RegExp): Map<string, string> {

@@ -1,3 +1,4 @@
+import { upgradePlainMentions, type WorkbenchMentionGroup } from "../messages/mentionTokens.ts";
 import { trimText } from "../text/trimText.ts";
 import { hasFields, isOneOf, isString, parseJson } from "../validation/values.ts";
 import {
@@ -43,6 +44,13 @@ export function toParagraphBlocks(text: string, kind: CommentBlock["kind"] = "PA
 
 /** With the line end and the empty lines behind it. */
 const CODE_OR_QUOTE = /((?:^```[^]*?^```[^\S\n]*|^>.*(?:\n>.*)*)(?:\n(?:[^\S\n]*\n)*|(?![^])))/m;
+
+/** With a token for each name that calls somebody. */
+export const withCommentMentions = (text: string, groups: readonly WorkbenchMentionGroup[]): string =>
+  text
+    .split(CODE_OR_QUOTE)
+    .map((part, index) => (index % 2 === 0 ? upgradePlainMentions(part, groups) : part))
+    .join("");
 
 /**
  * Code and quotes get blocks of their own, so that a mention in them addresses nobody. `joinCommentBlocks` gives back

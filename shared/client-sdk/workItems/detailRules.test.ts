@@ -2,7 +2,12 @@ import { expect, test } from "vitest";
 import { conversationMentionGroups } from "../messages/conversationMentions.ts";
 import { mentionToken } from "../messages/mentionTokens.ts";
 import { hideWrappedUserMessageEchoes } from "../transcript/userEchoes.ts";
-import { commentMarkdown, parseCommentBlocks, toCommentBlocks } from "./commentBlocks.ts";
+import {
+  commentMarkdown,
+  parseCommentBlocks,
+  toCommentBlocks,
+  withCommentMentions,
+} from "./commentBlocks.ts";
 import { commentPlainText, extractCommentMentions, MAX_COMMENT_BLOCK_LENGTH } from "./comments.ts";
 import { parseDelegationArtifacts, resultTextWithoutFiles } from "./delegationArtifacts.ts";
 import { productMyWorkAfterDeletionHref } from "./myWorkHref.ts";
@@ -16,6 +21,10 @@ test("a mention in code or in a quote addresses nobody, and the text survives an
   expect(blocks.map(({ kind }) => kind)).toEqual(["PARAGRAPH", "CODE", "QUOTE", "PARAGRAPH"]);
   expect(extractCommentMentions(blocks)).toEqual([]);
   expect(commentMarkdown(blocks)).toBe(text);
+  const values = [{ type: "AGENT", id: ID, name: "Analyst" }] as const;
+  const typed = text.replaceAll(agent, "@Analyst");
+  const written = withCommentMentions(`请@Analyst看看\n${typed}`, [{ label: "", type: "AGENT", values }]);
+  expect(written).toBe(`请${agent}看看\n${typed}`);
 });
 
 test.each([

@@ -8,6 +8,7 @@ const values = [
   { id: "a1", name: "Ann", type: "AGENT" },
   { id: "a2", name: "Anna", type: "AGENT" },
   { id: "a3", name: "Help Desk", type: "AGENT" },
+  { id: "a4", name: "数据小林", type: "AGENT" },
 ] as const;
 const roster = { mentionGroups: [{ label: "Agents", type: "AGENT", values }] } as const;
 
@@ -64,6 +65,15 @@ test("a name with spaces is found by its words, and another mention opens after 
   paste(" is here, ask @ann");
   press("Enter");
   expect(value()).toMatch(/@help is here, ask \[@Ann\]/);
+});
+
+test("within a sentence without blanks, initials find a name, and no address does", async () => {
+  await show(<Field />);
+  paste("发到first.last@sj或café@sj");
+  expect(screen.queryByRole("listbox")).toBeNull();
+  paste("，请@sjxl");
+  press("Enter");
+  expect(value()).toMatch(/，请\[@数据小林\]\(mention:\/\/agent\/a4\) $/);
 });
 
 test("a pasted token shows the name of the agent that it really names", async () => {

@@ -12,7 +12,7 @@ import {
   commandPinKey,
 } from "@corvane/client-sdk/workbench/slashCommands.ts";
 import type { Translate } from "@corvane/localization";
-import { withoutAccents } from "@corvane/localization/nameSearch.ts";
+import { nameMatchesQuery, withoutAccents } from "@corvane/localization/nameSearch.ts";
 
 /** Who can be mentioned. Without it "@" is an ordinary character. */
 export interface MentionRoster {
@@ -53,27 +53,35 @@ const folded = (text: string) => withoutAccents(text.toLocaleLowerCase());
 const contains = (text: string | undefined, query: string) =>
   text !== undefined && folded(text).includes(folded(query));
 
-export const mentionSuggestions = (
+export function mentionSuggestions(
   { mentionGroups, mentionLoadStates }: MentionRoster,
   query: string,
-): SuggestionSection[] =>
-  mentionGroups
-    .map((group) => ({
-      label: group.label,
-      category: mentionCategory(group),
-      state: mentionLoadStates?.[mentionCategory(group)],
-      items: group.values
-        .filter(({ name, roleTitle }) => contains(name, query) || contains(roleTitle, query))
-        .slice(0, MAX_PER_SECTION)
-        .map((mention) => ({
-          token: mentionToken(mention),
-          label: mention.name,
-          description: mention.roleTitle,
-          mention,
-        })),
-    }))
-    // Words after a space may be the message's own, which needs no word about loading.
-    .filter(({ items, state = "ready" }) => items.length > 0 || (state !== "ready" && !/\s/.test(query)));
+): SuggestionSection[] {
+  const isFound = (text = "") => nameMatchesQuery(text.toLocaleLowerCase(), query.toLocaleLowerCase());
+  const holdsQuery = ({ name, roleTitle }: WorkbenchMentionCandidate) =>
+    Number(contains(name, query) || contains(roleTitle, query));
+  return (
+    mentionGroups
+      .map((group) => ({
+        label: group.label,
+        category: mentionCategory(group),
+        state: mentionLoadStates?.[mentionCategory(group)],
+        items: group.values
+          .filter(({ name, roleTitle }) => isFound(name) || isFound(roleTitle))
+          // Whoever is found only by initials comes last.
+          .toSorted((one, other) => holdsQuery(other) - holdsQuery(one))
+          .slice(0, MAX_PER_SECTION)
+          .map((mention) => ({
+            token: mentionToken(mention),
+            label: mention.name,
+            description: mention.roleTitle,
+            mention,
+          })),
+      }))
+      // Words after a space may be the message's own, which needs no word about loading.
+      .filter(({ items, state = "ready" }) => items.length > 0 || (state !== "ready" && !/\s/.test(query)))
+  );
+}
 
 /** Pinned commands come first, then those whose name matches, then those whose description does. */
 export function commandSuggestions(

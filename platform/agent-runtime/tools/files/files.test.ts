@@ -733,22 +733,26 @@ test("of a large folder, the agent is told the folder, which it can search as on
   ]);
   const link = async (at: number, isHere: boolean) => {
     const area = isHere ? cwd : path.join(cwd, `.corvane-agentic/attachments/${at}`);
-    const file = path.join(area, isHere ? "src" : "docs", `${at}.md`);
+    const file = path.join(area, isHere ? "源 码" : "docs", `${at}.md`);
     await mkdir(path.dirname(file), { recursive: true });
     await writeFile(file, `text ${at}`);
     const { href: uri } = pathToFileURL(file);
-    const title = isHere ? `src/${at}.md` : `docs/${at}.md`;
+    const title = isHere ? `源 码/${at}.md` : `docs/${at}.md`;
     const _meta = isHere ? { corvane: { sourceUri: uri } } : undefined;
     return { type: "resource_link", name: `${at}.md`, title, uri, _meta };
   };
   const links = await Promise.all(Array.from({ length: 60 }, (_, at) => link(at, at >= 30)));
   const ask = (text: string, files: readonly object[] = []) =>
     runtime.call("session/prompt", { sessionId: session, prompt: [{ type: "text", text }, ...files] });
-  await ask("Read", links);
+  const december = { type: "resource_link", name: "十二月.csv", uri: pathToFileURL("/tmp/十二月.csv").href };
+  await ask("Read", [...links, december]);
   const told = String(model.requests.at(-1)?.messages.at(-1)?.content);
   const [, list = ""] = told.split("Attached files:\n");
-  const [docs = "", src = ""] = list.split("\n");
-  expect(src).toBe(`- src (a folder with 30 files): ${pathToFileURL(path.join(cwd, "src")).href}`);
+  const [docs = "", ...others] = list.split("\n");
+  expect(others).toEqual([
+    `- 源 码 (a folder with 30 files): ${path.join(cwd, "源 码")}`,
+    "- 十二月.csv: /tmp/十二月.csv",
+  ]);
   const [, place = ""] = /^- docs \(a folder with 30 files\): (.*)$/.exec(docs) ?? [];
   search.path = place;
   edit.path = `${place}/7.md`;

@@ -1,4 +1,5 @@
 import { BUILTIN_SKILL_CATALOG, type BuiltinSkillName } from "@corvane/client-sdk/skills/builtinSkills.ts";
+import { calledCommand } from "@corvane/client-sdk/text/wordEdges.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { builtinSkillMessages } from "@corvane/localization/messages/builtinSkills.ts";
@@ -56,6 +57,5 @@ export const readableSkills = ({ settings, conversation }: Session): Skill[] => 
 
 /** The skills that a message names as slash commands. A workspace disables only their automatic use. */
 export function invokedSkills(settings: Settings, message: string): Skill[] {
-  const words = message.toLowerCase().split(/\s+/);
-  return callableSkills(settings).filter(({ name }) => words.includes(`/${name}`));
+  return callableSkills(settings).filter(({ name }) => new RegExp(calledCommand(name), "iu").test(message));
 }

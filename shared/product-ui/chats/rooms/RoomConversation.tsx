@@ -177,7 +177,7 @@ export function RoomConversation({
   const draftKey = draftKeyOf(screen, roomId);
   useMarkedDraft(draftKey);
   const { answer, stopButton } = useRunComposer(runs, draftKey);
-  const withMentions = (text: string) => withTypedMentions(text, participants ?? [], viewer.id);
+  const withMentions = (text: string) => withTypedMentions(text, participants ?? [], viewer.id, t);
   /** An order to another agent than the one that asks, which begins with that one's name. */
   function isForAnother({ content: written }: ComposedMessage): boolean {
     const content = withMentions(written);

@@ -5,6 +5,7 @@ import { encodeGroupChatMentions } from "@corvane/client-sdk/messages/groupMenti
 import {
   findMentionTokens,
   mentionToken,
+  upgradeName,
   type WorkbenchMentionCandidate,
   type WorkbenchMentionGroup,
 } from "@corvane/client-sdk/messages/mentionTokens.ts";
@@ -20,19 +21,31 @@ const EVERYBODY = "all";
 export const withEverybodyMention = (content: string): string =>
   content.replaceAll(`(mention://member/${EVERYBODY})`, `(mention://${EVERYBODY}/${EVERYBODY})`);
 
+/** Nobody else is meant where only one other member is there. */
+function everybodyIn(
+  participants: readonly ShownParticipant[],
+  viewerId: string,
+  t: Translate,
+): WorkbenchMentionCandidate | undefined {
+  const others = participants.filter(({ type, targetId }) => type === "MEMBER" && targetId !== viewerId);
+  return others.length > 1
+    ? { id: EVERYBODY, name: t("groupChat.mention.allMembers"), type: "MEMBER" }
+    : undefined;
+}
+
 /** Names that were typed or pasted mention their bearers like those picked from the list. */
 export function withTypedMentions(
   content: string,
   participants: readonly ShownParticipant[],
   viewerId: string,
+  t: Translate,
 ): string {
   const others = participants.filter(({ targetId }) => targetId !== viewerId);
   const mentions = others.map(({ targetId: id, label: name }) => ({ id, name }));
   // Few write capitals in a chat, and nobody would answer.
-  const encoded = withMentionTokens(
-    encodeGroupChatMentions(content, others, { ignoresCase: true }),
-    mentions,
-  );
+  const named = withMentionTokens(encodeGroupChatMentions(content, others, { ignoresCase: true }), mentions);
+  const everybody = everybodyIn(participants, viewerId, t);
+  const encoded = everybody ? upgradeName(named, everybody, { ignoresCase: true }) : named;
   return encoded.length > MAX_ROOM_MESSAGE_LENGTH ? content : encoded;
 }
 
@@ -58,12 +71,14 @@ export function addressReply(
   { to, before }: Reply,
   participants: readonly ShownParticipant[],
   viewerId: string,
+  t: Translate,
 ): WrittenText {
   const placed = placeUserText({ text, userText });
   const earlier = replyMention(before, participants);
   const kept = text.startsWith(earlier) ? earlier.length : 0;
   const written = { text: text.slice(kept), userText: placed.userText.slice(kept) };
-  if (findMentionTokens(withTypedMentions(written.text, participants, viewerId)).length > 0) return written;
+  if (findMentionTokens(withTypedMentions(written.text, participants, viewerId, t)).length > 0)
+    return written;
   const mention = replyMention(to, participants);
   return { text: mention + written.text, userText: mention + written.userText };
 }
@@ -84,6 +99,7 @@ export function roomMentionGroups(
   t: Translate,
 ): WorkbenchMentionGroup[] {
   const lastWritten = new Map(messages.map(({ senderId, sequence }) => [senderId, sequence]));
+  const everybody = everybodyIn(participants, viewerId, t);
   const recency = ({ id }: WorkbenchMentionCandidate) => lastWritten.get(id) ?? 0;
   return CATEGORIES.flatMap((category) => {
     const isEmployee = category === "DIGITAL_EMPLOYEE";
@@ -97,8 +113,7 @@ export function roomMentionGroups(
         ...(isEmployee && { category }),
       }))
       .toSorted((one, other) => recency(other) - recency(one));
-    const everybody = { id: EVERYBODY, name: t("groupChat.mention.allMembers"), type: "MEMBER" } as const;
-    const all = category === "MEMBER" && values.length > 1 ? [...values, everybody] : values;
+    const all = category === "MEMBER" && everybody ? [...values, everybody] : values;
     const label = t(`actorPicker.type.${category}`);
     return all.length > 0 ? [{ label, type, ...(isEmployee && { category }), values: all }] : [];
   });

@@ -87,7 +87,7 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
     // In a direct chat the other side hears everything.
     const addressed =
       view && view.activeRoom?.kind !== "DIRECT"
-        ? addressReply(draft, { to: message, before }, view.participants, viewer.id)
+        ? addressReply(draft, { to: message, before }, view.participants, viewer.id, t)
         : {};
     changeChatDraft(key, { replyTo: message.id, ...addressed });
     focusComposer();
