@@ -17,6 +17,7 @@ test("what was copied from the knowledge centre can be read, changed and deleted
     mediaType: "",
     status: "READY",
   }));
+  let hasWiki = false;
   const { bridge } = fakeBridge({
     personalWiki: {
       snapshot: () => ({ pages }),
@@ -26,6 +27,15 @@ test("what was copied from the knowledge centre can be read, changed and deleted
         return { id: "p1" };
       },
       delete: () => void (pages = []),
+      openRepository() {
+        hasWiki = true;
+        return {};
+      },
+      listWorkbenchWikiDirectories() {
+        if (!hasWiki) throw new Error("DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND");
+        return { repositoryId: "r1", repositoryName: "Notes" };
+      },
+      queryRepository: () => ({ entries: [] }),
     },
   });
   const press = (name: string) => act(async () => screen.getByRole("button", { name }).click());
@@ -41,6 +51,13 @@ test("what was copied from the knowledge centre can be read, changed and deleted
     { bridge },
   );
   expect((await screen.findByText("rarely")).tagName).toBe("STRONG");
+
+  // Agents read them only as long as there is no wiki.
+  await screen.findByText(/your agents look there while they work/);
+  await press("Add to wiki");
+  await act(async () => (await screen.findByRole("button", { name: "Open a folder" })).click());
+  await screen.findByText(/read a copy once you add it there/);
+  await press("Cancel");
 
   await press("Edit");
   fireEvent.change(screen.getByRole("textbox", { name: "Text" }), { target: { value: "Take the train." } });

@@ -23,6 +23,7 @@ import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { WikiNoteSave } from "../dialogs/SaveToWikiDialog.tsx";
 import { SaveToWikiButton } from "../dialogs/SaveToWikiButton.tsx";
+import { useWikiDestination } from "../dialogs/useWikiDestination.ts";
 import { ReadingView } from "../reading/ReadingView.tsx";
 import { COPIES, copyErrors, type WikiCopiesActions } from "./actions.ts";
 import { EditCopyDialog } from "./EditCopyDialog.tsx";
@@ -84,7 +85,10 @@ function OpenedCopy({ copy, actions, wikiSave }: OpenedCopyProps) {
   );
 }
 
-/** What the member has copied from the knowledge centre. The control plane keeps it, and agents look there too. */
+/**
+ * What the member has copied from the knowledge centre. The control plane keeps it, and agents look there as long as the
+ * member has no wiki of their own.
+ */
 export function WikiCopies({ actions, wikiSave, onChanges, openId, onOpen, onBack }: WikiCopiesProps) {
   const t = useTranslate();
   const [search, setSearch] = useState("");
@@ -94,6 +98,7 @@ export function WikiCopies({ actions, wikiSave, onChanges, openId, onOpen, onBac
     staleMs: 0,
     invalidateOn: [onChanges],
   });
+  const { hasNoWiki } = useWikiDestination(wikiSave.loadDestination);
   const pages = copies.data?.pages ?? [];
   const found = pages.filter(({ title, bodyMarkdown }) =>
     holdsWords(`${title}\n${bodyMarkdown}`, search.trim()),
@@ -132,7 +137,7 @@ export function WikiCopies({ actions, wikiSave, onChanges, openId, onOpen, onBac
     <Page>
       <PageHeader
         title={t("personalWiki.copies")}
-        description={t("personalWiki.copies.hint")}
+        description={t(hasNoWiki ? "personalWiki.copies.hint" : "personalWiki.copies.besideWikiHint")}
         className="border-b border-line"
         onBack={onBack}
       />

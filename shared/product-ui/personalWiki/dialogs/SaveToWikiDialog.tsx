@@ -1,4 +1,3 @@
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { useState } from "react";
 import type { WorkbenchWikiDirectoryListing } from "../../../../src/shared/personalWiki/records.ts";
 import { Field } from "../../components/forms/Field.tsx";
@@ -8,10 +7,10 @@ import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { ErrorTable } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
-import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import type { QueryWiki } from "../types.ts";
 import { NoWikiYet } from "./NoWikiYet.tsx";
+import { useWikiDestination } from "./useWikiDestination.ts";
 import { WikiDirectoryPicker } from "./WikiDirectoryPicker.tsx";
 
 const MAX_NAME_LENGTH = 180;
@@ -72,8 +71,7 @@ export function SaveToWikiDialog({
   const [t, locale] = [useTranslate(), useLocale()];
   const [parentPath, setParentPath] = useState("");
   const [name, setName] = useState(isNote ? initialName.slice(0, MAX_NAME_LENGTH) : initialName);
-  const destination = useQuery({ key: ["personalWiki", "destination"], load: loadDestination });
-  const hasNoWiki = failureCode(destination.error) === "DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND";
+  const { destination, hasNoWiki } = useWikiDestination(loadDestination);
   const repositoryId = destination.data?.repositoryId ?? "";
   const saving = useMutation(async () => save({ repositoryId, parentPath }, name.trim()), {
     inlineError: true,
