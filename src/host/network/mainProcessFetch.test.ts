@@ -4,6 +4,7 @@ import http from "node:http";
 import https from "node:https";
 import net from "node:net";
 import { gzipSync } from "node:zlib";
+import { noticeSleep } from "@corvane/client-sdk/async/sleep.ts";
 import { isProxyConnectionFailure } from "@corvane/client-sdk/errors/proxyFailure.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
@@ -122,6 +123,29 @@ test.skipIf(spawnSync("openssl", ["version"]).error)(
     await expect(fetch(other.url)).rejects.toThrow("fetch failed");
   },
 );
+
+test("after the computer has slept, requests don't wait on dead connections, and only harmless ones are sent again", async () => {
+  const asked: string[] = [];
+  const proxy = await serve(({ method, url }, response) => {
+    // The first ones are never answered.
+    if (asked.push(`${method} ${url?.at(-1)}`) > 3) response.end("awake");
+  });
+  install({ http: proxy });
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const keyed = { method: "POST", headers: { "Idempotency-Key": "1" }, body: "{}" };
+  const answers = [{}, keyed, { method: "POST", body: "{}" }].map((init, index) =>
+    fetch(`http://api.invalid/${index}`, init).then(
+      (response) => response.text(),
+      () => "failed",
+    ),
+  );
+  await vi.waitUntil(() => asked.length === 3);
+  vi.setSystemTime(Date.now() + 10 * 3_600_000);
+  noticeSleep();
+  expect(await Promise.all(answers)).toEqual(["awake", "awake", "failed"]);
+  expect(asked.slice(3).toSorted()).toEqual(["GET 0", "POST 1"]);
+});
 
 test("what may take long never shares a connection with short requests", async () => {
   const url = await serve(({ socket }, response) => response.end(String(socket.remotePort)));

@@ -4,8 +4,10 @@ import {
 } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { runFailureText } from "@corvane/client-sdk/orchestrations/failureTexts.ts";
 import { createTranslator } from "@corvane/localization";
-import { expect, test } from "vitest";
-import { statusFailure } from "./http.ts";
+import { noticeSleep } from "@corvane/client-sdk/async/sleep.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { serve } from "../../../../src/host/testing/httpServer.ts";
+import { send, statusFailure } from "./http.ts";
 
 test.each([
   [400, '{"error":{"message":"This model\'s maximum context length is 8192 tokens."}}', /less text/],
@@ -30,4 +32,20 @@ test.each([
   expect([isLastingModelFailure(message), isPassingModelFailure(message)]).toEqual(
     expected === "lasting" ? [true, false] : [false, true],
   );
+});
+
+test("after the computer has slept, no model is waited for on a dead connection", async () => {
+  const asked = Promise.withResolvers<void>();
+  vi.stubEnv("HTTP_PROXY", await serve(() => asked.resolve()));
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.unstubAllEnvs();
+  });
+  const answer = send({ url: new URL("http://provider.invalid/"), body: "{}" }, new AbortController().signal);
+  const outcome = expect(answer).rejects.toThrow("socket hang up");
+  await asked.promise;
+  vi.setSystemTime(Date.now() + 10 * 3_600_000);
+  noticeSleep();
+  await outcome;
 });

@@ -1,4 +1,5 @@
 import * as http from "node:http";
+import { onSlept } from "@corvane/client-sdk/async/sleep.ts";
 import { MAX_MODEL_SILENCE_MS } from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
 import { isPassingModelFailure } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import type { ProviderFailureCode } from "@corvane/client-sdk/modelProviders/providerFailures.ts";
@@ -59,6 +60,12 @@ export interface ProviderRequest {
 }
 
 const agents = new Map<string, http.Agent>();
+
+// Nobody answers on their connections any more. What waits for an answer learns it at once.
+onSlept(() => {
+  for (const agent of agents.values()) agent.destroy();
+  agents.clear();
+});
 
 /** Some networks have no way out but a proxy, which the environment names. None leads back to this computer. */
 export async function transportFor(
