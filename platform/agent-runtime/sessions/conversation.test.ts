@@ -268,6 +268,18 @@ test("what was taken back in a chat is known to nobody there any more, nor what 
   expect(known(true, "list", "q1")).toEqual(["<q0> <q2> <q3>", ""]);
 });
 
+test("what was taken back is forgotten once, also where a reply goes on quoting it", () => {
+  const quoting = { from: "Writer", text: "Done", messageId: "answer" };
+  const earlier = [
+    { id: "answer", line: earlierLine("", "") },
+    { id: "reply", line: earlierLine("Ann", "Too late", { inReplyTo: quoting }) },
+  ];
+  const ask = (id: string) =>
+    ["turn.started", { task: withEarlierMessages(id, { id, earlier }), displayTask: id }] as const;
+  const looks = [answer, ["tool.finished", { id: "1", output: "The timetable" }]] as const;
+  expect(told(ask("Look"), ...looks, ask("Book one"), ask("Thanks"))).toContain("The timetable");
+});
+
 test("of what the user has stopped, an agent and those that it calls in know that it isn't wanted any more", () => {
   const conversation = new Conversation();
   const ada = conversation.withDelegate("ada");

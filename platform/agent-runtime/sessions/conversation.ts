@@ -3,6 +3,7 @@ import {
   takeRecalledFacts,
   type RecalledFacts,
 } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
+import { NO_FILE_NOTE } from "@corvane/client-sdk/files/missingFile.ts";
 import { changeEarlierLines, NO_LONGER_WANTED } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { takeEarlierMessages, type EarlierMessage } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
@@ -342,8 +343,9 @@ const INTERRUPTING = ["cancelled", "error", "max_turn_requests", "waiting_extern
 /** What the user has written, as far as it is known without the client's additions. */
 const orderIn = ({ displayTask, task }: ValueRecord): string => textOf(displayTask) || textOf(task);
 
+/** Whoever reads them later may have the file by then. */
 const displayedWords = ({ displayTask }: ValueRecord): string =>
-  takeEarlierMessages(textOf(displayTask)).text;
+  takeEarlierMessages(textOf(displayTask)).text.replace(NO_FILE_NOTE, "");
 
 /** The list of the message's files, as it stands at its end. */
 const filesIn = ({ task, attachments }: ValueRecord): string =>

@@ -207,8 +207,9 @@ export class Told {
     this.#learn(said.id);
   }
 
+  /** What was taken back may stand in a quotation all the same, such as an answer to it. It is forgotten only once. */
   #learn(id: string): void {
-    if (!this.#known.has(id)) this.#known.set(id, this.#number);
+    if (!this.#known.has(id) && !this.isTakenBack(id)) this.#known.set(id, this.#number);
   }
 
   /** Those of the user's messages on which the work was stopped, by their numbers. */

@@ -2,6 +2,9 @@
 export const NO_FILE_YET =
   "No file came with this request. If it speaks of a new one, that hasn't arrived yet: say so, and take no earlier one for it.";
 
+/** Stands below such a request. */
+export const NO_FILE_NOTE = `\n\n(${NO_FILE_YET})`;
+
 /** Many send a file first, and say then what it is for. */
 const NEW_MS = 60 * 60_000;
 

@@ -1,5 +1,5 @@
 import { MAX_AGENT_ATTACHMENTS } from "../agents/limits.ts";
-import { isStillNew, NO_FILE_YET } from "../files/missingFile.ts";
+import { isStillNew, NO_FILE_NOTE } from "../files/missingFile.ts";
 import { timesForModels } from "../schedules/day.ts";
 import { addedText } from "../text/addedText.ts";
 import { earlierLine, firstWithRoom, inReplyTo, NO_LONGER_WANTED, quotation } from "../text/earlierTexts.ts";
@@ -234,10 +234,10 @@ export function workMessageWorkbenchPrompt(
       : [
           `Nobody was asked by name. Answer only if an answer of yours helps; otherwise reply with exactly ${quietAnswer}.`,
         ]),
-    prompt,
-    ...(ownFiles === 0 && !quoted?.attachments.length && mayLackFile([...withOlderFiles, ...earlier], sentAt)
-      ? [`(${NO_FILE_YET})`]
-      : []),
+    prompt +
+      (ownFiles === 0 && !quoted?.attachments.length && mayLackFile([...withOlderFiles, ...earlier], sentAt)
+        ? NO_FILE_NOTE
+        : ""),
     // Pasted pictures all have one name, and "this" would be any of them.
     ...(ownFiles > 0 && earlier.some(({ attachments }) => attachments.length > 0)
       ? [`(Of the attached files, only the last ${ownFiles} came with this message.)`]
