@@ -22,6 +22,7 @@ import { Downtime, downtimeMigrations } from "./downtime.ts";
 import { listMessages } from "./messages.ts";
 import { executionMigrations } from "./migrations.ts";
 import { createExecutionQueue } from "./queue.ts";
+import { judgeReplies, REPLY_HELD } from "./replyChecks.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import { downtime, executionQueue, OUTPUT_OWNER } from "./services.ts";
 import {
@@ -41,18 +42,22 @@ const downtimeKeeper = serviceKey<Downtime>("downtime keeper");
 
 function startSweeping(plane: ControlPlane) {
   const keeper = plane.service(downtimeKeeper);
+  const stopped = new AbortController();
   // One that left just before the last stop is found by the first sweep.
   let hasMemberLeft = true;
   const unsubscribe = subscribeToEvents(plane, ({ envelope }) => {
     hasMemberLeft ||= envelope.eventType === "WorkspaceMemberLeft";
+    if (envelope.eventType === REPLY_HELD) judgeReplies(plane, stopped.signal);
   });
   const stop = runPeriodically(SWEEP_INTERVAL_MS, () => {
     keeper.total();
+    judgeReplies(plane, stopped.signal);
     timeOutOverdue(plane);
     if (hasMemberLeft) stopForFormerMembers(plane);
     hasMemberLeft = false;
   });
   return async () => {
+    stopped.abort();
     unsubscribe();
     await stop();
     keeper.store();

@@ -62,6 +62,11 @@ export const finalResponseOf = ({ sql }: ControlPlane, attemptId: string): strin
     WHERE attempt_id = ${attemptId} AND kind = 'FINAL_RESPONSE' ORDER BY seq DESC`?.["content"] ??
     "") as string;
 
+/** What its tools have found, the latest first. */
+export const toolResults = ({ sql }: ControlPlane, attemptId: string): string[] =>
+  sql.all`SELECT content FROM execution_messages WHERE attempt_id = ${attemptId} AND kind = 'TOOL_RESULT'
+    ORDER BY seq DESC LIMIT ${PAGE_SIZE}`.map(({ content }) => content as string);
+
 /** Where the execution made each file that it has delivered, or an earlier one did if it only changed it, by their names. */
 export const placesOfOutputs = ({ sql }: ControlPlane, attemptId: string): ReadonlyMap<string, string> =>
   new Map(

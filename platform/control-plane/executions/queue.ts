@@ -214,7 +214,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
       change(attemptId, (execution) => {
         const { record, control } = execution;
         if (record.state === "PAUSED" || record.pauseRequested) return;
-        if (control.lease || record.state === "AWAITING_APPROVAL")
+        if (control.lease || control.unchecked || record.state === "AWAITING_APPROVAL")
           return requestPause(plane, execution, true);
         if (record.state !== "QUEUED") throw stateConflict();
         record.pauseRequested = true;

@@ -28,6 +28,7 @@ import {
   tellOfStepRules,
 } from "./leases.ts";
 import { actAs } from "./queue.ts";
+import { settleOutcome } from "./replyChecks.ts";
 import { isSandboxRuntime, SANDBOX_RUNTIME } from "./sandboxRuntime.ts";
 import { downtime, OUTPUT_OWNER, taskTokenOperations } from "./services.ts";
 import { selectExecutions, write, type Execution } from "./store.ts";
@@ -131,7 +132,12 @@ export const runners = controlPlaneModule({
       reportExecutionStatusV2(_caller, tenantId, runnerId, id, credential, attemptId, report) {
         const registration = authenticate([tenantId, runnerId, id, credential]);
         plane.transaction(() =>
-          applyReport(plane, requireLease(plane, registration, { ...report, attemptId }), report),
+          applyReport(
+            plane,
+            requireLease(plane, registration, { ...report, attemptId }),
+            report,
+            settleOutcome,
+          ),
         );
       },
 

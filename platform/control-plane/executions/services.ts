@@ -1,9 +1,11 @@
+import type { ReplyEvaluation } from "@corvane/client-sdk/agents/activity.ts";
 import type { AgentConfiguration } from "@corvane/client-sdk/agents/workers.ts";
 import type { OwnLoginsUse } from "@corvane/client-sdk/automations/profile.ts";
 import { UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import { CONVERSATION_INTERRUPTED } from "@corvane/client-sdk/automations/runs.ts";
 import type { ConnectorUse } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import type { ApprovalStep } from "@corvane/client-sdk/executions/approvalCard.ts";
+import type { ReplyEvaluationRequest } from "@corvane/client-sdk/controlPlane/operations/agentRuns.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { ExecutionRecord, ExecutionState, StopCode } from "@corvane/client-sdk/executions/records.ts";
 import type {
@@ -322,6 +324,13 @@ export interface ExecutionWorkers {
   workspaceOf(workerId: string): string | undefined;
   /** Throws unless the caller may run the worker now. `direct` is the request of a direct execution. */
   profile(caller: WorkspaceCaller, workerId: string, direct?: DirectExecutionBody): WorkerProfile;
+  /** A model judges what the digital employee says before anybody reads that. */
+  isJudged(execution: ExecutionRecord): boolean;
+  /** Whether people may read it. Takes time only where a model judges, and throws where that can't. */
+  evaluate(
+    execution: ExecutionRecord,
+    reply: ReplyEvaluationRequest,
+  ): ReplyEvaluation | Promise<ReplyEvaluation>;
 }
 
 export const executionWorkers = serviceKey<ExecutionWorkers>("executionWorkers");

@@ -3,7 +3,11 @@ import {
   type ExecutionRecord,
   type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
-import type { ClaimOrder, LeaseDirectives } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import type {
+  ClaimOrder,
+  LeaseDirectives,
+  LeaseOutcome,
+} from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../events/eventLog.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
@@ -53,6 +57,10 @@ export interface Control {
     readonly knowsUntil?: string | undefined;
     readonly answeredAt?: number;
   } & Partial<HumanAnswer>;
+  /** How its digital employee wants to end or go on, while a model judges what people would read of it. */
+  unchecked?: { readonly outcome: LeaseOutcome; readonly words: string; readonly since: number } | undefined;
+  /** What it was told when its reply was rejected, which it writes once more. */
+  revision?: string | undefined;
   lostLeases: number;
   /** It may have acted outside its folder, so it is never restarted by itself. */
   hasEffects: boolean;

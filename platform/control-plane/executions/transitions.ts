@@ -14,6 +14,7 @@ import type { ControlPlane } from "../module.ts";
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { closeApproval, pendingApproval, type Decision } from "./approvals.ts";
+import { holdText } from "./heldText.ts";
 import { closeHumanRequest } from "./humanRequests.ts";
 import { appendMessages } from "./messages.ts";
 import { omissionsOf } from "./omissions.ts";
@@ -168,7 +169,8 @@ export function finish(
   settleFollowers(plane, record, state === "SUCCEEDED");
   endLease(plane, execution);
   closeHumanRequest(plane, execution, { status: state === "EXPIRED" ? "EXPIRED" : "CANCELLED" });
-  control.deadline = control.resume = undefined;
+  control.deadline = control.resume = control.unchecked = undefined;
+  holdText(plane, record.id, "");
   record.pauseRequested = false;
   record.finishedAt = isoTime(plane.now());
   record.omissions = omissionsOf(plane, execution);
@@ -282,7 +284,7 @@ function timeOut(plane: ControlPlane, execution: Execution): void {
     return record.state !== "LEASED" && mayComeBack(plane, execution)
       ? awaitComputer(plane, execution, lease)
       : recoverLostLease(plane, execution);
-  if (!isPast(control.deadline)) return;
+  if (!isPast(control.deadline) || control.unchecked) return;
   // Its computer may have gone to sleep before the time was up: its next sign tells.
   if (lease && control.deadline !== undefined && lastLookAt(lease) < control.deadline) return;
   if (record.state === "AWAITING_APPROVAL") {

@@ -72,7 +72,9 @@ function outcomeOf(
   }
   const verdict = executionVerdict(transcript.response);
   if (verdict === "BLOCKED") return failed("TASK_BLOCKED", response);
-  return verdict === "FAILED" ? failed("EXECUTION_AGENT_FAILED", response) : { type: "SUCCEEDED", response };
+  return verdict === "FAILED"
+    ? failed("EXECUTION_AGENT_FAILED", response)
+    : { type: "SUCCEEDED", response, sessionId };
 }
 
 async function work(

@@ -1,4 +1,5 @@
 import { failureCode } from "../errors/failures.ts";
+import { containsAccessKey } from "../text/redaction.ts";
 import { isFilledText, isOneOf, isRecord, textOf } from "../validation/values.ts";
 import type { ReplyEvaluation } from "./activity.ts";
 
@@ -46,4 +47,30 @@ export function employeeReplyFailure(failure: unknown): EmployeeReplyFailure {
     code: isEvaluationCode(code) ? code : "EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE",
     failedDimensions: [],
   };
+}
+
+const REVISION = "Your answer did not pass its evaluation:";
+
+/** What the employee is told. It writes a rejected answer once more. */
+export const revisionRequest = (reasons: string): string =>
+  `${REVISION} ${reasons}\nGive the whole answer again, corrected.`;
+
+export const isRevisionRequest = (text: string): boolean => text.startsWith(REVISION);
+
+export const rejectionReasons = ({
+  failedReasons = [],
+  failedDimensions,
+}: Pick<EmployeeReplyFailure, "failedReasons" | "failedDimensions">): string =>
+  (failedReasons.length > 0 ? failedReasons : failedDimensions).join("; ");
+
+/**
+ * How much may be read of what an employee is still writing, where no model judges it: nothing once there is an access
+ * key, which shows only when it is complete.
+ */
+export function readableLength(text: string, isWhole = false): number {
+  if (containsAccessKey(text)) return 0;
+  let { length } = text;
+  // Keys have no blanks, and nothing but ASCII.
+  while (!isWhole && /[!-~]/.test(text.charAt(length - 1))) length -= 1;
+  return length;
 }

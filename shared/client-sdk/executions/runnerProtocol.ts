@@ -201,7 +201,12 @@ export const reviewedStepSchema = z.lazy(() =>
 
 const outcomeSchema = z.lazy(() =>
   z.discriminatedUnion("type", [
-    z.object({ type: z.literal("SUCCEEDED"), response: boundedString(MAX_MESSAGE_LENGTH) }),
+    z.object({
+      type: z.literal("SUCCEEDED"),
+      response: boundedString(MAX_MESSAGE_LENGTH),
+      /** The response may have to be written once more. Older workers don't tell. */
+      sessionId: z.optional(line(128)),
+    }),
     z.object({
       type: z.literal("FAILED"),
       code: z.enum([

@@ -104,6 +104,24 @@ export const executionStatusMessages = defineMessages({
     "時間内にタスクを引き受けるコンピューターがありませんでした。デスクトップアプリが起動しているか確認してください。",
     "제시간에 작업을 맡은 컴퓨터가 없습니다. 데스크톱 앱이 실행 중인지 확인하세요.",
   ],
+  "executionStatus.checksReply": [
+    "正在检查回复",
+    "Checking the reply",
+    "返答を確認しています",
+    "답변을 확인하는 중",
+  ],
+  "executionStatus.EXECUTION_REPLY_REJECTED": [
+    "回复两次都未通过此数字员工的检查，因此没有人能看到它。",
+    "The reply failed the digital employee's checks twice, so nobody gets to read it.",
+    "返答がデジタル社員のチェックを 2 回とも通らなかったため、誰にも表示されません。",
+    "답변이 디지털 직원의 검사를 두 번 모두 통과하지 못해 아무에게도 표시되지 않습니다.",
+  ],
+  "executionStatus.EXECUTION_REPLY_UNCHECKED": [
+    "检查回复的模型不可用，因此没有人能看到回复。请在模型设置中检查，然后重试。",
+    "The model that checks replies is not available, so nobody gets to read this one. Check the model settings, then try again.",
+    "返答を確認するモデルが利用できないため、この返答は表示されません。モデル設定を確認してから、もう一度お試しください。",
+    "답변을 검사하는 모델을 사용할 수 없어 이 답변은 표시되지 않습니다. 모델 설정을 확인한 뒤 다시 시도하세요.",
+  ],
   "executionStatus.EXECUTION_RESPONSE_TIMEOUT": [
     "智能体的问题未及时得到回复。如仍需要，请重新运行。",
     "The agent's question was not answered in time. Run it again if you still need it.",

@@ -10,6 +10,7 @@ import {
   type ExecutionRecord,
   type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
+import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { Readers } from "../../audiences/services.ts";
 import { actAs } from "../../executions/queue.ts";
 import {
@@ -39,7 +40,7 @@ import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
 import { requireOffering } from "../workerModels.ts";
 import { requireMonthlyBudget, workerOfCall } from "./budgets.ts";
 import { limitContext, recallFor } from "./context.ts";
-import { evaluateReply, evaluations, FORGET_REASONS } from "./evaluations.ts";
+import { evaluateReply, evaluations, FORGET_REASONS, isJudged } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
 import { describeRole, profileOf } from "./profile.ts";
 import {
@@ -172,6 +173,31 @@ export const agentRuns = controlPlaneModule({
           | undefined,
       profile: (caller, id, direct) =>
         profileOf(plane, caller, requireWorker(plane, caller, id, "USE"), !direct?.agentInvocation),
+      isJudged(execution) {
+        const worker = findWorker(plane, execution, execution.workerId);
+        return worker !== undefined && isJudged(worker);
+      },
+      evaluate(execution, reply) {
+        const { id, workerId, requesterId, workspaceId } = execution;
+        const worker = findWorker(plane, execution, workerId);
+        if (!worker) throw workerNotFound();
+        const queue = plane.service(executionQueue);
+        const caller = actAs(plane, {
+          actorId: requesterId,
+          workspaceId,
+          locale: queue.localeOf(id) ?? defaultLocale,
+        });
+        if (!isJudged(worker)) return evaluateReply(plane, caller, worker, reply);
+        const recalled = recallFor(
+          plane,
+          worker,
+          requesterId,
+          queue.audience(id).readers,
+          queue.subjectOf(id),
+        );
+        const evidence = [recalled, reply.evidence].filter(Boolean).join("\n\n");
+        return evaluateReply(plane, caller, worker, { ...reply, evidence });
+      },
     })),
     provide(
       executionObservers,

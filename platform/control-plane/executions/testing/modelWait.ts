@@ -1,6 +1,6 @@
 import type { ReportedMessage } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { ControlPlane } from "../../module.ts";
-import { applyReport } from "../leases.ts";
+import { applyReport, conclude } from "../leases.ts";
 import type { Execution, Lease } from "../store.ts";
 
 /** What a worker reports when its agent begins to wait for the model. */
@@ -17,5 +17,5 @@ export function reportModel(
   const { lease } = execution.control;
   const messages = [hasModel ? ({ kind: "TEXT", content: "…" } as const) : MODEL_WAIT];
   const report = { leaseId: "", fencingToken: 0, sequence, messages };
-  plane.transaction(() => applyReport(plane, { ...execution, lease }, report));
+  plane.transaction(() => applyReport(plane, { ...execution, lease }, report, conclude));
 }
