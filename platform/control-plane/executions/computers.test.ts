@@ -5,6 +5,7 @@ import type { StatusReport } from "@corvane/client-sdk/executions/runnerProtocol
 import { expect, test } from "vitest";
 import { agentDirectory } from "../agents/services.ts";
 import { testAgent } from "../agents/testing/workers.ts";
+import { workItemRecords } from "../workItems/services.ts";
 import { actAs } from "./queue.ts";
 import type { ExecutionTask } from "./services.ts";
 import { startTestRunner } from "./testing/runner.ts";
@@ -30,8 +31,12 @@ async function startTwoComputers() {
         ...change,
       }),
     waitsFor: async (attemptId: string) => {
-      const execution = await client.getExecutionV1(scope.tenantId, attemptId, scope.accessToken);
-      return execution.queueComputer;
+      const { queueReason, computer } = await client.getExecutionV1(
+        scope.tenantId,
+        attemptId,
+        scope.accessToken,
+      );
+      return queueReason && computer;
     },
   };
 }
@@ -90,13 +95,13 @@ test("what another computer can't do, or would do twice, waits for its own and n
     return plane.service(agentDirectory).profile(caller, id);
   };
 
-  const acted = order();
+  const item = plane.service(workItemRecords).create(caller, { title: "Offer", description: "" });
+  const acted = order({ source: { type: "WORK_ITEM", id: item.id }, workItemId: item.id });
   const lease = await office.run();
   const approvalId = randomUUID();
   await office.report(lease, 1, { approval: { approvalId, action: "run_command", target: "deploy" } });
   await client.approveExecutionV1(scope.tenantId, approvalId, scope.accessToken);
   await office.report(lease, 2, { usage: { ...NO_USAGE, toolCalls: 1 }, outcome: ASKED });
-  office.queue.answer(acted, answer);
   const staying = [
     acted,
     order({ isRuntimeChosen: true }),
@@ -107,17 +112,21 @@ test("what another computer can't do, or would do twice, waits for its own and n
   const moving = order({ worker: await agentWith("Search", { arguments: ["-y", "search@2"] }) });
 
   setReadiness("DRAINED");
+  office.queue.answer(acted, answer);
+  const open = () =>
+    plane.sql.all`SELECT title FROM notifications WHERE completed = 0`.map(({ title }) => String(title));
+  expect(open()).toEqual([expect.stringMatching(/^Analyst waits for “Office”, which is off: .*Offer$/)]);
   const taken = await home.claim();
   expect(taken?.attemptId).toBe(moving);
   expect(await home.claim([taken?.leaseId ?? ""])).toBeUndefined();
   expect(await Promise.all(staying.map(waitsFor))).toEqual(staying.map(() => "Office"));
   const colleague = office.addMember("ADMIN");
-  plane.sql.run`UPDATE executions SET record = json_set(record, '$.visibility', 'WORKSPACE')`;
   const seen = await client.getExecutionV1(scope.tenantId, acted, colleague.accessToken);
-  expect([seen.queueReason, seen.queueComputer]).toEqual(["TARGET_OFFLINE", undefined]);
+  expect([seen.queueReason, seen.computer]).toEqual(["TARGET_OFFLINE", undefined]);
 
   setReadiness("READY");
   expect(await office.claim()).toMatchObject({ attemptId: acted, resume: { sessionId: "s1" } });
+  expect(open()).toEqual([]);
 });
 
 test("an agent that was interrupted goes on where it was if its computer only starts anew", async () => {

@@ -64,35 +64,37 @@ function startSweeping(plane: ControlPlane) {
   };
 }
 
-/** Why a queued execution hasn't begun. Only its requester reads which of their computers it waits for. */
-function queueStatusOf(
-  plane: ControlPlane,
-  { id }: ExecutionRecord,
-  { actorId }: Pick<Caller, "actorId">,
-): Pick<ExecutionRecord, "queueReason" | "queueComputer"> {
+function queueReasonOf(plane: ControlPlane, { id, state }: ExecutionRecord): ExecutionRecord["queueReason"] {
+  if (state !== "QUEUED") return undefined;
   const execution = requireExecution(plane, id);
-  const { record, control } = execution;
-  if (record.state !== "QUEUED") return {};
-  if (control.waitsFor) return { queueReason: "WORK_ITEM_PREDECESSOR_ACTIVE" };
-  if (record.executionBackend === "CLOUD_SANDBOX") return {};
+  if (execution.control.waitsFor) return "WORK_ITEM_PREDECESSOR_ACTIVE";
+  if (execution.record.executionBackend === "CLOUD_SANDBOX") return undefined;
   const computers = computersFor(plane, execution);
-  if (computers.length === 0) {
-    const name = plane.service(runtimeRegistry).latest(record.runtimeId)?.displayName;
-    return {
-      queueReason: "TARGET_OFFLINE",
-      ...(record.requesterId === actorId && name && { queueComputer: name }),
-    };
-  }
+  if (computers.length === 0) return "TARGET_OFFLINE";
   const ready = computers.filter(({ readiness }) => readiness === "READY");
-  if (ready.some(({ availableSlots }) => availableSlots !== 0)) return {};
+  if (ready.some(({ availableSlots }) => availableSlots !== 0)) return undefined;
   // Without a run of its own it isn't busy: its host program is off, or can't start.
   const ids = JSON.stringify(ready.map(({ logicalRuntimeId }) => logicalRuntimeId));
   const isAtWork = plane.sql.get`SELECT 1 FROM executions INDEXED BY executions_of_lease
     WHERE lease_id IS NOT NULL AND runtime_id IN (SELECT value FROM json_each(${ids}))`;
-  return { queueReason: isAtWork ? "RUNNER_CAPACITY_FULL" : "TARGET_NOT_READY" };
+  return isAtWork ? "RUNNER_CAPACITY_FULL" : "TARGET_NOT_READY";
 }
 
-function withQueueStatus(plane: ControlPlane, row: Row, reader: Pick<Caller, "actorId">): ExecutionRecord {
+/** What only the reader's own executions say. */
+function computerNames(
+  plane: ControlPlane,
+  { actorId }: Pick<Caller, "actorId">,
+  workspaceId: string,
+): (execution: ExecutionRecord) => Pick<ExecutionRecord, "computer"> {
+  const own = plane.service(runtimeRegistry).list(workspaceId, actorId);
+  const names = new Map(own.map(({ logicalRuntimeId, displayName }) => [logicalRuntimeId, displayName]));
+  return ({ runtimeId }) => {
+    const computer = names.size > 1 ? names.get(runtimeId) : undefined;
+    return computer === undefined ? {} : { computer };
+  };
+}
+
+function withQueueStatus(plane: ControlPlane, row: Row): ExecutionRecord {
   const record = recordOf(row);
   if (record.state !== "QUEUED") return record;
   // One that waits for its turn has no deadline yet.
@@ -100,7 +102,7 @@ function withQueueStatus(plane: ControlPlane, row: Row, reader: Pick<Caller, "ac
   return {
     ...record,
     ...(dueAt !== null && { queueExpiresAt: isoTime(dueAt) }),
-    ...queueStatusOf(plane, record, reader),
+    queueReason: queueReasonOf(plane, record),
   };
 }
 
@@ -175,12 +177,15 @@ export const executions = controlPlaneModule({
         });
         const select = fragment`SELECT position, record, due_at FROM executions WHERE ${condition}`;
         const page = pageByCursor(plane, select, { keys: ["position"], descending: true }, { cursor, limit });
-        return { ...page, items: page.items.map((row) => withQueueStatus(plane, row, { actorId })) };
+        const computerOf = computerNames(plane, { actorId }, workspaceId);
+        const records = page.items.map((row) => withQueueStatus(plane, row));
+        return { ...page, items: records.map((record) => ({ ...record, ...computerOf(record) })) };
       },
 
       getExecutionV1(caller, tenantId, attemptId) {
         const { record } = requireVisible(plane, caller, tenantId, attemptId);
-        return { ...record, ...queueStatusOf(plane, record, caller) };
+        const computer = computerNames(plane, caller, record.workspaceId)(record);
+        return { ...record, ...computer, queueReason: queueReasonOf(plane, record) };
       },
 
       listExecutionMessagesV1: (caller, tenantId, attemptId, afterSeq) => {

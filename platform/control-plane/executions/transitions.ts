@@ -20,6 +20,7 @@ import { appendMessages } from "./messages.ts";
 import { omissionsOf } from "./omissions.ts";
 import {
   absenceObservers,
+  executionQueue,
   OUTPUT_OWNER,
   PREDECESSOR_UNSUCCESSFUL,
   standstillObservers,
@@ -33,6 +34,7 @@ import {
   requireExecution,
   save,
   selectExecutions,
+  taskOf,
   tell,
   write,
   type Execution,
@@ -46,6 +48,7 @@ const MAX_LOST_LEASES = 3;
 /** Causes that the requester can do something about. */
 const EXPLAINED_CAUSES = [
   "ENOSPC",
+  "EXECUTION_COMPUTER_OFF",
   "EXECUTION_MCP_WORKBENCH_CONFIGURATION_REQUIRED",
   "GOVERNANCE_ACTION_DENIED",
   "RUDUZOROR_MCP_HOST_REQUIRED",
@@ -80,6 +83,17 @@ export function endLease(plane: ControlPlane, execution: Execution): void {
   closeApproval(plane, execution, { status: "EXPIRED" });
 }
 
+/** What has acted goes on only where it has begun, and whoever has just answered it may be back there after the weekend. */
+const RETURN_MS = 7 * 24 * 60 * 60_000;
+
+const queueTimeoutOf = (plane: ControlPlane, execution: Execution): number => {
+  const { queueTimeoutMs, resume } = execution.control;
+  const isAwaited = resume !== undefined && mayHaveActed(execution);
+  return isAwaited && !taskOf(plane, execution.record.id).isUnwatched
+    ? Math.max(queueTimeoutMs, RETURN_MS)
+    : queueTimeoutMs;
+};
+
 /** Requeues the execution, or parks it if a pause was requested. What nobody has begun keeps its time in the queue. */
 export function requeue(plane: ControlPlane, execution: Execution): void {
   const { record, control } = execution;
@@ -90,7 +104,9 @@ export function requeue(plane: ControlPlane, execution: Execution): void {
   deleteFilesOf(plane, record, { type: OUTPUT_OWNER, id: record.id });
   record.pauseRequested = false;
   control.deadline =
-    pauseRequested || control.waitsFor ? undefined : (queuedUntil ?? plane.now() + control.queueTimeoutMs);
+    pauseRequested || control.waitsFor
+      ? undefined
+      : (queuedUntil ?? plane.now() + queueTimeoutOf(plane, execution));
   enterState(plane, execution, pauseRequested ? "PAUSED" : "QUEUED");
 }
 
@@ -276,6 +292,11 @@ export function renewLease(plane: ControlPlane, execution: Execution & { readonl
   tell(plane, execution, standstillObservers);
 }
 
+/** Whether it waits for one computer of its requester while another is on. */
+const isAnotherOn = (plane: ControlPlane, { id, workspaceId, requesterId }: Execution["record"]): boolean =>
+  plane.service(executionQueue).awaitedComputer(id) !== undefined &&
+  plane.service(runtimeRegistry).list(workspaceId, requesterId)[0]?.readiness === "READY";
+
 function timeOut(plane: ControlPlane, execution: Execution): void {
   const { record, control } = execution;
   const { lease } = control;
@@ -296,7 +317,8 @@ function timeOut(plane: ControlPlane, execution: Execution): void {
   }
   if (control.lease) return fail(plane, execution, "EXECUTION_TIMEOUT");
   const code = record.state === "QUEUED" ? "EXECUTION_QUEUE_TIMEOUT" : "EXECUTION_RESPONSE_TIMEOUT";
-  fail(plane, execution, code, { state: "EXPIRED" });
+  const detail = isAnotherOn(plane, record) ? "EXECUTION_COMPUTER_OFF" : undefined;
+  fail(plane, execution, code, { detail, state: "EXPIRED" });
 }
 
 export function timeOutOverdue(plane: ControlPlane): void {

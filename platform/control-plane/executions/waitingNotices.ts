@@ -3,12 +3,12 @@ import type { ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { isReviewed, pendingApprovalText } from "./approvals.ts";
 import { listHumanRequests } from "./humanRequests.ts";
-import { answeredExecutions } from "./services.ts";
+import { answeredExecutions, executionQueue } from "./services.ts";
 
 export interface WaitingNotice {
-  /** A "review" is left to administrators. */
-  readonly about: "approval" | "review" | "question" | "stopped";
-  /** What it asks, in its own words, or the step that it wants to take. */
+  /** A "review" is left to administrators. Of a "computer" it has been answered, but that is off. */
+  readonly about: "approval" | "review" | "question" | "stopped" | "computer";
+  /** What it asks, in its own words, the step that it wants to take, or the computer's name. */
   readonly body: string | undefined;
   readonly key: string;
 }
@@ -25,11 +25,13 @@ export function followWaiting(
 ): void {
   const { id, state, version, workspaceId } = execution;
   const keyPrefix = `${occasion}:${id}:`;
-  if (isWaiting(previous)) {
+  if (isWaiting(previous) || previous === "QUEUED") {
     const open = plane.sql.all`SELECT DISTINCT occasion FROM notifications
       WHERE workspace_id = ${workspaceId} AND occasion BETWEEN ${keyPrefix} AND ${`${keyPrefix}~`} AND completed = 0`;
     for (const row of open) plane.service(notifier).complete(workspaceId, row["occasion"] as string);
   }
+  const computer = isWaiting(previous) ? plane.service(executionQueue).awaitedComputer(id) : undefined;
+  if (computer !== undefined) tell({ about: "computer", body: computer, key: keyPrefix + version });
   if (!isWaiting(state)) return;
   const request = listHumanRequests(plane, id).findLast(({ status }) => status === "PENDING");
   if (state === "AWAITING_APPROVAL") {

@@ -147,6 +147,7 @@ const NOTIFICATION_KINDS = {
   assigned: "ASSIGNMENT",
   closed: "SUBSCRIPTION",
   commented: "SUBSCRIPTION",
+  computer: "EXECUTION",
   failed: "EXECUTION",
   finished: "EXECUTION",
   mentioned: "MENTION",
@@ -200,10 +201,12 @@ export function notify(
       translate(`workItems.notifications.${about}`, {
         name: by.name ?? "",
         item: `${item.identifier} ${item.title}`,
+        computer: body,
       }),
     body(translate) {
       // A step stands as it would be taken.
       if (about === "approval") return excerpt(body);
+      if (about === "computer") return translate("executionStatus.onlyThere");
       if (about !== "review") return notificationBody(body, bodyKind);
       const names = namesOf(plane, item, reviewerIds);
       return excerpt(`${translate("workItems.notifications.reviewers", { names })}\n${body}`);

@@ -93,6 +93,7 @@ export interface AgentTestSnapshot {
   readonly resultSummary: string;
   readonly runtimeId?: string;
   readonly queueReason?: ExecutionRecord["queueReason"];
+  readonly computer?: ExecutionRecord["computer"];
   readonly failureCode?: string | undefined;
   readonly failureOperatorAction?: string | undefined;
   readonly failureMessage?: string | undefined;

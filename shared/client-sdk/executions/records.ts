@@ -172,6 +172,8 @@ export interface ExecutionRecord {
   readonly executionBackend: "LOCAL_RUNTIME" | "CLOUD_SANDBOX";
   /** The logical runtime. */
   readonly runtimeId: string;
+  /** What that computer is called. Only its requester is told, if they have several. */
+  readonly computer?: string | undefined;
   readonly provider: "CV_AGENT";
   /** Absent until it starts, if it follows the workspace's default model. */
   readonly modelProvider?: string | undefined;
@@ -181,8 +183,6 @@ export interface ExecutionRecord {
   /** Of a queued execution in a page of executions: when it expires, and why it waits if that is known. */
   readonly queueExpiresAt?: string | undefined;
   readonly queueReason?: (typeof QUEUE_REASONS)[number] | undefined;
-  /** The name of the computer that is offline then. Only its requester gets it. */
-  readonly queueComputer?: string | undefined;
   /** A running execution pauses once its runtime has stopped the agent. */
   readonly pauseRequested: boolean;
   /** The generation of its lease and of its folder: 0 before the first claim, higher with each restart. */

@@ -72,6 +72,15 @@ export const executionCountSummary = (
     return length > 0 ? t(key, { count: length.toLocaleString(locale) }) : [];
   }).join(" · ");
 
+/** Why a queued execution hasn't begun. */
+export function queueReasonText(
+  { queueReason, computer }: Pick<ExecutionRecord, "queueReason" | "computer">,
+  t: Translate,
+): string | undefined {
+  if (queueReason === "TARGET_OFFLINE" && computer) return t("work.execution.queue.computer", { computer });
+  return queueReason && t(`work.execution.queue.${queueReason}`);
+}
+
 const MINUTE_MS = 60_000;
 
 interface QueuedExecution {

@@ -98,6 +98,12 @@ export const executionStatusMessages = defineMessages({
     "コネクタにはご自身のキーが必要です。デジタル社員の「ツール」タブで入力してください。",
     "커넥터에 본인의 키가 필요합니다. 디지털 직원의 도구 탭에서 입력하세요.",
   ],
+  "executionStatus.EXECUTION_COMPUTER_OFF": [
+    "只有一台电脑能做这项任务，而它没有及时上线。",
+    "Only one computer could do this, and it wasn't on in time.",
+    "このタスクを行えるコンピューターは 1 台だけで、時間内にオンラインになりませんでした。",
+    "이 작업을 할 수 있는 컴퓨터는 한 대뿐인데, 제시간에 켜지지 않았습니다.",
+  ],
   "executionStatus.EXECUTION_QUEUE_TIMEOUT": [
     "没有电脑及时接手此任务。请确认桌面端已运行。",
     "No computer picked up the task in time. Make sure the desktop app is running.",
@@ -181,6 +187,12 @@ export const executionStatusMessages = defineMessages({
     "The disk of the computer that does the work is full. Free some space, then try again.",
     "作業を行うコンピューターのディスクがいっぱいです。空き容量を増やして、もう一度お試しください。",
     "작업을 실행하는 컴퓨터의 디스크가 가득 찼습니다. 공간을 확보한 뒤 다시 시도하세요.",
+  ],
+  "executionStatus.onlyThere": [
+    "它已经在那里开始工作，或需要只有那台电脑才有的内容。打开那台电脑后会继续。",
+    "It has begun there, or needs what only that computer has. It goes on once you turn that on.",
+    "すでにそのコンピューターで作業を始めているか、そこにしかないものを必要としています。電源を入れると続行します。",
+    "이미 그 컴퓨터에서 작업을 시작했거나 그 컴퓨터에만 있는 것이 필요합니다. 컴퓨터를 켜면 계속합니다.",
   ],
   "executionStatus.restarted": [
     "执行被中断，正在重新开始。",

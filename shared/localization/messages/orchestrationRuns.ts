@@ -50,6 +50,12 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」の {agent} が承認を求めています",
     "흐름 “{name}”에서 {agent}이(가) 승인을 요청합니다",
   ],
+  "orchestration.runNotification.agent.computer": [
+    "流程“{name}”中的 {agent} 正在等待“{computer}”上线",
+    "In the flow “{name}”, {agent} waits for “{computer}”, which is off",
+    "フロー「{name}」の {agent} は「{computer}」がオンラインになるのを待っています",
+    "흐름 “{name}”에서 {agent}이(가) 꺼져 있는 “{computer}”을(를) 기다립니다",
+  ],
   "orchestration.runNotification.agent.question": [
     "流程“{name}”中的 {agent} 有问题要问你",
     "{agent} has a question in the flow “{name}”",

@@ -183,6 +183,12 @@ export const workExecutionMessages = defineMessages({
     "実行するコンピューターがオフラインです。",
     "실행할 컴퓨터가 오프라인입니다.",
   ],
+  "work.execution.queue.computer": [
+    "正在等待“{computer}”上线。",
+    "It waits for “{computer}”, which is offline.",
+    "「{computer}」がオンラインになるのを待っています。",
+    "오프라인인 “{computer}”을(를) 기다립니다.",
+  ],
   "work.execution.queue.TARGET_NOT_READY": [
     "执行它的电脑尚未就绪。",
     "The computer that runs it isn't ready.",
@@ -209,6 +215,7 @@ export const workExecutionMessages = defineMessages({
   ],
   "work.execution.location.label": ["运行位置", "Runs on", "実行場所", "실행 위치"],
   "work.execution.location.LOCAL_RUNTIME": ["本机", "This computer", "このコンピューター", "이 컴퓨터"],
+  "work.execution.location.own": ["自己的电脑", "Own computer", "自分のコンピューター", "본인 컴퓨터"],
   "work.execution.location.CLOUD_SANDBOX": ["云端沙箱", "Cloud sandbox", "クラウド環境", "클라우드 샌드박스"],
   "work.execution.reconnecting": ["正在重新连接…", "Reconnecting…", "再接続中…", "다시 연결 중…"],
   "work.execution.verdict.PASS": ["通过", "Passed", "合格", "통과"],

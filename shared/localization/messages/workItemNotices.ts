@@ -61,6 +61,12 @@ export const workItemNoticeMessages = defineMessages({
     "{name} がコメントしました：{item}",
     "{name}님이 댓글을 남겼습니다: {item}",
   ],
+  "workItems.notifications.computer": [
+    "{name} 正在等待“{computer}”上线：{item}",
+    "{name} waits for “{computer}”, which is off: {item}",
+    "{name} は「{computer}」がオンラインになるのを待っています：{item}",
+    "{name}이(가) 꺼져 있는 “{computer}”을(를) 기다립니다: {item}",
+  ],
   "workItems.notifications.failed": [
     "{name} 未能完成 {item}",
     "{name} could not finish {item}",

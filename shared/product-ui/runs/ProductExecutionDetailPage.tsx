@@ -96,7 +96,7 @@ function Content({
   const reason = isBudgetReason(cancelReason) ? t("runs.budgetSpent") : said;
   return (
     <>
-      <QueueNotice reason={execution.queueReason} />
+      <QueueNotice execution={execution} />
       {failureSafeMessage && <Alert>{failureSafeMessage}</Alert>}
       {reason && (
         <Alert tone="info" title={t("runs.reason")}>

@@ -82,7 +82,7 @@ export function followAgents(
     });
     const node = nodes.find((each) => each.id === step?.nodeId);
     // A step stands as it would be taken.
-    const asked = (about === "approval" ? body : textExcerpt(body, "markdown"))
+    const asked = (about === "approval" || about === "computer" ? body : textExcerpt(body, "markdown"))
       .slice(0, MAX_ASKED_LENGTH)
       .toWellFormed();
     plane.service(notifier).notify({
@@ -92,12 +92,17 @@ export function followAgents(
       source: "AUTOMATION",
       always: run.isUnattended,
       title: (translate) =>
-        translate(`orchestration.runNotification.agent.${about}`, { name: run.orchestrationName, agent }),
+        translate(`orchestration.runNotification.agent.${about}`, {
+          name: run.orchestrationName,
+          agent,
+          computer: asked,
+        }),
       body: (translate) => {
         const name = node ? nodeName(node, nodes, translate) : "";
-        return name && asked
-          ? translate("orchestration.runNotification.step", { step: name, reason: asked })
-          : name || asked;
+        const reason = about === "computer" ? translate("executionStatus.onlyThere") : asked;
+        return name && reason
+          ? translate("orchestration.runNotification.step", { step: name, reason })
+          : name || reason;
       },
       fallbackLocale: run.locale,
       target: { type: "ORCHESTRATION_RUN", id: run.id },

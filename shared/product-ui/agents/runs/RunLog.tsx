@@ -15,7 +15,14 @@ const POLL_MS = 3000;
 
 type Progress = Pick<
   AgentTestSnapshot,
-  "state" | "waitsForModel" | "awaySince" | "omissions" | "messages" | "failureMessage" | "queueReason"
+  | "state"
+  | "waitsForModel"
+  | "awaySince"
+  | "omissions"
+  | "messages"
+  | "failureMessage"
+  | "queueReason"
+  | "computer"
 >;
 
 /** Follows one execution, reading only the messages that it does not hold yet. Key its component by the attempt. */
@@ -57,9 +64,9 @@ export function RunLog({
       errors={{ fallback: "agents.test.loadFailed" }}
       skeleton={<Skeleton className="w-1/2" />}
     >
-      {({ state, messages, omissions, failureMessage, queueReason }) => (
+      {({ state, messages, omissions, failureMessage, queueReason, computer }) => (
         <div className="grid min-w-0 gap-3 *:min-w-0">
-          <QueueNotice reason={queueReason} />
+          <QueueNotice execution={{ queueReason, computer }} />
           <ExecutionLog
             showFinalResponse
             messages={messages}

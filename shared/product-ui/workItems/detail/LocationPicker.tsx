@@ -14,13 +14,15 @@ interface LocationPickerProps {
   readonly value: WorkExecutionLocation;
   readonly onValueChange: (location: WorkExecutionLocation) => void;
   readonly disabled?: boolean;
+  /** Of a task, which is done on the computers of whoever asks for it, wherever this is read. */
+  readonly ofTask?: boolean;
 }
 
-export function LocationPicker(props: LocationPickerProps) {
+export function LocationPicker({ ofTask = false, ...props }: LocationPickerProps) {
   const t = useTranslate();
   const choices = WORK_EXECUTION_LOCATIONS.map((value) => ({
     value,
-    label: t(`work.execution.location.${value}`),
+    label: t(`work.execution.location.${ofTask && value === "LOCAL_RUNTIME" ? "own" : value}`),
     icon: decorativeIcon(LOCATION_ICONS[value], "text-muted"),
   }));
   return <FieldPicker {...props} name={t("work.execution.location.label")} choices={choices} />;

@@ -215,6 +215,7 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
         {(isCloudAvailable || item.executionLocationPreference === "CLOUD_SANDBOX") && (
           <Property label={t("work.execution.location.label")} folded={folded}>
             <LocationPicker
+              ofTask
               value={shown.executionLocationPreference}
               disabled={disabled}
               onValueChange={set("executionLocationPreference")}

@@ -190,6 +190,7 @@ export function agentRuns(context: AgentsContext) {
         resultSummary: execution.resultSummary ?? "",
         runtimeId: execution.runtimeId,
         queueReason: execution.queueReason,
+        computer: execution.computer,
         failureCode: execution.failureCode,
         failureOperatorAction: execution.failureOperatorAction,
         failureMessage: execution.failureSafeMessage,

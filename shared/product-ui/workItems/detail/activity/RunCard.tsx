@@ -1,12 +1,17 @@
 import { executionRetryKind, humanRequestFailureCause } from "@corvane/client-sdk/executions/failures.ts";
 import { isTerminalExecutionState, type ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
-import { isWaitingExecutionState, queueWaitMinutes } from "@corvane/client-sdk/executions/status.ts";
+import {
+  isWaitingExecutionState,
+  queueReasonText,
+  queueWaitMinutes,
+} from "@corvane/client-sdk/executions/status.ts";
 import { executionToolLabel, toToolCall } from "@corvane/client-sdk/executions/toolCalls.ts";
 import { formatAnalysisDuration } from "@corvane/client-sdk/toolCalls/labels.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import ChevronDown from "lucide-react/icons/chevron-down";
 import Cloud from "lucide-react/icons/cloud";
 import Coins from "lucide-react/icons/coins";
+import Monitor from "lucide-react/icons/monitor";
 import Timer from "lucide-react/icons/timer";
 import Wrench from "lucide-react/icons/wrench";
 import { createContext, memo, use, useState } from "react";
@@ -50,8 +55,7 @@ function QueueNote({ run }: RunProps) {
   if (count === undefined && !run.queueReason) return undefined;
   return (
     <p className="text-sm text-muted">
-      {run.queueReason && t(`work.execution.queue.${run.queueReason}`)}{" "}
-      {count !== undefined && t("work.execution.queue.minutes", { count })}
+      {queueReasonText(run, t)} {count !== undefined && t("work.execution.queue.minutes", { count })}
     </p>
   );
 }
@@ -160,6 +164,7 @@ export const RunCard = memo(function RunCard({
           <ExecutionStateBadge {...{ state, waitsForModel, awaySince, omissions }} />
         </span>
         {runsInCloud(run) && <Badge icon={Cloud}>{t("work.execution.location.CLOUD_SANDBOX")}</Badge>}
+        {run.computer && <Badge icon={Monitor}>{run.computer}</Badge>}
         {state === "RUNNING" && run.startedAt ? (
           <Elapsed since={run.startedAt} />
         ) : (
