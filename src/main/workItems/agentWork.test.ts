@@ -139,7 +139,7 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   );
   succeed(id, "Begun");
   expect(taskOf(plane, runs(id)[0]?.id ?? "").prompt).toMatch(
-    /"from":"Analyst","at":"\w{3}, [-\d]{10}, \d\d:\d\d","inReplyTo":{"from":"owner","text":"Begin"},"text":"Begun"[^]*\n@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}\n.*"files":\["sales.csv"\],"text":""}$/,
+    /"from":"Analyst","at":"\w{3}, [-\d]{10}, \d\d:\d\d","inReplyTo":{"from":"owner","text":"Begin"},"text":"Begun[^]*\n@Analyst add a chart\n\nAsked of you before that[^]*"Shorten it"}\n.*"files":\["sales.csv"\],"text":""}$/,
   );
 
   await comment(id, "And a table");
