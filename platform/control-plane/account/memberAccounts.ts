@@ -2,7 +2,7 @@ import { memberAccountOperations } from "@corvane/client-sdk/controlPlane/operat
 import { PASSWORD_MAXIMUM_LENGTH } from "@corvane/client-sdk/identity/passwordLength.ts";
 import type { MemberAccount } from "@corvane/client-sdk/memberships/accountCommands.ts";
 import { recordAudit, type AuditDetails } from "../governance/services.ts";
-import { revokeInvitationsTo } from "../invitations/services.ts";
+import { takeInvitationsTo } from "../invitations/services.ts";
 import { createAccount, findAccount, findAccountByEmail, setLoginName } from "../login/accounts.ts";
 import { countAttempt, resetAttempts, rateLimit } from "../login/limits.ts";
 import { checkPassword, newPasswordHash, PASSWORD_MINIMUM_LENGTH, setPassword } from "../login/passwords.ts";
@@ -92,9 +92,9 @@ export const memberAccounts = controlPlaneModule({
         plane.sql.run`UPDATE profiles SET display_name = ${displayName} WHERE actor_id = ${id}`;
         setLoginName(plane, id, loginAccount);
         setPassword(plane, id, hash, true);
-        revokeInvitationsTo(plane, workspaceId, email);
+        const { displayName: _imported, ...profile } = takeInvitationsTo(plane, workspaceId, email);
         joinWorkspace(plane, workspaceId, id, role);
-        settleIn(plane, caller, id);
+        settleIn(plane, caller, id, profile);
         auditAccount(plane, caller, "created", id, { role });
         return readAccount(plane, workspaceId, id);
       });

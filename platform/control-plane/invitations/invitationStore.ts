@@ -82,14 +82,40 @@ export function changeInvitation(
   return changed;
 }
 
-export function revokeInvitationsTo(plane: ControlPlane, workspaceId: string, email: string): void {
-  // "+" keeps SQLite on the address index.
-  const pending = selectInvitations(
+// "+" keeps SQLite on the address index.
+const sentTo = (workspaceId: string, email: string) =>
+  fragment`email = ${email} AND +workspace_id = ${workspaceId}`;
+
+/**
+ * What an import has said of somebody who has yet to join. Whoever has joined and left begins anew: an organization
+ * also gives rights.
+ */
+function awaitedProfile(plane: ControlPlane, workspaceId: string, email: string): ImportedProfile {
+  const [latest] = selectInvitations(
     plane,
-    fragment`email = ${email} AND +workspace_id = ${workspaceId} AND state = 'PENDING'`,
+    fragment`${sentTo(workspaceId, email)} ORDER BY rowid DESC LIMIT 1`,
   );
+  return latest && latest.state !== "ACCEPTED" ? latest.profile : {};
+}
+
+function revokeInvitationsTo(plane: ControlPlane, workspaceId: string, email: string): void {
+  const pending = selectInvitations(plane, fragment`${sentTo(workspaceId, email)} AND state = 'PENDING'`);
   for (const invitation of pending)
     changeInvitation(plane, invitation, "InvitationRevoked", { state: "REVOKED" });
+}
+
+/** Ends the invitations of somebody who joins without one, and gives what an import has said of them. */
+export function takeInvitationsTo(
+  plane: ControlPlane,
+  workspaceId: string,
+  address: string,
+): ImportedProfile {
+  const email = address.toLowerCase();
+  const profile = awaitedProfile(plane, workspaceId, email);
+  revokeInvitationsTo(plane, workspaceId, email);
+  plane.sql
+    .run`UPDATE invitations SET profile = '{}' WHERE email = ${email} AND +workspace_id = ${workspaceId}`;
+  return profile;
 }
 
 export interface InvitationRequest {
@@ -100,10 +126,13 @@ export interface InvitationRequest {
   readonly profile?: ImportedProfile;
 }
 
-/** The secret can't be read again. The invitation replaces any that the address was sent before. */
+/**
+ * The secret can't be read again. The invitation replaces any that the address was sent before, and keeps what that
+ * said of the invited.
+ */
 export function issueInvitation(plane: ControlPlane, invitedBy: string, request: InvitationRequest) {
   const { sql, now, transaction } = plane;
-  const { workspaceId, role, expiresAt, profile = {} } = request;
+  const { workspaceId, role, expiresAt } = request;
   const id = newId();
   const email = request.email.toLowerCase();
   const secret = Array.from(
@@ -114,6 +143,7 @@ export function issueInvitation(plane: ControlPlane, invitedBy: string, request:
     const isMember = sql.get`SELECT 1 FROM memberships JOIN accounts ON id = actor_id
       WHERE workspace_id = ${workspaceId} AND email = ${email}`;
     if (isMember) throw new ApiError(409, "INVITATION_MEMBER_EXISTS");
+    const profile = { ...awaitedProfile(plane, workspaceId, email), ...request.profile };
     revokeInvitationsTo(plane, workspaceId, email);
     sql.run`INSERT INTO invitations
         (id, workspace_id, invited_by, email, role, secret_hash, expires_at, created_at, profile)

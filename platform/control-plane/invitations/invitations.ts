@@ -4,7 +4,7 @@ import {
   type InvitationRecord,
 } from "@corvane/client-sdk/controlPlane/operations/onboarding.ts";
 import { recordAudit } from "../governance/services.ts";
-import { findAccount, setLoginName } from "../login/accounts.ts";
+import { findAccount, findAccountByName, setLoginName } from "../login/accounts.ts";
 import { newPasswordHash, setPassword } from "../login/passwords.ts";
 import { settleIn } from "../memberships/invitedProfile.ts";
 import { controlPlaneModule, ApiError, type Caller, type ControlPlane } from "../module.ts";
@@ -100,10 +100,13 @@ function accept(plane: ControlPlane, caller: Caller, found: Invitation | undefin
   });
 }
 
-/** The login name that comes with the invitation, unless its addressee already signs in with a password. */
-function offeredLoginName({ sql }: ControlPlane, { email, profile }: Invitation): string | undefined {
-  const hasPassword = sql.get`SELECT 1 FROM passwords JOIN accounts ON id = actor_id WHERE email = ${email}`;
-  return hasPassword ? undefined : profile.loginAccount;
+/** The login name that comes with the invitation, unless its addressee already signs in with a password or somebody else has it by now. */
+function offeredLoginName(plane: ControlPlane, { email, profile }: Invitation): string | undefined {
+  const { loginAccount } = profile;
+  if (!loginAccount || (findAccountByName(plane, loginAccount)?.email ?? email) !== email) return undefined;
+  const hasPassword = plane.sql
+    .get`SELECT 1 FROM passwords JOIN accounts ON id = actor_id WHERE email = ${email}`;
+  return hasPassword ? undefined : loginAccount;
 }
 
 const readOpenInvitations = (plane: ControlPlane, actorId: string) =>

@@ -2,6 +2,6 @@ export {
   changeInvitation,
   issueInvitation,
   listOpenInvitations,
-  revokeInvitationsTo,
+  takeInvitationsTo,
   type Invitation,
 } from "./invitationStore.ts";

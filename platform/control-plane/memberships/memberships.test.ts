@@ -4,7 +4,7 @@ import type { MemberImportMode, MemberImportRow } from "@corvane/client-sdk/memb
 import { expect, onTestFinished, test } from "vitest";
 import { subscribeToEvents } from "../events/eventLog.ts";
 import { accountForEmail } from "../login/emailLogin.ts";
-import { findAccountByName } from "../login/accounts.ts";
+import { findAccountByName, setLoginName } from "../login/accounts.ts";
 import { checkPassword } from "../login/passwords.ts";
 import { createInvitation } from "../invitations/invitations.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
@@ -23,10 +23,12 @@ const numbered = <Row extends object>(rows: readonly Row[]) =>
 
 async function setUp() {
   const world = await startTestWorkspace();
-  const { client, scope } = world;
+  const { client, scope, signIn } = world;
   const { workspaceId: id, accessToken: token } = scope;
   const member = async (email: string) =>
-    (await client.listWorkspaceMembersV1(id, token)).find((each) => each.email === email);
+    (await client.listWorkspaceMembersV1(id, signIn("owner@example.com").accessToken)).find(
+      (each) => each.email === email,
+    );
   const importMembers = (mode: MemberImportMode, rows: readonly Omit<MemberImportRow, "rowNumber">[]) =>
     client.commitMemberImportV1(id, { mode, rows: numbered(rows), sourceDigest: "d" }, token);
   return { ...world, id, token, member, importMembers };
@@ -224,6 +226,44 @@ test("an invitation with a login name sets up the account when it is accepted", 
     signIn("li@example.com").accessToken,
   );
   expect(await checkPassword(plane, findAccountByName(plane, "li.lei"), "amber-kettle-41")).toBe("RIGHT");
+});
+
+test("whoever is invited anew, or gets an account, joins with what the import said, but not after having left", async () => {
+  const { plane, client, id, token, signIn, member, wait, importMembers } = await setUp();
+  const sales = await client.createOrganizationV1(id, { name: "Sales", description: "" }, token);
+  const email = "li@example.com";
+  const row = { email, displayName: "李雷", employeeNumber: "7", phoneNumber: "13800000000" };
+  await importMembers("INVITE_WITH_ACCOUNT", [
+    { ...row, organizationName: "Sales", directSupervisorEmail: "owner@example.com", loginAccount: "li.lei" },
+    { email: newAccount.email, displayName: "Old", employeeNumber: "8", loginAccount: "newbie" },
+  ]);
+  await client.createMemberAccountV1(id, newAccount, token);
+  expect(await member(newAccount.email)).toMatchObject({ displayName: "New", employeeNumber: "8" });
+  const invite = async () => {
+    const { accessToken } = signIn("owner@example.com");
+    const inviteUntil = new Date(plane.now() + 86_400_000).toISOString();
+    const request = {
+      workspaceId: id,
+      email: "Li@example.com",
+      role: "MEMBER",
+      expiresAt: inviteUntil,
+    } as const;
+    return (await client.createInvitationV1(request, accessToken)).token;
+  };
+  wait(31 * 86_400_000);
+  await invite();
+  const secret = await invite();
+  expect(await client.checkInvitationV1(secret)).toMatchObject({ loginAccount: "li.lei" });
+  // Somebody else has taken the name meanwhile, which must keep nobody out.
+  setLoginName(plane, signIn("other@example.com").actorId, "li.lei");
+  expect(await client.checkInvitationV1(secret)).not.toHaveProperty("loginAccount");
+  const { accessToken } = signIn(email);
+  await client.acceptInvitationV1({ secret }, accessToken);
+  expect(await member(email)).toMatchObject({ ...row, organizationId: sales.id });
+
+  await client.leaveWorkspaceV1(id, '"2"', accessToken);
+  await client.acceptInvitationV1({ secret: await invite() }, accessToken);
+  expect(await member(email)).not.toHaveProperty("organizationId");
 });
 
 test("an administrator's accounts are no way into somebody else's", async () => {
