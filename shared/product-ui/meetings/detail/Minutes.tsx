@@ -166,6 +166,7 @@ const lines = (
 /** The minutes, or why there are none and what to do about it. */
 export function Minutes({ meeting, onPlay }: { readonly meeting: Meeting; readonly onPlay: OnPlay }) {
   const t = useTranslate();
+  const format = useFormat();
   const { client, wikiSave } = useMeetings();
   const { id, title, resultVersion } = meeting;
   const status = meetingSummaryStatus(meeting);
@@ -195,7 +196,10 @@ export function Minutes({ meeting, onPlay }: { readonly meeting: Meeting; readon
                     {...wikiSave}
                     name={title}
                     save={(destination, name) =>
-                      wikiSave.saveNote({ title: name, bodyMarkdown: minutesNote(written, t) }, destination)
+                      wikiSave.saveNote(
+                        { title: name, bodyMarkdown: minutesNote(meeting, written, t, format) },
+                        destination,
+                      )
                     }
                   />
                 )}

@@ -1,6 +1,7 @@
-import type { MeetingMinutes } from "@corvane/client-sdk/meetings/records.ts";
+import type { Meeting, MeetingMinutes } from "@corvane/client-sdk/meetings/records.ts";
 import { plainAsFile } from "@corvane/client-sdk/text/fileMarkdown.ts";
 import type { Translate } from "@corvane/localization";
+import type { Formatter } from "@corvane/localization/intl.ts";
 import { groupDiscussionTopics } from "./discussion.ts";
 
 const section = (heading: string, lines: readonly string[], mark = "-") =>
@@ -11,9 +12,16 @@ const section = (heading: string, lines: readonly string[], mark = "-") =>
         lines.map((line) => `${mark} ${plainAsFile(line).replaceAll("\n", "\n  ")}`).join("\n"),
       ];
 
-/** The minutes as the Markdown of a note, whose tasks can be ticked off. */
-export function minutesNote({ summary, discussion, decisions, tasks }: MeetingMinutes, t: Translate): string {
+/** The minutes as the Markdown of a note, whose tasks can be ticked off. Their "tomorrow" needs the meeting's day. */
+export function minutesNote(
+  { createdAt }: Pick<Meeting, "createdAt">,
+  { summary, discussion, decisions, tasks }: MeetingMinutes,
+  t: Translate,
+  format: Formatter,
+): string {
+  const time = format.date(createdAt, { dateStyle: "full", timeStyle: "short" });
   return [
+    plainAsFile(t("meetingDocument.time", { time })),
     plainAsFile(summary),
     ...groupDiscussionTopics(discussion).flatMap(({ title, items }) =>
       section(

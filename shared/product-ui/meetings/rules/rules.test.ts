@@ -1,4 +1,5 @@
 import type { MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
+import { createFormatter } from "@corvane/localization/intl.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { expect, test, vi } from "vitest";
 import { groupDiscussionTopics } from "./discussion.ts";
@@ -123,7 +124,7 @@ test.each([
   });
 });
 
-test("the minutes become a note with boxes to tick", () => {
+test("the minutes become a note with the meeting's time and boxes to tick", () => {
   const minutes = {
     resultVersion: 1,
     summary: "We print.",
@@ -131,7 +132,8 @@ test("the minutes become a note with boxes to tick", () => {
     decisions: [],
     tasks: [{ text: "Order", owner: "Chen" }],
   };
-  expect(minutesNote(minutes, t)).toBe(
-    "We print.\n\n## Birch\n\n- Time: Fast\n\n## To do\n\n- [ ] Order · Chen",
+  const meeting = { createdAt: new Date(2026, 4, 4, 16, 5).toISOString() };
+  expect(minutesNote(meeting, minutes, t, createFormatter("en-US"))).toBe(
+    "Time: Monday, May 4, 2026 at 4:05 PM\n\nWe print.\n\n## Birch\n\n- Time: Fast\n\n## To do\n\n- [ ] Order · Chen",
   );
 });
