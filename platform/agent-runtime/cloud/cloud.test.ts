@@ -1,4 +1,7 @@
+import { once } from "node:events";
 import { readdir, readFile, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD } from "@corvane/client-sdk/cloud/sandbox.ts";
@@ -6,7 +9,7 @@ import {
   CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
   CORVANE_PREVIEW_SKILL_METHOD,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
-import { sampleDocument } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { startSandbox } from "../../../src/host/cloud/testing/sandbox.ts";
@@ -14,7 +17,11 @@ import { startModel, type Reply } from "../testing/model.ts";
 import { startRuntime, temporaryFolder } from "../testing/runtime.ts";
 import { sandboxAttachmentPath } from "./attachments.ts";
 
-async function startCloudConversation(replies: readonly Reply[], optionId = "reject_once") {
+async function startCloudConversation(
+  replies: readonly Reply[],
+  optionId = "reject_once",
+  environment: NodeJS.ProcessEnv = {},
+) {
   const [{ openTask, folder, desktop }, model, cwd, home] = await Promise.all([
     startSandbox(),
     startModel(replies),
@@ -26,6 +33,7 @@ async function startCloudConversation(replies: readonly Reply[], optionId = "rej
   const image = path.join(folder, "generated");
   await writeFile(image, Uint8Array.of(0x89, 0, 0xff));
   const runtime = await startRuntime({
+    environment,
     async answer(method, params) {
       if (method === CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD)
         return { deliveredFiles: await handle.deliverAttachments(cwd, params.paths as string[]) };
@@ -140,6 +148,67 @@ test("a document that was sent is changed in the sandbox, and comes home as one"
     "other.docx is written.",
   ]);
   expect(attached()).toMatchObject([{ name: "report.docx" }, { name: "other.docx" }]);
+});
+
+test("Word, Excel and PDF files are made in the sandbox, and replace only what the agent has read", async () => {
+  await using printer = createServer((_, response) => response.end(samplePdf("9 EUR"))).listen(
+    0,
+    "127.0.0.1",
+  );
+  await once(printer, "listening");
+  const environment = {
+    CORVANE_DOCUMENT_PRINT_ENDPOINT: `http://127.0.0.1:${(printer.address() as AddressInfo).port}`,
+  };
+  const sent = path.join(await temporaryFolder(), "report.docx");
+  await writeFile(sent, await sampleDocument());
+  const write = (file: string) => ({ tool: "write_document", input: { path: file, content: "9 EUR" } });
+  const print = (file: string) => ({ tool: "export_pdf", input: { source: "page.html", path: file } });
+  const read = (file: string) => ({ tool: "read_file", input: { path: file } });
+  const command = "cp offer.docx old.docx; cp offer.pdf old.pdf; echo %PDF-1.4 > theirs.pdf";
+  const { prompt, results, attached } = await startCloudConversation(
+    [
+      { tool: "write_file", input: { path: "page.html", content: "<p>9 EUR</p>" } },
+      write("offer.docx"),
+      write("prices.xlsx"),
+      print("offer.pdf"),
+      write("offer.docx"),
+      print("offer.pdf"),
+      write("report.docx"),
+      { tool: "run_command", input: { command } },
+      write("old.docx"),
+      print("old.pdf"),
+      print("theirs.pdf"),
+      read("old.docx"),
+      write("old.docx"),
+      read("old.pdf"),
+      print("old.pdf"),
+      "Done.",
+    ],
+    "allow_once",
+    environment,
+  );
+  await prompt({ type: "resource_link", name: "report.docx", uri: pathToFileURL(sent).href });
+  expect(results()?.slice(1)).toEqual([
+    "offer.docx is written.",
+    "prices.xlsx is written.",
+    "offer.pdf is written.",
+    "offer.docx is written.",
+    "offer.pdf is written.",
+    expect.stringMatching(/report\.docx that was sent to you has more in it .* edit_file/),
+    expect.anything(),
+    expect.stringContaining("you haven't read it as it is now"),
+    expect.stringContaining("you haven't read it as it is now"),
+    expect.stringMatching(/theirs\.pdf exists, and has more in it .* Read it to its end/),
+    expect.stringContaining("9 EUR"),
+    "old.docx is written.",
+    expect.stringContaining("9 EUR"),
+    "old.pdf is written.",
+  ]);
+  expect(attached()).toEqual(
+    expect.arrayContaining(
+      ["offer.docx", "prices.xlsx", "offer.pdf"].map((name) => expect.objectContaining({ name })),
+    ),
+  );
 });
 
 test("a script works on the sandbox's files, and its results come home", async () => {

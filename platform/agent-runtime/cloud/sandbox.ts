@@ -12,7 +12,7 @@ import type { Turn } from "../sessions/turn.ts";
 import { showContents, shownText, type Shown } from "../tools/files/namedFile.ts";
 import { keepRecipe, type Originals } from "../tools/files/recipes.ts";
 import { takeTurns } from "../tools/files/takeTurns.ts";
-import { ToolFailure, type ToolContext } from "../tools/tool.ts";
+import { ToolFailure, toToolFailure, type ToolContext } from "../tools/tool.ts";
 import { sandboxAttachmentPath } from "./attachments.ts";
 
 const UPLOAD_TIMEOUT_MS = 120_000;
@@ -98,10 +98,22 @@ export class Sandbox {
     return result;
   }
 
-  async read(name: string): Promise<Buffer> {
+  async read(name: string): Promise<Buffer<ArrayBuffer>> {
     const result = await this.require(SANDBOX_TOOLS.read, { path: name });
     const blob = valueAt(result.content, 0, "resource", "blob");
     return isString(blob) ? Buffer.from(blob, "base64") : Buffer.from(textOf(result));
+  }
+
+  /** What is lost if the name is written. */
+  async readOld(name: string): Promise<Buffer> {
+    try {
+      return await this.read(name);
+    } catch (failure) {
+      const { code } = toToolFailure(failure);
+      if (code === "TOOL_SANDBOX_UNAVAILABLE") throw failure;
+      if (code !== "TOOL_FILE_TOO_LARGE") return Buffer.of();
+      throw new ToolFailure(code, `${name} exists, and is too large to be read here. Take another name.`);
+    }
   }
 
   /** Writes what `revise` makes of a file, into which no other agent writes meanwhile. */

@@ -4,14 +4,13 @@ import { mkdir, realpath, rm, writeFile as writeLocalFile } from "node:fs/promis
 import path from "node:path";
 import { SANDBOX_TOOLS } from "@corvane/client-sdk/cloud/sandbox.ts";
 import { isString, isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import { singleLine } from "../protocol/updates.ts";
 import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { namedScripts } from "../tools/commands/namedScripts.ts";
+import { canPrint } from "../tools/documents/brokers.ts";
 import { refuseDocument } from "../tools/documents/documentJobs.ts";
 import { editedDocument, isEditedInPlace } from "../tools/documents/editedDocument.ts";
-import { CHANGE_IT, findSentOriginal, holdsMore } from "../tools/documents/writeDocument.ts";
 import { editFileHeader, replacePassage } from "../tools/files/editFile.ts";
 import { listFilesHeader } from "../tools/files/listFiles.ts";
 import { readFile, readFileHeader } from "../tools/files/readFile.ts";
@@ -24,6 +23,7 @@ import { isOffice, runOnFiles, runScriptHeader, scriptReport } from "../tools/sc
 import { MAX_OUTPUT_LENGTH, shortenResult } from "../tools/shortenResult.ts";
 import { defineTool, toToolFailure, ToolFailure, type Tool } from "../tools/tool.ts";
 import { deliverFiles } from "./delivery.ts";
+import { checkDocument, exportPdf, noteDocument, writeDocument } from "./documents.ts";
 import { listedName, Sandbox, sandboxFailure, showSandboxScripts, textOf } from "./sandbox.ts";
 
 /** The tools for files and commands under their usual names, carried out by the sandbox's MCP server. */
@@ -45,7 +45,9 @@ const listFiles = defineTool({
 function noteReadParts(session: Session, name: string, copy: string, bytes: Buffer) {
   const parts = session.shownParts.filter(({ file }) => file === copy);
   forgetFile(session, copy);
-  for (const { part } of parts) noteShown(session, name, hash("sha256", bytes), part);
+  const version = hash("sha256", bytes);
+  for (const { part } of parts) noteShown(session, name, version, part);
+  if (session.conversation.documents.has(copy)) noteDocument(session, name, version);
 }
 
 /** Reads a copy, so that documents and pictures are understood as they are on this computer. */
@@ -80,18 +82,11 @@ const writeFile = defineTool({
   ...writeFileHeader,
   async run({ path: given, content }, { turn, permits }) {
     const name = Sandbox.of(turn).nameOf(given);
-    refuseDocument(name, ["run_script makes it"]);
+    refuseDocument(name);
     await permits.require("change");
     const { partlyReadFiles } = turn.session;
     await Sandbox.of(turn).revise(name, async () => {
-      if (
-        partlyReadFiles.has(name) &&
-        (
-          await Sandbox.of(turn)
-            .read(name)
-            .catch(() => "")
-        ).length > 0
-      )
+      if (partlyReadFiles.has(name) && (await Sandbox.of(turn).readOld(name)).length > 0)
         throw new ToolFailure(
           "TOOL_FILE_CHANGED",
           `You have read only a part of ${name}, and the rest would be lost. Read it to its end, change passages of it instead, or take another name.`,
@@ -127,16 +122,6 @@ const editFile = defineTool({
   },
 });
 
-/** What people have made isn't replaced by what a script's libraries keep of it, nor gets a namesake. */
-async function checkDocument({ session, signal }: Turn, name: string, old: Buffer): Promise<void> {
-  if (!isOffice(name)) return;
-  const isAsMade = (bytes: Buffer) => runOfficeJob("isAsMade", [bytes], signal);
-  const isOwn = session.conversation.made.get(name) === hash("sha256", old);
-  if (old.length > 0 && !isOwn && !(await isAsMade(old))) throw holdsMore(`${name} exists, and`, CHANGE_IT);
-  const sent = await findSentOriginal(session, name, isAsMade);
-  if (sent) throw holdsMore(`The ${sent.name} that was sent to you`, `${CHANGE_IT}, where it lies`);
-}
-
 /** The script runs on this computer, where it reaches nothing but copies. */
 const runScript = defineTool({
   ...runScriptHeader,
@@ -161,17 +146,18 @@ const runScript = defineTool({
       const title = translate("write", { name });
       await permits.require("change", title, title, readResults);
       await sandbox.revise(name, async () => {
-        const old = await sandbox.read(name).catch(() => Buffer.of());
+        const old = await sandbox.readOld(name);
         const version = hash("sha256", old);
         if (old.length > 0 && given.get(name) !== version && knownFiles.get(name) !== version)
           throw new ToolFailure(
             "TOOL_FILE_CHANGED",
             scriptReport(`${name} exists, and this script wasn't given it. Take another name.`, remarks),
           );
-        await checkDocument(turn, name, old).catch((failure: unknown) => {
-          const { code, message } = toToolFailure(failure);
-          throw new ToolFailure(code, scriptReport(message, remarks));
-        });
+        if (isOffice(name))
+          await checkDocument(turn, name, old).catch((failure: unknown) => {
+            const { code, message } = toToolFailure(failure);
+            throw new ToolFailure(code, scriptReport(message, remarks));
+          });
         return { content };
       });
       const written = hash("sha256", content);
@@ -249,6 +235,8 @@ export async function sandboxTools(turn: Turn): Promise<Tool[]> {
     readCopy,
     writeFile,
     editFile,
+    writeDocument,
+    ...(canPrint() ? [exportPdf] : []),
     runScript,
     runCommand,
     ...(session.hasCapability("cloudAttachmentDelivery") ? [deliverFiles] : []),

@@ -472,7 +472,8 @@ export class Conversation {
       case "documents.known":
         this.#note(this.documents, data.documents);
         for (const file of Object.keys(data.documents ?? {})) this.#documentCalls.set(file, this.runningCall);
-        this.#note(this.looks, data.documents);
+        // Changes are looked for on this computer only.
+        if (data.isInCloud !== true) this.#note(this.looks, data.documents);
         break;
       case "files.made":
         this.#note(this.made, data.files);

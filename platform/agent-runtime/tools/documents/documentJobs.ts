@@ -10,7 +10,7 @@ import {
 import { READABLE, runOfficeJob } from "@corvane/office/officeJobs.ts";
 import type { Place } from "../files/places.ts";
 import { ToolFailure, type ToolContext } from "../tool.ts";
-import { callBroker, canConvert } from "./brokers.ts";
+import { callBroker, canConvert, canPrint } from "./brokers.ts";
 
 const MAX_DOCUMENT_BYTES = 100 * 1024 * 1024;
 
@@ -19,8 +19,14 @@ export const extensionOf = ({ path: file }: Place): string => documentExtension(
 export const isDocument = (file: string): boolean =>
   /\.pdf$/i.test(file) || officeExtension(workbenchAttachmentMediaType(file)) !== undefined;
 
+const waysToMake = () => [
+  "write_document makes .docx and .xlsx files from Markdown",
+  ...(canPrint() ? ["export_pdf makes PDF files from HTML and office files"] : []),
+  "run_script makes others",
+];
+
 /** Text under such a name would open in no program. */
-export function refuseDocument(file: string, ways: readonly string[]): void {
+export function refuseDocument(file: string, ways: readonly string[] = waysToMake()): void {
   // Of those, rich text alone is written as text.
   if (!isDocument(file) || /\.rtf$/i.test(file)) return;
   throw new ToolFailure(

@@ -9,7 +9,7 @@ import { requireVision, showPictures } from "../files/pictures.ts";
 import { authorizePath, changedFile, openedFile, previewOf, type Place } from "../files/places.ts";
 import { replaceFile } from "../files/replaceFile.ts";
 import { count, optional, text } from "../input.ts";
-import { defineTool, ToolFailure, type ToolContext } from "../tool.ts";
+import { defineTool, describeTool, ToolFailure, type ToolContext } from "../tool.ts";
 import { callBroker, canShowPages } from "./brokers.ts";
 import { extensionOf, failConversion, isDocument, readBytes, unreadable } from "./documentJobs.ts";
 import { officePdf } from "./officePdf.ts";
@@ -110,18 +110,22 @@ export const viewPages = defineTool({
 const sealOf = (pdf: Uint8Array) => `\n%printed from HTML: ${hash("sha256", pdf)}\n`;
 const SEAL_LENGTH = sealOf(Buffer.alloc(0)).length;
 
-const isAsPrinted = (bytes: Buffer): boolean =>
+export const isAsPrinted = (bytes: Buffer): boolean =>
   bytes.subarray(-SEAL_LENGTH).toString("latin1") === sealOf(bytes.subarray(0, -SEAL_LENGTH));
 
+const isPage = ({ path: file }: Place) => /\.(?:x?html?|svg)$/i.test(file);
+
+export function checkPdfName(given: string): void {
+  if (!/\.pdf$/i.test(given))
+    throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
+}
+
 /** Shows what is to be printed, which must have a look. */
-async function readPrintable(page: Place, context: ToolContext): Promise<Buffer<ArrayBuffer>> {
+export async function showPrintable(bytes: Buffer, page: Place, context: ToolContext): Promise<void> {
   const { name } = page;
   if (extensionOf(page) === ".pdf") throw new ToolFailure("TOOL_INPUT_INVALID", `${name} is a PDF already.`);
-  const isOffice = isDocument(page.path);
-  const isPage = /\.(?:x?html?|svg)$/i.test(page.path);
-  const bytes = await readPlace(page, isPage ? MAX_HTML_BYTES : undefined);
   // Anything else would be printed as the signs that it is stored with.
-  if (!isOffice && !isPage) {
+  if (!isDocument(page.path) && !isPage(page)) {
     if (isString(shownText(bytes, context)))
       throw new ToolFailure(
         "TOOL_INPUT_INVALID",
@@ -130,19 +134,20 @@ async function readPrintable(page: Place, context: ToolContext): Promise<Buffer<
     throw saveItThere(name);
   }
   await showContents(context, async () => new Map([[name, await shownFile(bytes, page, context)]]));
-  return bytes;
 }
 
+const sealed = (pdf: Uint8Array) => Buffer.concat([pdf, Buffer.from(sealOf(pdf))]);
+
 /** An HTML file as the desktop prints it, and an office file as it looks. */
-async function print(bytes: Buffer<ArrayBuffer>, page: Place, context: ToolContext) {
+export async function print(bytes: Buffer<ArrayBuffer>, page: Place, context: ToolContext) {
   const { name } = page;
   if (isDocument(page.path)) {
     const printed = await officePdf(bytes, page, context.signal);
     if (!printed) throw saveItThere(name);
     const remark = printed.isDrawn
-      ? " It was drawn without an office program, and may differ a little from the original: look at its pages, and tell the user."
+      ? " It was drawn without an office program, and may differ a little from the original: look at its pages if you can, and tell the user."
       : "";
-    return { pdf: printed.pdf, remark };
+    return { pdf: sealed(printed.pdf), remark };
   }
   const response = await callBroker("PRINT", bytes, context.signal);
   if (!response.ok)
@@ -150,7 +155,7 @@ async function print(bytes: Buffer<ArrayBuffer>, page: Place, context: ToolConte
   const leftOut = OUTSIDE_PICTURE.test(bytes.toString())
     ? " Pictures that aren't data: URLs are left out."
     : "";
-  return { pdf: await response.bytes(), remark: leftOut };
+  return { pdf: sealed(await response.bytes()), remark: leftOut };
 }
 
 /** A text with the same words would lack the letterhead, the notes and the charts. */
@@ -160,7 +165,7 @@ const saveItThere = (name: string) =>
     `${name} can't be printed here as it looks. Tell the user to open it in the program that made it, and to save it as a PDF there.`,
   );
 
-export const exportPdf = defineTool({
+export const exportPdfHeader = describeTool({
   name: "export_pdf",
   kind: "edit",
   isReadOnly: false,
@@ -172,17 +177,20 @@ export const exportPdf = defineTool({
     path: text("The PDF to write."),
   },
   title: ({ path: name }, translate) => translate("write", { name }),
+});
+
+export const exportPdf = defineTool({
+  ...exportPdfHeader,
   async run({ source, path: given }, context) {
     const { turn } = context;
-    if (!/\.pdf$/i.test(given))
-      throw new ToolFailure("TOOL_INPUT_INVALID", 'The name of a PDF ends with ".pdf".');
+    checkPdfName(given);
     const page = await authorizePath(context, source, "read", "read");
-    const bytes = await readPrintable(page, context);
+    const bytes = await readPlace(page, isPage(page) ? MAX_HTML_BYTES : undefined);
+    await showPrintable(bytes, page, context);
     const place = await authorizePath(context, given, "change", "write");
     const { pdf, remark: drawn } = await print(bytes, page, context);
     const version = await replaceableVersion(turn, place, isAsPrinted);
-    const sealed = Buffer.concat([pdf, Buffer.from(sealOf(pdf))]);
-    const { change, remark } = await replaceFile(turn, place, sealed, version);
+    const { change, remark } = await replaceFile(turn, place, pdf, version);
     noteWritten(turn, place);
     return {
       text: `${place.name} is written.${drawn}${remark}`,

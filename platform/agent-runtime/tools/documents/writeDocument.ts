@@ -9,7 +9,7 @@ import { openFile } from "../files/openFile.ts";
 import { ATTACHMENTS, authorizePath, changedFile, previewOf, type Place } from "../files/places.ts";
 import { replaceFile, versionOf } from "../files/replaceFile.ts";
 import { text } from "../input.ts";
-import { defineTool, ToolFailure, toToolFailure } from "../tool.ts";
+import { defineTool, describeTool, ToolFailure, toToolFailure } from "../tool.ts";
 import { decimalsField } from "./decimalsField.ts";
 import { readBytes } from "./documentJobs.ts";
 
@@ -20,6 +20,7 @@ export const noteWritten = ({ session, writtenVersions }: Turn, { path: file }: 
   session.record("documents.known", { documents: { [file]: writtenVersions.get(file) } });
 
 export const CHANGE_IT = "To change it, change passages with edit_file";
+export const READ_IT = "Read it to its end before you print it anew";
 
 type IsAsMade = (bytes: Buffer, version: string) => boolean | Promise<boolean>;
 
@@ -61,13 +62,17 @@ export const holdsMore = (which: string, way: string): ToolFailure =>
     `${which} has more in it than this would have. ${way}. Take another name for another document.`,
   );
 
+export const notReadNow = (name: string): ToolFailure =>
+  new ToolFailure(
+    "TOOL_FILE_CHANGED",
+    `${name} exists, and you haven't read it as it is now. Read it, and write it with all that is to stay, or take another name for another document.`,
+  );
+
 async function checkSentFiles({ session }: Turn, place: Place, isAsMade: IsAsMade): Promise<void> {
   const sent = await findSentOriginal(session, place.path, isAsMade);
   if (!sent) return;
   const copy = ATTACHMENTS.test(sent.path) ? "copy it here with copy_file, and " : "";
-  const way = /\.pdf$/i.test(sent.name)
-    ? "Read it to its end before you print it anew"
-    : `To change it, ${copy}change passages with edit_file`;
+  const way = /\.pdf$/i.test(sent.name) ? READ_IT : `To change it, ${copy}change passages with edit_file`;
   throw holdsMore(`The ${sent.name} that was sent to you`, way);
 }
 
@@ -92,10 +97,7 @@ export async function replaceableVersion(
     !had.includes(version) &&
     [knownFiles, conversation.documents].every((known) => known.get(place.path) !== version)
   )
-    throw new ToolFailure(
-      "TOOL_FILE_CHANGED",
-      `${place.name} exists, and you haven't read it as it is now. Read it, and write it with all that is to stay, or take another name for another document.`,
-    );
+    throw notReadNow(place.name);
   return version;
 }
 
@@ -124,7 +126,7 @@ export async function replaceDocument(
   return replacement;
 }
 
-export const writeDocument = defineTool({
+export const writeDocumentHeader = describeTool({
   name: "write_document",
   kind: "edit",
   isReadOnly: false,
@@ -137,17 +139,31 @@ export const writeDocument = defineTool({
     decimals: decimalsField,
   },
   title: ({ path: name }, translate) => translate("write", { name }),
-  async run({ path: given, content, decimals }, context) {
-    const { turn, signal } = context;
-    const extension = MADE.find((each) => each === path.extname(given).toLowerCase());
-    if (!extension)
-      throw new ToolFailure("TOOL_INPUT_INVALID", `The name must end with ${MADE.join(" or ")}.`);
-    const place = await authorizePath(context, given, "change", "write");
-    const { bytes, remark: unsure } = await runOfficeJob("make", [content, extension, decimals], signal);
-    const { change, remark } = await replaceDocument(turn, place, bytes, () => false);
-    const leftOut = /!\[[^\]]*\]\(/.test(content) ? " Its pictures are left out." : "";
+});
+
+interface WrittenDocument {
+  readonly path: string;
+  readonly content: string;
+  readonly decimals?: "." | "," | undefined;
+}
+
+/** The file's bytes, and what the model should know of them. */
+export async function makeDocument({ path: given, content, decimals }: WrittenDocument, signal: AbortSignal) {
+  const extension = MADE.find((each) => each === path.extname(given).toLowerCase());
+  if (!extension) throw new ToolFailure("TOOL_INPUT_INVALID", `The name must end with ${MADE.join(" or ")}.`);
+  const { bytes, remark } = await runOfficeJob("make", [content, extension, decimals], signal);
+  const leftOut = /!\[[^\]]*\]\(/.test(content) ? " Its pictures are left out." : "";
+  return { bytes, remark: leftOut + remark };
+}
+
+export const writeDocument = defineTool({
+  ...writeDocumentHeader,
+  async run(input, context) {
+    const { bytes, remark: unsure } = await makeDocument(input, context.signal);
+    const place = await authorizePath(context, input.path, "change", "write");
+    const { change, remark } = await replaceDocument(context.turn, place, bytes, () => false);
     return {
-      text: `${place.name} is written.${leftOut}${unsure}${remark}`,
+      text: `${place.name} is written.${unsure}${remark}`,
       shown: "",
       output: previewOf(place),
       resources: changedFile(place, change),

@@ -2,7 +2,6 @@ import { readFile, stat } from "node:fs/promises";
 import { withFormatOf } from "@corvane/node/storedText.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { refuseDocument } from "../documents/documentJobs.ts";
-import { canPrint } from "../documents/brokers.ts";
 import { text } from "../input.ts";
 import { changedFile, previewOf, authorizePath, type Place } from "./places.ts";
 import { replaceFile, versionOf } from "./replaceFile.ts";
@@ -42,11 +41,7 @@ export const writeFile = defineTool({
   ...writeFileHeader,
   async run({ path: given, content }, context) {
     const { turn } = context;
-    refuseDocument(given, [
-      "write_document makes .docx and .xlsx files from Markdown",
-      ...(canPrint() ? ["export_pdf makes PDF files from HTML and office files"] : []),
-      "run_script makes others",
-    ]);
+    refuseDocument(given);
     const { session } = turn;
     const place = await authorizePath(context, given, "change", "write", async (found) =>
       replacedText(await knownText(turn, found).catch(() => undefined)),
