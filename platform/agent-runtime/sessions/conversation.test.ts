@@ -185,11 +185,13 @@ test("a delegate learns where the files are that the user has sent before", () =
   const task = `${displayTask}${ATTACHED}- contract.txt: ${file}`;
   const { told: said } = conversationOf([
     ["turn.started", { task, displayTask, attachments: [file] }],
+    // Chats send it along again.
+    ["turn.started", { task, displayTask, attachments: [file] }],
     ["turn.started", { task: "Rent?", displayTask: "Rent?" }],
   ]);
-  expect(said.handOver("Rent?", "ada", new Told())).toContain(file);
+  expect(said.handOver("Rent?", "ada", new Told()).split(file)).toHaveLength(2);
   // In a folder of its own, it has them elsewhere.
-  expect(said.background()).toMatch(/contract\.txt"}$/);
+  expect(said.background()).toMatch(/contract\.txt"}$/m);
 });
 
 test("agents aren't given what was taken back in a chat before they were asked, but answers on their way there", () => {

@@ -78,6 +78,18 @@ const ownPart = (prompt: string, end = prompt.search(MARKER_LINE)): string =>
 /** For whoever has them in another folder, their names: "the one from Miller" is one of them. */
 const withoutPlaces = (files = "") => files.replaceAll(/^(- .+?): (?:file:|\/|attachments\/).*$/gm, "$1");
 
+/** A chat sends earlier files along with each message, and their places are long. */
+function withFilesOnce(said: readonly Said[]): Said[] {
+  const named = new Set<string>();
+  return said.map((each) => {
+    const lines = each.files?.split("\n") ?? [];
+    const news = lines.filter((line) => line.startsWith("- ") && !named.has(line));
+    for (const line of news) named.add(line);
+    const isLeft = (line: string) => !line.startsWith("- ") || news.includes(line);
+    return { ...each, files: news.length > 0 ? lines.filter(isLeft).join("\n") : undefined };
+  });
+}
+
 /** What an agent has been told besides the user's message, and what was said in its conversation. */
 export class Told {
   #said: Said[] = [];
@@ -136,7 +148,7 @@ export class Told {
     }
     this.heard = this.heard.filter(({ since }) => since < number);
     this.#context = new Set();
-    if (!this.#read.has(this.#handedOver ?? "")) this.#handedOver = undefined;
+    if (!this.#read.has(this.#handedOver ?? "")) this.#handedOver = [...this.#read].at(-1);
   }
 
   /** What it knows all the same, from a message of the conversation's own. */
@@ -341,11 +353,19 @@ export class Told {
   }
 
   #before(start: number, withoutId: string, withPlaces: boolean) {
-    const said = this.#said
+    const linesOf = (said: readonly Said[]) =>
+      withFilesOnce(said).map((each) =>
+        lineOf(withPlaces ? each : { ...each, files: withoutPlaces(each.files) }),
+      );
+    const others = this.#said
       .slice(start)
-      .filter(({ id, by = "" }) => id !== this.#messageId && (by === "" || !isSameId(by, withoutId)))
-      .map((each) => lineOf(withPlaces ? each : { ...each, files: withoutPlaces(each.files) }))
-      .filter((line) => line !== "" && (start === 0 || !isNote(line)));
-    return { lines: said.slice(firstWithRoom(said)), count: said.length };
+      .filter(({ id, by = "" }) => id !== this.#messageId && (by === "" || !isSameId(by, withoutId)));
+    const lines = linesOf(others);
+    const said = others.filter((_each, index) => {
+      const line = lines[index] ?? "";
+      return line !== "" && (start === 0 || !isNote(line));
+    });
+    // Of files that were named before those, the places come again.
+    return { lines: linesOf(said.slice(firstWithRoom(linesOf(said)))), count: said.length };
   }
 }
