@@ -333,5 +333,5 @@ test("writing needs a desktop that vouches for it; deleting ends the answer", as
   await expect(api.sendConversationMessageV1(id, body)).rejects.toThrow("ORIGIN_ASSERTION_REQUIRED");
   const { streamId } = await send("Hello");
   await api.deleteConversationV1(id, '"1"');
-  expect(queue.find(streamId)).toMatchObject({ state: "CANCELLED" });
+  expect(queue.find(streamId)).toBeUndefined();
 });

@@ -39,7 +39,7 @@ import { originAssertions } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { findAppearance } from "../workspaces/membership.ts";
-import { announce, answerNext, followExecution } from "./answers.ts";
+import { announce, answerNext, CONVERSATION_SOURCE, followExecution } from "./answers.ts";
 import {
   appendMessage,
   conversationMigrations,
@@ -317,7 +317,6 @@ export const conversations = controlPlaneModule({
       plane.transaction(() => {
         const conversation = requireConversation(plane, caller, id);
         requireVersion(tag, conversation.version, VERSION_CONFLICT);
-        const { attemptId } = conversation;
         const files = plane.sql.all`SELECT file_id FROM conversation_files
           WHERE conversation_id = ${conversation.id}`;
         plane.sql.run`DELETE FROM conversations WHERE id = ${conversation.id}`;
@@ -325,7 +324,9 @@ export const conversations = controlPlaneModule({
           plane,
           files.map((row) => row["file_id"] as string),
         );
-        if (attemptId !== null) plane.service(executionQueue).cancel(attemptId, "CONVERSATION_DELETED");
+        plane
+          .service(executionQueue)
+          .forget(caller.actorId, { type: CONVERSATION_SOURCE, id: conversation.id });
         announce(plane, conversation, "WORK_MESSAGE_VISIBILITY_CHANGED");
       }),
     deleteConversationMessagesV1: (caller, _workspace, id, { messageIds }) =>

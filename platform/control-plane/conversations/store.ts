@@ -49,6 +49,14 @@ export const conversationMigrations = {
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX conversation_files_by_file ON conversation_files (file_id)`,
   "note-who-wrote": "ALTER TABLE conversation_messages ADD COLUMN user_text TEXT",
+  // Many end with a membership.
+  "forget-executions": `
+    CREATE TRIGGER forget_executions_of_conversation AFTER DELETE ON conversations BEGIN
+      INSERT OR IGNORE INTO forgotten_executions SELECT id FROM executions WHERE source_id = OLD.id;
+      DELETE FROM events WHERE envelope ->> 'aggregateId' = OLD.id;
+    END;
+    INSERT OR IGNORE INTO forgotten_executions SELECT id FROM executions
+      WHERE record ->> '$.source.type' = 'CONVERSATION' AND source_id NOT IN (SELECT id FROM conversations)`,
 };
 
 export interface StoredConversation {

@@ -59,6 +59,7 @@ export const eventLog = controlPlaneModule({
         envelope TEXT NOT NULL
       ) STRICT;
       CREATE INDEX events_of_workspace ON events (workspace_id)`,
+    "index-events-of-aggregate": "CREATE INDEX events_of_aggregate ON events (envelope ->> 'aggregateId')",
   },
   provides: [provide(listeners, () => new Set()), provide(mergedEvents, () => ({}))],
   start: (plane) => runPeriodically(PRUNE_INTERVAL_MS, () => pruneEvents(plane)),
@@ -94,6 +95,11 @@ export function appendEvent(plane: ControlPlane, audience: EventAudience, event:
   const logged = { workspaceId, envelope: toEnvelope(stored, lastInsertRowid) };
   for (const listener of subscribed) plane.afterCommit(() => subscribed.has(listener) && listener(logged));
   return eventId;
+}
+
+/** For what is deleted with all that was said in it. Clients that were away meanwhile read the rest. */
+export function forgetEvents({ sql }: ControlPlane, aggregateId: string): void {
+  sql.run`DELETE FROM events WHERE envelope ->> 'aggregateId' = ${aggregateId}`;
 }
 
 /**

@@ -19,6 +19,10 @@ function parseDuration(duration: string, field: string): number {
   return milliseconds;
 }
 
+/** With the workbench conversation that it belongs to, if any. */
+export const directSource = (isTest = false, conversationId?: string): ExecutionRecord["source"] =>
+  isTest ? { type: "AGENT_TEST" } : { type: "DIRECT", ...(conversationId && { id: conversationId }) };
+
 function enqueue(
   plane: ControlPlane,
   account: Caller,
@@ -66,7 +70,7 @@ function enqueue(
     prompt,
     userText: invocation?.userText ?? "",
     isReadByOthers: invocation?.isReadByOthers,
-    source: { type: invocation?.agentTestRun ? "AGENT_TEST" : "DIRECT" },
+    source: directSource(invocation?.agentTestRun, invocation?.conversationId),
     runtimeId: desktop?.logicalRuntimeId,
     priority: request.priority,
     timeoutMs: parseDuration(request.timeout, "request.timeout"),

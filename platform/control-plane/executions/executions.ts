@@ -19,6 +19,7 @@ import { isVisible, requireOwn, requireVisible, visibleInTenant } from "./access
 import { computersFor } from "./computers.ts";
 import { enqueueDirect } from "./directExecution.ts";
 import { Downtime, downtimeMigrations } from "./downtime.ts";
+import { forgetNoted, forgottenExecutionsMigration } from "./forgetting.ts";
 import { listMessages } from "./messages.ts";
 import { executionMigrations } from "./migrations.ts";
 import { createExecutionQueue } from "./queue.ts";
@@ -53,6 +54,7 @@ function startSweeping(plane: ControlPlane) {
     keeper.total();
     judgeReplies(plane, stopped.signal);
     timeOutOverdue(plane);
+    forgetNoted(plane);
     if (hasMemberLeft) stopForFormerMembers(plane);
     hasMemberLeft = false;
   });
@@ -137,7 +139,11 @@ function runAgain(
 export const executions = controlPlaneModule({
   name: "executions",
   operations: executionOperations,
-  migrations: { ...executionMigrations, ...downtimeMigrations },
+  migrations: {
+    ...executionMigrations,
+    ...downtimeMigrations,
+    "forget-executions": forgottenExecutionsMigration,
+  },
   provides: [
     provide(downtimeKeeper, (plane) => new Downtime(plane)),
     provide(downtime, (plane) => () => plane.service(downtimeKeeper).total()),

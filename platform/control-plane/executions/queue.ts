@@ -17,6 +17,7 @@ import { requireSandbox } from "../workspaces/sandbox.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
 import { blockedIn } from "./blocked.ts";
 import { awaitedComputer } from "./computers.ts";
+import { forgetExecutionsOf } from "./forgetting.ts";
 import { answersIn, listHumanRequests } from "./humanRequests.ts";
 import { replacedIds } from "./latestFiles.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
@@ -209,6 +210,8 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
       void change(attemptId, (execution) => {
         if (!isTerminalExecutionState(execution.record.state)) fail(plane, execution, code);
       }),
+
+    forget: (requesterId, source) => forgetExecutionsOf(plane, requesterId, source),
 
     pause: (attemptId) =>
       change(attemptId, (execution) => {

@@ -33,6 +33,10 @@ export interface NewNotification {
   readonly completed?: boolean;
 }
 
+type NotificationSubject =
+  | { readonly key: string }
+  | { readonly target: { readonly type: string; readonly id: string } };
+
 /** Call it inside the transaction of the write: `plane.service(notifier).notify({ … })`. */
 export interface Notifier {
   notify(notification: NewNotification): void;
@@ -42,6 +46,8 @@ export interface Notifier {
   correct(workspaceId: string, key: string, body: string, mayRead: (actorId: string) => boolean): void;
   /** What had been dealt with is asked for once more, and gets a notification of its own. */
   reopen(workspaceId: string, key: string): void;
+  /** What they tell of is deleted, and so are they: everybody's, unless one person is named. */
+  withdraw(workspaceId: string, about: NotificationSubject, recipientId?: string): void;
   countUnread(caller: WorkspaceCaller): number;
 }
 

@@ -12,7 +12,7 @@ import { defaultLocale, supportedLocales, type Locale } from "@corvane/localizat
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
-import { fragment, runStatement, type Fragment, type Row } from "../storage/fragments.ts";
+import { allRows, fragment, runStatement, type Fragment, type Row } from "../storage/fragments.ts";
 import { workspaceScopeOf } from "../workspaces/membership.ts";
 import { readPreferences } from "./preferences.ts";
 import type { NewNotification, Notifier } from "./services.ts";
@@ -198,5 +198,19 @@ export const createNotifier = (plane: ControlPlane): Notifier => ({
     plane.sql.run`UPDATE notifications SET occasion = NULL
       WHERE workspace_id = ${workspaceId} AND occasion = ${key} AND completed = 1`;
   },
+  withdraw: (workspaceId, about, recipientId) =>
+    plane.transaction(() => {
+      const isAbout =
+        "target" in about
+          ? fragment`target_type = ${about.target.type} AND target_id = ${about.target.id}`
+          : fragment`occasion = ${about.key}`;
+      const rows = allRows(
+        plane,
+        fragment`DELETE FROM notifications WHERE workspace_id = ${workspaceId} AND ${isAbout}
+          AND actor_id = ifnull(${recipientId ?? null}, actor_id) RETURNING actor_id`,
+      );
+      for (const actorId of new Set(rows.map((row) => String(row["actor_id"]))))
+        announce(plane, workspaceId, actorId, "NOTIFICATIONS_UPDATED");
+    }),
   countUnread: (caller) => countUnread(plane, caller),
 });

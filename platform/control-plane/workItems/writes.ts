@@ -12,6 +12,7 @@ import { executionQueue, REASSIGNED } from "../executions/services.ts";
 import { deleteUnusedFilesOf } from "../files/fileStore.ts";
 import { recordAudit, type NewAuditRecord } from "../governance/services.ts";
 import { newId } from "../ids.ts";
+import { notifier } from "../notifications/services.ts";
 import { workspaceRedaction } from "../desensitization/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireLauncher } from "../orchestrations/services.ts";
@@ -384,6 +385,7 @@ export function deleteItem(plane: ControlPlane, caller: WorkspaceCaller, item: W
   plane.sql.run`DELETE FROM work_file_versions WHERE work_item_id = ${id}`;
   for (const type of [WORK_ITEM_FILE_OWNER, COMMENT_FILE_OWNER])
     deleteUnusedFilesOf(plane, item, { type, id });
+  plane.service(notifier).withdraw(item.workspaceId, { target: { type: "WORK_ITEM", id } });
   announceChange(plane, { ...item, version: item.version + 1 }, { deleted: true });
   audit(plane, caller, item, { action: "work-item.deleted", riskLevel: "MEDIUM" });
 }

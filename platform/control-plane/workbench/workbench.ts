@@ -1,6 +1,8 @@
 import { workbenchOperations } from "@corvane/client-sdk/controlPlane/operations/workbench.ts";
 import { DEFAULT_AGENT_RUNTIME_STEP_POLICY } from "@corvane/client-sdk/workbench/stepPolicy.ts";
+import { executionQueue } from "../executions/services.ts";
 import { controlPlaneModule } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
 
 const reporter = `workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
     actor_id TEXT NOT NULL,
@@ -50,6 +52,12 @@ export const workbench = controlPlaneModule({
           sql.run`INSERT OR REPLACE INTO workbench_usage_agent_calls
             VALUES (${workspaceId}, ${actorId}, ${sessionKeyHash}, ${callKeyHash}, ${Date.parse(occurredAt)}, ${outcome})`;
         }
+      }),
+
+    forgetWorkbenchSessionV1: ({ actorId }, workspaceId, id) =>
+      plane.transaction(() => {
+        plane.service(executionQueue).forget(actorId, { type: "DIRECT", id });
+        plane.service(notifier).withdraw(workspaceId, { target: { type: "WORKBENCH_SESSION", id } }, actorId);
       }),
   }),
 });

@@ -23,6 +23,8 @@ export interface DirectExecutionBody {
     readonly userText: string;
     /** Whether others than its member read the answer, or an outside service gets it. No digest covers this either. */
     readonly isReadByOthers?: boolean | undefined;
+    /** The workbench conversation that it belongs to, if any, and is deleted with. No digest covers this either. */
+    readonly conversationId?: string | undefined;
     /** Of the conversation that it belongs to, if any. No digest covers this either. */
     readonly approvalPolicy?: WorkbenchApprovalPolicy | undefined;
     readonly expectedWorkerVersion: number;

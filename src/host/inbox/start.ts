@@ -1,3 +1,4 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
@@ -35,12 +36,17 @@ export const inbox: StartStep = {
             event,
             await workbenchInboxBearer(auth, owner),
           ),
-        async (owner, sessionId) =>
-          client.withdrawTodayBriefSourcesV1(
-            owner.workspaceId,
-            { sourceIds: [`conversation:${sessionId}`] },
-            await workbenchInboxBearer(auth, owner),
-          ),
+        async (owner, sessionId) => {
+          const sources = { sourceIds: [`conversation:${sessionId}`] };
+          const bearer = await workbenchInboxBearer(auth, owner);
+          await client.withdrawTodayBriefSourcesV1(owner.workspaceId, sources, bearer);
+          await client
+            .forgetWorkbenchSessionV1(owner.workspaceId, sessionId, bearer)
+            .catch((failure: unknown) => {
+              // An older control plane doesn't know which runs belong to it.
+              if (failureCode(failure) !== "ROUTE_NOT_FOUND") throw failure;
+            });
+        },
         recordFailure,
       );
     });

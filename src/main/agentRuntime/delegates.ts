@@ -1,7 +1,7 @@
 import type { AgentWorkSettings, DelegateSettings } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import type { AcpAgentDelegate, DelegateModel } from "@corvane/client-sdk/workbench/delegates.ts";
-import type { PromptAttachment } from "./agentSession.ts";
+import type { PromptAttachment, PromptSource } from "./agentSession.ts";
 
 /** A delegate's snapshot with the fields that only the host may know. */
 export interface AgentDelegate extends AcpAgentDelegate {
@@ -60,7 +60,7 @@ export interface AgentRunRequest extends Pick<AgentWorkSettings, "approvalPolicy
   readonly isReadByOthers: boolean;
   readonly attachments?: readonly PromptAttachment[];
   /** Names the message that the turn answers. A turn that is run again finds its work by it. */
-  readonly source?: string | undefined;
+  readonly source?: PromptSource | undefined;
 }
 
 /** The user's answer to the question on which an attempt waits. */

@@ -56,6 +56,7 @@ const invocationSchema = z.lazy(() =>
       prompt: multiline(MAX_AGENT_INVOCATION_PROMPT_CHARS, 1),
       userText: multiline(MAX_AGENT_INVOCATION_PROMPT_CHARS),
       isReadByOthers: z.optional(z.boolean()),
+      conversationId: z.optional(line(256, 1)),
       approvalPolicy: z.optional(z.enum(workbenchApprovalPolicies)),
       expectedWorkerVersion: count,
       attachmentIds: z._default(

@@ -12,6 +12,7 @@ import {
 } from "@corvane/client-sdk/executions/records.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { Readers } from "../../audiences/services.ts";
+import { directSource } from "../../executions/directExecution.ts";
 import { actAs } from "../../executions/queue.ts";
 import {
   executionObservers,
@@ -48,6 +49,7 @@ import {
   announceActivity,
   CREATE_CONVERSATION_USAGE,
   CREATE_WORKER_RUNS,
+  KEEP_FORGOTTEN_RUNS,
   observeCall,
 } from "./usage.ts";
 
@@ -92,9 +94,11 @@ function startRun(
   caller: WorkspaceCaller,
   kind: WorkerKind | undefined,
   id: string,
-  { prompt, userText, isReadByOthers, approvalPolicy, expectedVersion, attachmentIds = [] }: RunStartRequest,
+  request: RunStartRequest,
   isTest = false,
 ): AgentRunStart {
+  const { prompt, userText, isReadByOthers, conversationId, approvalPolicy } = request;
+  const { expectedVersion, attachmentIds = [] } = request;
   const worker = requireWorker(plane, caller, id, "USE", kind);
   if (worker.version !== expectedVersion) {
     throw new ApiError(409, isTest ? "AGENT_TEST_VERSION_CHANGED" : "AGENT_RUN_VERSION_CHANGED");
@@ -107,7 +111,7 @@ function startRun(
     prompt,
     userText,
     isReadByOthers,
-    source: { type: isTest ? "AGENT_TEST" : "DIRECT" },
+    source: directSource(isTest, conversationId),
     inputFileIds: attachmentIds,
   });
   return {
@@ -162,6 +166,7 @@ export const agentRuns = controlPlaneModule({
     "add-conversation-runs": ADD_CONVERSATION_RUNS,
     "create-worker-runs": CREATE_WORKER_RUNS,
     "forget-evaluation-reasons": FORGET_REASONS,
+    "keep-forgotten-runs": KEEP_FORGOTTEN_RUNS,
   },
   provides: [
     provide(modelCallWorkers, workerOfCall),

@@ -48,6 +48,12 @@ export const CREATE_WORKER_RUNS = `
     DELETE FROM worker_runs WHERE worker_id = OLD.id;
   END`;
 
+/** Its runs count there also when nothing else is left of them, as a conversation's do. */
+export const KEEP_FORGOTTEN_RUNS = `
+  CREATE TRIGGER worker_run_of_deleted_execution AFTER DELETE ON executions BEGIN
+    UPDATE worker_runs SET is_execution = 0 WHERE worker_id = OLD.worker_id AND run_id = OLD.id;
+  END`;
+
 /** A private execution's own events reach only its requester, and a conversation's reach nobody. */
 export const announceActivity = (plane: ControlPlane, worker: Worker): string =>
   appendEvent(plane, worker, {

@@ -37,6 +37,9 @@ export interface StoredComment extends Omit<
   readonly deliveryId?: string | undefined;
 }
 
+/** Of the notifications that quote it. */
+export const commentKey = (commentId: string): string => `work-comment:${commentId}`;
+
 export const commentNotFound = () => new ApiError(404, "COLLAB_COMMENT_NOT_FOUND");
 
 export function loadComment({ sql }: ControlPlane, id: string | undefined): StoredComment | undefined {

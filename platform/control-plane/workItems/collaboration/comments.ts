@@ -36,6 +36,7 @@ import { currentTime, findItem, isVisibleTo, requireWritable } from "../store.ts
 import {
   addComment,
   commentFiles,
+  commentKey,
   commentNotFound,
   loadComment,
   saveContent,
@@ -47,7 +48,6 @@ const memberIds = (mentions: readonly CommentMention[]) =>
   mentions.filter(({ type }) => type === "MEMBER").map(({ targetId }) => targetId);
 
 const mentionKey = (commentId: string) => `work-mention:${commentId}`;
-const commentKey = (commentId: string) => `work-comment:${commentId}`;
 
 const canBeMentioned = (plane: ControlPlane, item: WorkItem, actorId: string) =>
   findAppearance(plane, item.workspaceId, actorId) !== undefined && isVisibleTo(plane, actorId, item.id);

@@ -15,7 +15,7 @@ import { followWaiting } from "../../executions/waitingNotices.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { requireNotArchived } from "../../projects/services.ts";
 import { notify, subscriberIds } from "../activity.ts";
-import { addComment, loadComment } from "../collaboration/commentStore.ts";
+import { addComment, commentKey, loadComment } from "../collaboration/commentStore.ts";
 import { COMMENT_FILE_OWNER } from "../fileOwners.ts";
 import type { WorkItem } from "../services.ts";
 import { isVisibleTo, itemNotFound, loadItem, projectOf } from "../store.ts";
@@ -69,6 +69,7 @@ function publishResult(plane: ControlPlane, item: WorkItem, execution: Execution
     by,
     body: response,
     bodyKind: "markdown" as const,
+    key: commentKey(comment.id),
     locale: localeOf(plane, id),
     context: { commentId: comment.id, attemptId: id },
   };

@@ -16,7 +16,7 @@ import {
   MAX_EMPLOYEE_BRIEF_LENGTH,
 } from "../../agents/limits.ts";
 import { invocationContextSchema } from "../../agents/schemas.ts";
-import { boundedString, count, filled, list, typedWords, uuid } from "../../validation/schemas.ts";
+import { boundedString, count, filled, line, list, typedWords, uuid } from "../../validation/schemas.ts";
 import { workbenchApprovalPolicies } from "../../workbench/sessions.ts";
 import { body, operation, query } from "../operation.ts";
 import { AGENT, EMPLOYEE, worker, WORKER } from "./agents.ts";
@@ -30,6 +30,8 @@ const startSchema = z.lazy(() =>
     userText: typedWords(MAX_AGENT_PROMPT_LENGTH),
     /** Whether others than the member read the answer, or an outside service gets it. Without a word they do. */
     isReadByOthers: z.optional(z.boolean()),
+    /** The workbench conversation that it belongs to, if any, and is deleted with. */
+    conversationId: z.optional(line(256, 1)),
     approvalPolicy: z.optional(z.enum(workbenchApprovalPolicies)),
     expectedVersion: count,
     attachmentIds: z.optional(list(uuid, MAX_AGENT_ATTACHMENTS)),

@@ -59,6 +59,7 @@ export const directExecutionRequestSchema = z.lazy(() =>
         prompt: boundedString(MAX_PROMPT_LENGTH, 1),
         userText: typedWords(MAX_PROMPT_LENGTH),
         isReadByOthers: z.optional(z.boolean()),
+        conversationId: z.optional(line(256, 1)),
         approvalPolicy: z.optional(z.enum(workbenchApprovalPolicies)),
         expectedWorkerVersion: count,
         attachmentIds: list(uuid, 20),

@@ -12,4 +12,10 @@ export const workbenchOperations = {
     "workspaceId",
     body(workbenchUsageReportSchema),
   ).role("VIEWER"),
+  /** For a conversation that was deleted: what its agents did elsewhere goes, too, and what the inbox says of it. Repeatable. */
+  forgetWorkbenchSessionV1: operation(
+    "DELETE /v1/workspaces/{workspaceId}/workbench-sessions/{sessionId}",
+    "workspaceId",
+    "sessionId",
+  ).role("VIEWER"),
 };

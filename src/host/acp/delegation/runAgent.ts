@@ -163,7 +163,6 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
   }
   const prompt = paused ? boundedAgentRunContinuationPrompt(paused, message) : message;
 
-  const source = turn.context.companionMemorySource;
   const result = await projectRun(call, host, delegate, async (onProgress) => {
     // A run that ended blocked has no request to answer.
     if (paused?.result.humanRequestId === undefined) {
@@ -177,7 +176,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
           isReadByOthers: readersOf(call) !== "user",
           approvalPolicy: session.approvalPolicy,
           attachments: files ?? attachments,
-          source: source && `${source.sessionId}:${source.sourceSequence}`,
+          source: turn.context.companionMemorySource,
         },
         signal,
         onProgress,

@@ -105,18 +105,19 @@ test("a turn that is run again after a crash joins the run that it had started, 
     const started = vi.fn(startRun);
     const context = { client, target, runJournal } as never;
     const service = mentionRuns(context, { ...runs, startRun: started, loadTest } as never);
-    const run = (source: string) => service.executeMention("workspace", writer, { ...task, source });
+    const source = { sessionId: "s1", sourceSequence: 2 };
+    const run = () => service.executeMention("workspace", writer, { ...task, source });
     return { run, started, loadTest };
   };
   const crashed = start();
   crashed.loadTest.mockReturnValue(new Promise(() => {}));
-  void crashed.run("s1:2");
+  void crashed.run();
   await vi.waitFor(() => expect(crashed.loadTest).toHaveBeenCalled());
 
   const restarted = start();
-  expect(await restarted.run("s1:2")).toMatchObject({ attemptId: "a1", output: "It is 4." });
+  expect(await restarted.run()).toMatchObject({ attemptId: "a1", output: "It is 4." });
   expect(restarted.started).not.toHaveBeenCalled();
-  await restarted.run("s1:2");
+  await restarted.run();
   expect(restarted.started).toHaveBeenCalledTimes(1);
   expect(kept.size).toBe(0);
 });

@@ -238,7 +238,8 @@ export function mentionRuns(
     ): Promise<AgentRunResult> {
       const delegate = requireBinding(given);
       const [task] = prompt.split(DELEGATION_BACKGROUND_MARKER);
-      const key = hash("sha256", JSON.stringify([workspaceId, source, delegate.id, task]));
+      const message = source && `${source.sessionId}:${source.sourceSequence}`;
+      const key = hash("sha256", JSON.stringify([workspaceId, message, delegate.id, task]));
       const journal = source === undefined ? undefined : runJournal;
       const left = journal && (await findLeftRun(workspaceId, delegate, key));
       if (left) {
@@ -255,6 +256,7 @@ export function mentionRuns(
         prompt,
         userText: toPlainText(userText.slice(0, MAX_AGENT_PROMPT_LENGTH), " "),
         isReadByOthers,
+        conversationId: source?.sessionId,
         approvalPolicy,
         attachmentIds: fileIds,
         modelFallback: delegate.modelFallback,

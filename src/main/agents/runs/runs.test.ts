@@ -27,7 +27,13 @@ import { chooseInvocationModel } from "./invocationModel.ts";
 
 type RuntimeIdentity = NonNullable<AgentsServiceOptions["runtimeIdentity"]>;
 
-const go = { prompt: "Go", userText: "Go", isReadByOthers: false, approvalPolicy: "always" } as const;
+const go = {
+  prompt: "Go",
+  userText: "Go",
+  isReadByOthers: false,
+  conversationId: "talk",
+  approvalPolicy: "always",
+} as const;
 
 async function startDesktop(
   enqueue = (direct: () => ReturnType<RuntimeIdentity["enqueueDirect"]>) => direct(),

@@ -95,6 +95,7 @@ test("an agent's computer counts only where members may choose one, and only for
     prompt: "Hello",
     userText: "Hello",
     isReadByOthers: false,
+    conversationId: undefined,
     approvalPolicy: undefined,
   });
   expect([unbound.runtimeId, queue.find(unbound.attemptId)?.runtimeId]).toEqual([undefined, theirs.id]);
