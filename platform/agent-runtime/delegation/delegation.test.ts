@@ -540,6 +540,45 @@ test("an employee's rejected answer is withdrawn and revised", async () => {
   expect(briefs).toEqual(["Check <contract>", `And now?${ASKED_BEFORE_MARKER}Check <contract>`]);
 });
 
+test("nobody reads what an employee says before it has been judged, its questions neither", async () => {
+  const ask = (said: string, question: string) => ({
+    tool: "request_user_input",
+    said,
+    input: { questions: [{ question }] },
+  });
+  const script = [
+    { tool: "list_files", said: "Rude remark.", input: {} },
+    ask("Rude offer.", "Which?"),
+    ask("Two letters.", "Which?"),
+    "Hello there.",
+  ];
+  const employee = await worker("employee", script, { workerKind: "DIGITAL_EMPLOYEE" });
+  const keyHolder = await worker("keys", ["Hello there."], {
+    workerKind: "DIGITAL_EMPLOYEE",
+    repliesAreJudged: false,
+  });
+  const read: string[] = [];
+  const { runtime, cwd, settings } = await startConversation([], {
+    answer(_method, { answer: judged }) {
+      if (judged !== undefined) read.push(JSON.stringify(runtime.updates));
+      return { gateId: "g", passed: !String(judged).includes("Rude") };
+    },
+  });
+  const corvane = { employeeReplyEvaluation: { version: 1 } };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane } } });
+  const session = await runtime.open(cwd, settings);
+  await runtime.prompt(session, "Write", to(employee));
+  expect(JSON.stringify(runtime.updates)).toContain("Two letters.");
+  await runtime.prompt(session, "The first", { participants: [employee.delegate] });
+  expect(JSON.stringify(runtime.updates)).not.toContain("Rude");
+  expect(read.at(-1)).not.toContain("Hello");
+  expect(runtime.said()).toContain("Hello there.");
+  // Without criteria it can be read while it is written.
+  await runtime.prompt(session, "Write", to(keyHolder));
+  expect(read).toHaveLength(4);
+  expect(read.at(-1)?.match(/Hello/g)).toHaveLength(2);
+});
+
 test.each([
   ["SEQUENTIAL", ["second", "first"], /@first\\nOne.*\[failed] @second/, [1, 1, 0]],
   ["SEQUENTIAL", ["second", "third"], /\[failed] @second.*\[not started] @third/, [0, 1, 0]],

@@ -1,7 +1,8 @@
+import type { REPLY_PURPOSES } from "@corvane/client-sdk/agents/activity.ts";
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
 import { MAX_AGENT_PROMPT_LENGTH, MAX_EMPLOYEE_BRIEF_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
-import { readEmployeeReplyEvaluation } from "@corvane/client-sdk/agents/replyEvaluation.ts";
+import { readEmployeeReplyEvaluation, rejectionReasons } from "@corvane/client-sdk/agents/replyEvaluation.ts";
 import { isFilledText, ownValue, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateWorkerId,
@@ -48,12 +49,19 @@ export async function loadEmployeeContext(turn: Turn, assignment: Assignment): P
     .renderedContext;
 }
 
+/** How far people may read what it says before it has been evaluated. */
+export function readableBeforehand(turn: Turn, assignment: Assignment): "all" | "withoutKeys" | "nothing" {
+  if (!serves(assignment, turn, "employeeReplyEvaluation")) return "all";
+  return assignment.delegate.repliesAreJudged === false ? "withoutKeys" : "nothing";
+}
+
 /** Why the answer may not be given as the employee's, or nothing when it may. */
 export async function evaluateReply(
   turn: Turn,
   assignment: Assignment,
   answer: string,
   evidence: string,
+  purpose: (typeof REPLY_PURPOSES)[number] = "FINAL_REPLY",
 ): Promise<string | undefined> {
   if (!serves(assignment, turn, "employeeReplyEvaluation")) return undefined;
   const { delegate } = assignment;
@@ -67,12 +75,11 @@ export async function evaluateReply(
     gateId,
     answer: bounded(answer),
     evidence: evidence.slice(0, MAX_AGENT_PROMPT_LENGTH),
-    purpose: "FINAL_REPLY",
+    purpose,
   };
   const { passed, replyEvaluation } = await callHost({ turn }, method, reply, verdictSchema);
   if (passed) return undefined;
-  const { failedReasons, failedDimensions = [] } = readEmployeeReplyEvaluation(replyEvaluation) ?? {};
-  return (failedReasons ?? failedDimensions).join("; ");
+  return rejectionReasons(readEmployeeReplyEvaluation(replyEvaluation) ?? { failedDimensions: [] });
 }
 
 const orchestrationSchema = z.lazy(() =>

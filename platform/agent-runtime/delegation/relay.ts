@@ -3,10 +3,12 @@ import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-s
 import { MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
 import { agentText, withActor, type MessagePhase } from "../protocol/updates.ts";
+import { readableLength } from "@corvane/client-sdk/agents/replyEvaluation.ts";
 import { extensionOf } from "../sessions/prompt.ts";
 import type { SessionChannel } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { actorOf, type Role } from "./assignment.ts";
+import type { readableBeforehand } from "./employees.ts";
 import type { Spending } from "./teamBudget.ts";
 
 /** These calls would change the state of the whole conversation. */
@@ -22,11 +24,17 @@ export class Relay implements SessionChannel {
   /** A file that is being written is announced twice: while its text comes, and when it is written. */
   readonly #begunCalls = new Set<unknown>();
   readonly #texts = new Map<string, string>();
+  /** How much of each of them the user has got. */
+  readonly #sentLengths = new Map<string, number>();
   /** They stay candidates until it is known that they are the answer. */
   readonly #finalMessageIds: string[] = [];
+  readonly #readable: ReturnType<typeof readableBeforehand>;
+  /** What was said since the last step, which may lead up to a question and is judged with that. */
+  #heldRemarkIds: string[] = [];
   #length = 0;
 
-  constructor(turn: Turn, role: Role, onFlood: () => void) {
+  constructor(turn: Turn, role: Role, readable: ReturnType<typeof readableBeforehand>, onFlood: () => void) {
+    this.#readable = readable;
     this.#turn = turn;
     this.#role = role;
     this.#actor = actorOf(role.delegate);
@@ -37,11 +45,38 @@ export class Relay implements SessionChannel {
     return this.#finalMessageIds.map((id) => this.#texts.get(id)).join("");
   }
 
+  /** What leads up to its question, as far as the user hasn't read it yet. */
+  get heldRemarks(): string {
+    return this.#heldRemarkIds.map((id) => this.#texts.get(id)).join("\n\n");
+  }
+
+  releaseRemarks(): void {
+    for (const id of this.#heldRemarkIds.splice(0)) this.#settle(id, "commentary", true);
+  }
+
   settleAnswer(phase: MessagePhase): void {
-    for (const id of this.#finalMessageIds.splice(0)) {
-      if (phase === "commentary") this.#remark(id);
-      this.#send(agentText(id, "", phase));
-    }
+    if (phase === "discarded") this.#heldRemarkIds = [];
+    for (const id of this.#finalMessageIds.splice(0)) this.#settle(id, phase, phase === "final_answer");
+  }
+
+  /** Says what a message is, which tells how far people may read it. */
+  #settle(id: string, phase: MessagePhase, hasPassed = false): void {
+    const isHeld = this.#readable === "nothing" && !hasPassed;
+    if (phase === "commentary" && isHeld) return void this.#heldRemarkIds.push(id);
+    const rest = phase === "discarded" ? "" : this.#takeReadable(id, true, hasPassed);
+    if (phase === "commentary") this.#remark(id);
+    this.#send(agentText(id, rest, phase));
+  }
+
+  /** What the user may read of the message by now, and hasn't got yet. */
+  #takeReadable(id: string, isWhole = false, hasPassed = false): string {
+    const text = this.#texts.get(id) ?? "";
+    const sent = this.#sentLengths.get(id) ?? 0;
+    let length = 0;
+    if (hasPassed || this.#readable === "all") ({ length } = text);
+    else if (this.#readable === "withoutKeys") length = readableLength(text, isWhole);
+    this.#sentLengths.set(id, Math.max(sent, length));
+    return text.slice(sent, length);
   }
 
   notify(_method: string, params: object): void {
@@ -61,7 +96,10 @@ export class Relay implements SessionChannel {
       case "agent_message_chunk":
         return extension.activity ? undefined : this.#message(update, extension.messagePhase);
       case "agent_thought_chunk":
-        return this.#measure(update) === undefined ? undefined : this.#send(update);
+        // They often draft the answer.
+        return this.#measure(update) === undefined || this.#readable === "nothing"
+          ? undefined
+          : this.#send(update);
       case "plan":
         return this.#send(update);
       case "tool_call":
@@ -110,10 +148,10 @@ export class Relay implements SessionChannel {
     const index = this.#finalMessageIds.indexOf(id);
     // One that was cut off goes on, and is settled again.
     if (phase !== undefined && index >= 0) this.#finalMessageIds.splice(index, 1);
-    if (phase === "commentary") this.#remark(id);
-    if (phase !== "final_answer") return this.#send(chunk);
-    this.#finalMessageIds.push(id);
-    if (text !== "") this.#send(agentText(id, text));
+    if (phase === "commentary" || phase === "discarded") return this.#settle(id, phase);
+    if (phase === "final_answer") this.#finalMessageIds.push(id);
+    const readable = this.#takeReadable(id);
+    if (readable !== "") this.#send(agentText(id, readable));
   }
 
   #remark(id: string): void {
@@ -137,6 +175,7 @@ export class Relay implements SessionChannel {
     if (begins) {
       this.#begunCalls.add(call.toolCallId);
       this.settleAnswer("commentary");
+      this.#heldRemarkIds = [];
     }
     this.#send(this.#renamed(call));
     if (begins) this.#charge({ toolCalls: 1 });

@@ -1,5 +1,7 @@
+import { isRevisionRequest, revisionRequest } from "@corvane/client-sdk/agents/replyEvaluation.ts";
 import { MAX_MODEL_SILENCE_MS } from "@corvane/client-sdk/agentRuntime/modelGateway.ts";
 import { runNotesIn } from "@corvane/client-sdk/automations/prompt.ts";
+import type { HumanQuestion } from "@corvane/client-sdk/executions/records.ts";
 import type { AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
 import { withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
 import { mediaToolContextsIn, meetingContextIn } from "@corvane/client-sdk/workbench/mediaTools.ts";
@@ -11,7 +13,7 @@ import type { Settings } from "../sessions/settings.ts";
 import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { actorOf, goOnQuestion, type Assignment, type Outcome, type Role } from "./assignment.ts";
-import { evaluateReply, loadEmployeeContext } from "./employees.ts";
+import { evaluateReply, loadEmployeeContext, readableBeforehand } from "./employees.ts";
 import { giveNotice } from "./notices.ts";
 import { Relay } from "./relay.ts";
 import { describeRole, taskFrom } from "./roster.ts";
@@ -20,7 +22,6 @@ import { TeamBudget } from "./teamBudget.ts";
 
 /** A rejected answer is written once more. */
 const MAX_REVISIONS = 1;
-const REJECTED = "Your answer did not pass its evaluation:";
 
 /** Without a model of its own it works with the conversation's. */
 function settingsFor(
@@ -75,10 +76,13 @@ const evidenceOf = ({ conversation }: Session, context: string | undefined, meet
   [
     context,
     ...conversation.messages
-      .flatMap(({ role, text }) => (role === "assistant" || text.startsWith(REJECTED) ? [] : [text]))
+      .flatMap(({ role, text }) => (role === "assistant" || isRevisionRequest(text) ? [] : [text]))
       .toReversed(),
     meeting,
   ].join("\n\n");
+
+const questionTexts = (questions: readonly HumanQuestion[]): string[] =>
+  questions.flatMap(({ question, options }) => [question, ...options.map(({ label }) => label)]);
 
 /** Works in the conversation's folder, with the delegate's own model, instructions, skills and connectors. */
 export async function runSubagent(
@@ -106,7 +110,8 @@ export async function runSubagent(
   using runBudget = delegate.runBudget && new RunBudget(delegate.runBudget, translate);
   const role: Role = { delegate, depth, budgets, runBudget, dispatched: 0, remarks };
   const flooded = new AbortController();
-  const relay = new Relay(turn, role, () => flooded.abort(new Error(translate("delegateFlooded"))));
+  const readable = readableBeforehand(turn, assignment);
+  const relay = new Relay(turn, role, readable, () => flooded.abort(new Error(translate("delegateFlooded"))));
   const child = parent.spawn(role, settingsFor(parent, delegate), readMcpServers(delegate.mcpServers), relay);
   const stopped = AbortSignal.any([signal, flooded.signal, ...(runBudget ? [runBudget.signal] : [])]);
   stopped.addEventListener("abort", () => child.cancel());
@@ -126,6 +131,16 @@ export async function runSubagent(
       ).steeringDeferred;
   }
 
+  const evidence = () => evidenceOf(child, context, meeting);
+  /** Why it has stopped is told in any case, and in its own words only if these may be read. */
+  async function lastWords(answer: string): Promise<string> {
+    if (answer === "" || readable === "all") return answer;
+    const reasons = await evaluateReply(turn, assignment, answer, evidence(), "MESSAGE_DELIVERY").catch(
+      () => "EMPLOYEE_REPLY_EVALUATION_UNAVAILABLE",
+    );
+    return reasons === undefined ? answer : "";
+  }
+
   try {
     const given = isHandOver ? told.handOver(task, delegate.id, child.conversation.told) : task;
     let text = added ? `${added}\n\n${USER_MESSAGE_MARKER}\n${given}` : given;
@@ -140,19 +155,34 @@ export async function runSubagent(
       // The call that used a budget up may have brought the whole answer.
       if (end.stopReason !== "end_turn" || answer === "") stopped.throwIfAborted();
       if (end.stopReason === "refusal")
-        return { status: "failed", text: answer || translate("delegateRefused") };
-      if ("awaitingUserInput" in end && role.asked)
-        return { status: "asked", ...(role.asked as NonNullable<Role["asked"]>) };
+        return { status: "failed", text: (await lastWords(answer)) || translate("delegateRefused") };
+      const question = "awaitingUserInput" in end ? (role.asked as Role["asked"]) : undefined;
+      if (question && readable !== "nothing") return { status: "asked", ...question };
       // Out of steps, or its model is unavailable: it has reported that, and resumes on request.
       if (end.stopReason === "max_turn_requests" || "recoveryDisposition" in end)
-        return { status: "asked", questions: [goOnQuestion(answer, translate)], actor: actorOf(delegate) };
-      const reasons = await evaluateReply(turn, assignment, answer, evidenceOf(child, context, meeting));
+        return {
+          status: "asked",
+          questions: [goOnQuestion(await lastWords(answer), translate)],
+          actor: actorOf(delegate),
+        };
+      const reasons = question
+        ? await evaluateReply(
+            turn,
+            assignment,
+            [relay.heldRemarks, ...questionTexts(question.questions)].join("\n"),
+            evidence(),
+            "MESSAGE_DELIVERY",
+          )
+        : await evaluateReply(turn, assignment, answer, evidence());
+      if (question && reasons === undefined) {
+        relay.releaseRemarks();
+        return { status: "asked", ...question };
+      }
       relay.settleAnswer(reasons === undefined ? "final_answer" : "discarded");
       if (reasons === undefined) return { status: "completed", text: answer };
       if (revisions === MAX_REVISIONS)
         return { status: "failed", text: translate("replyRejected", { reasons }) };
-      asked = `${REJECTED} ${reasons}\nGive the whole answer again, corrected.`;
-      text = asked;
+      text = asked = revisionRequest(reasons);
     }
   } finally {
     if (isHandOver) turn.steeringTarget = undefined;

@@ -3,6 +3,7 @@ import { ORCHESTRATIONS_PARAMETER } from "@corvane/client-sdk/agents/orchestrati
 import type { AgentConfiguration, AgentRecord, WorkerSummary } from "@corvane/client-sdk/agents/workers.ts";
 import type { ControlPlane } from "../module.ts";
 import { workerSkills } from "../skills/services.ts";
+import { isJudged } from "./runs/evaluations.ts";
 import { allowedActions } from "./access.ts";
 import type { Member } from "./services.ts";
 import type { Worker } from "./store.ts";
@@ -62,6 +63,7 @@ export function viewOf(plane: ControlPlane, member: Member, worker: Worker): Age
     organizationId: worker.organizationId ?? undefined,
     categoryId: worker.categoryId ?? undefined,
     commandVariables: commandVariablesFor(worker.configuration, member.actorId),
+    repliesAreJudged: worker.workerKind === "DIGITAL_EMPLOYEE" ? isJudged(worker) : undefined,
     configuration: {
       ...configurationOf(worker),
       ...(!summary.allowedActions.includes("MANAGE_PERMISSIONS") && {

@@ -121,6 +121,8 @@ export interface AgentRecord extends WorkerSummary {
   readonly configuration: AgentConfiguration;
   /** What its commands read of the caller's computer. Older control planes don't tell. */
   readonly commandVariables?: CommandVariables | undefined;
+  /** A model judges what the digital employee says before anybody reads that. Older control planes don't tell. */
+  readonly repliesAreJudged?: boolean | undefined;
   /** The provider configuration that offered `model` when it was chosen. */
   readonly modelConfigurationId?: string | undefined;
   readonly modelProvider?: string | undefined;

@@ -92,6 +92,8 @@ export interface AcpAgentDelegate extends Partial<DelegateModel> {
   readonly squadRouting?: SquadRouting;
   /** Only an execution has this worker's instructions. */
   readonly prefersFormalRun?: true;
+  /** Of a digital employee: a model judges what it says before anybody reads that. Taken for true where it is missing. */
+  readonly repliesAreJudged?: boolean;
   /** Of its own model. */
   readonly prices?: ModelPricing;
   readonly runBudget?: DelegateRunBudget;

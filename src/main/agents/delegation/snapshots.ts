@@ -108,6 +108,7 @@ export async function snapshotWorker(
     runtimeId: worker.runtimeId,
     configurationVersion: worker.version,
     skills: await sources.resolveSkillSummaries(scope, id, workerKind, invocation),
+    repliesAreJudged: worker.repliesAreJudged,
     prefersFormalRun: (allowedActions.includes("USE") && !seesInstructions) || undefined,
     runBudget: budget && { maxDurationMs: budget.latencyBudgetMillis },
   });
