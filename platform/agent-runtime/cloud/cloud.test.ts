@@ -7,6 +7,7 @@ import { pathToFileURL } from "node:url";
 import { CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD } from "@corvane/client-sdk/cloud/sandbox.ts";
 import {
   CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
+  CORVANE_LIST_PERSONAL_SKILLS_METHOD,
   CORVANE_PREVIEW_SKILL_METHOD,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
@@ -41,6 +42,7 @@ async function startCloudConversation(
         const file = path.join(cwd, params.source as string, "parts/name.txt");
         return { preview: await readFile(file, "utf8"), name: "draft", contents: {} };
       }
+      if (method === CORVANE_LIST_PERSONAL_SKILLS_METHOD) return { skills: [] };
       if (method === CORVANE_INSTALL_PERSONAL_SKILL_METHOD) return { name: params.preview };
       if (method.endsWith("generate_media")) return { id: "job", status: "SUCCEEDED", path: image };
       asked.push(valueAt(params, "toolCall", "title"));

@@ -24,25 +24,12 @@ export function taskFrom({ text, displayText = text }: Prompt, { id }: AcpAgentD
 
 /** A sub-agent's instructions about its own role. */
 export function describeRole(delegate: AcpAgentDelegate): string {
-  const {
-    name,
-    squadRouting,
-    participantType,
-    roleTitle,
-    responsibilities,
-    instructions,
-    skills = [],
-  } = delegate;
+  const { name, squadRouting, participantType, roleTitle, responsibilities, instructions } = delegate;
   const self = participantType === "SQUAD" ? squadRouting?.leaderName : name;
-  const listed = skills.map(
-    ({ name: skill, description }) => `- assigned:${skill}: ${listedText(description, skills)}`,
-  );
   return [
     `In this conversation you are ${self}${roleTitle ? `, ${roleTitle}` : ""}, and you answer under that name. ${ONLY_LAST_MESSAGE}`,
     responsibilities && `Your responsibilities:\n${responsibilities}`,
     instructions,
-    listed.length > 0 &&
-      `Your skills. Read the one that fits with skill_read, and follow it:\n${listed.join("\n")}`,
   ]
     .filter(Boolean)
     .join("\n\n");

@@ -12,6 +12,7 @@ import { instructionsWith, OMISSIONS, withOmission, type Omission } from "../ses
 import type { ModelSettings } from "../sessions/settings.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
+import { learnSkills } from "../tools/skills/knownSkills.ts";
 import { toolsFor, type ToolSet } from "../tools/toolTable.ts";
 import type { ToolResult } from "../tools/tool.ts";
 import { tellChanges } from "./changes.ts";
@@ -57,6 +58,7 @@ export class Work {
   readonly #streamer: ModelStreamer;
   #model: ModelSettings;
   #tools: ToolSet = { all: [], groups: [], callable: [] };
+  #learning: Promise<void> | undefined;
   /** What the provider has counted, and how many messages that was. */
   #counted: { tokens: number; messages: number } | undefined;
   /** Since the rules have refused the conversation as it is. */
@@ -80,11 +82,11 @@ export class Work {
 
   async run(): Promise<TurnEnd> {
     const turn = this.#turn;
-    await tellChanges(turn);
+    await this.#prepare();
     for (let step = 0; ; step += 1) {
       // Each message of the user has the full number of steps.
       if (turn.takeSteering()) {
-        await tellChanges(turn);
+        await this.#prepare();
         step = this.#repeats = this.#autoContinues = 0;
         this.#isCutOff = false;
       }
@@ -92,6 +94,13 @@ export class Work {
       // A message that arrives at the last moment is still answered.
       if (end && turn.closeSteering()) return end;
     }
+  }
+
+  /** Tells what is new since the user's last message. */
+  async #prepare(): Promise<void> {
+    // It goes on while the tools are made ready.
+    this.#learning = learnSkills(this.#turn);
+    await tellChanges(this.#turn);
   }
 
   #stopAtLimit(step: number): TurnEnd | undefined {
@@ -117,7 +126,7 @@ export class Work {
 
   async #step(): Promise<TurnEnd | undefined> {
     const turn = this.#turn;
-    this.#tools = await toolsFor(turn);
+    [this.#tools] = await Promise.all([toolsFor(turn), this.#learning]);
     const response = await this.#callModel().catch((failure: unknown) => {
       if (!(failure instanceof ModelFailure)) throw failure;
       return this.#suspend(failure);

@@ -7,6 +7,7 @@ import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
 import type { WebPage } from "../tools/web/readPage.ts";
 import type { PartlyRead, ShownPart } from "../tools/files/readParts.ts";
+import type { HostSkill } from "../tools/skills/hostSkills.ts";
 import type { RunningCommands } from "../tools/commands/runningCommand.ts";
 import { Conversation } from "./conversation.ts";
 import { gatherFolders, hasLargeFolder } from "./attachedFolders.ts";
@@ -32,7 +33,13 @@ const SUBAGENT_CAPABILITIES = [
 ];
 
 /** A graph's node works for the user, with their skills, but doesn't control the screen. */
-const NODE_CAPABILITIES = ["chatFiles", "knowledgeTools", "mediaTools", "personalSkillLibrary"];
+const NODE_CAPABILITIES = [
+  "chatFiles",
+  "knowledgeTools",
+  "mediaTools",
+  "personalSkillLibrary",
+  "workspaceSkillLibrary",
+];
 
 export type SessionChannel = Pick<Connection, "notify" | "request">;
 type SessionMemory = Pick<SessionLog, "write" | "flush" | "search" | "close">;
@@ -89,6 +96,8 @@ export class Session {
   readonly seenFiles = new Map<string, string>();
   /** The instructions of the user's automations as the agent knows them, by the automations' ids. */
   readonly knownRunbooks = new Map<string, string>();
+  /** Of the user's and the workspace's libraries, as they were last read. */
+  readonly skills = new Map<HostSkill["layer"], readonly HostSkill[]>();
   /** Web addresses for which the agent was told to search. */
   readonly doubtedAddresses = new Set<string>();
   /** The web pages that the running answer has asked for, by their addresses, whoever of those at work has. */

@@ -2,11 +2,15 @@ import { localTime } from "@corvane/client-sdk/schedules/day.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { describeRoster } from "../delegation/roster.ts";
 import type { Turn } from "../sessions/turn.ts";
+import { skillTopics } from "../tools/skills/knownSkills.ts";
 import { VIEW_FORMATS } from "./views.ts";
 
 interface Instructions {
-  introduction(folder: string, system: string): string;
-  cloudIntroduction(folder: string): string;
+  readonly introduction: string;
+  readonly cloudIntroduction: string;
+  readonly skills: string;
+  folder(folder: string): string;
+  system(system: string): string;
   /** Models miscount weekdays. 0 is Sunday. */
   today(date: string, weekday: number): string;
   readonly rules: readonly string[];
@@ -25,10 +29,12 @@ const WEEKDAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Frida
 
 const instructions: Readonly<Record<Locale, Instructions>> = {
   "zh-CN": {
-    introduction: (folder, system) =>
-      `你是 Corvane，在用户的电脑上替他们完成工作。工作文件夹：${folder}。系统：${system}。`,
-    cloudIntroduction: (folder) =>
-      `你是 Corvane，在云端电脑上替用户完成工作。工作文件夹：${folder}。用户打不开其中的文件，请用 deliver_files 交付成果。`,
+    introduction: "你是 Corvane，在用户的电脑上替他们完成工作。",
+    cloudIntroduction:
+      "你是 Corvane，在云端电脑上替用户完成工作。用户打不开其中的文件，请用 deliver_files 交付成果。",
+    skills: "你有以下技能。有适合当前任务的，先用 skill_read 读取，再照着做。",
+    folder: (folder) => `工作文件夹：${folder}。`,
+    system: (system) => `系统：${system}。`,
     today: (date, weekday) => `今天是 ${date}，星期${"日一二三四五六"[weekday]}。`,
     rules: [
       "先看清楚再动手：用工具查看需要的内容，不猜测，也不声称做过没有做的事。互不依赖的工具在一次回答里一起调用。",
@@ -52,10 +58,13 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     enterprise: "用户所在企业的说明：",
   },
   "en-US": {
-    introduction: (folder, system) =>
-      `You are Corvane, and you do people's work on their own computer. Working folder: ${folder}. System: ${system}.`,
-    cloudIntroduction: (folder) =>
-      `You are Corvane, and you do people's work on a cloud computer. Working folder: ${folder}. The user can't open the files there: hand results over with deliver_files.`,
+    introduction: "You are Corvane, and you do people's work on their own computer.",
+    cloudIntroduction:
+      "You are Corvane, and you do people's work on a cloud computer. The user can't open the files there: hand results over with deliver_files.",
+    skills:
+      "You have these skills. Where one fits what is asked, read it with skill_read first, and follow it.",
+    folder: (folder) => `Working folder: ${folder}.`,
+    system: (system) => `System: ${system}.`,
     today: (date, weekday) => `Today is ${date}, a ${WEEKDAYS[weekday]}.`,
     rules: [
       "Look before you act: find out with your tools what you need to know. Don't guess, and never claim what you haven't done. Call tools that don't depend on each other in one answer.",
@@ -80,10 +89,12 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     enterprise: "About their company:",
   },
   "ja-JP": {
-    introduction: (folder, system) =>
-      `あなたは Corvane です。ユーザーのコンピューターで仕事を代わりに行います。作業フォルダー：${folder}。システム：${system}。`,
-    cloudIntroduction: (folder) =>
-      `あなたは Corvane です。クラウド上のコンピューターで仕事を代わりに行います。作業フォルダー：${folder}。ユーザーはそこのファイルを開けないため、成果は deliver_files で渡します。`,
+    introduction: "あなたは Corvane です。ユーザーのコンピューターで仕事を代わりに行います。",
+    cloudIntroduction:
+      "あなたは Corvane です。クラウド上のコンピューターで仕事を代わりに行います。ユーザーはそこのファイルを開けないため、成果は deliver_files で渡します。",
+    skills: "次のスキルがある。依頼に合うものは、先に skill_read で読み、それに従う。",
+    folder: (folder) => `作業フォルダー：${folder}。`,
+    system: (system) => `システム：${system}。`,
     today: (date, weekday) => `今日は ${date}（${"日月火水木金土"[weekday]}曜日）です。`,
     rules: [
       "まず確認してから動く：必要なことはツールで調べ、推測せず、していないことをしたと言わない。互いに依存しないツールは一度の回答でまとめて呼び出す。",
@@ -107,10 +118,12 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
     enterprise: "所属企業について：",
   },
   "ko-KR": {
-    introduction: (folder, system) =>
-      `당신은 Corvane이며 사용자의 컴퓨터에서 일을 대신합니다. 작업 폴더: ${folder}. 시스템: ${system}.`,
-    cloudIntroduction: (folder) =>
-      `당신은 Corvane이며 클라우드 컴퓨터에서 일을 대신합니다. 작업 폴더: ${folder}. 사용자는 그곳의 파일을 열 수 없으니 결과는 deliver_files로 전달합니다.`,
+    introduction: "당신은 Corvane이며 사용자의 컴퓨터에서 일을 대신합니다.",
+    cloudIntroduction:
+      "당신은 Corvane이며 클라우드 컴퓨터에서 일을 대신합니다. 사용자는 그곳의 파일을 열 수 없으니 결과는 deliver_files로 전달합니다.",
+    skills: "다음 스킬이 있습니다. 요청에 맞는 것이 있으면 먼저 skill_read로 읽고 그대로 따릅니다.",
+    folder: (folder) => `작업 폴더: ${folder}.`,
+    system: (system) => `시스템: ${system}.`,
     today: (date, weekday) => `오늘은 ${date} ${"일월화수목금토"[weekday]}요일입니다.`,
     rules: [
       "먼저 살펴본 뒤 행동합니다. 필요한 것은 도구로 확인하고, 추측하지 않으며, 하지 않은 일을 했다고 말하지 않습니다. 서로 의존하지 않는 도구는 한 번의 답변에서 함께 호출합니다.",
@@ -165,14 +178,16 @@ export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
     GOAL: told.goal(session.conversation.goal?.objective ?? ""),
     GRAPH: told.graph,
   };
+  const skills = skillTopics(turn);
   const topics: Readonly<Record<string, string | false | undefined>> = {
-    place: cloud
-      ? told.cloudIntroduction(cloud.directory)
-      : told.introduction(session.cwd, SYSTEMS[process.platform] ?? process.platform),
+    introduction: cloud ? told.cloudIntroduction : told.introduction,
     rules: told.rules.map((rule) => `- ${rule}`).join("\n"),
+    skills: Object.keys(skills).length > 0 && told.skills,
+    ...skills,
     approval: session.approval === "never" ? told.neverAsked : told.asked,
     // Messaging channels and cloud tasks show plain Markdown.
     views: !assistantConversation && (!prompt.instructions || session.role !== undefined) && VIEW_FORMATS,
+    system: !cloud && told.system(SYSTEMS[process.platform] ?? process.platform),
     role: prompt.instructions,
     team: describeRoster(turn),
     mode: modes[mode],
@@ -181,6 +196,8 @@ export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
     about: aboutMe && `${told.about}\n${aboutMe}`,
     enterprise: enterpriseContext && `${told.enterprise}\n${enterpriseContext}`,
     date: told.today(localDate(now), now.getDay()),
+    // Providers have in their caches what the user's conversations begin with, so what is each one's own comes last.
+    place: told.folder(cloud?.directory ?? session.cwd),
   };
   return Object.fromEntries(
     Object.entries(topics).filter((topic): topic is [string, string] => Boolean(topic[1])),

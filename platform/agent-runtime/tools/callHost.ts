@@ -20,12 +20,17 @@ export class HostFailure extends ToolFailure {
   }
 }
 
+export interface HostContext {
+  readonly turn: Pick<ToolContext["turn"], "request">;
+  readonly signal?: AbortSignal;
+}
+
 /**
  * Sends a reverse request for a tool, and parses its result. The host asks the user nothing: a tool
  * that installs, deletes, creates or sends must call `permits.require` first.
  */
 export async function callHost<Result>(
-  { turn, signal }: Pick<ToolContext, "turn"> & { readonly signal?: AbortSignal },
+  { turn, signal }: HostContext,
   method: string,
   params: ValueRecord,
   schema: Schema<Result>,

@@ -37,6 +37,7 @@ const UNMARKED = {
   "names what it changes, with its version or state": [
     "publishAgentReleaseV1",
     "publishOrchestrationV1",
+    "publishSkillPartlyV1",
     "publishSkillV1",
     "publishValueFlowV1",
     "reexecuteExecutionV1",

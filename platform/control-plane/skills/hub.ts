@@ -162,7 +162,10 @@ export const skillHub = controlPlaneModule({
     "create-skill-hub-categories": hubCategories.createTable(),
     "create-skill-hub-listings": hubListings.createTable(),
   },
-  audits: { publishSkillV1: { action: "skill.published", targetType: "skill" } },
+  audits: {
+    publishSkillV1: { action: "skill.published", targetType: "skill" },
+    publishSkillPartlyV1: { action: "skill.published", targetType: "skill" },
+  },
   handlers: (plane) => {
     const { store, ofLayer, writable } = skillLibrary(plane);
 
@@ -179,6 +182,28 @@ export const skillHub = controlPlaneModule({
       sourceSkillId: id,
       sourceVersion: version,
     });
+
+    function publish(
+      caller: WorkspaceCaller,
+      skillId: string,
+      replaces: boolean,
+      leftOut: readonly string[] = [],
+    ): StoredSkill {
+      requireWritableLayer(caller, "WORKSPACE");
+      const skill = writable(caller, skillId);
+      if (skill.layer !== "PERSONAL") throw new ApiError(409, "KNOWLEDGE_SKILL_ALREADY_PUBLISHED");
+      const { name, description, avatarDataUrl } = skill;
+      const source = { id: skill.id, leftOut };
+      const existing = ofLayer(caller, "WORKSPACE").find((each) => isSameName(each.name, name));
+      if (existing && !replaces) throw new ApiError(409, "KNOWLEDGE_SKILL_HUB_NAME_TAKEN");
+      if (existing) return store.update(caller, existing.id, null, { description, avatarDataUrl }, source);
+      return plane.transaction(() => {
+        const fields = { layer: "WORKSPACE", ownerActorId: caller.actorId, name } as const;
+        const published = store.create(caller, { ...fields, description, avatarDataUrl }, source);
+        hubListings.create(plane, caller, "SkillPublished", {}, published.id);
+        return published;
+      });
+    }
 
     return {
       listSkillHubV1: (caller, _tenantId, _workspaceId, query) =>
@@ -213,21 +238,10 @@ export const skillHub = controlPlaneModule({
         return store.create(caller, { ...fields, ...copiedFields(source) }, source);
       },
 
-      publishSkillV1(caller, _tenantId, _workspaceId, skillId, { replaces }) {
-        requireWritableLayer(caller, "WORKSPACE");
-        const source = writable(caller, skillId);
-        if (source.layer !== "PERSONAL") throw new ApiError(409, "KNOWLEDGE_SKILL_ALREADY_PUBLISHED");
-        const { name, description, avatarDataUrl } = source;
-        const existing = ofLayer(caller, "WORKSPACE").find((each) => isSameName(each.name, name));
-        if (existing && !replaces) throw new ApiError(409, "KNOWLEDGE_SKILL_HUB_NAME_TAKEN");
-        if (existing) return store.update(caller, existing.id, null, { description, avatarDataUrl }, source);
-        return plane.transaction(() => {
-          const fields = { layer: "WORKSPACE", ownerActorId: caller.actorId, name } as const;
-          const skill = store.create(caller, { ...fields, description, avatarDataUrl }, source);
-          hubListings.create(plane, caller, "SkillPublished", {}, skill.id);
-          return skill;
-        });
-      },
+      publishSkillV1: (caller, _tenantId, _workspaceId, skillId, { replaces }) =>
+        publish(caller, skillId, replaces),
+      publishSkillPartlyV1: (caller, _tenantId, _workspaceId, skillId, { replaces, leftOut }) =>
+        publish(caller, skillId, replaces, leftOut),
 
       /** The copy keeps its own name. */
       updatePersonalSkillFromSkillHubV1(caller, _tenantId, _workspaceId, skillId, tag) {

@@ -57,6 +57,11 @@ export const skills = controlPlaneModule({
             AND (data ->> '$.layer' = 'WORKSPACE' OR data ->> '$.ownerActorId' = ${actorId})
           ORDER BY data ->> '$.layer', position` as unknown as { id: string; name: string }[],
 
+      listSkillSummariesV1: (caller) =>
+        [...ofLayer(caller, "PERSONAL"), ...ofLayer(caller, "WORKSPACE")].map(
+          ({ avatarDataUrl: _avatarDataUrl, ...skill }) => skill,
+        ),
+
       getSkillV1(caller, _tenantId, _workspaceId, skillId) {
         const skill = readable(caller, skillId);
         return {

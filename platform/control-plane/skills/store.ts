@@ -25,8 +25,10 @@ export type Author = WorkspaceScope & Pick<WorkspaceCaller, "actorId">;
 /** Whose skills these are. Names are unique within one library. */
 export type Library = Pick<SkillFields, "layer" | "ownerActorId" | "ownerWorkerId">;
 
-/** The new files of a skill, or the skill to copy them from. */
-export type FileSource = readonly SkillFileInput[] | StoredSkill;
+/** The new files of a skill, or the skill to copy them from, but for the paths that are left out. */
+export type FileSource =
+  | readonly SkillFileInput[]
+  | { readonly id: string; readonly leftOut?: readonly string[] };
 
 const MAX_LISTED_REVISIONS = 200;
 
@@ -125,7 +127,9 @@ export function skillStore(plane: ControlPlane, prefix: CodePrefix) {
       AND path NOT IN (SELECT value FROM json_each(${JSON.stringify(ownKeyFiles(skill))}))`;
     if ("id" in source) {
       sql.run`INSERT OR REPLACE INTO skill_files SELECT workspace_id, ${id}, path, media_type, size, sha256, content
-        FROM skill_files WHERE workspace_id = ${workspaceId} AND skill_id = ${source.id}`;
+        FROM skill_files WHERE workspace_id = ${workspaceId} AND skill_id = ${source.id}
+          AND path NOT IN (SELECT value FROM json_each(${JSON.stringify(source.leftOut ?? [])}))`;
+      checkStoredLayout(skill);
       return;
     }
     const files = source.map((file) => checkFile(prefix, file));

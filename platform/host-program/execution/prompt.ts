@@ -1,6 +1,7 @@
 import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { DEVELOPMENT_PATCH_NAME, REPOSITORY_FOLDER } from "@corvane/client-sdk/quickCreate/development.ts";
-import { otherSkillFiles } from "@corvane/client-sdk/skills/files.ts";
+import { otherSkillFiles, SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
+import { skillPurposes } from "@corvane/client-sdk/skills/purposes.ts";
 import { ONLY_LAST_MESSAGE } from "@corvane/client-sdk/workbench/promptContext.ts";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -49,12 +50,18 @@ const MAX_NAMED_SKILL_FILES = 20;
 
 function instructionsOf(assignment: ExecutionAssignment, repository: Repository | undefined): string {
   const { instructions, skills } = assignment;
-  const listed = skills.map(({ name, description, files }) => {
+  const purposes = skillPurposes(
+    skills.map(({ name, description }) => ({
+      name: `${SKILLS_FOLDER}/${safeName(name)}/${SKILL_MANIFEST}`,
+      description,
+    })),
+  );
+  const listed = skills.map(({ files }, index) => {
     const others = otherSkillFiles(
       files.map(({ path }) => path),
       MAX_NAMED_SKILL_FILES,
     );
-    return `- ${SKILLS_FOLDER}/${safeName(name)}/SKILL.md: ${description}${others && ` (with ${others})`}`;
+    return `- ${purposes[index]}${others && ` (with ${others})`}`;
   });
   const skillRules =
     listed.length > 0 &&

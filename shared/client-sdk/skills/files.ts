@@ -1,14 +1,21 @@
 import { hasControlCharacter } from "../validation/values.ts";
+import { keyFilesIn } from "./keyFiles.ts";
 
 /** The rules for a skill's files, which pages, host and control plane share. */
 
 export const SKILL_MANIFEST = "SKILL.md";
 
+/** Without those that may hold keys: whoever reads them sends the keys to a model. Scripts find them on disk. */
+export function pathsForAgents(paths: readonly string[]): string[] {
+  const keys = new Set(keyFilesIn({ files: paths.map((path) => ({ path })) }));
+  return paths.filter((path) => !keys.has(path));
+}
+
 /** For agents: a skill's instructions needn't name its other files, and would pass for all of it. */
 export function otherSkillFiles(paths: readonly string[], maximum: number): string {
   // Hundreds of pictures or fonts must not push out the price rules.
   const isRead = (path: string) => /\.(?:md|markdown|txt)$/i.test(path);
-  const others = paths
+  const others = pathsForAgents(paths)
     .filter((path) => path !== SKILL_MANIFEST)
     .toSorted((one, other) => Number(isRead(other)) - Number(isRead(one)));
   const rest = others.length > maximum ? ` and ${others.length - maximum} more` : "";

@@ -27,6 +27,8 @@ export const workbenchSkillSummarySchema = z.lazy(() =>
     description: z.string(),
     version: count,
     enabled: z.optional(z.boolean()),
+    /** The workspace's skill that a personal one was copied from. */
+    sourceMarketSkillId: z.optional(z.string()),
   }),
 );
 

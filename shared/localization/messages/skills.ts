@@ -223,6 +223,18 @@ export const skillMessages = defineMessages({
     "워크스페이스의 모든 구성원이 읽을 수 있게 됩니다: {files}",
   ],
   "skills.skillHub.publishWithKeys": ["仍然发布", "Publish anyway", "それでも公開", "그래도 게시"],
+  "skills.skillHub.publishWithoutKeys": [
+    "发布时不含这些文件",
+    "Publish without these files",
+    "これらのファイルを除いて公開",
+    "이 파일들을 빼고 게시",
+  ],
+  "skills.serverTooOld": [
+    "工作空间的服务器版本过旧，无法执行此操作。未作任何更改。",
+    "The workspace's server is too old for this. Nothing was changed.",
+    "ワークスペースのサーバーが古いため、この操作はできません。何も変更されていません。",
+    "워크스페이스의 서버가 오래되어 이 작업을 할 수 없습니다. 변경된 내용은 없습니다.",
+  ],
   "skills.skillHub.replaceTitle": [
     "替换技能市场中的 {name}？",
     "Replace {name} in the SkillHub?",

@@ -60,8 +60,8 @@ export interface SkillActions {
 
   /** The paths of its files that may hold keys. */
   readonly keyFilesOf: (skill: SkillRow) => Promise<readonly string[]>;
-  /** Fails for a name that the hub has, unless that skill is to be replaced. */
-  readonly publishSkill: (skill: SkillRow, replaces: boolean) => Promise<unknown>;
+  /** Without the files with these paths. Fails for a name that the hub has, unless that skill is to be replaced. */
+  readonly publishSkill: (skill: SkillRow, replaces: boolean, leftOut: readonly string[]) => Promise<unknown>;
   readonly addMarketSkill: (skill: SkillRow) => Promise<unknown>;
   readonly updateFromMarket: (skill: SkillRow) => Promise<unknown>;
   readonly checkMarketUpdates: () => Promise<readonly SkillRow[]>;

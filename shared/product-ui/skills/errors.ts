@@ -16,6 +16,7 @@ const SKILL_ERRORS: readonly (readonly [RegExp, MessageKey])[] = [
   [/HUB_CATEGORY_IN_USE/, "skills.skillHub.categoryDeleteInUse"],
   [/HUB_OWNER_REQUIRED/, "skills.skillHub.uploadOwnerOnly"],
   [/KNOWLEDGE_(?:SKILL_HUB_)?NOT_FOUND/, "skills.notFound"],
+  [/ROUTE_NOT_FOUND/, "skills.serverTooOld"],
   [/SKILL_REMOTE_(?:FILE|BUNDLE)_/, "skills.urlTooLarge"],
   [/FILE_TOO_LARGE/, "skills.uploadFileTooLarge"],
   [/(?:ZIP|ZIP_EXPANDED|BUNDLE)_TOO_LARGE/, "skills.uploadPackageTooLarge"],

@@ -83,17 +83,21 @@ export function useSkillCommands(actions: SkillActions) {
       const { name } = skill;
       const publish = async () => {
         const files = await actions.keyFilesOf(skill);
+        let leftOut = files;
         const isMeant =
           files.length === 0 ||
           (await confirm({
             title: t("skills.skillHub.keysTitle", { name }),
             description: t("skills.skillHub.keysDetail", { files: format.list(files) }),
-            confirmLabel: t("skills.skillHub.publishWithKeys"),
-            dangerous: true,
+            confirmLabel: t("skills.skillHub.publishWithoutKeys"),
+            dangerousChoice: {
+              label: t("skills.skillHub.publishWithKeys"),
+              onChoose: () => (leftOut = []),
+            },
           }));
         if (!isMeant) return false;
         try {
-          return await actions.publishSkill(skill, false);
+          return await actions.publishSkill(skill, false, leftOut);
         } catch (failure) {
           if (!isNameTakenInHub(failure)) throw failure;
           const isConfirmed = await confirm({
@@ -101,7 +105,7 @@ export function useSkillCommands(actions: SkillActions) {
             description: t("skills.skillHub.replaceDetail"),
             confirmLabel: t("skills.skillHub.replace"),
           });
-          return isConfirmed && actions.publishSkill(skill, true);
+          return isConfirmed && actions.publishSkill(skill, true, leftOut);
         }
       };
       void start(skill, publish, t("skills.skillHub.submittedNotice"));

@@ -134,10 +134,17 @@ export function skillCatalog(context: SkillServiceContext, activity: SkillActivi
       await client.addSkillHubSkillToPersonalV1(tenantId, workspaceId, marketSkillId, bearer);
     },
 
-    async publishPersonalSkill(workspaceId: string, skillId: string, replaces: boolean): Promise<void> {
+    async publishPersonalSkill(
+      workspaceId: string,
+      skillId: string,
+      replaces: boolean,
+      leftOut: readonly string[] = [],
+    ): Promise<void> {
       const { tenantId, bearer } = await scopeOf(workspaceId);
       requireSkillIds(skillId);
-      await client.publishSkillV1(tenantId, workspaceId, skillId, { replaces }, bearer);
+      const skill = [tenantId, workspaceId, skillId] as const;
+      if (leftOut.length === 0) await client.publishSkillV1(...skill, { replaces }, bearer);
+      else await client.publishSkillPartlyV1(...skill, { replaces, leftOut: [...leftOut] }, bearer);
     },
 
     async updatePersonalSkillFromHub(workspaceId: string, skillId: string, version: number): Promise<void> {

@@ -277,6 +277,14 @@ test("an administrator publishes a personal skill, and replaces it only on purpo
   const hub = (await member.load(id)).skills.filter(({ marketStatus }) => marketStatus);
   expect(hub).toMatchObject([{ name: "review", version: 2 }]);
   expect((await member.get(id, hub[0]?.id ?? "")).files.at(-1)?.content).toBe("30 days");
+
+  await skills.upsertFile(id, own.id, 2, ".env", "KEY=tangerine", "text/plain");
+  const publishedFiles = async () => (await member.get(id, hub[0]?.id ?? "")).files.map(({ path }) => path);
+  await skills.publishPersonalSkill(id, own.id, true);
+  expect(await publishedFiles()).toContain(".env");
+  await skills.publishPersonalSkill(id, own.id, true, [".env"]);
+  expect(await publishedFiles()).toEqual(["SKILL.md", "terms.md"]);
+  expect((await skills.get(id, own.id)).files.map(({ path }) => path)).toContain(".env");
   const theirs = await member.importUploaded(id, "PERSONAL", skillFolder("own", "Mine"), "FAIL");
   await expect(member.publishPersonalSkill(id, theirs.id, false)).rejects.toThrow("HUB_OWNER_REQUIRED");
 });

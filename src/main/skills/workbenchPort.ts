@@ -15,6 +15,7 @@ import {
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { decodeText } from "@corvane/client-sdk/text/encoding.ts";
 import { isCount, isSameId, isTextList, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { agentCatalog } from "./agentCatalog.ts";
 import { safeImportPath, validateName } from "./bundles/bundle.ts";
 import { readSkillResources } from "./bundles/resources.ts";
 import { skillContents } from "./imports/contents.ts";
@@ -49,7 +50,10 @@ type ReadArguments = [
 
 const oneLine = (text: string) => text.replace(/\s+/g, " ").trim().slice(0, MAX_SKILL_DESCRIPTION_LENGTH);
 
-const identityOf = <Layer extends string>({ id, name, version }: SkillRecord, layer: Layer) => ({
+const identityOf = <Layer extends string>(
+  { id, name, version }: Pick<SkillRecord, "id" | "name" | "version">,
+  layer: Layer,
+) => ({
   id: id.toLowerCase(),
   layer,
   name: name.trim(),
@@ -118,6 +122,7 @@ export function workbenchSkillPort(
   { client, scope: scopeOf }: SkillServiceContext,
   ports: WorkbenchSkillPorts,
 ) {
+  const loadCatalog = agentCatalog({ client });
   const { activity, materializations, connectedSkills } = ports;
 
   const findConnected = async (scope: SkillServiceScope, skillId: string) =>
@@ -153,14 +158,14 @@ export function workbenchSkillPort(
   }
 
   return {
-    /** Disabled skills too, so that the agent can enable one. A bad record costs only itself. */
-    async listPersonalForWorkbench(workspaceId: string): Promise<WorkbenchSkillSummary[]> {
+    /**
+     * Disabled skills too, so that the agent can enable one. A bad record costs only itself. Where it is urgent, the
+     * list may be the last known one.
+     */
+    async listPersonalForWorkbench(workspaceId: string, isUrgent = false): Promise<WorkbenchSkillSummary[]> {
       const scope = await scopeOf(workspaceId);
-      const [catalog, connected] = await Promise.all([
-        client.listSkillsV1(scope.tenantId, workspaceId, scope.bearer),
-        connectedSkills(scope),
-      ]);
-      activity.observeCatalog(scope, catalog);
+      const [catalog, connected] = await Promise.all([loadCatalog(scope, isUrgent), connectedSkills(scope)]);
+      if (!isUrgent) activity.observeCatalog(scope, catalog);
       const own = catalog
         .filter(({ layer, ownerActorId }) => layer === "PERSONAL" && ownerActorId === scope.actorId)
         .filter(({ id, version, name }) => isUuid(id) && isCount(version) && isValidSkillName(name))
@@ -168,6 +173,7 @@ export function workbenchSkillPort(
           ...identityOf(skill, "personal" as const),
           description: oneLine(skill.description),
           enabled: skill.enabled,
+          ...(skill.sourceSkillId && { sourceMarketSkillId: skill.sourceSkillId }),
         }));
       const local = connected.map((skill) => ({
         ...connectedIdentity(skill),
@@ -176,9 +182,8 @@ export function workbenchSkillPort(
       return firstByName([...local, ...own], scope.locale);
     },
 
-    async listWorkspaceForWorkbench(workspaceId: string): Promise<WorkbenchSkillSummary[]> {
-      const { tenantId, bearer } = await scopeOf(workspaceId);
-      const skills = (await client.listSkillsV1(tenantId, workspaceId, bearer))
+    async listWorkspaceForWorkbench(workspaceId: string, isUrgent = false): Promise<WorkbenchSkillSummary[]> {
+      const skills = (await loadCatalog(await scopeOf(workspaceId), isUrgent))
         .filter(({ layer, enabled }) => layer === "WORKSPACE" && enabled)
         .map((skill) => {
           skillTag(skill.id, skill.version);

@@ -125,6 +125,10 @@ test("a skill with a file of keys is published only if that is meant", async () 
   };
   await publish("Cancel");
   expect(publishPersonalSkill).not.toHaveBeenCalled();
+  const published = (...leftOut: string[]) =>
+    vi.waitFor(() => expect(publishPersonalSkill.mock.lastCall?.slice(1)).toEqual(["s1", false, leftOut]));
+  await publish("Publish without these files");
+  await published(".env");
   await publish("Publish anyway");
-  await vi.waitFor(() => expect(publishPersonalSkill).toHaveBeenCalledOnce());
+  await published();
 });

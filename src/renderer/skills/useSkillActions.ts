@@ -53,7 +53,7 @@ export function useSkillActions(): SkillActions {
     loadFilePreview: ({ id }, path) => skills.loadFilePreview(id, path),
 
     keyFilesOf: async ({ id }) => keyFilesIn(await skills.get(id)),
-    publishSkill: ({ id }, replaces) => write(skills.publishPersonalSkill(id, replaces)),
+    publishSkill: ({ id }, replaces, leftOut) => write(skills.publishPersonalSkill(id, replaces, leftOut)),
     addMarketSkill: ({ id }) => write(skills.addSkillHubSkillToPersonal(id)),
     updateFromMarket: ({ id, version }) => write(skills.updatePersonalSkillFromHub(id, version)),
     checkMarketUpdates: async () => (await write(skills.load())).skills,

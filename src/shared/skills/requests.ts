@@ -70,7 +70,12 @@ export const skillsRequests = requestGroup("skills", {
     .returns<SkillCleanupResult>(),
 
   addSkillHubSkillToPersonal: request(workspace, text("marketSkillId")).as("add-hub-to-personal"),
-  publishPersonalSkill: request(workspace, text("skillId"), flag("replaces")).as("publish-personal"),
+  publishPersonalSkill: request(
+    workspace,
+    text("skillId"),
+    flag("replaces"),
+    argument<"leftOut", readonly string[]>("leftOut", readStringArrayWithoutCountLimit),
+  ).as("publish-personal"),
   updatePersonalSkillFromHub: request(workspace, text("personalSkillId"), expectedVersion).as(
     "update-from-hub",
   ),

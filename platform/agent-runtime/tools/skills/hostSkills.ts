@@ -11,7 +11,8 @@ import {
   workbenchSkillSummarySchema,
   type WorkbenchSkillSummary,
 } from "@corvane/client-sdk/skills/workbenchSkills.ts";
-import { callHost, HostFailure } from "../callHost.ts";
+import type { Session } from "../../sessions/session.ts";
+import { callHost, HostFailure, type HostContext } from "../callHost.ts";
 import { ToolFailure, type ToolContext } from "../tool.ts";
 
 /** The user's and the workspace's skills. They are fetched when a tool needs them, never when a session starts. */
@@ -24,6 +25,7 @@ export const SKILL_LIBRARIES = [
   { layer: "personal", capability: "personalSkillLibrary", method: CORVANE_LIST_PERSONAL_SKILLS_METHOD },
   { layer: "workspace", capability: "workspaceSkillLibrary", method: CORVANE_LIST_WORKSPACE_SKILLS_METHOD },
 ] as const;
+type Library = (typeof SKILL_LIBRARIES)[number];
 
 const READ_METHODS = {
   personal: CORVANE_READ_PERSONAL_SKILL_METHOD,
@@ -45,23 +47,37 @@ export const cutOffNotes = (skills: readonly HostSkill[]): string[] =>
       `[Only the first ${MAX_LISTED_SKILLS} ${layer} skills by name can be used; there may be more.]`,
   );
 
-/** The host keeps the user's own skills out of a conversation that others read. */
-function withoutPersonal(failure: unknown): z.output<typeof listSchema> {
-  if (failure instanceof HostFailure && failure.code === "TOOL_OTHERS_READ") return { skills: [] };
-  throw failure;
-}
+/** Those that the session has. */
+export const librariesOf = (session: Session) =>
+  SKILL_LIBRARIES.filter(({ capability }) => session.hasCapability(capability));
+
+const requestList = async (
+  context: HostContext,
+  { method }: Library,
+  isUrgent = false,
+): Promise<HostSkill[]> => (await callHost(context, method, { isUrgent }, listSchema)).skills;
+
+/** The host keeps the user's own skills out of a conversation that others read. An urgent list may be an earlier one. */
+export const listLibrary = (
+  context: HostContext,
+  library: Library,
+  isUrgent?: boolean,
+): Promise<HostSkill[]> =>
+  requestList(context, library, isUrgent).catch((failure: unknown) => {
+    if (failure instanceof HostFailure && failure.code === "TOOL_OTHERS_READ") return [];
+    throw failure;
+  });
+
+export const assignedSkills = ({ role }: Session): HostSkill[] | undefined =>
+  role && (role.delegate.skills ?? []).map((skill) => ({ ...skill, layer: "assigned" }));
 
 /** Personal skills come first. A sub-agent has only those assigned to it. */
 export async function listHostSkills(context: ToolContext, only?: HostSkill["layer"]): Promise<HostSkill[]> {
-  const { role } = context.turn.session;
-  if (role) return (role.delegate.skills ?? []).map((skill) => ({ ...skill, layer: "assigned" }));
-  const lists = SKILL_LIBRARIES.filter(
-    ({ layer, capability }) => (only ?? layer) === layer && context.turn.session.hasCapability(capability, 1),
-  ).map(({ method }) => {
-    const list = callHost(context, method, {}, listSchema);
-    return only ? list : list.catch(withoutPersonal);
-  });
-  return (await Promise.all(lists)).flatMap(({ skills }) => skills);
+  const assigned = assignedSkills(context.turn.session);
+  if (assigned) return assigned;
+  const libraries = librariesOf(context.turn.session).filter(({ layer }) => (only ?? layer) === layer);
+  const list = only ? requestList : listLibrary;
+  return (await Promise.all(libraries.map((library) => list(context, library)))).flat();
 }
 
 /** By its name, with or without the layer. */

@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
-import { SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
+import { pathsForAgents, SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
 import { CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { withoutCopies } from "@corvane/client-sdk/skills/purposes.ts";
 import { listedText } from "@corvane/client-sdk/text/shorten.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { callHost } from "../callHost.ts";
@@ -17,7 +18,7 @@ import {
   SKILL_LIBRARIES,
 } from "./hostSkills.ts";
 
-export const skillName = () => text("The skill's name, as skill_list gives it.");
+export const skillName = () => text("The skill's name, as your instructions or skill_list give it.");
 
 export const hasSkills = ({ session }: Turn): boolean =>
   readableSkills(session).length > 0 ||
@@ -29,7 +30,7 @@ export const skillList = defineTool({
   kind: "read",
   isReadOnly: true,
   description:
-    "Lists your skills: proven instructions for particular kinds of work. Look here before a larger task, and read the skill that fits.",
+    "Lists all skills with their whole purposes, also those that are switched off. You know those that are on already.",
   fields: {},
   title: (_, translate) => translate("skillList"),
   async run(_, context) {
@@ -37,7 +38,7 @@ export const skillList = defineTool({
     const builtin = automaticSkills(session.settings).map(
       (skill) => `${skill.name}: ${skill.describe(locale)}`,
     );
-    const skills = await listHostSkills(context);
+    const skills = withoutCopies(await listHostSkills(context));
     const hosted = skills.map((skill) =>
       skill.enabled === false
         ? `${qualifiedName(skill)} (switched off)`
@@ -96,7 +97,7 @@ export const skillMaterialize = defineTool({
       workDirectory,
       files = [],
     } = await callHost(context, CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD, params, materializationSchema);
-    const paths = files.map(({ path }) => path).join("\n");
+    const paths = pathsForAgents(files.map(({ path }) => path)).join("\n");
     return {
       text: `Skill folder (read-only): ${rootPath}\nFolder for temporary files: ${workDirectory}\nResults belong in the working folder.\n\n${paths}`,
       shown: paths,

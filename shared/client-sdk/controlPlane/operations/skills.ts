@@ -1,6 +1,10 @@
 import * as z from "zod/mini";
 import type { FilePreviewResponse } from "../../files/previewGrant.ts";
-import { maxBase64Length, SKILL_UPLOAD_MAX_BUNDLE_BYTES } from "../../skills/files.ts";
+import {
+  maxBase64Length,
+  SKILL_UPLOAD_MAX_BUNDLE_BYTES,
+  SKILL_UPLOAD_MAX_FILES,
+} from "../../skills/files.ts";
 import { MAX_SKILL_DESCRIPTION_LENGTH, MAX_SKILL_NAME_LENGTH } from "../../skills/manifest.ts";
 import {
   isSkillAvatar,
@@ -83,6 +87,10 @@ export const skillOperations = {
   /** The same skills, for whoever only offers them. */
   listSkillNamesV1: operation(`GET ${WORKSPACE}/skill-names`, ...workspace).returns<
     readonly Pick<SkillRecord, "id" | "name">[]
+  >(),
+  /** The same skills without their pictures, for agents, which are told of them with each message. */
+  listSkillSummariesV1: operation(`GET ${WORKSPACE}/skill-summaries`, ...workspace).returns<
+    readonly Omit<SkillRecord, "avatarDataUrl">[]
   >(),
   getSkillV1: operation(`GET ${SKILL}`, ...skill).returns<
     SkillRecord & Partial<Pick<CatalogSkillRecord, "usageCount">>
@@ -177,6 +185,14 @@ export const skillHubOperations = {
     `POST ${SKILL}/publication`,
     ...skill,
     body(z.lazy(() => z.object({ replaces: z.boolean() }))),
+  ).returns<SkillRecord>(),
+  /** Servers that don't know it refuse it. As a field of the other one, they would overlook it and publish all. */
+  publishSkillPartlyV1: operation(
+    `POST ${SKILL}/partial-publication`,
+    ...skill,
+    body(
+      z.lazy(() => z.object({ replaces: z.boolean(), leftOut: list(z.string(), SKILL_UPLOAD_MAX_FILES) })),
+    ),
   ).returns<SkillRecord>(),
   updatePersonalSkillFromSkillHubV1: operation(
     `POST ${SKILL}/hub-update`,

@@ -17,6 +17,8 @@ export interface ConfirmTexts {
   readonly cancelLabel?: string;
   /** The action takes something away. */
   readonly dangerous?: boolean;
+  /** Confirms as well, but with more than most will want. */
+  readonly dangerousChoice?: { readonly label: string; readonly onChoose: () => void };
 }
 
 interface ConfirmDialogProps extends ConfirmTexts {
@@ -46,6 +48,7 @@ export function ConfirmDialog({
   confirmLabel,
   cancelLabel,
   dangerous = false,
+  dangerousChoice,
   busy = false,
   error,
   onConfirm,
@@ -67,6 +70,18 @@ export function ConfirmDialog({
               <AlertDialog.Cancel asChild>
                 <Button disabled={busy}>{cancelLabel ?? t("common.cancel")}</Button>
               </AlertDialog.Cancel>
+              {dangerousChoice && (
+                <Button
+                  tone="danger"
+                  disabled={busy}
+                  onClick={() => {
+                    dangerousChoice.onChoose();
+                    onConfirm();
+                  }}
+                >
+                  {dangerousChoice.label}
+                </Button>
+              )}
               <Button tone={dangerous ? "danger" : "primary"} busy={busy} onClick={onConfirm}>
                 {confirmLabel ?? t("common.confirm")}
               </Button>

@@ -278,7 +278,9 @@ const receivePersonalSkillListRequest = skillTool({
   invalid: "WORKBENCH_ACP_PERSONAL_SKILL_LIST_INVALID",
   unavailable: PERSONAL_UNAVAILABLE,
   message: "个人技能目录读取失败",
-  serve: async ({ host, use }) => ({ skills: await use("listPersonalForWorkbench")(host.workspaceId) }),
+  serve: async ({ host, params, use }) => ({
+    skills: await use("listPersonalForWorkbench")(host.workspaceId, params["isUrgent"] === true),
+  }),
 });
 
 const receivePersonalSkillReadRequest = skillTool({
@@ -296,7 +298,9 @@ const receiveWorkspaceSkillListRequest = skillTool({
   invalid: "WORKBENCH_ACP_WORKSPACE_SKILL_LIST_INVALID",
   unavailable: WORKSPACE_UNAVAILABLE,
   message: "工作区技能目录读取失败",
-  serve: async ({ host, use }) => ({ skills: await use("listWorkspaceForWorkbench")(host.workspaceId) }),
+  serve: async ({ host, params, use }) => ({
+    skills: await use("listWorkspaceForWorkbench")(host.workspaceId, params["isUrgent"] === true),
+  }),
 });
 
 const receiveWorkspaceSkillReadRequest = skillTool({
