@@ -6,7 +6,7 @@ test("an agent knows how far its user's clock is from UTC, also after the clocks
   vi.spyOn(Date.prototype, "getTimezoneOffset").mockImplementation(function (this: Date) {
     return this.getTime() < Date.UTC(2027, 2, 28, 1) ? -60 : -120;
   });
-  const session = { settings: {}, conversation: {} };
+  const session = { settings: { callableSkills: [] }, conversation: {}, hasCapability: () => false };
   const turn = { session, prompt: { requester: {} }, roster: [], locale: "en-US" };
   expect(instructionsFor(turn as never)["date"]).toMatch(
     /^Today is 2027-01-10 \(UTC\+01:00; from 2027-03-2\d UTC\+02:00\), a Sunday\.$/,

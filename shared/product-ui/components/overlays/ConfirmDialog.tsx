@@ -29,12 +29,12 @@ interface ConfirmDialogProps extends ConfirmTexts {
   readonly onCancel: () => void;
 }
 
-function Surface(props: ComponentProps<typeof AlertDialog.Content>) {
+function Surface({ className, ...props }: ComponentProps<typeof AlertDialog.Content>) {
   return (
     <AlertDialog.Content
       data-slot="alert-dialog-content"
       onCloseAutoFocus={useReturnFocus()}
-      className={cn(dialogSurfaceClass, "max-w-104 overflow-y-auto px-6 py-5")}
+      className={cn(dialogSurfaceClass, "max-w-104 overflow-y-auto px-6 py-5", className)}
       {...props}
     />
   );
@@ -60,7 +60,7 @@ export function ConfirmDialog({
       <TabOverlay>
         <AlertDialog.Portal>
           <AlertDialog.Overlay data-slot="alert-dialog-overlay" className={dialogOverlayClass} />
-          <Surface>
+          <Surface className={cn(dangerousChoice && "max-w-120")}>
             <AlertDialog.Title className="text-lg font-semibold">{title}</AlertDialog.Title>
             <AlertDialog.Description asChild>
               <div className="mt-2 whitespace-pre-line text-muted empty:hidden">{description}</div>
