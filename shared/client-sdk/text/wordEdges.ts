@@ -31,7 +31,7 @@ export const COMMAND_END = `(?:(?<![${SPACED}])|(?![${SPACED}_/-]|[.][${SPACED}]
 export const calledCommand = (name: string): string =>
   `${COMMAND_START}/${escapePattern(name)}${COMMAND_END}`;
 
-/** What may stand in an address. Part of a set of signs that it excludes. */
+/** What no address holds. Part of a set of signs. */
 export const NOT_IN_ADDRESS = String.raw`\s<>"\x00-\x1f${ADDRESS_ENDS}()`;
 
 /** The rest of a file's name, as in "2026年报告.xlsx". */
