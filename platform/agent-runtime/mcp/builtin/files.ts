@@ -53,7 +53,7 @@ async function* filesBelow(
 ): AsyncGenerator<string> {
   const entries = await readFolder(path.join(root, folder)).catch((failure: unknown) => {
     if (folder === "") throw failure;
-    if (!isDeleted(failure, root)) closed.add(folder);
+    if (mayHoldWords(folder) && !isDeleted(failure, root)) closed.add(folder);
     return [];
   });
   for (const entry of entries) {
@@ -120,7 +120,7 @@ export const filesystemTools = [
   servedTool({
     name: "list_directory",
     description:
-      "Lists a folder. The names of folders end with a slash. Of too many, it gives those that were changed last, the latest first.",
+      "Lists a folder. The names of folders end with a slash. Of too many files, it gives those that were changed last, the latest first.",
     fields: { path: optional(pathField) },
     async run({ path: folder = "." }) {
       const place = await resolveInRoot(folder);

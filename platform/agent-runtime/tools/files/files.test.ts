@@ -109,7 +109,7 @@ test("a file is read by the blanks, quotes and accents that models write, and ch
   expect(await Promise.all(texts)).toEqual(["0", "new"]);
 });
 
-test("a listing says when files have changed; of too many, it gives those that were changed last", async () => {
+test("a listing says when files have changed; of too many, it gives folders and what was changed last", async () => {
   const list = { tool: "list_files", input: {} };
   const { cwd, prompt, toolResults } = await startConversation([list, "Done.", list, "Done."]);
   const change = async (name: string, minute: number) => {
@@ -123,16 +123,18 @@ test("a listing says when files have changed; of too many, it gives those that w
   expect(toolResults()).toEqual([few.toReversed().join("\n")]);
 
   for (let index = 0; index < 1_000; index += 1) await change(`invoice ${index}.txt`, 0);
+  await mkdir(path.join(cwd, "Offers"));
+  await utimes(path.join(cwd, "Offers"), 0, 0);
   const latest = [await change("Zürich.txt", 5), await change("An offer.txt", 4), await change("m.txt", 3)];
   await prompt("What is new here?");
   const told = toolResults().at(-1) ?? "";
   expect(told.length).toBeLessThanOrEqual(MAX_OUTPUT_LENGTH);
   const [note = "", ...lines] = told.split("\n");
-  expect(lines.slice(0, 5)).toEqual([...latest, ...few.toReversed()]);
-  const [, shown, place = ""] = /^\((\d+) of 1,005 files; all are in (.*?)\. Here are/.exec(note) ?? [];
+  expect(lines.slice(0, 6)).toEqual(["Offers/", ...latest, ...few.toReversed()]);
+  const [, shown, place = ""] = /^\((\d+) of 1,006 files; all are in (.*?)\. Here are/.exec(note) ?? [];
   expect(lines).toHaveLength(Number(shown));
   const all = (await readFile(place, "utf8")).split("\n");
-  expect(all).toHaveLength(1_005);
+  expect(all).toHaveLength(1_006);
   expect(all.slice(0, lines.length)).toEqual(lines);
 });
 

@@ -7,7 +7,7 @@ import type { Session } from "../../sessions/session.ts";
 import { optional, text } from "../input.ts";
 import { authorizePath } from "./places.ts";
 import { MAX_OUTPUT_LENGTH, saveResult } from "../shortenResult.ts";
-import { statFiles } from "./statFiles.ts";
+import { latestFirst, statFiles } from "./statFiles.ts";
 import { defineTool, describeTool, fileFailure } from "../tool.ts";
 import { visibleName } from "./visibleName.ts";
 
@@ -15,6 +15,7 @@ interface Entry {
   readonly name: string;
   readonly line: string;
   readonly time: number;
+  readonly isFolder: boolean;
 }
 
 /** With the time: automations look for what is new, and may run no command to find that out. */
@@ -28,17 +29,17 @@ function describe(name: string, found: Stats | undefined): string {
 
 const textOf = (entries: readonly Entry[]): string => entries.map(({ line }) => line).join("\n");
 
-/** Of more than an answer may hold, those that were changed last. All are in a file, in the same order. */
+/** Of more than an answer may hold, the folders and what was changed last. All are in a file, in the same order. */
 async function shortenList(
   session: Session,
   entries: readonly Entry[],
 ): Promise<{ readonly shown: readonly Entry[]; readonly text: string }> {
   const text = textOf(entries);
   if (text.length <= MAX_OUTPUT_LENGTH) return { shown: entries, text };
-  const latest = entries.toSorted((one, other) => other.time - one.time);
+  const latest = latestFirst(entries);
   const place = await saveResult(session, textOf(latest));
   const noteOf = (count: number) =>
-    `(${partNote(count, entries.length, "files", { locale: "en-US", place })}. Here are those that were changed last, the latest first.)`;
+    `(${partNote(count, entries.length, "files", { locale: "en-US", place })}. Here are the folders, and then those that were changed last, the latest first.)`;
   let room = MAX_OUTPUT_LENGTH - noteOf(entries.length).length;
   const end = latest.findIndex(({ line }) => (room -= line.length + 1) < 0);
   const shown = latest.slice(0, end);
@@ -75,7 +76,8 @@ export const listFiles = defineTool({
     context.signal.throwIfAborted();
     const entries = names.toSorted().map((name) => {
       const found = stats.get(name);
-      return { name, line: describe(name, found), time: found?.mtimeMs ?? 0 };
+      const isFolder = found?.isDirectory() ?? false;
+      return { name, line: describe(name, found), time: found?.mtimeMs ?? 0, isFolder };
     });
     const { shown, text: list } = await shortenList(context.turn.session, entries);
     // The transcript takes each line for a path.

@@ -386,7 +386,7 @@ function entriesOf(folder: string, root: string, nameOf: () => string): FolderEn
   try {
     return readFolderSync(folder).toSorted((one, other) => (one.name < other.name ? -1 : 1));
   } catch (failure) {
-    if (!isDeleted(failure, root)) closed.add(nameOf());
+    if ((folder === root || mayHoldWords(folder)) && !isDeleted(failure, root)) closed.add(nameOf());
     return [];
   }
 }

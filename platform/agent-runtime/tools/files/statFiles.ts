@@ -5,12 +5,29 @@ import path from "node:path";
 /** On a slow drive, others get a thread between them. */
 const PARALLEL_FILES = 64;
 
-/** Of too many names, those that were changed last, the latest first. */
+/** A folder stands for all that is in it, but thousands of them would leave no room for what is new. */
+const MAX_FOLDERS = 100;
+
+/** In this order, a list that must end somewhere loses what matters least: the folders, and then what was changed last. */
+export function latestFirst<Entry extends { readonly time: number; readonly isFolder: boolean }>(
+  entries: readonly Entry[],
+): Entry[] {
+  const latest = entries.toSorted((one, other) => other.time - one.time);
+  const folders = new Set(latest.filter(({ isFolder }) => isFolder).slice(0, MAX_FOLDERS));
+  return [...folders, ...latest.filter((entry) => !folders.has(entry))];
+}
+
+/** The same of names, if there are too many. */
 export async function latestNames(root: string, names: readonly string[], count: number) {
   if (names.length <= count) return names;
   const found = await statFiles(root, names, () => false);
-  const timeOf = (name: string) => found.get(name)?.mtimeMs ?? 0;
-  return names.toSorted((one, other) => timeOf(other) - timeOf(one)).slice(0, count);
+  const entries = names.map((name) => {
+    const stats = found.get(name);
+    return { name, time: stats?.mtimeMs ?? 0, isFolder: stats?.isDirectory() ?? false };
+  });
+  return latestFirst(entries)
+    .slice(0, count)
+    .map(({ name }) => name);
 }
 
 /**

@@ -7,10 +7,11 @@ export const DOCUMENT = /\.(?:pdf|do[ct][xm]?|xl[st][xmb]?|p(?:pt|ot|ps)[xm]?|od
 /** Texts whose words are encoded, most of all those with accents and Chinese ones. */
 export const MAIL = /\.(?:eml|mht|mhtml)$/i;
 
-/** Programs leave such files beside people's own. */
-const LEFT_BY_PROGRAMS = /(?:^|[\\/])(?:[.~][^\\/]*|thumbs\.db)$/i;
+/** Programs leave such files beside people's own, and systems such folders on each drive. */
+const LEFT_BY_PROGRAMS =
+  /(?:^|[\\/])(?:[.~][^\\/]*|thumbs\.db|system volume information|\$recycle\.bin|lost\+found)$/i;
 
-/** Of a binary file. People look for an invoice among photos and in archives, too. */
+/** Of a binary file, or a folder that can't be read. People look for an invoice among photos and in archives, too. */
 export const mayHoldWords = (file: string): boolean => !LEFT_BY_PROGRAMS.test(file);
 
 export const WITHOUT_TEXT = "Pictures, archives and the like aren't searched, and may hold it, too";

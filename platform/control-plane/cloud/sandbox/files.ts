@@ -66,6 +66,8 @@ export async function listFolder(folder: SandboxFolder, given: string): Promise<
     }),
   );
   if (shown.length < names.length)
-    lines.push(`(There are ${names.length - shown.length} more. These were changed last, the latest first.)`);
+    lines.push(
+      `(There are ${names.length - shown.length} more files. These were changed last, the latest first.)`,
+    );
   return lines.join("\n");
 }
