@@ -23,6 +23,12 @@ const RESTART_MS = 90_000;
 /** "REGISTERING" is about to be on. */
 const isOn = ({ readiness }: RuntimeRegistration) => isOneOf(readiness, ["READY", "REGISTERING"]);
 
+/** Whether a member's computer is on, or isn't known. */
+export function mayBeOn(plane: ControlPlane, runtimeId: string | undefined): boolean {
+  const computer = runtimeId === undefined ? undefined : plane.service(runtimeRegistry).latest(runtimeId);
+  return computer === undefined || isOn(computer);
+}
+
 /** The other computers of whoever has this one, as far as they are off or can't work. */
 function absentBeside(plane: ControlPlane, runtimeId: string): RuntimeRegistration[] {
   const registry = plane.service(runtimeRegistry);

@@ -7,6 +7,7 @@ import {
 } from "@corvane/client-sdk/connectors/agreedUse.ts";
 import type { McpRuntimeRecord } from "@corvane/client-sdk/connectors/records.ts";
 import {
+  needsItsComputer,
   needsStartApproval,
   workbenchMcpRuntimeConfig,
   type McpServerRuntimeConfig,
@@ -73,6 +74,18 @@ export function runtimeRecordOf(
     isOwnKey: isPersonal(server) || (server.isPrivate === true && server.ownerActorId === actorId),
     resolvedEnvironment,
   };
+}
+
+/** Whether it works only on the computer that it was set up for, whoever asks. */
+export function isTiedToComputer(plane: ControlPlane, server: Server): boolean {
+  const { name, command, arguments: args, environmentReferences: references, transport } = server;
+  const values = storedValues(plane, server);
+  // What isn't stored is a variable of that computer.
+  if (Object.keys(references).some((key) => !Object.hasOwn(values, key))) return true;
+  const env = Object.entries(values).map(([key, value]) => ({ name: key, value }));
+  return needsItsComputer(
+    transport === "STDIO" ? { name, command, args, env } : { name, type: "http", url: command, headers: [] },
+  );
 }
 
 /** `workId` is an execution, or an automation's run that is done in a conversation. */

@@ -6,7 +6,7 @@ export {
   placedAnywhere,
   placeServers,
 } from "./placements.ts";
-export { offeredConnectorUse } from "./runtimeRecords.ts";
+export { isTiedToComputer, offeredConnectorUse } from "./runtimeRecords.ts";
 export {
   findActiveServer,
   findServer,

@@ -69,7 +69,10 @@ const LOCAL_PATH =
 
 /** Whether it names what another computer of its user may lack: a folder, a program's place or a service that runs there. */
 export function needsItsComputer(server: McpServerRuntimeConfig): boolean {
-  if (!isStdioMcpServer(server)) return isLoopback(new URL(server.url));
+  if (!isStdioMcpServer(server)) {
+    const url = URL.parse(server.url);
+    return url !== null && isLoopback(url);
+  }
   const values = mcpServerValues(server).map(({ value }) => value);
   const command = builtinIdOf(server) === undefined ? server.command : "";
   return [command, ...server.args, ...values].some((text) => LOCAL_PATH.test(text));

@@ -82,6 +82,8 @@ export function queueReasonText(
 }
 
 const MINUTE_MS = 60_000;
+/** Nobody has to see to what has more than a day left. */
+const MAX_MINUTES = 24 * 60;
 
 interface QueuedExecution {
   readonly state: string;
@@ -96,5 +98,6 @@ export function queueWaitMinutes(execution: QueuedExecution, now: number): numbe
   const [activeAt, expiresAt] = [Date.parse(lastActivityAt), Date.parse(queueExpiresAt)];
   if (state.toUpperCase() !== "QUEUED" || Number.isNaN(activeAt + expiresAt)) return undefined;
   if (!isOneOf(queueReason, QUEUE_REASONS) && now - activeAt < MINUTE_MS) return undefined;
-  return Math.max(1, Math.ceil((expiresAt - now) / MINUTE_MS));
+  const minutes = Math.max(1, Math.ceil((expiresAt - now) / MINUTE_MS));
+  return minutes > MAX_MINUTES ? undefined : minutes;
 }

@@ -38,6 +38,7 @@ test.each([
   ["RUNNER_CAPACITY_FULL", 10, 90, 2],
   [undefined, 59, 90, undefined],
   [undefined, 60, -5, 1],
+  ["TARGET_OFFLINE", 60, 172_800, undefined],
 ])("queued for %s, idle for %i s, expiring in %i s: %s minutes", (queueReason, idle, left, minutes) => {
   const at = (seconds: number) => new Date(seconds * 1000).toISOString();
   expect(

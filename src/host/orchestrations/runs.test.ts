@@ -6,6 +6,7 @@ import { bindToDesktop } from "../../../platform/control-plane/login/sessions.ts
 import { runScheduler } from "../../../platform/control-plane/orchestrations/runs/scheduling.ts";
 import { orchestrationLauncher } from "../../../platform/control-plane/orchestrations/services.ts";
 import { subscribeToEvents } from "../../../platform/control-plane/events/eventLog.ts";
+import { runtimeRegistry } from "../../../platform/control-plane/runtimeIdentity/services.ts";
 import {
   createFlows,
   graphOf,
@@ -18,6 +19,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { LocalMcpCallOutput } from "../../main/connectors/ports.ts";
 import { createDesktopOrchestrationService } from "../../main/orchestrations/service.ts";
 import { startTeam } from "../../main/workItems/testing/team.ts";
+import { registerTestDesktop } from "../runtimeIdentity/testing/registeredDesktop.ts";
 import { OrchestrationMcpReceipts } from "./mcpReceipts.ts";
 
 function temporaryFolder(): string {
@@ -158,6 +160,38 @@ test("a tool is called on the desktop that has started the run, whoever else loo
   await desktop(async () => answer("high")).loadProductRunDebug(workspaceId, run.id, "en-US");
   expect(await settled(plane, run.id)).toBe("COMPLETED");
   expect(calls).toHaveLength(1);
+});
+
+test("while the desktop that has started the run is off, another one calls the tools that it has, too", async () => {
+  const { plane, workspaceId, flows, owner, desktopOf, signIn, client } = await setUp();
+  const home = desktopOf({ ...owner, ...signIn("owner@example.com") });
+  await registerTestDesktop(plane, owner);
+  const [office] = plane.service(runtimeRegistry).list(workspaceId, owner.actorId);
+  const pendingAtHome = async (command: string, args: string[]) => {
+    const fields = { name: command, environmentReferences: {}, configurationValues: {}, timeoutMs: 5000 };
+    const connector = await client.createMcpConnectorV1(
+      owner.tenantId,
+      workspaceId,
+      "",
+      { ...fields, transport: "STDIO", command, arguments: args },
+      owner.accessToken,
+    );
+    const tool = ["mcp-call", { server: connector.id, tool: "look", arguments: {} }] as const;
+    const id = await flows.draw(graphOf({ begin: ["start"], tool }, [["begin", "tool"]]));
+    const run = await flows.start(id, {});
+    await reached(plane, run.id, "tool", "WAITING");
+    plane.sql.run`UPDATE orchestration_runs
+      SET record = json_set(record, '$.runtimeId', ${office?.logicalRuntimeId ?? ""}) WHERE id = ${run.id}`;
+    return async () => {
+      const scope = [owner.tenantId, workspaceId, run.id, home.accessToken] as const;
+      return (await client.listPendingLocalMcpCallsV1(...scope)).pending.length;
+    };
+  };
+  const search = await pendingAtHome("npx", ["search"]);
+  const letters = await pendingAtHome("npx", ["files", "C:\\Letters"]);
+  expect([await search(), await letters()]).toEqual([0, 0]);
+  plane.sql.run`UPDATE runtime_registrations SET readiness = 'DRAINED'`;
+  expect([await search(), await letters()]).toEqual([1, 0]);
 });
 
 test("a desktop that was killed while a tool's server started calls the tool after all", async () => {

@@ -8,10 +8,11 @@ import type {
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { actionReadersOf, audienceOf } from "../../audiences/services.ts";
+import { mayBeOn } from "../../executions/computers.ts";
 import { isFrozen } from "../../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { hasOtherDesktop, isLoginSessionOpen } from "../../login/sessions.ts";
-import { findActiveServer, isVisibleTo } from "../../mcpServers/services.ts";
+import { findActiveServer, isTiedToComputer, isVisibleTo } from "../../mcpServers/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { partInRequest, workItemRecords } from "../../workItems/services.ts";
 import { requireEditor } from "../access.ts";
@@ -140,15 +141,23 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
   const findCall = (runId: string, nodeId: string, attempt: number) =>
     loadNodes(plane, runId, fragment`node_id = ${nodeId} AND attempt = ${attempt}`)[0];
 
-  /** Each call is for one desktop: the one that has started the run, or else the first that asks and can make it. */
+  /**
+   * Each call is for one desktop: the one that has started the run, or else the first that asks and can make it, as when
+   * that one is off.
+   */
   function callsFor({ sessionId }: WorkspaceCaller, run: StoredRun) {
     if (isFrozen(plane, run.workspaceId)) return [];
     const { loginSessionId = "" } = run;
-    const isForOther = loginSessionId !== sessionId && isLoginSessionOpen(plane, loginSessionId);
-    return waitingCalls(run).filter(({ wait = {} }) => {
+    const isOthers = loginSessionId !== sessionId && isLoginSessionOpen(plane, loginSessionId);
+    const isOff = isOthers && !run.isRuntimeChosen && !mayBeOn(plane, run.runtimeId);
+    const mayTake = (serverId: string) => {
+      const server = isOff ? findActiveServer(plane, run, serverId) : undefined;
+      return server !== undefined && !isTiedToComputer(plane, server);
+    };
+    return waitingCalls(run).filter(({ wait = {}, call }) => {
       const declinedBy = isTextList(wait["declinedBy"]) ? wait["declinedBy"] : [];
       if (wait["isHeld"] || declinedBy.includes(sessionId)) return false;
-      return !isForOther || declinedBy.includes(loginSessionId);
+      return !isOthers || declinedBy.includes(loginSessionId) || mayTake(call.server);
     });
   }
 
