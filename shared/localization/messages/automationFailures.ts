@@ -112,6 +112,18 @@ export const automationFailuresMessages = defineMessages({
     "{subject}は作業を完了できませんでした。",
     "{subject}이(가) 작업을 완료하지 못했습니다.",
   ],
+  "automation.failure.EXECUTION_REPLY_REJECTED": [
+    "{subject}的回复两次都未通过检查，因此没有人能看到它。",
+    "{subject} gave a reply that failed its checks twice, so nobody gets to read it.",
+    "{subject}の返答が 2 回ともチェックを通らなかったため、誰にも表示されません。",
+    "{subject}의 답변이 검사를 두 번 모두 통과하지 못해 아무에게도 표시되지 않습니다.",
+  ],
+  "automation.failure.EXECUTION_REPLY_UNCHECKED": [
+    "{subject}的回复无法检查，因此没有人能看到它。请检查模型设置。",
+    "{subject} gave a reply that no model could check, so nobody gets to read it. Check the model settings.",
+    "{subject}の返答を確認できるモデルがないため、誰にも表示されません。モデル設定を確認してください。",
+    "{subject}의 답변을 검사할 모델이 없어 아무에게도 표시되지 않습니다. 모델 설정을 확인하세요.",
+  ],
   "automation.failure.CONVERSATION_INTERRUPTED": [
     "运行途中 Corvane 被关闭。",
     "Corvane was closed before the run was finished.",
