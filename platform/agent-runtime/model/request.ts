@@ -73,12 +73,12 @@ function* chatMessages({ system, messages }: ModelRequest, settings: ModelSettin
 
 /** A chat-completions request. The gateway gives it the form that the model's provider wants. */
 export function chatRequest(settings: ModelSettings, request: ModelRequest): object {
-  const { model, reasoningEffort, profile } = settings;
+  const { model, reasoningEffort } = settings;
   const tools = request.tools.map((tool) => ({ type: "function", function: tool }));
   return {
     model,
     stream: true,
-    stream_options: profile === "CONSERVATIVE" ? undefined : { include_usage: true },
+    stream_options: { include_usage: true },
     reasoning_effort: reasoningEffort,
     // What never changes comes first.
     tools: tools.length ? tools : undefined,

@@ -40,6 +40,11 @@ export class ChatRequest {
     return JSON.parse(this.#content.toString("latin1"));
   }
 
+  /** Whether the stream is to end with its counts. Quotes in texts are escaped, so only the field itself is found. */
+  get asksForCounts(): boolean {
+    return this.#content.includes('"stream_options":{"include_usage":true}');
+  }
+
   /** The request under the model's name at its provider. */
   withModel(model: string): string | Uint8Array {
     const expected = opening(this.model);

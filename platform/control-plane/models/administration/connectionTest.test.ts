@@ -1,6 +1,6 @@
 import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { startModel } from "../../../agent-runtime/testing/model.ts";
+import { startModel, type Reply } from "../../../agent-runtime/testing/model.ts";
 import { startChatPlace } from "../testing/chatPlace.ts";
 import { startStrictProvider, STRICT_PROVIDER_KEY } from "../testing/strictProvider.ts";
 
@@ -29,11 +29,9 @@ test.each<[ModelProviderId, string]>([
 
 test("a model that can't use tools is reported as such", async () => {
   const { provide, check } = await startPlace();
-  const refusal = JSON.stringify({ error: { message: "tools are not supported" } });
-  const { environment } = await startModel([
-    (response) => void response.writeHead(400, { "content-type": "application/json" }).end(refusal),
-    "OK",
-  ]);
+  const error = { message: "tools are not supported" };
+  const refusal: Reply = (response) => response.writeHead(400).end(JSON.stringify({ error }));
+  const { environment } = await startModel([refusal, refusal, "OK"]);
   provide({ baseUrl: environment.CORVANE_WORKSPACE_MODEL_BASE_URL, models: ["swift"] });
   expect(await check("CUSTOM")).toBe("MODEL_PROVIDER_TOOLS_UNSUPPORTED");
 });

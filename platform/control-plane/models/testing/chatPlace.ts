@@ -19,6 +19,12 @@ export async function startChatPlace() {
     tenantId,
     workspaceId,
     provide: (model: TestModel) => connectTestModel(plane, { tenantId, workspaceId }, model),
+    /** By the usage page. */
+    tokensUsed: () =>
+      plane.sql
+        .get`SELECT sum(input_tokens + cache_read_tokens + cache_write_tokens + output_tokens) AS tokens FROM model_calls`?.[
+        "tokens"
+      ],
     /** What a program that speaks to models calls their address. */
     url,
     chat: (provider: string, body: object, signal?: AbortSignal) =>

@@ -66,7 +66,12 @@ interface Dialect {
   read(body: ValueRecord): { head: unknown; items: readonly ValueRecord[] };
   /** The items that belong to one answer of the model. */
   answers(items: readonly ValueRecord[]): readonly (readonly ValueRecord[])[];
-  write(reply: StrictReply, id: string, send: (event: ValueRecord) => void): readonly ValueRecord[];
+  write(
+    reply: StrictReply,
+    id: string,
+    send: (event: ValueRecord) => void,
+    request: ValueRecord,
+  ): readonly ValueRecord[];
   readonly closes?: string;
 }
 
@@ -333,7 +338,7 @@ const completionsDialect: Dialect = {
     };
   },
   answers: (items) => items.filter(({ role }) => role === "assistant").map((message) => [message]),
-  write({ thought = "I think.", text = "", calls = [], end }, id, send) {
+  write({ thought = "I think.", text = "", calls = [], end }, id, send, request) {
     const chunk = (delta: object, finish: string | null = null) =>
       send({ choices: [{ index: 0, delta, finish_reason: finish }] });
     const toolCalls = calls.map(({ name, input }, index) => ({
@@ -347,7 +352,8 @@ const completionsDialect: Dialect = {
     if (end === "error") send({ error: { code: "overloaded", message: "Overloaded" } });
     else if (end === "length" || end === "refusal") chunk({}, end === "length" ? "length" : "content_filter");
     else if (end !== "broken") chunk({}, calls.length > 0 ? "tool_calls" : "stop");
-    if (!end) send({ choices: [], usage: { prompt_tokens: 100, completion_tokens: 10, total_tokens: 110 } });
+    if (!end && valueAt(request, "stream_options", "include_usage"))
+      send({ choices: [], usage: { prompt_tokens: 100, completion_tokens: 10, total_tokens: 110 } });
     return [
       {
         role: "assistant",
@@ -435,10 +441,11 @@ export async function startStrictProvider(script: readonly StrictReply[] | ((ind
     replies += 1;
     const id = `a${replies}x`;
     response.writeHead(200, { "content-type": "text/event-stream" });
-    const own = dialect.write(reply, id, (event) => {
+    const send = (event: ValueRecord) => {
       const name = isString(event["type"]) ? `event: ${event["type"]}\n` : "";
       response.write(`${name}data: ${JSON.stringify(event)}\n\n`);
-    });
+    };
+    const own = dialect.write(reply, id, send, body);
     if (!reply.end) issued.set(id, { items: own });
     response.end(dialect.closes && !reply.end ? `data: ${dialect.closes}\n\n` : "");
   }

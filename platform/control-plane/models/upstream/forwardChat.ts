@@ -9,7 +9,7 @@ import { Adjustments } from "./chat/adjustments.ts";
 import type { ChatProtocol } from "./chat/chat.ts";
 import { completions } from "./chat/completions.ts";
 import { chatError, MOVED, readError, retryAfter } from "./chat/errors.ts";
-import { protocolFor } from "./chat/protocols.ts";
+import { protocolFor, type ChatRoute } from "./chat/protocols.ts";
 import { StreamWriter, WholeWriter, type ChatAnswer, type ChatWriter } from "./chat/writer.ts";
 import type { Upstream } from "./endpoints.ts";
 import { ProviderFailure, readBody, send, statusFailure, unexpectedResponse, UNREACHABLE } from "./http.ts";
@@ -27,11 +27,11 @@ interface Answer {
 
 /** Sends a conversation, again without what the provider can't take. */
 async function ask(
-  { protocol, upstream }: ReturnType<typeof protocolFor>,
+  { protocol, upstream, isOwnServer }: ChatRoute,
   chat: ChatRequest,
   signal: AbortSignal,
 ): Promise<Answer> {
-  const adjustments = new Adjustments(upstream, chat);
+  const adjustments = new Adjustments(upstream, chat, isOwnServer);
   let { url, headers, body } = protocol.request(upstream, chat, adjustments);
   for (;;) {
     const response = await send(
@@ -55,10 +55,12 @@ async function ask(
     const said = (await readBody(response)).toString();
     const refusal = upstream.apiKey === "" ? said : said.replaceAll(upstream.apiKey, "[REDACTED]");
     const isRepairable = status === 400 || status === 422;
-    if (!isRepairable || !adjustments.adopt(refusal)) return { response, status, refusal };
-    const sent = body;
-    ({ url, headers, body } = protocol.request(upstream, chat, adjustments));
-    if (isDeepStrictEqual(sent, body)) return { response, status, refusal };
+    for (const sent = body; isDeepStrictEqual(sent, body);) {
+      const adjustment = isRepairable && adjustments.adopt(refusal);
+      if (!adjustment) return { response, status, refusal };
+      ({ url, headers, body } = protocol.request(upstream, chat, adjustments));
+      if (isDeepStrictEqual(sent, body)) adjustments.drop(adjustment);
+    }
   }
 }
 
@@ -122,9 +124,10 @@ export async function forwardChat(
   chat: ChatRequest,
   signal: AbortSignal,
 ): Promise<StreamedResponse> {
-  const { protocol, upstream } = protocolFor(given);
+  const route = protocolFor(given);
+  const { protocol } = route;
   try {
-    const { response, status, refusal } = await ask({ protocol, upstream }, chat, signal);
+    const { response, status, refusal } = await ask(route, chat, signal);
     const { headers } = response;
     if (status >= 300 && status < 400) {
       response.destroy();
@@ -170,15 +173,14 @@ export async function answerChat(
   signal: AbortSignal,
   options: object = {},
 ): Promise<ChatAnswer> {
-  const { protocol, upstream } = protocolFor(given);
+  const route = protocolFor(given);
+  const { protocol, upstream } = route;
   // Many models of known providers only stream; a custom server may not be able to.
   const stream = upstream.provider !== "CUSTOM";
-  const body = { model: upstream.model, messages: [{ role: "user", content }], stream, ...options };
-  const counts = body.stream && upstream.profile !== "CONSERVATIVE";
-  const question = { ...body, ...(counts && { stream_options: { include_usage: true } }) };
+  const question = { model: upstream.model, messages: [{ role: "user", content }], stream, ...options };
   const chat = new ChatRequest(Buffer.from(JSON.stringify(question)));
   try {
-    const { response, status, refusal } = await ask({ protocol, upstream }, chat, signal);
+    const { response, status, refusal } = await ask(route, chat, signal);
     if (status >= 300) {
       response.destroy();
       throw statusFailure(status, refusal.slice(0, 10_000));

@@ -5,6 +5,7 @@ import type { Upstream } from "../endpoints.ts";
 
 /** What a provider has refused in a request, so that the next attempt does without it. */
 export type Adjustment =
+  | "withoutCounts"
   | "withThoughts"
   | "withoutThoughts"
   | "withoutOwnItems"
@@ -23,6 +24,7 @@ const LIMIT = /max.?(?:output.?|completion.?)?tokens|in the completion/i;
  * can't be read. The first that fits the refusal is tried.
  */
 const REFUSALS: readonly (readonly [RegExp, Adjustment])[] = [
+  [/stream_options|include_usage/i, "withoutCounts"],
   [
     /reasoning_content.{0,80}(?:missing|must|require|pass)|(?:missing|require).{0,80}reasoning_content/i,
     "withThoughts",
@@ -40,6 +42,9 @@ const REFUSALS: readonly (readonly [RegExp, Adjustment])[] = [
   [/schema|function.?(?:declarations|parameters)/i, "withPlainSchemas"],
 ];
 
+/** Servers of one's own may know fewer fields than any provider, and say no more than "Bad request". */
+const OWN_SERVER_REFUSALS: typeof REFUSALS = [...REFUSALS, [/^/, "withoutCounts"]];
+
 /** Other conversations have other items, tools and lengths, and one that is under way must not change. */
 const OF_CONVERSATION: readonly Adjustment[] = [
   "withoutOwnItems",
@@ -55,12 +60,15 @@ const learned = new Set<string>();
 /** The adjustments of one request. */
 export class Adjustments {
   readonly #active = new Set<Adjustment>();
+  readonly #useless = new Set<Adjustment>();
+  readonly #refusals: typeof REFUSALS;
   readonly #upstream: Upstream;
   readonly #chat: ChatRequest;
   #model: string | undefined;
   #conversation: string | undefined;
 
-  constructor(upstream: Upstream, chat: ChatRequest) {
+  constructor(upstream: Upstream, chat: ChatRequest, isOwnServer: boolean) {
+    this.#refusals = isOwnServer ? OWN_SERVER_REFUSALS : REFUSALS;
     this.#upstream = upstream;
     this.#chat = chat;
     if (learned.size === 0) return;
@@ -82,12 +90,19 @@ export class Adjustments {
     return this.#active.has(adjustment);
   }
 
-  /** Returns whether this refusal gives something new to try. */
-  adopt(refusal: string): boolean {
+  /** Returns what this refusal gives to try, if that is something new. */
+  adopt(refusal: string): Adjustment | undefined {
+    const isNew = (adjustment: Adjustment) => !this.#active.has(adjustment) && !this.#useless.has(adjustment);
     const [, found] =
-      REFUSALS.find(([pattern, adjustment]) => !this.#active.has(adjustment) && pattern.test(refusal)) ?? [];
+      this.#refusals.find(([pattern, adjustment]) => isNew(adjustment) && pattern.test(refusal)) ?? [];
     if (found) this.#active.add(found);
-    return found !== undefined;
+    return found;
+  }
+
+  /** Call this when an adjustment leaves the request as it was. */
+  drop(adjustment: Adjustment): void {
+    this.#active.delete(adjustment);
+    this.#useless.add(adjustment);
   }
 
   /** Call this when the provider has taken the request: only then was it this that it had refused. */

@@ -116,12 +116,16 @@ function bodyFor({ provider, model }: Upstream, request: ChatRequest, adjustment
   const addsThoughts = adjustments.has("withThoughts");
   const dropsThoughts = adjustments.has("withoutThoughts");
   const dropsEffort = adjustments.has("withoutEffort");
+  // Streams hold their counts only for those who ask.
+  const counts =
+    !adjustments.has("withoutCounts") && (request.asksForCounts || request.body["stream"] === true);
   const lowersLimit = adjustments.has("withLowLimit") && maxTokensOf(request.body, adjustments) !== undefined;
   const isAdjusted =
     addsThoughts ||
     dropsThoughts ||
     dropsEffort ||
     lowersLimit ||
+    counts !== request.asksForCounts ||
     adjustments.has("withPlainSchemas") ||
     adjust;
   if (!isAdjusted) return request.withModel(model);
@@ -133,7 +137,7 @@ function bodyFor({ provider, model }: Upstream, request: ChatRequest, adjustment
   adjust?.(chat, model);
   if (addsThoughts) keepThoughts(chat);
   else if (dropsThoughts) withoutThoughts(chat);
-  return JSON.stringify({ ...chat, model });
+  return JSON.stringify({ ...chat, model, stream_options: counts ? { include_usage: true } : undefined });
 }
 
 const REASONS: readonly unknown[] = [

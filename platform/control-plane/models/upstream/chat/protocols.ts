@@ -29,18 +29,27 @@ const PROVIDERS = new Map<string | undefined, ModelProviderId>([
 /** The known provider that a custom connection leads to. */
 const providerAt = (baseUrl: string) => PROVIDERS.get(hostOf(baseUrl) ?? "");
 
+export interface ChatRoute {
+  readonly protocol: ChatProtocol;
+  readonly upstream: Upstream;
+  /** Not one of the known providers, though it may speak as one. */
+  readonly isOwnServer: boolean;
+}
+
 /** How to speak to this model, and as which provider. A custom connection speaks what its form says. */
-export function protocolFor(upstream: Upstream): { protocol: ChatProtocol; upstream: Upstream } {
+export function protocolFor(upstream: Upstream): ChatRoute {
+  const known = providerAt(upstream.baseUrl);
+  const isOwnServer = upstream.provider === "CUSTOM" && !known;
   const as = (provider: ModelProviderId) => ({
     protocol: PROTOCOLS[provider] ?? completions,
     upstream: { ...upstream, provider },
+    isOwnServer,
   });
   const { provider, profile, baseUrl } = upstream;
   if (provider !== "CUSTOM") return as(provider);
   const isMessages = /\/(?:anthropic|messages)(?:\/v1)?\/?$/.test(baseUrl);
   if (profile === "DEEPSEEK" || profile === "KIMI" || profile === "GLM") return as(profile);
-  const known = providerAt(baseUrl);
   if (profile === "ANTHROPIC" || (profile === "AUTO" && isMessages))
-    return known === "ANTHROPIC" ? as(known) : { protocol: messages, upstream };
+    return known === "ANTHROPIC" ? as(known) : { protocol: messages, upstream, isOwnServer };
   return as((profile === "AUTO" && known) || provider);
 }
