@@ -13,6 +13,7 @@ export const RUNNER_PROTOCOL_VERSION = 1;
 export const LEASE_LOST = "EXECUTION_LEASE_LOST";
 export const RUNNER_PROTOCOL_INCOMPATIBLE = "RUNNER_PROTOCOL_INCOMPATIBLE";
 
+/** After so long without a sign, others get what its worker hasn't begun. All else waits for its computer. */
 export const LEASE_DURATION_MS = 30_000;
 export const MAX_CLAIM_WAIT_MS = 25_000;
 export const MAX_KEEP_ALIVE_WAIT_MS = 8000;
