@@ -140,6 +140,11 @@ test("a worker answers each message once, with those that came while it was busy
   const { api, others, id, send, read, texts, run, report, claim, plane, scope } = await start();
   const first = await send("Hello", "first");
   expect(await send("Hello", "first")).toEqual(first);
+  const setReadiness = (readiness: string) =>
+    plane.sql.run`UPDATE runtime_registrations SET readiness = ${readiness}`;
+  setReadiness("DRAINED");
+  expect((await read()).pending?.progress[0]?.content).toMatch(/“Test desktop”/);
+  setReadiness("READY");
   const lease = await run();
   await send("Also: why?");
   expect((await read()).pending).toMatchObject({ streamId: lease.attemptId });

@@ -1,3 +1,5 @@
+import { defaultLocale } from "@corvane/localization/locales.ts";
+import { createTranslator } from "@corvane/localization";
 import { previewText } from "@corvane/client-sdk/text/shorten.ts";
 import {
   conversationOperations,
@@ -116,7 +118,12 @@ function pendingAnswer(plane: ControlPlane, { attemptId }: StoredConversation): 
   const queue = plane.service(executionQueue);
   const execution = attemptId === null ? undefined : queue.find(attemptId);
   if (!execution) return undefined;
-  const { id, createdAt, progressSummary: content, lastActivityAt: occurredAt, logVersion } = execution;
+  const { id, createdAt, progressSummary, lastActivityAt: occurredAt, logVersion } = execution;
+  const computer = queue.awaitedComputer(id);
+  const content =
+    computer === undefined
+      ? progressSummary
+      : createTranslator(queue.localeOf(id) ?? defaultLocale)("work.execution.queue.computer", { computer });
   const progress = content ? [{ sequence: logVersion, kind: execution.state, content, occurredAt }] : [];
   const written = { text: queue.written(id), seq: logVersion };
   const asks = queue.asksRequester(id);
