@@ -268,6 +268,36 @@ test("in the cloud, each message goes on with the files that were sent and made 
   expect(given()).toMatchObject([{ name: "letter.txt", length: 1 }, { name: "theirs.txt" }]);
 });
 
+test("in the cloud, the assistant knows what the member's skills are for, and of no file with keys", async () => {
+  const { client, scope, plane } = await startTestWorkspace();
+  using provider = await startScriptedProvider(() => "188 francs.");
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const file = (path: string) => ({
+    path,
+    content: btoa(path),
+    mediaType: "text/plain",
+    approved: true as const,
+  });
+  const skill = {
+    layer: "PERSONAL" as const,
+    sourceKind: "UPLOAD" as const,
+    source: "",
+    name: "francs",
+    description: "Converts amounts",
+    files: ["SKILL.md", "rates.py", ".env"].map(file),
+    resolution: "FAIL" as const,
+  };
+  const { tenantId, workspaceId, accessToken } = scope;
+  await client.importSkillV1(tenantId, workspaceId, skill, undefined, accessToken);
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
+  const text = "How many francs are 200 euros?";
+  await channel.start(scope, { sourceMessageId: "1", roomId: "r", text, files: [], replyContext: "" });
+  await vi.waitFor(() => expect(provider.requests).not.toHaveLength(0));
+  const request = JSON.stringify(provider.requests[0]);
+  expect(request).toContain("francs/SKILL.md: Converts amounts (with rates.py)");
+  expect(request).not.toContain(".env");
+});
+
 test("the cloud's questions reach the phone with what leads up to each, and are answered with all files", async () => {
   const { scope, plane, wait } = await startTestWorkspace();
   const ask = (said: string, question: string) => ({

@@ -133,7 +133,7 @@ async function command(
 /** Runs the channels of members who want to be answered while their desktops are off. */
 export const assistantChannels = controlPlaneModule({
   name: "assistantChannels",
-  dependsOn: ["cloudSessions", "executions"],
+  dependsOn: ["cloudSessions", "executions", "skills"],
   operations: assistantChannelOperations,
   migrations: {
     "create-hosts": hostMigration,

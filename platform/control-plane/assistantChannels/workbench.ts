@@ -42,6 +42,7 @@ import { executionQueue, type HumanAnswer, type WorkerProfile } from "../executi
 import { contentPath } from "../files/contentStore.ts";
 import { findFile, receiveFile as keepFile } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
+import { workerSkills } from "../skills/services.ts";
 import { hasSandbox } from "../workspaces/sandbox.ts";
 import { pendingCard, type CardQuestion } from "./cardQuestions.ts";
 import {
@@ -448,7 +449,7 @@ export class CloudMessageWorkbench {
       const execution = plane.service(executionQueue).enqueue(
         { ...owner, locale },
         {
-          worker: ASSISTANT,
+          worker: { ...ASSISTANT, skillIds: plane.service(workerSkills).ofMember(owner) },
           prompt,
           userText: joinUserTexts([
             ...history.flatMap(({ role, said }) => (role === "USER" ? said : [])),

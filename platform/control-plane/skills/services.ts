@@ -48,6 +48,8 @@ export interface WorkerSkills {
   remove(scope: WorkspaceScope, workerId: string, skillId: string, tag: string | null): void;
   /** What `copyFromLibrary` may copy. */
   library(author: Author, layer: "PERSONAL" | "WORKSPACE"): StoredSkill[];
+  /** The ids of the skills that a member has switched on, for an assistant that works for them in the cloud. */
+  ofMember(author: Author): string[];
 }
 
 export const workerSkills = serviceKey<WorkerSkills>("workerSkills");

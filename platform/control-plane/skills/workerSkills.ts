@@ -1,5 +1,6 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { ExecutionSkill } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { withoutCopies } from "@corvane/client-sdk/skills/purposes.ts";
 import type { WorkerProfile } from "../executions/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -7,10 +8,14 @@ import { isReadableBy, skillLibrary } from "./library.ts";
 import type { WorkerSkill, WorkerSkills } from "./services.ts";
 import { skillStore, type Author, type StoredSkill } from "./store.ts";
 
+/** They go along with each message from a phone. Small ones come first, as a single large one could take all the room. */
+const MAX_MEMBER_BYTES = 8 * 1024 * 1024;
+
 export function createWorkerSkills(plane: ControlPlane): WorkerSkills {
   const store = skillStore(plane, "AGENT_SKILL");
   const ownerOf = ({ actorId }: Pick<Author, "actorId">, ownerWorkerId: string) =>
     ({ layer: "PERSONAL", ownerActorId: actorId, ownerWorkerId }) as const;
+  const { ofLayer: library } = skillLibrary(plane);
   const list = (scope: WorkspaceScope, workerId: string) =>
     store.list(scope, ownerOf({ actorId: "" }, workerId));
 
@@ -34,7 +39,21 @@ export function createWorkerSkills(plane: ControlPlane): WorkerSkills {
 
   return {
     list: (scope, workerId) => list(scope, workerId).map(asWorkerSkill),
-    library: skillLibrary(plane).ofLayer,
+    library,
+
+    ofMember(author) {
+      const skills = [...library(author, "PERSONAL"), ...library(author, "WORKSPACE")].map((skill) => ({
+        ...asWorkerSkill(skill),
+        layer: skill.layer.toLowerCase(),
+        sourceMarketSkillId: skill.sourceSkillId,
+      }));
+      let room = MAX_MEMBER_BYTES;
+      return withoutCopies(skills)
+        .filter(({ enabled }) => enabled)
+        .toSorted((one, other) => one.totalBytes - other.totalBytes)
+        .filter(({ totalBytes }) => (room -= totalBytes) >= 0)
+        .map(({ id }) => id);
+    },
 
     get(scope, workerId, skillId) {
       const skill = owned(scope, workerId, skillId);

@@ -40,7 +40,7 @@ test("where others read, the workspace's skills are listed, and the user's own s
   expect(JSON.stringify(runtime.updates)).toContain('"errorCode":"TOOL_OTHERS_READ"');
 });
 
-test("whoever reads a skill's instructions hears of its other files", async () => {
+test("whoever reads a skill's instructions hears of its other files, but for those with keys", async () => {
   const skill = {
     id: "0193f6d2-0000-7000-8000-00000000000b",
     layer: "workspace",
@@ -57,7 +57,11 @@ test("whoever reads a skill's instructions hears of its other files", async () =
       answer: (method) =>
         method === CORVANE_LIST_WORKSPACE_SKILLS_METHOD
           ? { skills: [{ ...skill, description: "" }] }
-          : { ...chunk, resource: "SKILL.md", files: ["SKILL.md", ...pictures, "discounts, 2026.md"] },
+          : {
+              ...chunk,
+              resource: "SKILL.md",
+              files: [".env", "SKILL.md", ...pictures, "discounts, 2026.md"],
+            },
     },
   );
   const corvane = { workspaceSkillLibrary: { version: 1 } };
