@@ -304,8 +304,8 @@ test("asked about a receipt before it is sent, an agent in a task, chat or room 
   expect([...ofTask, await ask()]).toEqual([false, true, false, false]);
 
   const { id: chatId } = await api.createConversationV1({ workerId: id, title: "Expenses" });
-  const write = (fileIds: string[], context: ConversationContext[] = []) => {
-    const said = { role: "USER", text: "And this one?", state: "COMMITTED", fileIds, context } as const;
+  const write = (fileIds: string[], context: ConversationContext[] = [], text = "And this one?") => {
+    const said = { role: "USER", text, state: "COMMITTED", fileIds, context } as const;
     for (const chat of selectConversations(plane, fragment`id = ${chatId}`)) appendMessage(plane, chat, said);
     for (const chat of selectConversations(plane, fragment`id = ${chatId}`)) answerNext(plane, caller, chat);
     return lacksFile();
@@ -314,17 +314,25 @@ test("asked about a receipt before it is sent, an agent in a task, chat or room 
     await write([await store()]),
     await write([]),
     await write([], [{ kind: "WORK_ITEM", id: item.id }]),
+    // The agent has answered what it can do with it.
+    await write([await store()], [], ""),
+    await write([]),
+    await write([]),
   ];
-  expect(ofChat).toEqual([false, true, false]);
+  expect(ofChat).toEqual([false, true, false, false, false, true]);
 
   const room = await openRoom(started, [{ id, type: "AGENT" }], []);
   const askThere = async (number: string) =>
     (await askInRoom(started, room.id, id, [], number)).prompt.includes("No file came with this request");
-  const message = { content: "The taxi", orchestrationInputs: {} };
-  await api.sendGroupChatMessageV1(room.id, { ...message, clientMessageId: "1", fileIds: [await store()] });
+  const message = { content: "", orchestrationInputs: {}, clientMessageId: "1", fileIds: [await store()] };
+  const sent = await api.sendGroupChatMessageV1(room.id, message);
+  const answer = (content: string, replyTo?: string) => {
+    wait(1000);
+    postAsWorker(plane, caller, room.id, { type: "AGENT", id, content, replyTo });
+  };
+  answer("What shall I do with it?", sent.message?.id);
   const justSent = await askThere("2");
-  wait(1000);
-  postAsWorker(plane, caller, room.id, { type: "AGENT", id, content: "30 euros" });
+  answer("30 euros");
   expect([justSent, await askThere("3")]).toEqual([false, true]);
 });
 

@@ -115,8 +115,9 @@ export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope)
     const [role, text] = [String(row["role"]), String(row["text"])];
     const typed = String(row["typed"] ?? text);
     const isKnown = String(row["message_id"]).startsWith(ALLOWING_MESSAGE_PREFIX);
-    const at = timeOf(Number(row["at"]));
+    const createdAt = Number(row["at"]);
     const files = JSON.parse(String(row["files"])) as string[];
-    return { role, at, text, files, said: { text: typed, ...(isKnown && { userText: typed }) } };
+    const at = timeOf(createdAt);
+    return { role, at, createdAt, text, files, said: { text: typed, ...(isKnown && { userText: typed }) } };
   });
 }

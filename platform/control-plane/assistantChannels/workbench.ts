@@ -25,6 +25,7 @@ import { automationFailureText } from "@corvane/client-sdk/automations/failures.
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { followsFiles } from "@corvane/client-sdk/files/missingFile.ts";
 import { earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { asksToStop } from "@corvane/client-sdk/workbench/followups.ts";
 import { withBackground } from "@corvane/client-sdk/workbench/promptContext.ts";
@@ -439,6 +440,7 @@ export class CloudMessageWorkbench {
     const sent = fileIds.flatMap((id) => findFile(plane, id) ?? []);
     const files = filesToGoOnWith(plane, [...earlierFiles(plane, owner), ...sent], fileIds);
     const hasFiles = members.some(({ message }) => message.files.length > 0);
+    const lastAsked = history.findLast(({ role }) => role === "USER");
     const background = [
       ...(earlier.length > 0 ? ["Earlier in this conversation, one message a line:", ...earlier] : []),
       ...files.notes,
@@ -461,7 +463,8 @@ export class CloudMessageWorkbench {
           isUnwatched: true,
           inputFileIds: files.fileIds,
           // Of those that couldn't be fetched, the text tells.
-          sentFileIds: hasFiles && fileIds.length === 0 ? undefined : fileIds,
+          sentFileIds:
+            fileIds.length === 0 && (hasFiles || followsFiles(lastAsked, plane.now())) ? undefined : fileIds,
         },
       );
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${execution.id}

@@ -9,6 +9,7 @@ import {
   type ExecutionRecord,
   type HumanRequestRecord,
 } from "@corvane/client-sdk/executions/records.ts";
+import { followsFiles } from "@corvane/client-sdk/files/missingFile.ts";
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
@@ -167,6 +168,8 @@ export function answerNext(
   const timeOf = saidTimesFor(plane, caller);
   const answers = plane.service(executionQueue).answersIn(caller, id);
   const earlierAsked = earlier.filter(({ role }) => role === "USER");
+  // The files before it may be several, each in a message of its own.
+  const isAboutLast = sentFileIds.length === 0 && followsFiles(earlierAsked.at(-1), last.createdAt);
   const execution = plane.service(executionQueue).enqueue(caller, {
     worker: plane.service(agentDirectory).profile(caller, workerId),
     prompt: promptFor(
@@ -190,7 +193,9 @@ export function answerNext(
     // Those of a task that the message refers to belong to it.
     sentFileIds: asked.some(({ context }) => context.length > 0)
       ? [...sentFileIds, ...referredIds]
-      : sentFileIds,
+      : isAboutLast
+        ? undefined
+        : sentFileIds,
   });
   plane.sql.run`UPDATE conversations SET attempt_id = ${execution.id}, answered_sequence = ${last.sequence}
     WHERE id = ${id}`;

@@ -1,5 +1,5 @@
 import { MAX_AGENT_ATTACHMENTS } from "../agents/limits.ts";
-import { isStillNew, NO_FILE_NOTE } from "../files/missingFile.ts";
+import { hasOnlyFiles, isStillNew, NO_FILE_NOTE } from "../files/missingFile.ts";
 import { timesForModels } from "../schedules/day.ts";
 import { addedText } from "../text/addedText.ts";
 import { earlierLine, firstWithRoom, inReplyTo, NO_LONGER_WANTED, quotation } from "../text/earlierTexts.ts";
@@ -162,7 +162,14 @@ function mayLackFile(messages: readonly SentMessage[], sentAt: string): boolean 
   const byPeople = messages.filter(
     ({ senderType, attachments }) => senderType === "MEMBER" && attachments.length > 0,
   );
-  const answeredAt = messages.findLast(({ senderType }) => senderType === "AGENT")?.createdAt;
+  const onlyFiles = new Set(
+    byPeople.flatMap(({ id, content, attachments }) =>
+      hasOnlyFiles({ text: content, files: attachments }) ? id : [],
+    ),
+  );
+  const answeredAt = messages.findLast(
+    ({ senderType, replyTo = "" }) => senderType === "AGENT" && !onlyFiles.has(replyTo),
+  )?.createdAt;
   return byPeople.length > 0 && !byPeople.some(({ createdAt }) => isStillNew(createdAt, sentAt, answeredAt));
 }
 
