@@ -123,6 +123,18 @@ function questionText(plane: ControlPlane, { attemptId, prompt, questions }: Hum
   return [said, ...texts].filter(Boolean).join("\n\n");
 }
 
+/** It is deleted with any of them. */
+function noteExecution(
+  { sql }: ControlPlane,
+  conversationId: string,
+  asked: readonly StoredMessage[],
+  attemptId: string,
+): void {
+  for (const { sequence } of asked)
+    sql.run`UPDATE conversation_messages SET attempt_id = ${attemptId}
+      WHERE conversation_id = ${conversationId} AND sequence = ${sequence}`;
+}
+
 /**
  * Has the worker answer everything that was written since its last answer, unless it is at it already. If it has asked
  * something itself, that is what was written.
@@ -147,6 +159,7 @@ export function answerNext(
     for (const fileId of fileIds)
       plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${fileId})`;
     plane.sql.run`UPDATE conversations SET answered_sequence = ${last.sequence} WHERE id = ${id}`;
+    noteExecution(plane, id, asked, attemptId);
     const response = promptFor([], asked, references, []);
     plane.service(executionQueue).answer(attemptId, { response, userText: joinUserTexts(asked) });
     return;
@@ -199,6 +212,7 @@ export function answerNext(
   });
   plane.sql.run`UPDATE conversations SET attempt_id = ${execution.id}, answered_sequence = ${last.sequence}
     WHERE id = ${id}`;
+  noteExecution(plane, id, asked, execution.id);
 }
 
 function notify(
@@ -241,7 +255,12 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
     // What its member answers would be about nothing, once the run is over.
     if (request) {
       const question = post({ text: questionText(plane, request) });
-      appendMessage(plane, conversation, { role: "ASSISTANT", state: "COMPLETED", ...question });
+      appendMessage(plane, conversation, {
+        role: "ASSISTANT",
+        state: "COMPLETED",
+        attemptId: execution.id,
+        ...question,
+      });
       notify(plane, conversation, execution, question.text);
     }
     return announce(plane, conversation);
@@ -257,6 +276,7 @@ export function followExecution(plane: ControlPlane, execution: ExecutionRecord)
     text,
     state: succeeded ? "COMPLETED" : execution.state === "CANCELLED" ? "CANCELLED" : "FAILED",
     failureReason: execution.failureSafeMessage ?? null,
+    attemptId: execution.id,
     fileIds: [...fileIds, ...files.map(({ id }) => id)],
   });
   plane.sql.run`UPDATE conversations SET attempt_id = NULL WHERE id = ${conversation.id}`;

@@ -340,3 +340,26 @@ test("writing needs a desktop that vouches for it; deleting ends the answer", as
   await api.deleteConversationV1(id, '"1"');
   expect(queue.find(streamId)).toBeUndefined();
 });
+
+test("with a message goes the run that has answered it, and no other", async () => {
+  const { api, id, read, send, run, report, queue } = await start();
+  const ask = async (text: string) => {
+    await send(text);
+    const lease = await run();
+    await report(lease, 1, { outcome: { type: "SUCCEEDED", response: `${text}: yes` } });
+    return lease.attemptId;
+  };
+  const runs = [await ask("One"), await ask("Two"), await ask("Three")];
+  const { streamId } = await send("Four");
+  const { messages } = await read();
+  const messageIds = ["One", "Two: yes", "Four"].map(
+    (text) => messages.find((each) => each.text === text)?.id ?? "",
+  );
+  await api.deleteConversationMessagesV1(id, { messageIds });
+  expect([...runs, streamId].map((each) => queue.find(each)?.state)).toEqual([
+    undefined,
+    undefined,
+    "SUCCEEDED",
+    "QUEUED",
+  ]);
+});

@@ -223,12 +223,19 @@ function deleteMessages(
         .all`SELECT file_id FROM conversation_files JOIN conversation_messages USING (conversation_id, sequence)
         WHERE conversation_id = ${conversation.id} AND id = ${id}`.map((row) => row["file_id"] as string),
     );
-    const sequences = messageIds.map((id) => {
+    const deleted = messageIds.map((id) => {
       const row = plane.sql.get`DELETE FROM conversation_messages
-        WHERE conversation_id = ${conversation.id} AND id = ${id} RETURNING sequence`;
+        WHERE conversation_id = ${conversation.id} AND id = ${id} RETURNING sequence, attempt_id`;
       if (!row) throw new ApiError(404, "CONVERSATION_MESSAGE_NOT_FOUND");
-      return Number(row["sequence"]);
+      return row;
     });
+    const sequences = deleted.map((row) => Number(row["sequence"]));
+    // One that still works on its answer goes with the conversation.
+    const finished = deleted.flatMap(({ attempt_id: attemptId }) =>
+      attemptId === conversation.attemptId ? [] : String(attemptId),
+    );
+    const source = { type: CONVERSATION_SOURCE, id: conversation.id } as const;
+    plane.service(executionQueue).forget(caller.actorId, source, finished);
     deleteUnusedUploads(plane, files);
     plane.sql.run`UPDATE conversations SET hidden_version = hidden_version + 1 WHERE id = ${conversation.id}`;
     announce(plane, conversation, "WORK_MESSAGE_VISIBILITY_CHANGED");

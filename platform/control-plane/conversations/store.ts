@@ -57,6 +57,8 @@ export const conversationMigrations = {
     END;
     INSERT OR IGNORE INTO forgotten_executions SELECT id FROM executions
       WHERE record ->> '$.source.type' = 'CONVERSATION' AND source_id NOT IN (SELECT id FROM conversations)`,
+  // With which a single message is deleted.
+  "note-executions": "ALTER TABLE conversation_messages ADD COLUMN attempt_id TEXT",
 };
 
 export interface StoredConversation {
@@ -138,6 +140,8 @@ export const fileIdsOf = ({ sql }: ControlPlane, conversationId: string, sequenc
 
 export type NewMessage = Pick<StoredMessage, "role" | "text" | "state"> &
   Partial<Pick<StoredMessage, "userText" | "clientMessageId" | "context" | "failureReason" | "createdAt">> & {
+    /** The execution whose answer or question it is. */
+    readonly attemptId?: string;
     readonly fileIds: readonly string[];
   };
 
@@ -154,7 +158,7 @@ export function appendMessage(
   const sequence = Number(counted?.["sequence"]);
   sql.run`INSERT INTO conversation_messages VALUES (${conversationId}, ${sequence}, ${newId()}, ${clientMessageId},
     ${role}, ${text}, ${state}, ${JSON.stringify(context)}, ${failureReason}, ${createdAt},
-    ${storedUserText(message) ?? null})`;
+    ${storedUserText(message) ?? null}, ${message.attemptId ?? null})`;
   message.fileIds.forEach((fileId, position) => {
     sql.run`INSERT INTO conversation_files VALUES (${conversationId}, ${sequence}, ${position}, ${fileId})`;
   });

@@ -65,16 +65,17 @@ function forget(plane: ControlPlane, attemptId: string): void {
   );
 }
 
-/** Those of a deleted conversation that belong to this member. */
-export const forgetExecutionsOf = (
+export const forgetExecutions = (
   plane: ControlPlane,
   requesterId: string,
   { type, id }: Required<ExecutionRecord["source"]>,
+  attemptIds?: readonly string[],
 ): void =>
   plane.transaction(() => {
     const rows = plane.sql.all`SELECT id FROM executions WHERE source_id = ${id}
       AND record ->> '$.source.type' = ${type} AND record ->> 'requesterId' = ${requesterId}`;
-    for (const row of rows) forget(plane, String(row["id"]));
+    const found = rows.map((row) => String(row["id"]));
+    for (const each of found) if (attemptIds?.includes(each) !== false) forget(plane, each);
   });
 
 export function forgetNoted(plane: ControlPlane): void {

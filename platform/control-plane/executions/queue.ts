@@ -17,7 +17,7 @@ import { requireSandbox } from "../workspaces/sandbox.ts";
 import { isReviewed, reviewersOf } from "./approvals.ts";
 import { blockedIn } from "./blocked.ts";
 import { awaitedComputer } from "./computers.ts";
-import { forgetExecutionsOf } from "./forgetting.ts";
+import { forgetExecutions } from "./forgetting.ts";
 import { answersIn, listHumanRequests } from "./humanRequests.ts";
 import { replacedIds } from "./latestFiles.ts";
 import { finalResponseOf, textSinceLastStep } from "./messages.ts";
@@ -211,7 +211,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         if (!isTerminalExecutionState(execution.record.state)) fail(plane, execution, code);
       }),
 
-    forget: (requesterId, source) => forgetExecutionsOf(plane, requesterId, source),
+    forget: (...executions) => forgetExecutions(plane, ...executions),
 
     pause: (attemptId) =>
       change(attemptId, (execution) => {

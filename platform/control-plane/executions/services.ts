@@ -204,8 +204,15 @@ export interface ExecutionQueue {
   cancel(attemptId: string, reason: string): ExecutionRecord;
   /** The system has it stop, and says why wherever its result was expected. Leaves a finished one as it is. */
   stop(attemptId: string, code: StopCode): void;
-  /** Nothing stays of what the member's executions of a deleted conversation were about. Stops those that go on. */
-  forget(requesterId: string, source: Required<ExecutionRecord["source"]>): void;
+  /**
+   * Nothing stays of what the member's executions of a deleted conversation were about, or those of them that are named.
+   * Stops those that go on.
+   */
+  forget(
+    requesterId: string,
+    source: Required<ExecutionRecord["source"]>,
+    attemptIds?: readonly string[],
+  ): void;
   pause(attemptId: string): ExecutionRecord;
   resume(attemptId: string): ExecutionRecord;
   /** Answers in its requester's place; returns how often the execution has asked by now. */

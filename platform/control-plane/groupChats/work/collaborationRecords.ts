@@ -23,6 +23,13 @@ export const collaborationMigrations: Readonly<Record<string, Migration>> = {
     ) STRICT;
     CREATE INDEX chat_collaborations_by_room ON chat_collaborations (room_id, started_at);
     CREATE INDEX chat_collaborations_by_attempt ON chat_collaborations (attempt_id) WHERE attempt_id IS NOT NULL`,
+  "forget-executions-of-deleted-rooms": `
+    CREATE TRIGGER forget_executions_of_collaboration AFTER DELETE ON chat_collaborations BEGIN
+      INSERT OR IGNORE INTO forgotten_executions SELECT id FROM executions WHERE source_id = OLD.id;
+    END;
+    INSERT OR IGNORE INTO forgotten_executions SELECT id FROM executions
+      WHERE record ->> '$.source.type' = 'GROUP_CHAT_COLLABORATION'
+        AND source_id NOT IN (SELECT id FROM chat_collaborations)`,
 };
 
 /** Something that one of the room's workers has done for the coordinator. */

@@ -8,6 +8,7 @@ import { messageTextKind } from "@corvane/client-sdk/text/textKind.ts";
 import { expect, test } from "vitest";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { testAgent } from "../../agents/testing/workers.ts";
+import { forgetNoted } from "../../executions/forgetting.ts";
 import { MODEL_WAIT } from "../../executions/testing/modelWait.ts";
 import { actAs } from "../../executions/queue.ts";
 import { OUTPUT_OWNER } from "../../executions/services.ts";
@@ -160,7 +161,8 @@ test("only a run's sender reports it, once for each revision, and in the names o
 });
 
 test("a coordinator leads the room's workers towards a goal, within its budget", async () => {
-  const { ada, ben, client, scope, scout, room, run, report, lines, begin: beginIn } = await start();
+  const { plane, queue, ada, ben, client, scope, ...started } = await start();
+  const { scout, room, run, report, lines, begin: beginIn } = started;
   const { id } = await room();
   const begin = (prompt: string, tokenBudget: number, clientMessageId = prompt) =>
     beginIn(id, prompt, { tokenBudget, clientMessageId });
@@ -226,6 +228,12 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
   } = await ada.getGroupChatV1(id, "", "", "", "");
   await ada.recallGroupChatMessageV1(id, goal?.sourceMessageId ?? "");
   expect((await ada.getGroupChatV1(id, "", "", "", "")).collaborations).toEqual([]);
+
+  // What they were asked there is deleted with the room.
+  expect(queue.list(scope)).not.toEqual([]);
+  await ada.deleteGroupChatV1(id, '"1"');
+  forgetNoted(plane);
+  expect(queue.list(scope)).toEqual([]);
 });
 
 test("a computer that sleeps takes no time from a goal, and the room reads that it is away", async () => {
