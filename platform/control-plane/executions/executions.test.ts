@@ -480,11 +480,17 @@ test("what an agent has begun waits for its computer, which finds it as it was",
   await stay(1).catch(() => undefined);
   expect(queue.find(atWork)?.failureCode).toBe("EXECUTION_TIMEOUT");
 
-  // What it had been allowed is in nobody's hands once the desktop has registered anew.
-  expect(queue.find(asking)?.state).toBe("RUNNING");
+  // Once the desktop has registered anew, nobody can go on with what it was at.
+  const late = enqueue();
+  await run([first.leaseId]);
+  plane.sql.run`UPDATE executions SET control = json_set(control, '$.lease.registrationId', 'earlier')
+    WHERE id = ${asking}`;
+  await claim([]);
+  expect(queue.find(asking)?.failureCode).toBe("EXECUTION_LEASE_LOST");
+  await run();
   plane.sql.run`UPDATE runtime_registrations SET readiness = 'REVOKED'`;
   pass(LEASE_DURATION_MS);
-  expect(queue.find(asking)?.failureCode).toBe("EXECUTION_LEASE_LOST");
+  expect(queue.find(late)?.state).toBe("QUEUED");
 });
 
 test("a private execution is its requester's alone, and a task token opens only the models while the lease lasts", async () => {

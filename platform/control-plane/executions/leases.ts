@@ -104,15 +104,19 @@ export function tellOfStepRules(plane: ControlPlane, execution: Execution & { re
   write(plane, execution);
 }
 
-/** A connection that comes back may deliver claims that the worker has long given up, after one that has got work. */
+/**
+ * A connection that comes back may deliver claims that the worker has long given up, after one that has got work. Of what
+ * its computer was at before it registered anew, a worker holds nothing.
+ */
 export function recoverUnheldLeases(
   plane: ControlPlane,
-  { registrationId }: ExecutionHolder,
+  { logicalRuntimeId }: ExecutionHolder,
   { heldLeaseIds, order }: Pick<ClaimRequest, "heldLeaseIds" | "order">,
 ): void {
   const isLater = fragment`ifnull(control ->> '$.lease.order.workerId' = ${order?.workerId ?? ""}
     AND control ->> '$.lease.order.number' > ${order?.number ?? 0}, 0)`;
-  const unheld = fragment`registration_id = ${registrationId} AND NOT ${isLater}
+  const unheld = fragment`id IN (SELECT id FROM executions INDEXED BY executions_of_lease
+      WHERE lease_id IS NOT NULL AND runtime_id = ${logicalRuntimeId}) AND NOT ${isLater}
     AND lease_id NOT IN (SELECT value FROM json_each(${JSON.stringify(heldLeaseIds)})) LIMIT 1`;
   for (let lost; (lost = selectExecutions(plane, unheld)[0]);) recoverLostLease(plane, lost);
 }
