@@ -1,3 +1,4 @@
+import { peopleLine } from "@corvane/client-sdk/groupChats/peopleLine.ts";
 import { earlierLine, earlierMessageLines } from "@corvane/client-sdk/text/earlierTexts.ts";
 import { withRecalledFacts } from "@corvane/client-sdk/digitalCompanion/recalledFacts.ts";
 import { answerId, withEarlierMessages } from "@corvane/client-sdk/workbench/earlierMessages.ts";
@@ -109,6 +110,27 @@ test("what is added to a message is told again only once it has changed, or afte
   const kept = messages.map(({ text }) => text);
   expect(kept.filter((text) => text.includes("Look before"))).toHaveLength(1);
   expect(kept.filter((text) => text.includes("budget"))).toHaveLength(1);
+});
+
+test("who takes part in a chat is told again only once that has changed, or after a summary", () => {
+  const ask = (id: string, ...names: string[]) => {
+    const earlier = id === "1" ? [] : [{ id: "1", line: earlierLine("Ben", "Hi") }];
+    return [
+      "turn.started",
+      { task: withEarlierMessages("Well?", { id, earlier, more: [peopleLine(names)] }) },
+    ] as const;
+  };
+  const summary = (others: string) =>
+    ["conversation.compacted", { summary: "All", keptMessages: 0, others }] as const;
+  const events = [ask("1", "Ben", "Ada"), ask("2", "Ben", "Ada"), ask("3", "Ben"), ask("4", "Ben", "Ada")];
+  const named = (...all: Parameters<typeof conversationOf>[0]) =>
+    conversationOf(all).messages.map(({ text }) => text.includes("people in this chat"));
+  expect(named(...events)).toEqual([true, false, true, true]);
+  const next = ask("5", "Ben", "Ada");
+  expect(named(...events, summary(""), next).at(-1)).toBe(true);
+  // Where it stands beside the summary, once is enough.
+  expect(conversationOf(events).told.heard.at(-1)?.line).toBe(peopleLine(["Ben", "Ada"]));
+  expect(named(...events, summary(peopleLine(["Ben", "Ada"])), next).at(-1)).toBe(false);
 });
 
 test("an agent learns that messages are missing also when many were written before it answered", () => {

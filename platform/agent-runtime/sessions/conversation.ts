@@ -820,7 +820,7 @@ export class Conversation {
     // It goes into no summary, and the turn that is running still needs it.
     const recalled = this.#recalled?.facts ?? [];
     const beginning = [textOf(summary), ...retained];
-    const context = this.told.contextBeside(kept.map(({ text }) => text));
+    const context = this.told.contextBeside([...kept.map(({ text }) => text), textOf(others)]);
     this.messages = [
       { role: "user", text: beginning.join("\n\n"), summary: beginning, isOwn: true, number },
       ...(recalled.length > 0 ? [recalledMessage(recalled)] : []),

@@ -66,17 +66,17 @@ function personaOf({ name, mission, personality }: PartnerProfile, recall: Partn
   const lines = [
     `You are ${recalledText(name)}, the user's personal work partner. Your manner is ${STYLES[personality]}.`,
     `What the user wants of you: ${recalledText(mission)}`,
-    `It is ${localTime(now)}.`,
   ];
-  if (recall.memories?.length)
+  if (recall.memories)
     lines.push("Where two remembered facts contradict each other, the one said later counts.");
   if (memoryToolsAvailable)
     lines.push(
-      "The facts below are a part of what you remember. Search your memory with its tool when they don't answer what the user refers to, or when all of something is wanted.",
+      "You may remember more of the user than a message comes with. Search your memory with its tool when that doesn't answer what the user refers to, or when all of something is wanted.",
     );
   if (memoryLearningAvailable === false)
     lines.push("The user has paused learning: remember something only when asked to.");
-  return lines.join("\n");
+  // What stays the same is told once, unless the time is a part of it.
+  return `${lines.join("\n")}\n\nIt is ${localTime(now)}.`;
 }
 
 /** Never longer than its budget; empty if not even the persona fits. */

@@ -8,6 +8,7 @@ import { MENTION_TOKEN, mentionToken } from "../messages/mentionTokens.ts";
 import { PROTOCOL_MENTION } from "../messages/groupMentions.ts";
 import { answerId, withEarlierMessages } from "../workbench/earlierMessages.ts";
 import type { ParticipantTarget } from "../workbench/mentions.ts";
+import { peopleLine } from "./peopleLine.ts";
 import type { GroupChatSendReceipt, RoomAttachment, RoomMessage } from "./records.ts";
 
 /** What a room's message becomes for the agents that it asks. */
@@ -105,17 +106,6 @@ const asData = (
     }),
   });
 };
-
-const MAX_NAMED_PEOPLE = 200;
-
-/** As such a line. Asked who hasn't answered yet, an agent would take those who have written for all. */
-export function peopleLine(names: readonly string[]): string {
-  const part = names.length > MAX_NAMED_PEOPLE ? `, the first ${MAX_NAMED_PEOPLE} of them` : "";
-  return earlierLine(
-    `The ${names.length} people in this chat, whether they have written or not${part}`,
-    names.slice(0, MAX_NAMED_PEOPLE).join(", "),
-  );
-}
 
 /**
  * As such a line. An agent that has read a card would take the task's state of that day for today's. What it has read of

@@ -3,7 +3,7 @@ import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-
 import { shownExecutionState } from "@corvane/client-sdk/executions/status.ts";
 import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
-import { peopleLine } from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
+import { peopleLine } from "@corvane/client-sdk/groupChats/peopleLine.ts";
 import {
   englishOmissions,
   joinOmissions,
