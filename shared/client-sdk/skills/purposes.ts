@@ -13,6 +13,8 @@ export interface PurposefulSkill {
   readonly description: string;
 }
 
+export const singleLine = (text: string): string => text.replace(/\s+/g, " ").trim();
+
 const lengthOf = (texts: readonly string[]) => texts.reduce((sum, { length }) => sum + length, 0);
 
 /** Up to which length a purpose stays whole, so that all have room. */
@@ -31,7 +33,7 @@ function longestOf(skills: readonly PurposefulSkill[]): number {
 export function skillPurposes(skills: readonly PurposefulSkill[]): string[] {
   const lines = skills.map((skill) => ({
     ...skill,
-    description: skill.description.replace(/\s+/g, " ").trim(),
+    description: singleLine(skill.description),
   }));
   const longest = longestOf(lines);
   return lines.map(({ name, description }) => `${name}: ${previewText(description, longest)}`);

@@ -51,13 +51,17 @@ test("an agent knows from the start which skills are on, and of later ones alone
     skill("personal", "rhymes", "Writes rhymes", false),
     skill("personal", "tidy", "Tidies"),
   ];
-  libraries.workspace = [skill("workspace", "tidy", "Tidies"), skill("workspace", "offers", "Writes offers")];
+  const offers = skill("workspace", "offers", `Writes offers${" and more".repeat(200)}`);
+  libraries.workspace = [skill("workspace", "tidy", "Tidies"), offers];
   await prompt("Hello");
   expect(told()).toMatch(/Skill personal:tidy: Tidies.*Skill workspace:offers: Writes offers/);
   expect(told().indexOf("Skill ")).toBeLessThan(told().indexOf(cwd));
   expect(told()).not.toMatch(/rhymes|workspace:tidy/);
 
   libraries.personal = [skill("personal", "francs", "Converts amounts"), skill("personal", "tidy", "Tidies")];
+  // They leave the known ones less room.
+  const letters = Array.from({ length: 20 }, (_, n) => skill("workspace", `letter-${n}`, "x".repeat(900)));
+  libraries.workspace = [offers, ...letters];
   const known = model.requests.at(-1)?.messages.length;
   await prompt("How many francs are 200 euros?");
   expect(told(known)).toContain("Skill personal:francs: Converts amounts");

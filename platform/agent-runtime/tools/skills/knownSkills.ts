@@ -1,5 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { skillPurposes, withoutCopies } from "@corvane/client-sdk/skills/purposes.ts";
+import { singleLine, skillPurposes, withoutCopies } from "@corvane/client-sdk/skills/purposes.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { automaticSkills } from "./builtinSkills.ts";
 import { assignedSkills, librariesOf, listLibrary, qualifiedName } from "./hostSkills.ts";
@@ -26,9 +26,8 @@ const TOPIC = "skill ";
 const CUT = "…";
 
 /** A new skill leaves the others less room. What the agent knows of them needn't be told again for that. */
-function isStillTrue(told: string, purpose: string): boolean {
-  return told.endsWith(CUT) && purpose.startsWith(told.slice(0, -CUT.length));
-}
+const isStillTrue = (told: string, whole: string): boolean =>
+  told === whole || (told.endsWith(CUT) && whole.startsWith(told.slice(0, -CUT.length)));
 
 /** What each skill is for, as a topic of its own, so that a new one is told alone. */
 export function skillTopics({ session, locale }: Turn): Readonly<Record<string, string>> {
@@ -50,7 +49,7 @@ export function skillTopics({ session, locale }: Turn): Readonly<Record<string, 
   const topics = skills.map(({ name, description }, index) => {
     const topic = TOPIC + name;
     const told = known[topic];
-    const whole = `Skill ${name}: ${description}`;
+    const whole = `Skill ${name}: ${singleLine(description)}`;
     return [topic, told && isStillTrue(told, whole) ? told : `Skill ${purposes[index]}`];
   });
   const unlisted = session.role ? [] : libraries.filter(({ layer }) => !session.skills.has(layer));
