@@ -298,8 +298,9 @@ export class CloudMessageWorkbench {
         !(asked && wasWrittenBefore(askedAt, asked, each)),
     );
     const [next] = queued;
+    const orders = open.map(({ message }) => message.text);
     const stop = open.find(
-      ({ state, message }) => state === "QUEUED" && asksToStop(message.text, message.files),
+      ({ state, message }, place) => state === "QUEUED" && asksToStop(message, orders.slice(0, place)),
     );
     // It may be the answer to what the phone was asked.
     if (stop && !(asked && queued.includes(stop)) && this.#stopFor(stop, open)) return;

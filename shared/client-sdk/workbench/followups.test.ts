@@ -3,7 +3,8 @@ import { asksToStop } from "./followups.ts";
 
 test("“Stop!” is known in all languages, and nothing that says more", () => {
   const stops = ["Stop!", "stop it, please", "Please stop.", "停！", "先停一下", "やめてください", "그만해!"];
-  expect(stops.filter((text) => !asksToStop(text, []))).toEqual([]);
+  const isStop = (text: string, more = {}) => asksToStop({ text, files: [], ...more }, ["Write to the bank"]);
+  expect(stops.filter((text) => !isStop(text))).toEqual([]);
   const others = [
     "Stop the newsletter",
     "When does the bus stop?",
@@ -11,6 +12,8 @@ test("“Stop!” is known in all languages, and nothing that says more", () => 
     "Stop after page 3",
     "",
   ];
-  expect(others.filter((text) => asksToStop(text, []))).toEqual([]);
-  expect(asksToStop("Stop", ["sign.png"])).toBe(false);
+  expect(others.filter((text) => isStop(text))).toEqual([]);
+  expect(isStop("Stop", { files: ["sign.png"] })).toBe(false);
+  expect(isStop("Cancel it", { quoted: "I'll remind you tomorrow at 9" })).toBe(false);
+  expect(isStop("Cancel it", { quoted: "Write to the bank" })).toBe(true);
 });

@@ -18,9 +18,19 @@ export function explicitWorkbenchFollowup(
   return STOP.test(prompt.trim()) ? { kind: "stop" } : undefined;
 }
 
-/** Whether a message says nothing but "Stop!". */
-export const asksToStop = (text: string, files: readonly unknown[]): boolean =>
-  explicitWorkbenchFollowup(text, files.length > 0)?.kind === "stop";
+interface PhoneMessage {
+  readonly text: string;
+  readonly files: readonly unknown[];
+  readonly quoted?: string | undefined;
+}
+
+/**
+ * Whether a message says nothing but "Stop!" to what was written before it. With a quotation, "Cancel it" is about that, and
+ * may mean a reminder.
+ */
+export const asksToStop = ({ text, files, quoted = "" }: PhoneMessage, orders: readonly string[]): boolean =>
+  explicitWorkbenchFollowup(text, files.length > 0)?.kind === "stop" &&
+  (quoted.trim() === "" || orders.some((order) => order.trim() === quoted.trim()));
 
 /** Wraps a follow-up that goes to the agent, so that it amends the task instead of replacing it. */
 export const workbenchFollowupGuidance = (objective: string, prompt: string): string =>

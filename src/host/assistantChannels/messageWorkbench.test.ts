@@ -482,6 +482,8 @@ test("a message from before the agent's question is not its answer", async () =>
     expect(next.text).toContain(text);
     next.agent.emit({ kind: "agent-message", messageId: answer, text: answer });
     next.end();
+    // Of two that are ready, the one to the earlier message is sent first.
+    await vi.waitFor(() => expect(said.at(-1)).toContain(answer));
   }
   await settled();
   expect(said.slice(1)).toEqual(["WECOM m3 Booked", "WECOM m2 Noon", "WECOM m4 Sunny"]);

@@ -92,7 +92,8 @@ export class ChannelStarts {
     if (seenCard !== undefined) turn.seenCard = seenCard;
     // Not in its turn, which comes once all is done.
     const known = ready.then(async (isNew) => {
-      if (isNew && asksToStop(turn.text, turn.message.files)) await this.#tryToStop(name, open);
+      const orders = this.#writtenBefore(open).map(([, earlier]) => earlier.turn.message.text);
+      if (isNew && asksToStop(turn.message, orders)) await this.#tryToStop(name, open);
       return isNew;
     });
     known.catch(() => undefined);
@@ -106,6 +107,15 @@ export class ChannelStarts {
         await this.#reportUnlessEnding(turn.owner, failure);
       }
     });
+  }
+
+  /** What its sender has written before it, and isn't done with. */
+  #writtenBefore(open: OpenTurn): [name: string, open: OpenTurn][] {
+    const all = [...this.#journal.open];
+    const place = all.findIndex(([, each]) => each === open);
+    return all
+      .slice(0, Math.max(0, place))
+      .filter(([, { turn }]) => sameWorkbenchOwner(turn.owner, open.turn.owner));
   }
 
   #tryToStop(name: string, open: OpenTurn): Promise<void> {
@@ -124,16 +134,7 @@ export class ChannelStarts {
     const session = await this.#sessions.find(sessionId);
     if (session && (await this.#answersQuestion(turn, session))) return;
     const isAtWork = session !== undefined && !isSettledSession(session);
-    const all = [...this.#journal.open];
-    const earlier = all
-      .slice(
-        0,
-        Math.max(
-          0,
-          all.findIndex(([, each]) => each === open),
-        ),
-      )
-      .filter(([, each]) => sameWorkbenchOwner(each.turn.owner, turn.owner));
+    const earlier = this.#writtenBefore(open);
     if (!isAtWork && !earlier.some(([, each]) => each.isQueued)) return;
     for (const [earlierName, each] of earlier) {
       each.turn.isStopped = true;
