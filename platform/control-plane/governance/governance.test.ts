@@ -269,7 +269,7 @@ test("every member's desktop reports failures, without a word of theirs; adminis
     level: "ERROR",
     errorCode: "WORKBENCH_RUN_FAILED",
     exceptionType: "TypeError",
-    message: "MODEL_REQUEST_REFUSED: HTTP 400 Dismiss Eva",
+    message: "WORKBENCH_ACP_REMOTE, MODEL_REQUEST_REFUSED, HTTP 400 Dismiss Eva",
     stack: ["Dismiss Eva", "at run (app.js:1)"],
     route: "desktop://workbench",
   } as const;
@@ -282,7 +282,10 @@ test("every member's desktop reports failures, without a word of theirs; adminis
   const find = (query: ProductionLogQuery, token = accessToken) =>
     client.searchWorkspaceProductionLogsV1(tenantId, workspaceId, query, token);
   const found = toProductionLogPage(await find({ traceId, level: "ERROR", query: "run_failed" }));
-  const logged = { message: "MODEL_REQUEST_REFUSED, HTTP 400", stack: ["at run (app.js:1)"] };
+  const logged = {
+    message: "WORKBENCH_ACP_REMOTE, MODEL_REQUEST_REFUSED, HTTP 400",
+    stack: ["at run (app.js:1)"],
+  };
   expect(found).toMatchObject({ total: 1, items: [{ traceId, actorId: member.actorId, ...logged }] });
   expect(await find({ query: "nothing like it" })).toMatchObject({ total: 0 });
   await expect(find({}, member.accessToken)).rejects.toThrow("WORKSPACE_ROLE_DENIED");

@@ -1,5 +1,5 @@
-import { modelFailureCodeIn } from "../modelProviders/modelFailures.ts";
-import { isString } from "../validation/values.ts";
+import { MODEL_FAILURE_CODES } from "../modelProviders/modelFailures.ts";
+import { isOneOf, isString } from "../validation/values.ts";
 
 /** What the desktop shell puts before the message of a failed request. */
 const SHELL_PREFIX = /^(?:Error: )?Error invoking remote method '[^']*': (?:Error: )?/;
@@ -55,10 +55,11 @@ const KNOWN_CODES =
 
 /**
  * What of a failure's text the program or a system has put there, and nobody's content. Providers and parsers quote what
- * they were given, so all other words may be a member's.
+ * they were given, so all other words may be a member's. Of a list of codes it gives all.
  */
 export function codesIn(text: string): string[] {
   const own = text.replace(SHELL_PREFIX, "");
-  const known = own.match(KNOWN_CODES) ?? [];
-  return [...new Set([FIRST_CODE.exec(own)?.[0], modelFailureCodeIn(own), ...known])].filter(isString);
+  const ofModel = own.match(/\bMODEL_[A-Z_]+\b/g)?.filter((code) => isOneOf(code, MODEL_FAILURE_CODES)) ?? [];
+  const ofSystem = own.match(KNOWN_CODES) ?? [];
+  return [...new Set([FIRST_CODE.exec(own)?.[0], ...ofModel, ...ofSystem])].filter(isString);
 }
