@@ -1,4 +1,4 @@
-import { calledName } from "../text/wordEdges.ts";
+import { calledName, UNCALLING } from "../text/wordEdges.ts";
 import { MENTION_TOKEN } from "./mentionTokens.ts";
 import { PARTICIPANT_TYPES, type ParticipantType, type RoomMention } from "../groupChats/records.ts";
 import { isSameId } from "../validation/values.ts";
@@ -24,10 +24,10 @@ export const mentionsMember = (
 
 const keyOf = (type: string, id: string) => `${type}:${id}`.toLowerCase();
 
-const MENTION = new RegExp(`${MENTION_TOKEN.source}|${PROTOCOL_MENTION.source}`, "gi");
+const KEPT = new RegExp(`${MENTION_TOKEN.source}|${PROTOCOL_MENTION.source}|${UNCALLING}`, "gi");
 
 /**
- * Texts that are already mentions stay as they are, whatever the participants are called. With `ignoresCase`, "@maya" is
+ * Mentions, code and addresses stay as they are, whatever the participants are called. With `ignoresCase`, "@maya" is
  * Maya, too, unless somebody else is called that.
  */
 export function encodeGroupChatMentions(
@@ -49,7 +49,7 @@ export function encodeGroupChatMentions(
       text.replace(new RegExp(calledName(label), flagsFor(label)), () =>
         mark(`@${type.toLowerCase()}:${targetId}`),
       ),
-    value.replaceAll("\u{0}", "").replace(MENTION, mark),
+    value.replaceAll("\u{0}", "").replace(KEPT, mark),
   );
   // oxlint-disable-next-line no-control-regex
   return marked.replace(/\u{0}(\d+)\u{0}/gu, (_mark, index: string) => encoded[Number(index)] ?? "");

@@ -1,5 +1,5 @@
 import { trimText } from "../text/trimText.ts";
-import { calledName } from "../text/wordEdges.ts";
+import { calledName, UNCALLING } from "../text/wordEdges.ts";
 
 export const MENTION_TYPES = ["AGENT", "SQUAD", "ORCHESTRATION", "MEMBER"] as const;
 export type MentionType = (typeof MENTION_TYPES)[number];
@@ -84,13 +84,13 @@ export function findMentionTokens(
 
 /** Turns each plain "@name" into its token. */
 export const upgradeName = (text: string, mention: MentionTarget, { ignoresCase = false } = {}): string =>
-  // Tokens are matched too, and kept, so that a name inside one is left alone.
+  // Tokens, code and addresses are matched too, and kept, so that a name inside one is left alone.
   text.replace(
     new RegExp(
-      `${MENTION_TOKEN.source}|${calledName(safeMentionName(mention.name))}`,
+      `${MENTION_TOKEN.source}|${UNCALLING}|${calledName(safeMentionName(mention.name))}`,
       ignoresCase ? "giu" : "gu",
     ),
-    (match) => (match.startsWith("[") ? match : mentionToken(mention)),
+    (match) => (match.startsWith("@") ? mentionToken(mention) : match),
   );
 
 /** The same for everybody of the roster. Addresses such as joe@Acme stay as they are. */

@@ -15,7 +15,9 @@ const isOneOf = (characters: string) => {
 const isEnd = isOneOf(ADDRESS_ENDS);
 const isUnspaced = isOneOf(UNSPACED);
 const isSpaced = isOneOf("A-Za-z0-9");
-const endsFileName = isOneOf(`${NOT_IN_ADDRESS}/?#:`);
+const isDigit = isOneOf("0-9");
+const endsName = isOneOf(String.raw`\s/.?#:`);
+const endsFileName = isOneOf(`${NOT_IN_ADDRESS}?#:`);
 
 const FILE_NAME = new RegExp(`^${FILE_NAME_REST}`);
 const MAX_FILE_NAME = 107;
@@ -47,7 +49,7 @@ const trailing = (construct: Construct): Construct => ({
 const ending = (construct: Construct): Construct => ({
   ...construct,
   tokenize(effects, ok, nok) {
-    let [isEnded, isDone, isInPath] = [false, false, false];
+    let [isEnded, isDone, isInPath, isInName] = [false, false, false, false];
     let last = this.previous;
     const leave =
       (state: State): State =>
@@ -62,6 +64,7 @@ const ending = (construct: Construct): Construct => ({
         if (isEnded) return;
         if (code === COLON) isInPath = false;
         else if (code === SLASH && last !== SLASH && last !== COLON) isInPath = true;
+        isInName = !endsName(code) && (isInName || isUnspaced(code));
         last = code;
         effects.consume(code);
       },
@@ -74,7 +77,7 @@ const ending = (construct: Construct): Construct => ({
         return next && !isDone ? follow(next) : next;
       };
       return (code) => {
-        if (!isSpaced(last) || !isUnspaced(code)) return goOn(code);
+        if (!isSpaced(last) || !isUnspaced(code) || (isInName && isDigit(last))) return goOn(code);
         return isInPath ? effects.check(fileName, goOn, ok)(code) : ok(code);
       };
     };

@@ -32,6 +32,10 @@ test.each([
   ["会議の件、@田中さんに確認してください", ["田中さん"]],
   ["**@Ann** and (@José), _see @Ann_", ["Ann", "José"]],
   ["@Ann/Bob: please", ["Ann"]],
+  ["@José@Ann看一下", ["Ann", "José"]],
+  ["@Ann-san, please", ["Ann"]],
+  ["@Ann-Marie, @Ann.Lee and @Ann.example", []],
+  ["`git log @Ann now`, https://a.example/?by=@Ann", []],
   ["@写手20", []],
   ["first.last@前台 café@Ann 12@前台 joe@José", []],
   ["@Annie, https://a.example/@Ann and `@Ann`", []],
@@ -42,6 +46,7 @@ test.each([
   ["/data-analysis看看", ["data-analysis"]],
   ["先整理，/data-analysis。然后/data-analysis", ["data-analysis"]],
   ["/personal:周报写一下 /data-analysis", ["personal:周报", "data-analysis"]],
+  ["What does “/data-analysis” do? See …/data-analysis", []],
   ["和/data-analysis /data-analysis2 /data-analysis/x.csv /data-analysis.md", []],
 ])("%j has the commands %j", (text, invoked) => {
   const commands = ["data-analysis", "personal:周报"].map((name) => ({ name, description: "" }));
@@ -58,6 +63,8 @@ test.each([
   ["看https://a.example这个report.pdf", "https://a.example"],
   ["https://a.example/wiki/上海市，很好", "https://a.example/wiki/上海市"],
   ["请看https://a.example/x/2026年报告.最终.xlsx里的数据", "https://a.example/x/2026年报告.最终.xlsx"],
+  ["https://a.example/docs/2026年/1月.pdf很好", "https://a.example/docs/2026年/1月.pdf"],
+  ["https://a.example/第2章/第3节 https", "https://a.example/第2章/第3节"],
   ["https://a.example/docs를 확인해 주세요", "https://a.example/docs"],
   ["資料はhttps://a.example/docs?id=3にあります", "https://a.example/docs?id=3"],
   ["https://例え.example/a", "https://例え.example/a"],
