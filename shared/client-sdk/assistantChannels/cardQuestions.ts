@@ -93,7 +93,7 @@ const AGREEMENT = new RegExp(
 );
 
 /** What people add to an act. */
-const IT = String.raw`(?: (?:it|them|this|that)|它|掉|了?吧|する|します|して(?:ください|も?いいです)?|해(?: ?주세요|요)?|하세요| ?주세요)?`;
+const IT = String.raw`(?: (?:it|them|this|that)|它|掉|了?吧|する|します|して(?:ください|も?いいです)?|해(?: ?주세요|요)?|하세요|어? ?주세요)?`;
 const NOT = "(?:(?:先|千万)?(?:别|不要|不用|不能|不可以|不许|不)|(?:don't|do not|not) )";
 const NOT_BEHIND = "(?:しない(?:で(?:ください)?)?|하?지 ?(?:마세요|마|말아 ?주세요|않))";
 
@@ -103,8 +103,8 @@ const NOT_BEHIND = "(?:しない(?:で(?:ください)?)?|하?지 ?(?:마세요|
  */
 function actReader(act: string): (text: string) => string | undefined {
   if (act === "") return (text) => text;
-  // “보내 주세요” to “보내기”.
-  const word = escapePattern(act).replace(/기$/, "기?");
+  // “보내 주세요” to “보내기”, “turn it on” to “Turn on”.
+  const word = escapePattern(act).replace(/기$/, "기?").replace(" ", " (?:(?:it|them) )?");
   // Of a Chinese word they often write only the first letter, but “好运” is no yes to “运行”.
   const letter = /^\p{sc=Han}{2}$/u.test(act) ? `(?:${word}|${act.charAt(0)})` : word;
   const refusal = new RegExp(`^(?:${NOT}${letter}${IT}|${word}${NOT_BEHIND})$`, "u");

@@ -123,6 +123,8 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
       refuse: ["don't delete it", "please do not delete"],
       undefined: ["delete what?", "delete nothing", "undelete", "No, delete the other one"],
     },
+    "Turn on": { allow: ["turn it on", "turn on"], refuse: ["don't turn it on"], undefined: ["turn it off"] },
+    만들기: { allow: ["만들어 주세요"], refuse: ["만들지 마세요"] },
     削除: { allow: ["削除してください"], refuse: ["削除しないでください"], undefined: ["何を削除？"] },
     보내기: { allow: ["보내 주세요"], refuse: ["보내지 마세요"], undefined: ["누구에게 보내?"] },
   };
