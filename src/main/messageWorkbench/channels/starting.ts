@@ -93,7 +93,9 @@ export class ChannelStarts {
     // Not in its turn, which comes once all is done.
     const known = ready.then(async (isNew) => {
       const orders = this.#writtenBefore(open).map(([, earlier]) => earlier.turn.message.text);
-      if (isNew && asksToStop(turn.message, orders)) await this.#tryToStop(name, open);
+      const { text, quoted } = turn;
+      const said = { text, quoted, files: turn.message.files };
+      if (isNew && asksToStop(said, orders)) await this.#tryToStop(name, open);
       return isNew;
     });
     known.catch(() => undefined);
