@@ -42,6 +42,19 @@ export interface AgentDirectory {
 
 export const agentDirectory = serviceKey<AgentDirectory>("agentDirectory");
 
+/**
+ * Throws unless people may read what a digital employee writes to them. `evaluationId` may name an evaluation that its
+ * desktop has asked for, which knows more of the work.
+ */
+export const employeeMessageCheck =
+  serviceKey<
+    (
+      caller: WorkspaceCaller,
+      employeeId: string,
+      message: { readonly content: string; readonly evaluationId?: string | undefined },
+    ) => void | Promise<void>
+  >("employeeMessageCheck");
+
 /** Called in the transaction that archives or deletes a worker. Throwing refuses the change. */
 export const workerRemovalObservers =
   serviceKey<(scope: WorkspaceScope, workerId: string, change: "ARCHIVED" | "DELETED") => void>(

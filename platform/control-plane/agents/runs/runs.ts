@@ -36,7 +36,7 @@ import {
   workerNotFound,
 } from "../access.ts";
 import { pageOf } from "../directory.ts";
-import { employeeSchedules } from "../services.ts";
+import { employeeMessageCheck, employeeSchedules } from "../services.ts";
 import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
 import { requireOffering } from "../workerModels.ts";
 import { requireMonthlyBudget, workerOfCall } from "./budgets.ts";
@@ -171,6 +171,14 @@ export const agentRuns = controlPlaneModule({
   provides: [
     provide(modelCallWorkers, workerOfCall),
     provide(modelCallObservers, observeCall),
+    provide(employeeMessageCheck, (plane) => async (caller, employeeId, { content, evaluationId }) => {
+      const employee = requireEmployee(plane, caller, employeeId, "USE");
+      const known = evaluationId && evaluations.find(plane, caller, evaluationId);
+      if (known && known.passed && known.employeeId === employee.id) return;
+      const message = { query: "", answer: content, evidence: "", purpose: "MESSAGE_DELIVERY" } as const;
+      const { passed } = await evaluateReply(plane, caller, employee, message);
+      if (!passed) throw new ApiError(422, "EMPLOYEE_REPLY_EVALUATION_REJECTED");
+    }),
     provide(executionWorkers, (plane) => ({
       workspaceOf: (id) =>
         plane.sql.get`SELECT workspace_id FROM workers WHERE id = ${id.toLowerCase()}`?.["workspace_id"] as

@@ -3,7 +3,7 @@ import {
   type WorkMessageSendRequest,
   type WorkMessageSendResult,
 } from "@corvane/client-sdk/messages/workMessageSends.ts";
-import { agentDirectory } from "../../agents/services.ts";
+import { agentDirectory, employeeMessageCheck } from "../../agents/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { listMemberNames } from "../../workspaces/membership.ts";
 import { postAsWorker } from "../messages.ts";
@@ -33,11 +33,14 @@ function findRecipient(plane: ControlPlane, caller: WorkspaceCaller, wanted: str
 }
 
 /** People write with each other in one room, and the user's worker speaks there under its own name. */
-export function sendEmployeeMessage(
+export async function sendEmployeeMessage(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { employeeId, recipient: wanted, content, attachments, idempotencyKey }: WorkMessageSendRequest,
-): WorkMessageSendResult {
+  message: WorkMessageSendRequest,
+): Promise<WorkMessageSendResult> {
+  const { employeeId, recipient: wanted, content, attachments, idempotencyKey } = message;
+  const { id, workerKind } = plane.service(agentDirectory).require(caller, employeeId, "USE");
+  if (workerKind === "DIGITAL_EMPLOYEE") await plane.service(employeeMessageCheck)(caller, id, message);
   return plane.transaction<WorkMessageSendResult>(() => {
     const worker = plane.service(agentDirectory).require(caller, employeeId, "USE");
     const recipient = findRecipient(plane, caller, wanted);

@@ -334,6 +334,24 @@ test("a worker writes to groups and people by name, only where its user may, and
   await expect(write("Theirs")).rejects.toMatchObject({ code: "WORK_MESSAGE_RECIPIENT_NOT_FOUND" });
 });
 
+test("what a digital employee writes to people has to pass its checks", async () => {
+  const { ada, room, lines } = await start();
+  const { id } = await room();
+  const employee = await ada.createDigitalEmployeeV1(testAgent("Payroll"));
+  const write = (content: string) =>
+    ada.sendEmployeeMessageV1({
+      employeeId: employee.id,
+      recipient: "Release",
+      content,
+      attachments: [],
+      idempotencyKey: content,
+    });
+  const refused = { code: "EMPLOYEE_REPLY_EVALUATION_REJECTED" };
+  await expect(write("It is ghp_Zk3vQ9xW1mT7bR5nYc8LdJ2hPf6sGa4uKe0Ri")).rejects.toMatchObject(refused);
+  await write("Hi");
+  expect(await lines(id)).toEqual([["Payroll", "Hi"]]);
+});
+
 test("what workers write stays plain text, also when it is forwarded from a conversation with one", async () => {
   const { ada, scope, identity, scout, room, run, report } = await start();
   const { id } = await room();

@@ -128,7 +128,10 @@ export const groupChatWorkOperations = {
     `POST ${WORKSPACE}/group-chats/digital-employee-messages`,
     ...workspace,
     body(workMessageSendSchema),
-  ).returns<WorkMessageSendResult>(),
+  )
+    // A model may judge it first.
+    .timeout(SUGGESTION_TIMEOUT_MS)
+    .returns<WorkMessageSendResult>(),
   /** What the latest talk asks somebody to do. */
   suggestRoomTasksV1: operation(`POST ${SUGGESTIONS}`, ...room)
     .timeout(SUGGESTION_TIMEOUT_MS)
