@@ -21,6 +21,13 @@ function takeNews(plane: ControlPlane, all: readonly StrandedWork[]): StrandedWo
   return news;
 }
 
+/** Where administrators find all that is left, of a kind that the notice names. */
+function placeOf(work: readonly StrandedWork[]): string | undefined {
+  if (work.some(({ isAssigned }) => isAssigned)) return "ASSIGNED_WORK";
+  if (work.some(({ kind }) => kind === "automation")) return "AUTOMATIONS";
+  return work.some(({ kind }) => kind === "schedule") ? "ORCHESTRATIONS" : undefined;
+}
+
 /** Once of each piece of work: nobody else would notice that it has stopped. */
 export const tellOfFormerMembers = (plane: ControlPlane): void => plane.transaction(() => tell(plane));
 
@@ -35,6 +42,7 @@ function tell(plane: ControlPlane): void {
     const { workspaceId, actorId } = first;
     const isViewer = findMembership(plane, { actorId }, workspaceId) !== undefined;
     const name = lastNameOf(plane, workspaceId, actorId);
+    const place = placeOf(work);
     plane.service(notifier).notify({
       workspaceId,
       recipientIds: listAdministrators(plane, workspaceId),
@@ -50,11 +58,14 @@ function tell(plane: ControlPlane): void {
           const names = ofKind.flatMap((each) => each.name ?? []);
           const count = ofKind.length - names.length;
           const shown = names.slice(0, NAMED);
+          if (names.length > NAMED)
+            shown.push(translate("common.moreItems", { count: names.length - NAMED }));
           if (count > 0) shown.push(translate("automation.formerMember.private", { count }));
           return shown.length === 0
             ? []
             : translate(`automation.formerMember.${kind}`, { names: format.list(shown) });
         }).join(" "),
+      ...(place && { target: { type: place, id: actorId } }),
       completed: true,
     });
   }

@@ -27,6 +27,8 @@ export interface StrandedWork {
   readonly kind: (typeof STRANDED_KINDS)[number];
   /** Without one, administrators may only know that it is there. */
   readonly name: string | undefined;
+  /** A task that the person has themselves. Otherwise one that an agent did for them. */
+  readonly isAssigned?: boolean;
 }
 
 export const strandedWork = serviceKey<() => readonly StrandedWork[]>("stranded work");

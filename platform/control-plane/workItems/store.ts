@@ -138,7 +138,9 @@ export function strandedTasks(plane: ControlPlane): StrandedWork[] {
   const assignee = [fragment`item.workspace_id`, fragment`work_assignees.actor_id`] as const;
   return allRows(
     plane,
-    fragment`SELECT item.id, item.workspace_id AS workspaceId, work_assignees.actor_id AS actorId,
+    fragment`SELECT *, EXISTS (SELECT 1 FROM work_assignees
+        WHERE work_item_id = stranded.id AND actor_id = stranded.actorId) AS isAssigned
+      FROM (SELECT item.id, item.workspace_id AS workspaceId, work_assignees.actor_id AS actorId,
         iif(record ->> '$.originType' = 'ORCHESTRATION_RUN', 'approval', 'task') AS kind,
         record ->> '$.title' AS name
       FROM work_assignees JOIN work_items AS item ON item.id = work_item_id
@@ -148,6 +150,6 @@ export function strandedTasks(plane: ControlPlane): StrandedWork[] {
       FROM executions AS stopped JOIN work_items AS item ON item.id = stopped.work_item_id
       WHERE stopped.record ->> 'failureCode' = 'EXECUTION_REQUESTER_LEFT' AND status NOT IN ('DONE', 'CANCELLED')
         AND NOT EXISTS (SELECT 1 FROM executions AS later WHERE later.work_item_id = item.id
-          AND later.worker_id = stopped.worker_id AND later.position > stopped.position)`,
-  ) as unknown as StrandedWork[];
+          AND later.worker_id = stopped.worker_id AND later.position > stopped.position)) AS stranded`,
+  ).map((row) => ({ ...row, isAssigned: row["isAssigned"] === 1 })) as unknown as StrandedWork[];
 }

@@ -1,5 +1,9 @@
 import { isIdentifier, isOneOf, isUuid } from "../validation/values.ts";
+import { WORKSPACE_TASK_MONITOR_ROUTE } from "../navigation/routes.ts";
+import { WORK_ITEM_STATUSES } from "../workItems/vocabulary.ts";
 import type { InboxNotification } from "./types.ts";
+
+const OPEN_STATUSES = WORK_ITEM_STATUSES.filter((status) => !isOneOf(status, ["DONE", "CANCELLED"]));
 
 const TARGET_ROUTES = {
   INBOX_ITEM: (id: string) => `/notifications?selected=${id}`,
@@ -11,6 +15,11 @@ const TARGET_ROUTES = {
   KNOWLEDGE_DOCUMENT: (id: string) => `/knowledge/documents/${id}?collaboration=1`,
   GOVERNANCE_APPROVAL: () => "/settings?tab=guardrails",
   EXTERNAL_TODO: () => "/external-todos",
+  /** What a member has left behind. */
+  ASSIGNED_WORK: (id: string) =>
+    `${WORKSPACE_TASK_MONITOR_ROUTE.route}?assigneeIds=${id}&statuses=${OPEN_STATUSES.join()}`,
+  AUTOMATIONS: () => "/autopilots",
+  ORCHESTRATIONS: () => "/orchestrations",
   TODAY_COMPANION: () => "/home",
   TODAY_REMINDER: () => "/home?section=reminders",
 };
@@ -42,6 +51,9 @@ export function notificationRoute(item: InboxNotification): string | undefined {
       "KNOWLEDGE_DOCUMENT",
       "EXTERNAL_TODO",
       "GOVERNANCE_APPROVAL",
+      "ASSIGNED_WORK",
+      "AUTOMATIONS",
+      "ORCHESTRATIONS",
     ])
     ? notificationTargetRoute(targetType, targetId)
     : undefined;

@@ -3,8 +3,9 @@ import type { ControlPlaneClient } from "../controlPlane/client.ts";
 import { count, list } from "../validation/schemas.ts";
 import { present } from "../validation/values.ts";
 import type { WorkMonitorQuery } from "./monitorQuery.ts";
-import type { WorkItemDetail, WorkItemLabel, WorkItemPage } from "./records.ts";
+import type { WorkItemAssignee, WorkItemDetail, WorkItemLabel, WorkItemPage } from "./records.ts";
 import {
+  assigneeSchema,
   normalizeLabel,
   normalizeWorkItemDetail,
   readResponse,
@@ -28,6 +29,8 @@ export interface WorkMonitorPage extends WorkItemPage<WorkMonitorItem> {
   readonly labels?: readonly WorkItemLabel[] | undefined;
   /** With `withCounts`: the matches by status, whatever `statuses` says. */
   readonly statusCounts?: Readonly<Record<string, number>> | undefined;
+  /** With `withCounts`: who has left, and still stands on tasks. */
+  readonly formerAssignees?: readonly WorkItemAssignee[] | undefined;
 }
 
 const rowSchema = z.lazy(() =>
@@ -46,6 +49,7 @@ const pageSchema = z.lazy(() =>
     avatarObjectIds: z.record(z.string(), responseUuid),
     labels: z.optional(list(z.unknown())),
     statusCounts: z.optional(z.record(z.string(), count)),
+    formerAssignees: z.optional(list(assigneeSchema)),
   }),
 );
 

@@ -56,7 +56,7 @@ export const stringEntries = /* @__PURE__ */ z.lazy(() =>
   mapped(z.optional(z.unknown()), (value) => (Array.isArray(value) ? value.filter(isString) : [])),
 );
 
-const assigneeSchema = z.lazy(() =>
+export const assigneeSchema = z.lazy(() =>
   compact(
     z.object({
       type: responseText(50),

@@ -1,13 +1,18 @@
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { notificationRoute } from "@corvane/client-sdk/inbox/notificationRoutes.ts";
+import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
 import { loadWorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
 import { workInboxQueryFromParams } from "@corvane/client-sdk/inbox/workInboxRoute.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import type { WorkCollaborationInput } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { parseWorkMonitorQuery, type WorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
+import { workListStateFromParams } from "@corvane/client-sdk/workItems/monitorRoute.ts";
 import type { WorkItemUpdateInput } from "@corvane/client-sdk/workItems/records.ts";
 import { expect, test, vi } from "vitest";
 import { audienceOf } from "../../../platform/control-plane/audiences/services.ts";
 import { readEvents } from "../../../platform/control-plane/events/eventLog.ts";
+import { tellOfFormerMembers } from "../../../platform/control-plane/memberships/formerMembers.ts";
 import { searchSources } from "../../../platform/control-plane/navigation/sources.ts";
 import { organizationTable } from "../../../platform/control-plane/organizations/organizationStore.ts";
 import { canReceive } from "../../../platform/control-plane/realtime/access.ts";
@@ -191,6 +196,32 @@ test("search gives the same results whether a filter matches few items or many",
     "TEAM-2",
     "TEAM-212",
   ]);
+});
+
+test("when somebody leaves, administrators hear how much is left, and find all of it", async () => {
+  const { owner, workspaceId, plane, join } = await startTeam();
+  const member = join("MEMBER");
+  const colleague = join("MEMBER", "colleague@example.com");
+  const assignees = [{ type: "MEMBER", id: member.actorId } as const];
+  const { id: projectId } = await owner.createProject("Private");
+  for (let index = 0; index < 12; index += 1) owner.create(`Report ${index}`, { assignees, projectId });
+  owner.create("Finished", { assignees, projectId, status: "DONE" });
+  const formerAssignees = async (of: typeof owner) =>
+    (await of.items.search(workspaceId, parseWorkMonitorQuery({ withCounts: true }))).formerAssignees;
+  expect(await formerAssignees(owner)).toEqual([]);
+  await member.client.leaveWorkspaceV1(workspaceId, '"1"', member.accessToken);
+  tellOfFormerMembers(plane);
+
+  const [notice] = plane.sql.all`SELECT body, target_type AS targetType, target_id AS targetId
+    FROM notifications WHERE actor_id = ${owner.actorId} AND source = 'WORKSPACE'`;
+  expect(notice?.["body"]).toContain("另有 2 项");
+  const route = notificationRoute(notice as unknown as InboxNotification) ?? "";
+  const { view: _view, ...query } = workListStateFromParams(parseRoute(route).searchParams);
+  expect((await owner.items.search(workspaceId, { ...query, limit: 100 })).items).toHaveLength(12);
+  expect(await formerAssignees(owner)).toEqual([
+    expect.objectContaining({ id: member.actorId, memberStatus: "REMOVED", displayName: expect.any(String) }),
+  ]);
+  expect(await formerAssignees(colleague)).toEqual([]);
 });
 
 test("comments thread, notify, fill the inbox, and a resent draft is stored once", async () => {

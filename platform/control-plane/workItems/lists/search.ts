@@ -165,6 +165,23 @@ function countByStatus(plane: ControlPlane, caller: WorkspaceCaller, query: Work
   return Object.fromEntries(rows.map((row) => [row["status"] as string, row["total"] as number]));
 }
 
+/** Whose tasks the caller sees. Each person is looked up once in the index, however many tasks there are. */
+function listFormerAssignees(plane: ControlPlane, { workspaceId, actorId }: WorkspaceCaller) {
+  const rows = allRows(
+    plane,
+    fragment`WITH RECURSIVE people (id) AS (
+        SELECT min(actor_id) FROM work_assignees
+        UNION ALL SELECT (SELECT min(actor_id) FROM work_assignees WHERE actor_id > id) FROM people WHERE id IS NOT NULL)
+      SELECT id, (SELECT record FROM work_assignees JOIN work_items AS item ON item.id = work_item_id
+        WHERE actor_id = people.id AND type = 'MEMBER' AND +workspace_id = ${workspaceId}
+          AND ${isVisibleItem(actorId)} LIMIT 1) AS record
+      FROM people WHERE id NOT IN (SELECT actor_id FROM memberships WHERE workspace_id = ${workspaceId})`,
+  );
+  return rows.flatMap((row) =>
+    row["record"] ? parseRecord(row).assignees.filter(({ id }) => id === row["id"]) : [],
+  );
+}
+
 export function searchItems(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -184,5 +201,6 @@ export function searchItems(
     avatarObjectIds: Object.fromEntries(avatars),
     labels: query.cursor ? undefined : listLabels(plane, caller),
     statusCounts: query.withCounts ? countByStatus(plane, caller, query) : undefined,
+    formerAssignees: query.withCounts ? listFormerAssignees(plane, caller).map(present.actor) : undefined,
   };
 }

@@ -4,6 +4,7 @@ import { count, list, multiline, parsedBy, uuid } from "../../validation/schemas
 import type { WorkMonitorQuery } from "../../workItems/monitorQuery.ts";
 import type {
   TaskCompletionNotice,
+  WorkItemAssignee,
   WorkItemActivity,
   WorkItemDependencies,
   WorkItemDetail,
@@ -72,6 +73,7 @@ export type WorkItemUpdateBody = z.infer<typeof updateSchema>;
 export interface WorkItemSearchResponse extends WorkItemPage<WorkMonitorItem> {
   readonly avatarObjectIds: Readonly<Record<string, string>>;
   readonly labels?: readonly WorkItemLabel[] | undefined;
+  readonly formerAssignees?: readonly WorkItemAssignee[] | undefined;
   readonly statusCounts?: Readonly<Record<string, number>> | undefined;
 }
 

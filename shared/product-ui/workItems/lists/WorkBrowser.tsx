@@ -134,6 +134,7 @@ export function WorkBrowser(props: WorkBrowserProps) {
             <WorkToolbar
               state={state}
               labels={summary.data?.labels ?? []}
+              formerAssignees={summary.data?.formerAssignees ?? []}
               filters={filters}
               onChange={onStateChange}
             />

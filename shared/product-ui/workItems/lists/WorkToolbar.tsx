@@ -5,12 +5,13 @@ import {
   type WorkFilter,
   type WorkListState,
 } from "@corvane/client-sdk/workItems/monitorRoute.ts";
-import type { WorkItemLabel } from "@corvane/client-sdk/workItems/records.ts";
+import type { WorkItemAssignee, WorkItemLabel } from "@corvane/client-sdk/workItems/records.ts";
 import Columns3 from "lucide-react/icons/columns-3";
 import List from "lucide-react/icons/list";
 import ListFilter from "lucide-react/icons/list-filter";
 import Rows3 from "lucide-react/icons/rows-3";
 import Table2 from "lucide-react/icons/table-2";
+import { ActorAvatar } from "../../actors/ActorAvatar.tsx";
 import { Button } from "../../components/buttons/Button.tsx";
 import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
 import type { Choice } from "../../components/forms/choice.tsx";
@@ -20,6 +21,7 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { Toolbar } from "../../components/layout/Page.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useAssigneeNames } from "../fields/chips.tsx";
 import { workLabelChoices, workPriorityChoices, workStatusChoices } from "../fields/pickers.tsx";
 import { SortMenu } from "./SortMenu.tsx";
 
@@ -38,14 +40,21 @@ interface WorkToolbarProps {
   readonly filters: WorkFilterChoices;
   readonly state: WorkListState;
   readonly labels: readonly WorkItemLabel[];
+  readonly formerAssignees: readonly WorkItemAssignee[];
   readonly onChange: (change: Partial<WorkListState>) => void;
 }
 
 /** One searchable menu holds all filters; each one in use is a chip that can be edited or removed. */
-export function WorkToolbar({ filters, state, labels, onChange }: WorkToolbarProps) {
+export function WorkToolbar({ filters, state, labels, formerAssignees, onChange }: WorkToolbarProps) {
   const { assignees, projects = [], loading, onOffer } = filters;
   const t = useTranslate();
   const format = useFormat();
+  const nameOf = useAssigneeNames();
+  const former = formerAssignees.map((assignee) => ({
+    value: assignee.id,
+    label: nameOf(assignee),
+    icon: <ActorAvatar actor={{ id: assignee.id, type: assignee.type, name: nameOf(assignee) }} />,
+  }));
   const facet = (name: Exclude<keyof WorkFilter, "q">, title: string, choices: readonly Choice[]) => {
     const none = NO_WORK_FILTER[name];
     return {
@@ -71,7 +80,7 @@ export function WorkToolbar({ filters, state, labels, onChange }: WorkToolbarPro
     ),
     facet("labelIds", t("workItems.field.labels"), workLabelChoices(labels)),
     facet("projectId", t("workItems.field.project"), projects),
-    facet("assigneeIds", t("workItems.field.assignee"), assignees),
+    facet("assigneeIds", t("workItems.field.assignee"), [...assignees, ...former]),
   ];
   const active = facets.filter(({ values }) => values.length > 0);
   const selected = active.flatMap(({ name, values }) => values.map((value) => `${name}:${value}`));

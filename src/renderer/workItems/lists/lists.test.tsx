@@ -109,6 +109,16 @@ test("the monitor reloads once for a burst of changes, and not for its first con
   expect(await reloadsAfter(created(account.workspaces[0]?.slug ?? ""))).toBe(1);
 });
 
+test("the filter names an assignee who has left", async () => {
+  const former = { type: "MEMBER", id: uuid(7), displayName: "Wu", memberStatus: "REMOVED" };
+  await open(`/my-issues?assigneeIds=${former.id}`, <DesktopWorkspaceTaskMonitorPage />, {
+    workItems: {
+      search: (...request) => ({ ...searchAmong([item(1)])(...request), formerAssignees: [former] }),
+    },
+  });
+  await screen.findByRole("button", { name: /Assignee.*Wu/ });
+});
+
 test("a status change shows at once, and is taken back when it is refused", async () => {
   const write = Promise.withResolvers<never>();
   const update = vi.fn<() => Promise<never>>(() => write.promise);
