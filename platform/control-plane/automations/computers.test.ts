@@ -102,9 +102,12 @@ test("what came due at night is done by the computer that is on first, unless it
     const { accessToken } = office.signIn("owner@example.com");
     const { tenantId, workspaceId } = office.scope;
     const [run] = await office.client.listAutomationRunsV1(tenantId, workspaceId, id, undefined, accessToken);
-    return run?.status;
+    return [run?.status, run?.awaySince !== undefined];
   };
-  expect([await statusOf(free), await statusOf(tied)]).toEqual(["COMPLETED", "RUNNING"]);
+  expect([await statusOf(free), await statusOf(tied)]).toEqual([
+    ["COMPLETED", false],
+    ["RUNNING", true],
+  ]);
   turnOn(home);
   expect(await home.claim()).toBeDefined();
 });

@@ -397,7 +397,7 @@ export function followConversation(
 }
 
 /** Whether whoever is to work on it waits for a computer that is off. */
-function isComputerOff(plane: ControlPlane, run: StoredRun): boolean {
+export function isComputerOff(plane: ControlPlane, run: StoredRun): boolean {
   return workersOn(plane, run).some(
     ({ id }) => plane.service(executionQueue).awaitedComputer(id) !== undefined,
   );
