@@ -105,9 +105,10 @@ function actReader(act: string): (text: string) => string | undefined {
   if (act === "") return (text) => text;
   // “보내 주세요” to “보내기”, “turn it on” to “Turn on”.
   const word = escapePattern(act).replace(/기$/, "기?").replace(" ", " (?:(?:it|them) )?");
-  // Of a Chinese word they often write only the first letter, but “好运” is no yes to “运行”.
-  const letter = /^\p{sc=Han}{2}$/u.test(act) ? `(?:${word}|${act.charAt(0)})` : word;
-  const refusal = new RegExp(`^(?:${NOT}${letter}${IT}|${word}${NOT_BEHIND})$`, "u");
+  // Of a Chinese word they often write only the verb, mostly its first letter, but “好运” is no yes to “运行”.
+  const verb = act.endsWith("改") ? "改" : act.charAt(0);
+  const letter = /^\p{sc=Han}{2}$/u.test(act) ? `(?:${word}|${verb})` : word;
+  const refusal = new RegExp(`^(?:${NOT}${letter}${IT}了?|${word}${NOT_BEHIND})$`, "u");
   const agreement = new RegExp(
     `(?<![\\p{sc=Latin}'])请?${word}${IT}(?![\\p{sc=Latin}'])|(?<=^|\\s|可以|好的)请?${letter}${IT}$`,
     "u",

@@ -113,10 +113,10 @@ test("a card's question shows all of its text where Markdown is drawn, and takes
   const acts = {
     删除: {
       allow: ["删除", "可以删", "删吧", "好的，删了吧", "请删除", "好 删掉"],
-      refuse: ["不删", "先别删", "不要删除", "不能删"],
+      refuse: ["不删", "别删了", "先别删", "不要删除", "不能删"],
       undefined: ["删哪个？", "删哪个", "可以删吗？", "删不删", "全部删除", "没删"],
     },
-    更改: { undefined: ["更好"] },
+    更改: { allow: ["可以改"], refuse: ["不改"], undefined: ["更好"] },
     运行: { undefined: ["好运"] },
     Delete: {
       allow: ["delete it", "Yes, delete them please", "ok delete"],
