@@ -10,7 +10,7 @@ test("a task goes to whom it is about, not to whose profile has the most words",
     member("Buchhaltung", "Rechnungsprüfung"),
     member("翻译", "把合同翻译成英文"),
   ];
-  const chosen = (task: string) => bestMatch(members, task)[0]?.worker.name;
+  const chosen = (task: string) => bestMatch(members, task)[0]?.worker?.name;
   expect(chosen("Repair the login of the app\nAll our customers that use it get an error.")).toBe(
     "Developer",
   );

@@ -10,15 +10,15 @@ type ActiveMember = ReturnType<typeof activeMembers>[number];
 const wordSearch = (text: string) => digitalPartnerWordSearch(text.replace(/\p{L}+/gu, withoutEnding));
 
 /** The member whose part and profile share the most words with the task's title, or else with all of it, if any does. */
-export function bestMatch<Candidate extends Pick<ActiveMember, "responsibility" | "worker">>(
+export function bestMatch<Candidate extends Pick<ActiveMember, "responsibility"> & Partial<ActiveMember>>(
   members: readonly Candidate[],
   task: string,
 ): Candidate[] {
   const searches = [task.trim().split("\n", 1).join(""), task].map(wordSearch);
   return members
     .map((member) => {
-      const { name, roleTitle, responsibilities, configuration } = member.worker;
-      const profile = [member.responsibility, name, roleTitle, responsibilities, configuration.description];
+      const { name, roleTitle, responsibilities, configuration } = member.worker ?? {};
+      const profile = [member.responsibility, name, roleTitle, responsibilities, configuration?.description];
       const [title = 0, all = 0] = searches.map((search) => search(profile.join("\n")).length);
       return { member, title, all };
     })
@@ -28,14 +28,22 @@ export function bestMatch<Candidate extends Pick<ActiveMember, "responsibility" 
     .map(({ member }) => member);
 }
 
-/** Who works on a work item that is given to the squad. What no member takes falls to the leader. */
+/**
+ * Who works on a work item that is given to the squad. A leader with a part of their own does it like any member, after
+ * the others where they take turns. What nobody takes falls to the leader.
+ */
 export function routeWork(plane: ControlPlane, caller: Member, squadId: string, task = "") {
   const squad = requireSquad(plane, caller, squadId, "USE");
   const active = activeMembers(plane, squad);
   const leader = active.find(({ workerId }) => workerId === squad.leaderId);
   if (!leader) throw new ApiError(422, "WORK_ASSIGNEE_UNAVAILABLE");
-  const others = active.filter((member) => member !== leader);
-  const chosen = squad.routingStrategy === "CAPABILITY_MATCH" ? bestMatch(others, task) : others;
+  // Their profile speaks of all that the squad does, so only their part says what is theirs.
+  const { worker: _profile, ...leadersPart } = leader;
+  const members = [
+    ...active.filter((member) => member !== leader),
+    ...(leader.responsibility.trim() === "" ? [] : [leadersPart]),
+  ];
+  const chosen = squad.routingStrategy === "CAPABILITY_MATCH" ? bestMatch(members, task) : members;
   return {
     name: squad.name,
     instructions: squad.instructions,

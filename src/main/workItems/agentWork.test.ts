@@ -500,6 +500,43 @@ test.each([
   },
 );
 
+test.each([
+  ["PARALLEL", "Annual report", "Letter", ["Analyst Figures", "Lead Letter"]],
+  ["SEQUENTIAL", "Annual report", "Letter", ["Analyst Figures", "Lead Letter after Analyst"]],
+  ["SEQUENTIAL", "Annual report", "", ["Analyst Figures"]],
+  ["CAPABILITY_MATCH", "Write the letter", "Letter", ["Lead Letter"]],
+  ["CAPABILITY_MATCH", "Lead us to the figures", "Letter", ["Analyst Figures"]],
+] as const)(
+  "a squad's leader does their own part (%s, %s, %j)",
+  async (routingStrategy, title, part, expected) => {
+    const { plane, owner, agent, start, runs } = await setUp();
+    const { id: leaderId } = await createWorkAgent(owner.client, owner, owner.accessToken, "Lead");
+    const settings = { name: "Crew", leaderId, routingStrategy };
+    const { id, version } = await createTestSquad(owner.client, owner, settings, { [agent.id]: "Figures" });
+    const membership = { role: "LEADER", status: "ACTIVE", responsibility: part } as const;
+    const { client, tenantId, workspaceId, accessToken } = owner;
+    await client.setSquadMemberV1(
+      tenantId,
+      workspaceId,
+      id,
+      leaderId,
+      `"${version}"`,
+      membership,
+      accessToken,
+    );
+    const item = owner.create(title, { assignees: [{ type: "SQUAD", id }] });
+    start(item);
+    const begun = runs(item.id).toReversed();
+    const told = begun.map(({ id: attemptId, workerName }) => {
+      const { prompt, after } = taskOf(plane, attemptId);
+      const before = begun.find((run) => run.id === after);
+      const role = /Your part in the squad Crew: (\w+)/.exec(prompt)?.[1];
+      return `${workerName} ${role}${before ? ` after ${before.workerName}` : ""}`;
+    });
+    expect(told).toEqual(expected);
+  },
+);
+
 test("whoever first asks what a squad's agent lacks, and then gives it, has the part done", async () => {
   const { plane, items, workspaceId, start, runs, comment, createForSquad, drive, succeed } = await setUp();
   const item = await createForSquad("SEQUENTIAL");
