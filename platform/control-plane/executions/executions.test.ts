@@ -19,8 +19,9 @@ import { actAs } from "./queue.ts";
 import { downtime, OUTPUT_OWNER } from "./services.ts";
 import { requireExecution } from "./store.ts";
 import { activeLeaseCounters, runtimeRegistry } from "../runtimeIdentity/services.ts";
+import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { startTestRunner } from "./testing/runner.ts";
-import { decideApproval } from "./transitions.ts";
+import { decideApproval, timeOutOverdue } from "./transitions.ts";
 
 const MINUTE = 60_000;
 
@@ -491,6 +492,20 @@ test("what an agent has begun waits for its computer, which finds it as it was",
   plane.sql.run`UPDATE runtime_registrations SET readiness = 'REVOKED'`;
   pass(LEASE_DURATION_MS);
   expect(queue.find(late)?.state).toBe("QUEUED");
+});
+
+test("what an agent has begun waits no longer once its computer was started again in another workspace", async () => {
+  const { enqueue, run, wait, queue, plane, root, addWorkspace } = await startTestRunner();
+  const id = enqueue();
+  await run();
+  const stateLater = () => {
+    wait(LEASE_DURATION_MS);
+    timeOutOverdue(plane);
+    return queue.find(id)?.state;
+  };
+  expect(stateLater()).toBe("RUNNING");
+  await registerTestDesktop(plane, await addWorkspace("other"), { root });
+  expect(stateLater()).toBe("QUEUED");
 });
 
 test("a private execution is its requester's alone, and a task token opens only the models while the lease lasts", async () => {

@@ -174,6 +174,11 @@ export function createRuntimeRegistry(plane: ControlPlane): RuntimeRegistry {
         isReady(other) - isReady(one) || lastUse(other) - lastUse(one);
       return list(workspaceId, actorId).toSorted(byUse)[0];
     },
+    hasMovedOn: (registration) =>
+      plane.sql.get`SELECT 1 FROM runtime_registration_records
+        WHERE actorId = ${registration.actorId} AND machineInstallationId = ${registration.machineInstallationId}
+          AND workspaceId <> ${registration.workspaceId} AND registeredAt > ${lastSeenAt(registration)}` !==
+      undefined,
     remove: (logicalRuntimeId) =>
       plane.transaction(() => {
         const latest = latestRegistration(plane, logicalRuntimeId);

@@ -48,6 +48,8 @@ export interface RuntimeRegistry {
    * all, the one on which they did something last.
    */
   defaultOf(workspaceId: string, actorId: string): RuntimeRegistration | undefined;
+  /** Whether its computer has registered in another workspace since, which it does only once it has left this one. */
+  hasMovedOn(registration: RuntimeRegistration): boolean;
   /** Deletes the runtime with its registrations. A desktop that still runs registers anew. */
   remove(logicalRuntimeId: string): void;
 }

@@ -55,7 +55,7 @@ export async function startTestRunner() {
   const started = await startTestWorkspace();
   const { plane, scope } = started;
   const enqueued: { idempotencyKey: string }[] = [];
-  const { identity } = await registerTestDesktop(plane, scope, {
+  const { identity, root } = await registerTestDesktop(plane, scope, {
     fetch: (url, init) => {
       if (url.endsWith("/executions")) enqueued.push(JSON.parse(init.body as string) as (typeof enqueued)[0]);
       return fetch(url, init);
@@ -67,6 +67,8 @@ export async function startTestRunner() {
     ...started,
     ...workerOf(plane, registry.list(scope.workspaceId)[0]),
     identity,
+    /** Of what the desktop has stored. */
+    root,
     enqueued,
     queue,
     enqueue: (change?: Partial<ExecutionTask>) =>
