@@ -48,6 +48,10 @@ export function jsonSchemaOf(schema: Schema): object {
   const { $schema: _dialect, ...rest } = z.toJSONSchema(schema, {
     override({ jsonSchema }) {
       delete jsonSchema.propertyNames;
+      // These tell the model nothing, but would stand some forty times in each request.
+      if (jsonSchema.additionalProperties === false) delete jsonSchema.additionalProperties;
+      if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+      if (jsonSchema.minimum === Number.MIN_SAFE_INTEGER) delete jsonSchema.minimum;
     },
   });
   return rest;

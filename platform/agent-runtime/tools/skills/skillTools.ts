@@ -18,7 +18,7 @@ import {
   SKILL_LIBRARIES,
 } from "./hostSkills.ts";
 
-export const skillName = () => text("The skill's name, as your instructions or skill_list give it.");
+export const skillName = () => text("The skill's name, as it is listed.");
 
 export const hasSkills = ({ session }: Turn): boolean =>
   readableSkills(session).length > 0 ||
@@ -29,8 +29,7 @@ export const skillList = defineTool({
   name: "skill_list",
   kind: "read",
   isReadOnly: true,
-  description:
-    "Lists all skills with their whole purposes, also those that are switched off. You know those that are on already.",
+  description: "Lists skills that are switched off, too, and gives all purposes whole.",
   fields: {},
   title: (_, translate) => translate("skillList"),
   async run(_, context) {
