@@ -148,6 +148,12 @@ test("only a run's sender reports it, once for each revision, and in the names o
   expect(seen).toMatchObject({ state: "completed", executionKey: null });
   expect(seen.snapshot).toContain('"read"');
   expect(seen.snapshot).not.toContain("/home");
+  // The steps may tell what it has said.
+  await ada.recallGroupChatMessageV1(id, sourceMessageId);
+  expect(await ada.getMessageExecutionV1(id, sourceMessageId)).toMatchObject({
+    state: "completed",
+    snapshot: "{}",
+  });
 
   // Nobody waits for the run of somebody who has left.
   await ben.registerMessageExecutionV1(

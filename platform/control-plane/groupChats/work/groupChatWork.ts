@@ -115,13 +115,13 @@ function save(
     });
 }
 
-/** Nobody goes on with what a message had asked for that was taken back. */
+/** Nobody goes on with what a message had asked for that was taken back, and no step says any more what it has said. */
 function endWorkOn(plane: ControlPlane, caller: WorkspaceCaller, room: Room, messageId: string): void {
   const execution = findExecution(plane, room.id, messageId);
-  if (execution && !isSettledExecution(execution.state))
+  if (execution)
     save(plane, caller, room, execution, {
       revision: execution.revision + 1,
-      state: "cancelled",
+      state: isSettledExecution(execution.state) ? execution.state : "cancelled",
       snapshot: "{}",
     });
   endGoalOf(plane, caller, room.id, messageId);
