@@ -35,6 +35,8 @@ export function agentCatalog({ client }: Pick<SkillServiceContext, "client">) {
     });
     const forget = () => loading.get(key) === running && loading.delete(key);
     settled.then(forget, forget);
+    // After a change of the network, one may hang for long: whoever asks later must not wait for it, too.
+    void delay(MAX_WAIT_MS, undefined, { ref: false }).then(forget);
     const known = isUrgent ? latest.get(key) : undefined;
     if (!known) return settled;
     return Promise.race([settled.catch(() => known), delay(MAX_WAIT_MS, known, { ref: false })]);
