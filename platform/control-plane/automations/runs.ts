@@ -8,7 +8,11 @@ import {
   type AutomationRunInput,
 } from "@corvane/client-sdk/automations/runs.ts";
 import { isSameDay } from "@corvane/client-sdk/automations/schedule.ts";
-import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import {
+  isAskingExecutionState,
+  isTerminalExecutionState,
+  type ExecutionRecord,
+} from "@corvane/client-sdk/executions/records.ts";
 import type { MissedTimes } from "@corvane/client-sdk/schedules/missedTimes.ts";
 import { isOneOf, isString, present } from "@corvane/client-sdk/validation/values.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
@@ -292,10 +296,8 @@ export function followFlow(plane: ControlPlane, flow: FinishedRun): void {
   if (run) save(plane, run, flowOutcome(plane, run, flow));
 }
 
-const ASKING: readonly string[] = ["AWAITING_INPUT", "AWAITING_INTERVENTION"];
-
 export function followExecution(plane: ControlPlane, execution: ExecutionRecord): void {
-  const isAsking = ASKING.includes(execution.state);
+  const isAsking = isAskingExecutionState(execution.state);
   if (!isAsking && !isTerminalExecutionState(execution.state)) return noteStandstill(plane, execution);
   const run = runOfAttempt(plane, execution);
   if (!run) return;

@@ -1,4 +1,8 @@
-import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import {
+  isAskingExecutionState,
+  isTerminalExecutionState,
+  type ExecutionRecord,
+} from "@corvane/client-sdk/executions/records.ts";
 import { DEFAULT_EXECUTION_TIMEOUT_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { NO_USAGE } from "@corvane/client-sdk/executions/usage.ts";
 import { joinOmissions } from "@corvane/client-sdk/results/omissions.ts";
@@ -234,8 +238,7 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
 
     answer(attemptId, given) {
       change(attemptId, (execution) => {
-        if (["AWAITING_INPUT", "AWAITING_INTERVENTION"].includes(execution.record.state))
-          answer(plane, execution, given);
+        if (isAskingExecutionState(execution.record.state)) answer(plane, execution, given);
       });
       return listHumanRequests(plane, attemptId).length;
     },

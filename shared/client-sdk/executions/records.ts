@@ -22,6 +22,10 @@ export type ExecutionState = (typeof EXECUTION_STATES)[number];
 export const isTerminalExecutionState = (state: string): boolean =>
   (TERMINAL_EXECUTION_STATES as readonly string[]).includes(state);
 
+/** Its agent waits for an answer in words, not for a permission. */
+export const isAskingExecutionState = (state: string): boolean =>
+  state === "AWAITING_INPUT" || state === "AWAITING_INTERVENTION";
+
 /** With which an execution was once cancelled when its agent had spent what it may in a month or a run. */
 export const isBudgetReason = (cancelReason: string | undefined): cancelReason is string =>
   cancelReason === "AGENT_BUDGET_EXCEEDED" || cancelReason === "AGENT_RUN_BUDGET_EXCEEDED";

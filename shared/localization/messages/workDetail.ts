@@ -267,6 +267,12 @@ export const workDetailMessages = defineMessages({
     "{names} に対応させる",
     "{names}에게 맡기기",
   ],
+  "work.collaboration.answersAgents": [
+    "作为给 {names} 的回答",
+    "Answer {names} with it",
+    "{names} への回答にする",
+    "{names}에게 답변으로 전달",
+  ],
   "work.collaboration.tooLong": [
     "评论不能超过 {limit} 个字符。",
     "A comment can't be longer than {limit} characters.",
@@ -297,6 +303,18 @@ export const workDetailMessages = defineMessages({
     "{name} takes this up after the current run.",
     "{name} は現在の実行の後に対応します。",
     "{name}이(가) 현재 실행 후에 처리합니다.",
+  ],
+  "work.collaboration.trigger.awaitsAnswer": [
+    "{name} 正在等待 {member} 的回答，完成当前的运行后会处理这条评论。",
+    "{name} waits for an answer from {member}, and takes this up after the current run.",
+    "{name} は {member} の回答を待っています。現在の実行の後に対応します。",
+    "{name}이(가) {member}의 답변을 기다리고 있으며, 현재 실행 후에 처리합니다.",
+  ],
+  "work.collaboration.trigger.awaitsPermission": [
+    "{name} 正在等待许可，完成当前的运行后会处理这条评论。",
+    "{name} waits for a permission, and takes this up after the current run.",
+    "{name} は許可を待っています。現在の実行の後に対応します。",
+    "{name}이(가) 허가를 기다리고 있으며, 현재 실행 후에 처리합니다.",
   ],
   "work.collaboration.trigger.SKIPPED": [
     "评论已发布，但 {name} 未能开始。",

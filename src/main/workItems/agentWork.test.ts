@@ -8,6 +8,7 @@ import { loadWorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
 import { parseWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import { expect, test } from "vitest";
 import { requestApproval } from "../../../platform/control-plane/executions/approvals.ts";
+import { askHuman } from "../../../platform/control-plane/executions/humanRequests.ts";
 import { claimNext } from "../../../platform/control-plane/executions/leases.ts";
 import { testAgent } from "../../../platform/control-plane/agents/testing/workers.ts";
 import { appendMessages } from "../../../platform/control-plane/executions/messages.ts";
@@ -153,6 +154,57 @@ test("a comment reaches a busy agent after its run, and one that is left over ca
   await retry();
   await expect(retry()).rejects.toThrow("COLLAB_DECISION_NOT_FOUND");
   expect(runs(id)).toHaveLength(3);
+});
+
+test("an answer that is typed as a comment, or below the one that has asked, reaches the agent that waits for it", async () => {
+  const { owner, workspaceId, agent, runs, drive, comment, plane, join } = await setUp();
+  const runtime =
+    plane.service(runtimeRegistry).defaultOf(workspaceId, owner.actorId) ?? expect.unreachable();
+  const { id } = owner.create("Report");
+  await comment(id, `${mentionToken(agent)} sum the sales`);
+  const { comments } = await owner.items.loadCollaboration(workspaceId, id);
+  const asking = comments.items[0]?.comment.id;
+  const ask = () =>
+    drive(id, (execution) => {
+      execution.control.resume = { sessionId: "1", knowsUntil: "2000" };
+      askHuman(plane, execution, { kind: "CLARIFICATION", prompt: "Which region?", questions: [] });
+    });
+  const resumed = () => plane.transaction(() => ({ claimed: claimNext(plane, runtime) })).claimed?.resume;
+
+  ask();
+  const colleague = join("MEMBER");
+  const blocks = [{ kind: "PARAGRAPH", text: `${mentionToken(agent)} South` }] as const;
+  await colleague.runtime();
+  const busy = await colleague.items.collaborate(workspaceId, id, { command: "create", blocks });
+  expect([busy.agentTriggers?.[0]?.outcome, runs(id)[0]?.state]).toEqual([
+    "ALREADY_RUNNING",
+    "AWAITING_INPUT",
+  ]);
+  await comment(id, "Just a note", { executionIntent: { mode: "COMMENT_ONLY" } });
+  expect(runs(id)[0]?.state).toBe("AWAITING_INPUT");
+
+  const answered = [{ agentId: agent.id, outcome: "DISPATCHED" }];
+  expect((await comment(id, "North")).agentTriggers).toEqual(answered);
+  const { response, userText } = resumed() ?? expect.unreachable();
+  expect([response?.match(/North/g)?.length, response?.endsWith("\nNorth"), userText]).toEqual([
+    1,
+    true,
+    "North",
+  ]);
+
+  ask();
+  const reply = await comment(id, "West", { command: "reply", commentId: asking });
+  expect(reply.agentTriggers).toEqual(answered);
+  expect(resumed()?.response).toMatch(/\nWest$/);
+
+  ask();
+  const sent = { fileName: "regions.csv", mediaType: "text/csv", content: Buffer.from("1") };
+  const file = await storeFile(plane, owner.caller(), { type: "ACTOR", id: owner.actorId }, sent);
+  await comment(id, "", { attachmentIds: [file.id] });
+  const { claimed } = plane.transaction(() => ({ claimed: claimNext(plane, runtime) }));
+  expect(claimed?.resume?.response).toMatch(/"files":\["regions.csv"\][^]*\nregions.csv$/);
+  expect(claimed?.inputs).toMatchObject([{ fileName: "regions.csv" }]);
+  expect(runs(id)).toHaveLength(1);
 });
 
 test("what a deleted comment has asked for ends, and nothing else that the agent was asked or has brought", async () => {

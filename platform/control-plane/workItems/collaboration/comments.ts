@@ -121,7 +121,9 @@ export function previewComment(
   const mentions = extractCommentMentions(blocks);
   const directory = plane.service(agentDirectory);
   const workers = addressedWorkers(plane, caller, item, { blocks, mentions }, undefined, executionIntent);
-  const authorized = workers.filter(({ id, viaSquad }) => viaSquad || directory.mayRun(caller, id));
+  const authorized = workers.filter(
+    ({ id, viaSquad, asksIn }) => viaSquad || asksIn !== undefined || directory.mayRun(caller, id),
+  );
   return {
     blocks,
     visibleMentions: mentions.filter(
@@ -144,8 +146,10 @@ function create(
   const content = readContent(plane, caller, item, body);
   const workers = addressedWorkers(plane, caller, item, content, parent, body.executionIntent);
   const sandbox = sandboxRuntimeFor(item, body.executionLocationOverride);
+  // Who only gets an answer goes on where it has begun.
+  const isStart = workers.some(({ asksIn }) => asksIn === undefined);
   const desktop =
-    (workers.length > 0 && !sandbox) || body.originAssertion
+    (isStart && !sandbox) || body.originAssertion
       ? plane
           .service(originAssertions)
           .consume(

@@ -18,6 +18,7 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import { createTranslator } from "@corvane/localization";
 import { agentDirectory, squadAccess } from "../../agents/services.ts";
 import { isRepository } from "../../executions/latestFiles.ts";
+import { listHumanRequests } from "../../executions/humanRequests.ts";
 import { actAs } from "../../executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import {
@@ -198,7 +199,7 @@ export function renewTask(
  */
 export function newsOfTask(
   plane: ControlPlane,
-  { workItemId, workspaceId, requesterId: actorId, workerId, createdAt }: ExecutionRecord,
+  { id: attemptId, workItemId, workspaceId, requesterId: actorId, workerId, createdAt }: ExecutionRecord,
   knownUntil?: string,
 ): TaskNews {
   // What was asked for goes on when its requester may only read by now.
@@ -219,7 +220,13 @@ export function newsOfTask(
   const added = listCurrentFiles(plane, caller, item).filter(
     (file) => file.createdAt > since && file.ownerType !== OUTPUT_OWNER && !laterFiles.has(file.id),
   );
-  const isNew = (comment: StoredComment) => comment.updatedAt > since && !later.has(comment.id);
+  const answers = new Set(listHumanRequests(plane, attemptId).map(({ response }) => response));
+  // It gets the answer by itself, but not what came with that.
+  const isAnswer = (comment: StoredComment) =>
+    answers.has(commentPlainText(comment.blocks)) &&
+    commentFiles(plane, comment.id).length + referencesIn(comment).length === 0;
+  const isNew = (comment: StoredComment) =>
+    comment.updatedAt > since && !later.has(comment.id) && !isAnswer(comment);
   const versions = added.flatMap((file) => listVersions(plane, caller, item, file));
   const documents = copyReferencedDocuments(plane, caller, item, commentsOf(plane, item).filter(isNew));
   const fileIds = [...added, ...documents.values()].map(({ id }) => id);

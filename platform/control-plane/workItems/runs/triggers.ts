@@ -1,7 +1,9 @@
-import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { isAskingExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { AgentTrigger } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { earlierLines } from "@corvane/client-sdk/text/earlierTexts.ts";
+import { withMentionNames } from "@corvane/client-sdk/text/literalText.ts";
+import { userTextOf } from "@corvane/client-sdk/text/namedAddresses.ts";
 import { commentPlainText } from "@corvane/client-sdk/workItems/comments.ts";
 import type { TaskExecutionIntent } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
 import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
@@ -25,6 +27,8 @@ interface AddressedWorker extends WorkerReference {
   readonly briefing?: string | undefined;
   /** The members of its squad, if they take turns. */
   readonly inTurnWith?: readonly string[] | undefined;
+  /** Its execution that waits for the author's answer, which the comment then is. */
+  readonly asksIn?: string | undefined;
 }
 
 /** A comment's request to an agent. It is kept while the agent is busy on the item, and when it has failed. */
@@ -35,7 +39,20 @@ interface Trigger {
   readonly runtimeId: string | undefined;
 }
 
-/** Those it mentions. Without any mention: the agent that it replies to, or else the agents of an active item. */
+/** The executions there that wait for what the member answers. */
+const askingExecutions = (plane: ControlPlane, { actorId }: WorkspaceCaller, item: WorkItem) =>
+  unfinishedExecutions(plane, item).filter(
+    ({ state, requesterId }) => isAskingExecutionState(state) && requesterId === actorId,
+  );
+
+/** Whether the execution's question stands in the comment's thread. */
+const isAskedNear = (plane: ControlPlane, { threadRootId }: StoredComment, { source }: ExecutionRecord) =>
+  source.type === "WORK_ITEM_COMMENT" && loadComment(plane, source.id)?.threadRootId === threadRootId;
+
+/**
+ * Those it mentions. Without any mention: the agent that it replies to, or else those that wait for the author's answer,
+ * below a comment only the ones that ask there. Where none does, the agents of an active item.
+ */
 export function addressedWorkers(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -44,9 +61,12 @@ export function addressedWorkers(
   parent: StoredComment | undefined,
   intent: TaskExecutionIntent | undefined,
 ): AddressedWorker[] {
+  const asking = askingExecutions(plane, caller, item);
   const implied = (): (string | undefined)[] => {
     if (intent?.mode === "COMMENT_ONLY") return [];
-    if (parent) return isWorker(parent.author) ? [parent.author.id] : [];
+    if (parent && isWorker(parent.author)) return [parent.author.id];
+    const near = parent ? asking.filter((each) => isAskedNear(plane, parent, each)) : asking;
+    if (parent || near.length > 0) return near.map(({ workerId }) => workerId);
     if (isInactiveWorkStatus(item.status)) return [];
     return [
       item.conversationExecutorId,
@@ -68,7 +88,29 @@ export function addressedWorkers(
     }));
   });
   const workers = mentions.length > 0 ? mentioned : implied().flatMap((id) => (id ? [{ id }] : []));
-  return [...new Map(workers.map((worker) => [worker.id, worker])).values()];
+  return [...new Map(workers.map((worker) => [worker.id, worker])).values()].map((worker) => ({
+    ...worker,
+    asksIn: asking.find(({ workerId }) => workerId === worker.id)?.id,
+  }));
+}
+
+/** Names what came with a comment. */
+const sentNames = (plane: ControlPlane, { id, blocks }: Pick<StoredComment, "id" | "blocks">): string[] => [
+  ...commentFiles(plane, id).map(({ fileName }) => fileName),
+  ...referencesIn({ blocks }).map(() => "a document of the knowledge centre"),
+];
+
+/** What the comment says to the agent's question. */
+function answerQuestion(plane: ControlPlane, attemptId: string, commentId: string): void {
+  const comment = loadComment(plane, commentId);
+  if (!comment) return;
+  // They may have been uploaded before it asked.
+  for (const { fileId } of commentFiles(plane, commentId))
+    plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${fileId})`;
+  const text = commentPlainText(comment.blocks);
+  const userText = withMentionNames(userTextOf({ text, userText: comment.userText }));
+  const response = text || sentNames(plane, comment).join(", ");
+  plane.service(executionQueue).answer(attemptId, { response, userText });
 }
 
 function keep(plane: ControlPlane, item: WorkItem, trigger: Trigger, failureCode?: string): void {
@@ -88,6 +130,10 @@ function keep(plane: ControlPlane, item: WorkItem, trigger: Trigger, failureCode
 
 function dispatch(plane: ControlPlane, item: WorkItem, trigger: Trigger): "DISPATCHED" | "ALREADY_RUNNING" {
   const { commentId, worker, requester, runtimeId } = trigger;
+  if (worker.asksIn !== undefined) {
+    answerQuestion(plane, worker.asksIn, commentId);
+    return "DISPATCHED";
+  }
   if (isAtWork(plane, item, worker.id)) {
     keep(plane, item, trigger);
     return "ALREADY_RUNNING";
@@ -133,14 +179,8 @@ function withUnanswered(plane: ControlPlane, triggers: readonly Trigger[], last:
     .filter(({ commentId }) => commentId !== last.commentId)
     .map(({ commentId }) => {
       const { blocks = [] } = loadComment(plane, commentId) ?? {};
-      return {
-        from: "member",
-        text: commentPlainText(blocks),
-        files: [
-          ...commentFiles(plane, commentId).map(({ fileName }) => fileName),
-          ...referencesIn({ blocks }).map(() => "a document of the knowledge centre"),
-        ],
-      };
+      const files = sentNames(plane, { id: commentId, blocks });
+      return { from: "member", text: commentPlainText(blocks), files };
     })
     .filter(({ text, files }) => text !== "" || files.length > 0);
   if (said.length === 0) return last;

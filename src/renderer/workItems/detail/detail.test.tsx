@@ -40,6 +40,8 @@ async function open({
   failures = [] as string[],
   item = ITEM,
   page = <WorkItemPage />,
+  comments = [] as object[],
+  executions = [] as object[],
 } = {}) {
   const server = {
     item,
@@ -76,13 +78,13 @@ async function open({
         server.children.push(title);
         return { ...ITEM, id: title, title };
       },
-      loadResources: async () => EMPTY_RESOURCES,
+      loadResources: async () => ({ ...EMPTY_RESOURCES, executions: executions as never }),
       loadCollaboration: async () => ({
-        comments: NO_PAGE,
+        comments: { ...NO_PAGE, items: comments as never },
         timeline: NO_PAGE,
         subscribers: [],
         orchestrationRuns: [],
-        currentActorId: "",
+        currentActorId: "ann",
       }),
       async uploadAttachment(_workspaceId, _id, { fileName, mediaType }) {
         server.uploads += 1;
@@ -91,6 +93,8 @@ async function open({
       },
       async collaborate(_workspaceId, _id, input) {
         server.inputs.push(input);
+        if (executions.length > 0)
+          return { kind: "success", agentTriggers: [{ agentId: "analyst", outcome: "ALREADY_RUNNING" }] };
         throw new Error("DOWN");
       },
     },
@@ -178,6 +182,48 @@ test("a comment that failed stays, and goes again as the same submission", async
   const sent = server.inputs.filter(({ command }) => command === "create");
   expect(sent).toMatchObject([{ blocks: [{ text: "Hello" }], submissionId: expect.any(String) }, sent[0]]);
 });
+
+test.each([
+  ["ann", "Answer Analyst with it", undefined],
+  ["bob", undefined, /^Analyst waits for an answer from .*, and takes this up after/],
+])(
+  "below the comment whose agent has asked %s, a reply is the answer, or says whose is missing",
+  async (requesterId, box, told) => {
+    const times = { createdAt: ITEM.updatedAt, updatedAt: ITEM.updatedAt, lastActivityAt: ITEM.updatedAt };
+    const comment = {
+      ...times,
+      id: "c",
+      authorId: "ann",
+      authorName: "Ann",
+      version: 0,
+      blocks: [{ kind: "PARAGRAPH", text: "Sum it" }],
+      mentions: [],
+      attachments: [],
+    };
+    const run = {
+      ...times,
+      id: "r",
+      workerId: "analyst",
+      workerName: "Analyst",
+      requesterId,
+      version: 1,
+      source: { type: "WORK_ITEM_COMMENT", id: "c" },
+      state: "AWAITING_INPUT",
+      logs: [],
+      usage: {},
+    };
+    await open({ comments: [{ comment, reactions: [] }], executions: [run] });
+    await user.click(await screen.findByText("Sum it"));
+    await click("Reply");
+    await user.click(await screen.findByRole("textbox", { name: "Reply to Ann" }));
+    await user.paste("North");
+    if (box) await screen.findByRole("checkbox", { name: box, checked: true });
+    else expect(screen.queryByRole("checkbox", { name: /Analyst/ })).toBeNull();
+    const send = screen.getAllByRole("button", { name: "Send" })[0] ?? expect.unreachable();
+    await user.click(send);
+    if (told) await screen.findByText(told);
+  },
+);
 
 test("an approval is locked until it is authorized again, and sending it back needs a reason", async () => {
   vi.stubGlobal("IntersectionObserver", undefined);

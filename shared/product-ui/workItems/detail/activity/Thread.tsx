@@ -80,6 +80,7 @@ export function Thread({
           <CommentComposer
             key={`${replyingTo.id}:${isAnswering}`}
             parent={replyingTo}
+            threadRuns={entries.filter((entry) => "state" in entry)}
             autoFocus={isAnswering}
             onDone={() => setReplyingTo(undefined)}
           />

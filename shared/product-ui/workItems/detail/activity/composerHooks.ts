@@ -1,3 +1,4 @@
+import { isAskingExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
 import {
@@ -7,12 +8,14 @@ import {
 } from "@corvane/client-sdk/workItems/comments.ts";
 import { useKeptUploads } from "../../../attachments/keptUploads.ts";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
+import { useStore } from "../../../data/store.ts";
 import { useQuery } from "../../../data/useQuery.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { uploadErrorText } from "../../../workAttachments/errors.ts";
 import type { CommentDraftState } from "../drafts.ts";
 import { toForm, useWorkItemPorts } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
+import type { Run } from "./executionFeed.ts";
 
 export function useCommentFiles({ key, draft: { files }, change, setFiles }: CommentDraftState) {
   const t = useTranslate();
@@ -40,19 +43,29 @@ export function useCommentFiles({ key, draft: { files }, change, setFiles }: Com
   };
 }
 
-/** The agents that sending the draft would start, so that nobody starts one unawares. */
+/**
+ * The agents that sending the draft would start, so that nobody starts one unawares, and whether it only answers what they
+ * have asked. `threadRuns` are those in the thread of a reply.
+ */
 export function useAddressedAgents(
   blocks: readonly CommentBlock[],
   parent: WorkComment | undefined,
+  threadRuns: readonly Run[],
   enabled: boolean,
 ) {
   const { collaborationAction } = useWorkItemPorts();
-  const { workItemId } = useDetailScope();
+  const { workItemId, viewerId, runs } = useDetailScope();
+  const executions = useStore(runs.store, (state) => state.executions);
+  const askingIn = (some: readonly Run[]) =>
+    some.flatMap(({ state, requesterId, workerId }) =>
+      isAskingExecutionState(state) && requesterId === viewerId ? [workerId] : [],
+    );
+  const askingIds = askingIn(executions);
   const mentionedIds = extractCommentMentions(blocks).map(({ targetId }) => targetId);
   const followsParent = parent !== undefined && mentionedIds.length === 0;
   const preview = useQuery({
     // Under the item's key: its status and assignees decide too.
-    key: ["workItems", "detail", workItemId, "addressed", mentionedIds],
+    key: ["workItems", "detail", workItemId, "addressed", mentionedIds, askingIds],
     enabled: enabled && !followsParent,
     async load() {
       const tokens = blocks.flatMap(
@@ -63,9 +76,12 @@ export function useAddressedAgents(
       return result.preview?.authorizedAgentTriggers ?? [];
     },
   });
-  const implied = parent && (parent.authorType ?? "MEMBER") !== "MEMBER" ? [parent.authorId] : [];
+  const implied =
+    parent && (parent.authorType ?? "MEMBER") !== "MEMBER" ? [parent.authorId] : askingIn(threadRuns);
+  const agentIds = enabled ? (followsParent ? [...new Set(implied)] : (preview.data ?? [])) : [];
   return {
-    agentIds: enabled ? (followsParent ? implied : (preview.data ?? [])) : [],
+    agentIds,
     isImplied: mentionedIds.length === 0,
+    isAnswer: agentIds.every((id) => askingIds.includes(id)),
   };
 }
