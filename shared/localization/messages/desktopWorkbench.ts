@@ -141,11 +141,17 @@ export const desktopWorkbenchMessages = defineMessages({
     "検索中です。インストールや更新の直後は、先に会話を検索用に整理するため、1分ほどかかることがあります。",
     "검색 중입니다. 설치하거나 업데이트한 직후에는 먼저 대화를 검색할 수 있게 정리하므로 1분 정도 걸릴 수 있습니다.",
   ],
-  "desktop.workbench.search.failed": [
-    "无法打开该搜索结果。",
-    "This search result can't be opened.",
-    "この検索結果を開けません。",
-    "이 검색 결과를 열 수 없습니다.",
+  "desktop.workbench.missing.title": [
+    "这台电脑上没有这个对话",
+    "This conversation isn't on this computer",
+    "この会話はこのコンピューターにありません",
+    "이 컴퓨터에는 이 대화가 없습니다",
+  ],
+  "desktop.workbench.missing.description": [
+    "它在你的另一台电脑上，可以在那里继续；或者已被删除。",
+    "It is on another of your computers, where you can go on with it, or it was deleted.",
+    "別のコンピューターにあり、そちらで続けられるか、すでに削除されています。",
+    "다른 컴퓨터에 있어 그곳에서 계속할 수 있거나, 이미 삭제되었습니다.",
   ],
   "desktop.workbench.cliConnected": [
     "运行时 {version} 已就绪",

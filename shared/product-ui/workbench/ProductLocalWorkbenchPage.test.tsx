@@ -677,6 +677,30 @@ test("the newest tasks of a long list show at once, and the others when all have
   await waitFor(() => expect(projects()).toEqual(["attic", "cellar", "desk"]));
 });
 
+test("a link to a conversation of another computer says so each time, and the assistant's opens there", async () => {
+  const projectMemoryScope = crypto.randomUUID();
+  const onSessionChange = vi.fn();
+  const isListed = (id: string) => id !== "assistant's";
+  const shown = { projectMemoryScope, onSessionChange, sections: { assistant: "The assistant" } };
+  const { showWith } = await setUp(
+    [task("a"), task("assistant's")],
+    { isListed },
+    { ...shown, initialSessionId: "elsewhere" },
+  );
+  const notice = "This conversation isn't on this computer";
+  await screen.findByText(notice);
+  expect(onSessionChange).toHaveBeenLastCalledWith(undefined);
+  await user.click(within(rows()[0]!).getByRole("button", { name: /^a/ }));
+  expect(screen.queryByText(notice)).toBeNull();
+  await showWith({ ...shown, initialSessionId: undefined });
+  await showWith({ ...shown, initialSessionId: "elsewhere" });
+  await screen.findByText(notice);
+  expect(onSessionChange).toHaveBeenLastCalledWith("a");
+  await showWith({ ...shown, initialSessionId: "assistant's" });
+  await waitFor(() => expect(screen.queryByText(notice)).toBeNull());
+  expect(screen.getByText("The assistant")).toBeTruthy();
+});
+
 test("a conversation alone begins under its fixed id, and continues it", async () => {
   const { run, change } = await setUp(
     [],

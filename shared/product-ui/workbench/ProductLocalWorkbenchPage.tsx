@@ -1,4 +1,6 @@
+import MonitorOff from "lucide-react/icons/monitor-off";
 import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useMemo, useState } from "react";
+import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useStore } from "../data/store.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -16,16 +18,19 @@ import {
 } from "./state/screen.ts";
 import { handOver, submitMessage } from "./state/sending.ts";
 import { keepCurrent, refreshSessions } from "./state/sync.ts";
-import { openTask } from "./state/tasks.ts";
+import { openTask, showUnlisted } from "./state/tasks.ts";
 import { ArchivedTasks } from "./tasks/ArchivedTasks.tsx";
 import { RenameTaskDialog } from "./tasks/RenameTaskDialog.tsx";
 import { TaskSidebar } from "./tasks/TaskSidebar.tsx";
 import type { ProductLocalWorkbenchPageProps } from "./types.ts";
 
-/** Opens the requested task once it is listed. Returns whether the first request is still being looked up. */
+/**
+ * Opens the requested task once it is listed, or says that it isn't here. Returns whether the first request is still
+ * being looked up.
+ */
 function useRequestedTask(
   screen: Screen,
-  { initialSessionId, fixedSessionId }: ProductLocalWorkbenchPageProps,
+  { initialSessionId, fixedSessionId, layout = "workbench" }: ProductLocalWorkbenchPageProps,
 ): boolean {
   const [lastOpenId] = useState(() =>
     initialSessionId === undefined ? screen.memory.preferences.get().lastSessionId : undefined,
@@ -37,7 +42,9 @@ function useRequestedTask(
     const id = takeId();
     const { generation } = screen;
     if (id === undefined) return;
+    const linkedId = layout === "workbench" ? requestedId : undefined;
     let refreshed = false;
+    let wasRead = false;
     function check() {
       const session = screen.session(id);
       const { sessions, listError } = screen.state;
@@ -46,19 +53,25 @@ function useRequestedTask(
       if (!session && (fixedSessionId || !refreshed || !sessions)) return;
       unsubscribe();
       setOpening(false);
-      if (session && generation === screen.generation) openTask(screen, session);
+      if (generation !== screen.generation) return;
+      if (session) return openTask(screen, session);
+      if (linkedId === undefined) return;
+      showUnlisted(screen, linkedId, wasRead);
+      // Whoever follows the link again is to be answered again.
+      screen.props.onSessionChange?.(screen.state.selectedId);
     }
     const unsubscribe = screen.store.subscribe(check);
     let active = true;
-    void refreshSessions(screen, new Set([id])).then(() => {
+    void refreshSessions(screen, new Set([id])).then((isRead) => {
       refreshed = true;
+      wasRead = isRead;
       if (active) check();
     });
     return () => {
       active = false;
       unsubscribe();
     };
-  }, [screen, requestedId, fixedSessionId]);
+  }, [screen, requestedId, fixedSessionId, layout]);
   return opening;
 }
 
@@ -123,6 +136,15 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
             <div className="min-w-0 grow">
               {!showsTask && view === "archived" && (
                 <ArchivedTasks actions={actions} projectMemoryScope={props.projectMemoryScope} />
+              )}
+              {!showsTask && view === "missing" && (
+                <EmptyState
+                  role="status"
+                  className="h-full"
+                  icon={MonitorOff}
+                  title={t("desktop.workbench.missing.title")}
+                  description={t("desktop.workbench.missing.description")}
+                />
               )}
               {Object.entries(sections ?? {}).map(([name, section]) => (
                 <PageView key={name} isShown={!showsTask && view === name}>

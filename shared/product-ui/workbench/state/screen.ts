@@ -54,7 +54,8 @@ export interface ScreenState extends ComposerSettings {
   /** Where a new task will work. */
   readonly directory: WorkbenchDirectory | undefined;
 
-  readonly view: "task" | "archived" | WorkbenchSection;
+  /** "missing" stands for a conversation that a link led to, and that isn't here. */
+  readonly view: "task" | "archived" | "missing" | WorkbenchSection;
   readonly sidebarOpen: boolean;
   readonly outputsOpen: boolean;
   readonly previewOpen: boolean;

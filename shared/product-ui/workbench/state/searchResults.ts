@@ -1,8 +1,7 @@
-import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { SearchResult } from "../types.ts";
 import type { Screen } from "./screen.ts";
 import { refreshSessions } from "./sync.ts";
-import { openTask, showView } from "./tasks.ts";
+import { openTask, showUnlisted, showView } from "./tasks.ts";
 
 export async function activateSearchResult(screen: Screen, result: SearchResult): Promise<void> {
   const { onActivateAssistantSearchResult } = screen.props;
@@ -12,9 +11,11 @@ export async function activateSearchResult(screen: Screen, result: SearchResult)
     return onActivateAssistantSearchResult(result);
   }
   const { generation } = screen;
-  if (!screen.session(result.sessionId)) await refreshSessions(screen, new Set([result.sessionId]));
+  const wasRead =
+    screen.session(result.sessionId) !== undefined ||
+    (await refreshSessions(screen, new Set([result.sessionId])));
   if (generation !== screen.generation) return;
   const session = screen.session(result.sessionId);
   if (session) openTask(screen, session, result.sequence);
-  else productToast.error(screen.t("desktop.workbench.search.failed"));
+  else showUnlisted(screen, result.sessionId, wasRead);
 }

@@ -139,8 +139,8 @@ function followChanges(
   }
 }
 
-/** Reads the `changed` sessions, or the list from its beginning. */
-export async function refreshSessions(screen: Screen, changed?: Changed): Promise<void> {
+/** Reads the `changed` sessions, or the list from its beginning. Returns whether they could be read. */
+export async function refreshSessions(screen: Screen, changed?: Changed): Promise<boolean> {
   const startedAt = screen.tick();
   try {
     const read = await readSessions(screen, changed);
@@ -150,8 +150,10 @@ export async function refreshSessions(screen: Screen, changed?: Changed): Promis
     screen.hasWholeList ||= read.isWhole;
     showSessions(screen, sessions);
     if (changed?.has(RECENT_SESSIONS) || !screen.actions.listPage) screen.knowsOtherDevices = true;
+    return true;
   } catch (listError) {
     screen.store.set({ listError });
+    return false;
   }
 }
 

@@ -34,6 +34,14 @@ export function openTask(screen: Screen, session: LocalWorkbenchSession, sequenc
   if (sequence !== undefined) screen.store.set({ focus: { sequence } });
 }
 
+/** For a link to a task that isn't listed, after it was looked up. */
+export function showUnlisted(screen: Screen, id: string, wasRead: boolean): void {
+  const { actions, state, report } = screen;
+  if (actions.isListed?.(id) === false) showView(screen, "assistant");
+  else if (wasRead) showView(screen, "missing");
+  else report(state.listError);
+}
+
 /** The directory of the last new task stays chosen, unless `place` names another. */
 export function startNewTask(
   screen: Screen,
