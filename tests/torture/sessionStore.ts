@@ -129,6 +129,9 @@ function fillDisk(folder: string): () => void {
 
 const writer = path.join(import.meta.dirname, "writer.ts");
 
+/** Then the files take no more, though the log isn't full: the other writer has filled the index that they share. */
+const FAILURES_IN_A_ROW = 200;
+
 /** Lets a writer work until it is killed; tells when the first save is confirmed. */
 function startWriter(command: readonly string[], hear: (line: string) => void) {
   const [program = "", ...options] = command;
@@ -136,16 +139,18 @@ function startWriter(command: readonly string[], hear: (line: string) => void) {
   const started = Promise.withResolvers<void>();
   const refused = Promise.withResolvers<void>();
   const lines = createInterface(child.stdout);
+  let failures = 0;
   lines.on("line", (line) => {
     started.resolve();
-    if (line.includes("EFBIG")) refused.resolve();
+    failures = line.startsWith("failed") ? failures + 1 : 0;
+    if (line.includes("EFBIG") || failures === FAILURES_IN_A_ROW) refused.resolve();
     hear(line);
   });
   const ended = new Promise<void>((resolve) => lines.on("close", resolve));
   const diedEarly = ended.then(() => assert.ok(child.killed, "a writer ended by itself"));
   return {
     started: Promise.race([started.promise, diedEarly]),
-    /** Its log has grown as far as it may. */
+    /** Its files have grown as far as they may. */
     appendFailed: () => Promise.race([refused.promise, diedEarly]),
     kill: () => {
       child.kill("SIGKILL");
@@ -165,7 +170,7 @@ export interface Torture {
   readonly command?: readonly string[];
   readonly hasAccidents?: boolean;
   readonly hasSmallDisk?: boolean;
-  /** Kills the writers after their first failed append, instead of at a random moment. */
+  /** Kills the writers once their files take no more, instead of at a random moment. */
   readonly untilAppendFails?: boolean;
   readonly tell?: (round: number, confirmed: Confirmed) => void;
 }
