@@ -68,7 +68,8 @@ test("a message shows at once, waits for what a crash has left, and is sent agai
   const message = { message: text, userText: text, contextKind: undefined, contextId: undefined };
   const ids = new Set(send.mock.calls.map((call: readonly unknown[]) => call[3]));
   expect(ids.size).toBe(1);
-  expect(send).toHaveBeenLastCalledWith(expect.any(String), "c1", message, expect.any(String));
+  const waited = expect.any(Number);
+  expect(send).toHaveBeenLastCalledWith(expect.any(String), "c1", message, expect.any(String), waited);
 });
 
 test("an answer, which nobody else has, isn't deleted without a question", async () => {
