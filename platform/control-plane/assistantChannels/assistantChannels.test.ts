@@ -91,38 +91,8 @@ test("two desktops that both claim a free channel never host it together; a disc
   ]);
 });
 
-test("a member who goes on at a desktop stops the cloud's work there, and the phone is told", async () => {
-  const { client, scope, plane } = await startTestWorkspace();
-  const { tenantId, workspaceId, accessToken } = scope;
-  const said: string[] = [];
-  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "WEIXIN");
-  channel.connect({
-    download: () => Promise.reject(new Error("none")),
-    upload: () => Promise.reject(new Error("none")),
-    update: async (_owner, _target, replies) => void said.push(...replies.map(({ content }) => content)),
-  });
-  const message = { sourceMessageId: "m1", roomId: "r", text: "Plan a trip", files: [], replyContext: "" };
-  await channel.start(scope, message);
-  const place = [tenantId, workspaceId, cloudAssistantSessionId(scope)] as const;
-  const read = () => client.getCloudWorkbenchSessionV1(...place, accessToken);
-  await vi.waitFor(async () => expect((await read()).state).toBe("running"));
-
-  const { id: _id, revision: _revision, context: _context, ...held } = await read();
-  const taken = {
-    ...held,
-    origin: "DESKTOP",
-    state: "starting" as const,
-    updatedAt: held.updatedAt + 1,
-    handoff: { fromOrigin: held.origin, fromUpdatedAt: held.updatedAt },
-    transcript: { entries: [] },
-  };
-  await client.putCloudWorkbenchSessionV1(...place, taken, accessToken);
-  await vi.waitFor(() => expect(said).toEqual(["已在桌面端停止。"]));
-  // The desktop's turn stays as it was written.
-  expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
-});
-
-test("“Stop!” from a phone ends the cloud's work on what was written before", async () => {
+/** A phone whose messages the cloud answers. */
+async function startPhone() {
   const { client, scope, plane } = await startTestWorkspace();
   const { tenantId, workspaceId, accessToken } = scope;
   const said: string[] = [];
@@ -135,14 +105,39 @@ test("“Stop!” from a phone ends the cloud's work on what was written before"
   });
   const send = (id: string, text: string) =>
     channel.start(scope, { sourceMessageId: id, roomId: "r", text, files: [], replyContext: "" });
-  const read = () =>
-    client.getCloudWorkbenchSessionV1(tenantId, workspaceId, cloudAssistantSessionId(scope), accessToken);
+  const place = [tenantId, workspaceId, cloudAssistantSessionId(scope)] as const;
+  const read = () => client.getCloudWorkbenchSessionV1(...place, accessToken);
+  return { client, scope, plane, place, accessToken, said, send, read };
+}
+
+test("a member who goes on at a desktop stops the cloud's work there, and the phone is told", async () => {
+  const { client, place, accessToken, said, send, read } = await startPhone();
+  await send("m1", "Plan a trip");
+  await vi.waitFor(async () => expect((await read()).state).toBe("running"));
+
+  const { id: _id, revision: _revision, context: _context, ...held } = await read();
+  const taken = {
+    ...held,
+    origin: "DESKTOP",
+    state: "starting" as const,
+    updatedAt: held.updatedAt + 1,
+    handoff: { fromOrigin: held.origin, fromUpdatedAt: held.updatedAt },
+    transcript: { entries: [] },
+  };
+  await client.putCloudWorkbenchSessionV1(...place, taken, accessToken);
+  await vi.waitFor(() => expect(said).toEqual(["m1 已在桌面端停止。"]));
+  // The desktop's turn stays as it was written.
+  expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
+});
+
+test("“Stop!” from a phone ends the cloud's work on what was written before", async () => {
+  const { scope, plane, said, send, read } = await startPhone();
   await send("m1", "Plan a trip");
   await vi.waitFor(async () => expect((await read()).state).toBe("running"));
   await send("m2", "Book the hotel");
   await send("s1", "停！");
   await vi.waitFor(() => expect(said).toEqual(["s1 已停止。"]));
-  const runs = plane.service(executionQueue).list({ workspaceId });
+  const runs = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
   expect(runs.map(({ state, cancelReason }) => [state, cancelReason])).toEqual([
     ["CANCELLED", "ASSISTANT_STOPPED_FROM_PHONE"],
   ]);
