@@ -15,6 +15,19 @@ export const settingsWebSearchMessages = defineMessages({
     "키는 입력한 컴퓨터의 에이전트가 사용합니다.",
   ],
   "settings.webSearch.noKey": ["尚未填写密钥", "No key yet", "キーは未入力です", "아직 키가 없습니다"],
+  "settings.webSearch.notHere": [
+    "不在这台电脑上",
+    "Not on this computer",
+    "このコンピューターにはありません",
+    "이 컴퓨터에 없음",
+  ],
+  "settings.webSearch.enterKey": ["填写密钥", "Enter key", "キーを入力", "키 입력"],
+  "settings.webSearch.keyElsewhere": [
+    "密钥是在另一台电脑上填写的。在此填写后，这台电脑上的智能体也能搜索。",
+    "It was entered on another computer. Enter it here, too, so that agents on this one can search.",
+    "別のコンピューターで入力されたキーです。ここでも入力すると、このコンピューターのエージェントも検索できます。",
+    "다른 컴퓨터에서 입력한 키입니다. 여기에도 입력하면 이 컴퓨터의 에이전트도 검색할 수 있습니다.",
+  ],
   "settings.webSearch.connections": ["自定义连接", "Custom connections", "カスタム接続", "사용자 지정 연결"],
   "settings.webSearch.connectionsHint": [
     "智能体会先尝试这些连接。",

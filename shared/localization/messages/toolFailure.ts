@@ -249,10 +249,10 @@ export const toolFailureMessages = defineMessages({
     "검색 서비스에서 오류가 발생했습니다. 관리자가 “설정 → 웹 검색”에서 테스트할 수 있습니다.",
   ],
   "toolFailure.TOOL_WEB_SEARCH_NOT_CONFIGURED": [
-    "这台电脑还没有配置搜索服务。管理员可在“设置 → 联网搜索”中添加。",
-    "No search service is set up on this computer. An administrator can add one under Settings → Web search.",
-    "このコンピューターには検索サービスが設定されていません。管理者が「設定 → ウェブ検索」で追加できます。",
-    "이 컴퓨터에 검색 서비스가 설정되지 않았습니다. 관리자가 “설정 → 웹 검색”에서 추가할 수 있습니다.",
+    "这台电脑还没有配置搜索服务。管理员可在这台电脑的“设置 → 联网搜索”中填写密钥。",
+    "No search service is set up on this computer. An administrator can enter a key here, under Settings → Web search.",
+    "このコンピューターには検索サービスが設定されていません。管理者がこのコンピューターの「設定 → ウェブ検索」でキーを入力できます。",
+    "이 컴퓨터에 검색 서비스가 설정되지 않았습니다. 관리자가 이 컴퓨터의 “설정 → 웹 검색”에서 키를 입력할 수 있습니다.",
   ],
   "toolFailure.TOOL_WEB_UNREACHABLE": [
     "无法访问该网址。",

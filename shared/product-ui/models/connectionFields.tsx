@@ -23,10 +23,12 @@ export function ApiKeyField({
   label,
   hint,
   isOptional = false,
+  description,
   value,
   error,
   onChange,
 }: TextFieldProps & {
+  readonly description?: string | undefined;
   readonly label?: string | undefined;
   readonly hint: string;
   readonly isOptional?: boolean;
@@ -35,13 +37,16 @@ export function ApiKeyField({
   return (
     <Field
       label={label ?? t("models.form.apiKey")}
-      description={t(
-        hint
-          ? "models.form.apiKeyStored"
-          : isOptional
-            ? "models.form.apiKeyOptional"
-            : "models.form.apiKeyHint",
-      )}
+      description={
+        description ??
+        t(
+          hint
+            ? "models.form.apiKeyStored"
+            : isOptional
+              ? "models.form.apiKeyOptional"
+              : "models.form.apiKeyHint",
+        )
+      }
       error={error}
     >
       <PasswordInput

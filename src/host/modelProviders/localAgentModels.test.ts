@@ -90,10 +90,16 @@ test("a search service that others have deleted, switched off or given another k
   await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(3));
   const changed = [service("BOCHA", "vault://other"), service("BRAVE", "vault://BRAVE", false)];
   expect(await usable(async () => changed)).toBe("  ");
+  // Also one that is switched off.
+  expect(await store.listSearchKeys("w", async () => changed)).toEqual(["BRAVE"]);
   await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(4));
   expect(await usable(offline, restart())).toBe("  ");
   expect(await usable(async () => all)).toBe("old  k1 k2");
   await vi.waitFor(() => expect(refreshRuntimeEnvironment).toHaveBeenCalledTimes(5));
+
+  // Switched off here, and on again on another computer.
+  await store.synchronizeWebSearch({ workspaceId: "w", provider: "BRAVE", credential: "", enabled: false });
+  expect(await usable(async () => all)).toBe("old  k1 k2");
 });
 
 test("chat and search saves both reach the configuration, and a key stays with its server", async () => {

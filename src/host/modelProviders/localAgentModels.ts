@@ -60,12 +60,26 @@ const isLocalConnection = (entry: unknown): entry is LocalConnection =>
 const isSearchService = (entry: unknown): entry is WebSearchService =>
   isRecord(entry) && isString(entry["id"]) && isString(entry["credentialReference"]);
 
-/** Whether the workspace still uses a key that is stored here. Until it has said so once, that counts as yes. */
-const isInUse = (services: readonly WebSearchService[] | undefined, id: string, reference: unknown) =>
-  services?.some(
-    (each) =>
-      each.id === id && each.enabled && (reference === undefined || each.credentialReference === reference),
-  ) ?? true;
+interface StoredKey {
+  readonly id: string;
+  readonly credential: string;
+  readonly credentialReference?: unknown;
+  readonly enabled?: unknown;
+}
+
+/** The service that a key is stored for, unless it's gone or has another key. */
+const serviceOfKey = (
+  services: readonly WebSearchService[] | undefined,
+  { id, credentialReference: reference, enabled }: Omit<StoredKey, "credential">,
+) =>
+  services
+    ? services.find(
+        (each) => each.id === id && (reference === undefined || each.credentialReference === reference),
+      )
+    : // All that is known until the workspace has answered once.
+      { enabled: enabled !== false };
+
+const isInUse = (...values: Parameters<typeof serviceOfKey>) => serviceOfKey(...values)?.enabled === true;
 
 /** Older versions stored Bocha's key without naming the provider. */
 const credentialFileName = (provider: WebSearchProvider) =>
@@ -227,8 +241,7 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     if (text === undefined) return undefined;
     // A syntax error's message would quote the key.
     const stored = recordOf(parseJson(text));
-    if (stored["enabled"] === false || !isInUse(services, provider, stored["credentialReference"]))
-      return undefined;
+    if (!isInUse(services, { ...stored, id: provider })) return undefined;
     const credential = isString(stored["credential"]) ? stored["credential"].trim() : "";
     if (credential === "" || !isCleanCredential(credential)) throw new Error(CREDENTIAL_INVALID);
     return this.#unsealSearchKey(credential);
@@ -242,12 +255,23 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
     await this.#enqueue(() => undefined);
     const usable: Omit<LocalConnection, "logo">[] = [];
     // These become a variable, which has no room for pictures.
-    for (const { credentialReference, logo: _, ...connection } of await this.#readConnections(file)) {
-      const isOn = connection.enabled && isInUse(services, connection.id, credentialReference);
-      const credential = isOn && (await this.#unsealSearchKey(connection.credential));
-      if (credential) usable.push({ ...connection, credential });
+    for (const stored of await this.#readConnections(file)) {
+      const { credentialReference: _, logo: __, ...connection } = stored;
+      const credential = isInUse(services, stored) && (await this.#unsealSearchKey(stored.credential));
+      if (credential) usable.push({ ...connection, enabled: true, credential });
     }
     return usable;
+  }
+
+  async listSearchKeys(
+    workspaceId: string,
+    load: () => Promise<readonly WebSearchService[]>,
+  ): Promise<readonly string[]> {
+    const services = await this.listWebSearchServices(workspaceId, load);
+    const ids: string[] = [];
+    for (const key of await this.#enqueue(() => this.#storedKeys(workspaceId)))
+      if (serviceOfKey(services, key) && (await this.#unsealSearchKey(key.credential))) ids.push(key.id);
+    return ids;
   }
 
   /** Offline, the last answer holds. Before the first one, what is stored here is all that is known. */
@@ -261,40 +285,42 @@ export class DesktopLocalAgentModelStore implements LocalAgentModels {
       const last = parseJson((await readTextIfPresent(file)) ?? "");
       const known = Array.isArray(last) && last.every(isSearchService) ? last : undefined;
       if (!loaded || JSON.stringify(loaded) === JSON.stringify(known)) return known;
-      const keys = await this.#referToKeys(workspaceId, loaded);
+      await this.#referToKeys(workspaceId, loaded);
+      const keys = await this.#storedKeys(workspaceId);
       await writeFileAtomically(file, `${JSON.stringify(loaded)}\n`);
       // The host program still has the keys with which it was started.
-      if (keys.some(([id, reference]) => isInUse(known, id, reference) !== isInUse(loaded, id, reference)))
-        this.#refresh();
+      if (keys.some((key) => isInUse(known, key) !== isInUse(loaded, key))) this.#refresh();
       return loaded;
     });
   }
 
-  /**
-   * The keys that are stored here, by service, with their references. One that older versions have stored counts as that
-   * of the service as it is now, and as nobody's if that is gone.
-   */
-  async #referToKeys(
-    workspaceId: string,
-    services: readonly WebSearchService[],
-  ): Promise<(readonly [id: string, reference: unknown])[]> {
+  async #storedKeys(workspaceId: string): Promise<StoredKey[]> {
+    const keys: object[] = await this.#readConnections(this.#workspaceFile(workspaceId, CUSTOM_FILE));
+    for (const id of Object.keys(WEB_SEARCH_PROVIDERS) as WebSearchProvider[])
+      keys.push({
+        ...(await this.#readCredential(this.#workspaceFile(workspaceId, credentialFileName(id)))),
+        id,
+      });
+    return keys.filter((key): key is StoredKey => "credential" in key && isFilledText(key.credential));
+  }
+
+  /** A key that older versions have stored is that of the service as it is now, and nobody's if that is gone. */
+  async #referToKeys(workspaceId: string, services: readonly WebSearchService[]): Promise<void> {
     const referenceOf = (id: string) => services.find((each) => each.id === id)?.credentialReference ?? "";
-    const keys: (readonly [string, unknown])[] = [];
     for (const provider of Object.keys(WEB_SEARCH_PROVIDERS) as WebSearchProvider[]) {
       const file = this.#workspaceFile(workspaceId, credentialFileName(provider));
       const stored = await this.#readCredential(file);
-      if (!isFilledText(stored["credential"])) continue;
-      const { credentialReference = referenceOf(provider) } = stored;
-      keys.push([provider, credentialReference]);
-      if (stored["credentialReference"] === undefined)
-        await writeFileAtomically(file, `${JSON.stringify({ ...stored, credentialReference })}\n`);
+      if (isFilledText(stored["credential"]) && stored["credentialReference"] === undefined)
+        await writeFileAtomically(
+          file,
+          `${JSON.stringify({ ...stored, credentialReference: referenceOf(provider) })}\n`,
+        );
     }
     const file = this.#workspaceFile(workspaceId, CUSTOM_FILE);
     const stored = await this.#readConnections(file);
     const connections = stored.map((each) => ({ credentialReference: referenceOf(each.id), ...each }));
     if (stored.some(({ credentialReference }) => credentialReference === undefined))
       await writeFileAtomically(file, `${JSON.stringify(connections)}\n`);
-    return [...keys, ...connections.map(({ id, credentialReference }) => [id, credentialReference] as const)];
   }
 
   async #readCredential(file: string): Promise<ValueRecord> {

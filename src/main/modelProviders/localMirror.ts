@@ -12,6 +12,7 @@ import {
   parseCustomWebSearchConnections,
   type CustomWebSearchConnection,
   type WebSearchProvider,
+  type WebSearchService,
 } from "@corvane/client-sdk/modelProviders/webSearch.ts";
 import type { ModelProviderRecord } from "../../shared/modelProviders/types.ts";
 
@@ -51,6 +52,11 @@ export interface LocalAgentModels {
   synchronize(input: LocalAgentModelInput): Promise<boolean>;
   synchronizeWebSearch(input: LocalWebSearchInput): Promise<boolean>;
   synchronizeCustomWebSearch(input: LocalCustomWebSearchInput): Promise<void>;
+  /** The search services whose keys are here, also those that are switched off. */
+  listSearchKeys(
+    workspaceId: string,
+    load: () => Promise<readonly WebSearchService[]>,
+  ): Promise<readonly string[]>;
 }
 
 interface SavedKey {

@@ -202,6 +202,9 @@ test("members learn which search services are on, and when one gets another key"
   const on = async () => (await services()).flatMap(({ id, enabled }) => (enabled ? id : [])).toSorted();
   expect(await on()).toEqual(["BRAVE", "own"]);
   const before = await services();
+  // On another computer, which must not take the key from the first.
+  await service.configure(workspaceId, "CUSTOM", input(search), "WEB_SEARCH");
+  expect(await services()).toEqual(before);
   const again = { ...input(search), credential: "sk-another" };
   await service.configure(workspaceId, "CUSTOM", again, "WEB_SEARCH");
   const changed = (await services()).filter(

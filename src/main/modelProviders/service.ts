@@ -141,12 +141,18 @@ export function createDesktopModelProviderService(
   const providerOutcome = (response: Promise<unknown>, capability: ModelCapability) =>
     outcomeOf(response.then((saved) => ({ provider: parseProvider(saved, capability) })));
 
+  async function searchServices(workspaceId: string): Promise<readonly WebSearchService[]> {
+    const { tenantId, bearer } = await memberScope(workspaceId);
+    return client.listWebSearchServicesV1(tenantId, workspaceId, bearer);
+  }
+
   return {
     ...createSpeechOperations(client, memberScope, apiBaseUrl),
+    searchServices,
 
-    async searchServices(workspaceId: string): Promise<readonly WebSearchService[]> {
-      const { tenantId, bearer } = await memberScope(workspaceId);
-      return client.listWebSearchServicesV1(tenantId, workspaceId, bearer);
+    async searchKeys(workspaceId: string): Promise<readonly string[]> {
+      await adminScope(workspaceId);
+      return localModels?.listSearchKeys(workspaceId, () => searchServices(workspaceId)) ?? [];
     },
 
     async list(workspaceId: string, capability: ModelCapability = "CHAT"): Promise<ModelProviderRecord[]> {

@@ -11,6 +11,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductWebSearchSettingsPanel } from "@corvane/product-ui/models/webSearch/ProductWebSearchSettingsPanel.tsx";
 import type {
   WebSearchInput,
+  WebSearchSettings,
   WebSearchTest,
   WebSearchViewConfiguration,
 } from "@corvane/product-ui/models/webSearch/types.ts";
@@ -68,7 +69,13 @@ export function WebSearchSettingsSection() {
   const { modelProviders: controller } = useBridge();
   const { id: workspaceId, role } = useWorkspace();
   const canManage = canManageWorkspace(role);
-  const load = async () => (await controller.list(workspaceId, "WEB_SEARCH")).flatMap(toViewConfigurations);
+  async function load(): Promise<WebSearchSettings> {
+    const [records, keysHere] = await Promise.all([
+      controller.list(workspaceId, "WEB_SEARCH"),
+      controller.searchKeys(workspaceId),
+    ]);
+    return { configurations: records.flatMap(toViewConfigurations), keysHere };
+  }
   const { data, isPending, updateData } = useQuery({
     key: ["modelProviders", "webSearch"],
     enabled: canManage,
@@ -92,7 +99,9 @@ export function WebSearchSettingsSection() {
   async function testService(input: WebSearchInput): ReturnType<WebSearchTest> {
     const { provider, credential } = input;
     const testsStored =
-      provider !== "CUSTOM" && credential.trim() === "" && data?.some((each) => each.provider === provider);
+      provider !== "CUSTOM" &&
+      credential.trim() === "" &&
+      data?.configurations.some((each) => each.provider === provider);
     const { available, message } = await (testsStored
       ? controller.test(workspaceId, provider, "WEB_SEARCH")
       : controller.testDraft(workspaceId, provider, draftInput(input), "WEB_SEARCH"));
@@ -114,7 +123,7 @@ export function WebSearchSettingsSection() {
 
   return (
     <ProductWebSearchSettingsPanel
-      configurations={isPending ? undefined : (data ?? [])}
+      settings={isPending ? undefined : (data ?? { configurations: [], keysHere: [] })}
       onSave={onSave}
       onTest={onTest}
       onReload={onReload}

@@ -35,6 +35,7 @@ function shared(
   const { bridge } = fakeBridge({
     modelProviders: {
       list: (_workspaceId, capability) => (capability === fields.capability ? [stored.record] : []),
+      searchKeys: () => [],
       configure(_workspaceId, _provider, input) {
         if (input.expectedVersion !== stored.record.version) throw new Error("VERSION_CONFLICT");
         return change(saves(input));
@@ -93,6 +94,27 @@ test("a search connection keeps what another administrator has changed", async (
   expect([standing().name, field("Name").value]).toEqual(["Archive", "Papers"]);
   await press("Save");
   await screen.findByText("Papers");
+});
+
+test("a search key that was entered on another computer can be entered here, too", async () => {
+  const keys: string[] = [];
+  const { bridge } = fakeBridge({
+    modelProviders: {
+      list: () => [{ ...plain, capability: "WEB_SEARCH", provider: "BRAVE" }],
+      searchKeys: () => keys,
+      configure(_workspaceId, provider, { credential }) {
+        if (credential === "brave-key") keys.push(provider);
+        return {};
+      },
+    },
+  });
+  await show(<WebSearchSettingsSection />, { bridge, toasts: true });
+  const row = within(await screen.findByRole("group", { name: /Brave/ }));
+  row.getByText("Not on this computer");
+  await user.click(row.getByRole("button", { name: "Enter key" }));
+  await type("API key", "brave-key");
+  await press("Save");
+  await row.findByText("Configured");
 });
 
 test("a speech provider keeps what another administrator has changed in the same mode", async () => {

@@ -77,6 +77,8 @@ function readSpeechFileOperation(value: unknown): SpeechFileOperation {
 
 export const modelProvidersRequests = requestGroup("modelProviders", {
   list: request(workspaceId, capability).returns<readonly ModelProviderRecord[]>(),
+  /** The search services whose keys this computer has. */
+  searchKeys: request(workspaceId).returns<readonly string[]>(),
   available: request(workspaceId).returns<readonly AvailableModelProvider[]>(),
   prices: request(workspaceId).returns<ModelPrices>(),
   resolvePurpose: request(

@@ -187,7 +187,7 @@ export const webSearch = defineTool({
   async run({ query, limit = DEFAULT_RESULTS }, { turn, signal }) {
     let failure: unknown = new ToolFailure(
       "TOOL_WEB_SEARCH_NOT_CONFIGURED",
-      "No search service is set up on this computer. Tell the user that an administrator can add one under Settings → Web search. Don't make up results.",
+      "No search service is set up on this computer. Tell the user that an administrator can enter a key on it, under Settings → Web search. Don't make up results.",
     );
     for (const service of turn.session.settings.searchServices) {
       try {

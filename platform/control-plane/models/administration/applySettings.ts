@@ -26,7 +26,7 @@ import { WEB_SEARCH_PROTOCOLS } from "@corvane/client-sdk/modelProviders/webSear
 import { hasControlCharacter, isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
-import { sealSecret } from "../../storage/sealedSecrets.ts";
+import { openSecret, sealSecret } from "../../storage/sealedSecrets.ts";
 import type { Configuration, Connection } from "../configurations.ts";
 import { speechEndpoints } from "../speechOfferings.ts";
 import { isModelName } from "../upstream/modelList.ts";
@@ -94,24 +94,39 @@ const addressesOf = ({ capability, settings, connections }: Configuration, id: s
   ).map(({ baseUrl }) => baseUrl),
 ];
 
-/** A stored key stays with the servers that it was entered for. */
-function requireKeyForAddresses(before: Configuration, after: Configuration, id: string): void {
-  const referenceIn = ({ connections }: Configuration) =>
-    connections.find((each) => each.id === id)?.credentialReference;
-  if (
-    referenceIn(before) === referenceIn(after) &&
-    !mayKeepKey(addressesOf(before, id), addressesOf(after, id))
-  ) {
-    reject("MODEL_PROVIDER_CREDENTIAL_ADDRESS_CHANGED");
+const isTypedKey = (credential: string) => credential !== "" && !isSecretReference(credential);
+
+/** Whether a typed key is the one that the connection already has, for the same server. */
+function isSameKey(
+  plane: ControlPlane,
+  typed: { readonly credential: string; readonly baseUrl: string },
+  { baseUrl, credentialReference, sealedCredential }: Connection,
+): boolean {
+  try {
+    return (
+      mayKeepKey([baseUrl], [typed.baseUrl]) &&
+      openSecret(plane, credentialReference, sealedCredential) === typed.credential
+    );
+  } catch {
+    return false;
   }
 }
 
 /** A reference keeps the connection's own key; any other could send a foreign key to this address. */
-function credentialFields(plane: ControlPlane, credential: string, current: Connection | undefined) {
-  if (credential === "" || isSecretReference(credential)) {
+function credentialFields(
+  plane: ControlPlane,
+  credential: string,
+  baseUrl: string,
+  current: Connection | undefined,
+) {
+  const isTyped = isTypedKey(credential);
+  if (!isTyped) {
     if (!current) return reject("MODEL_PROVIDER_CREDENTIAL_REQUIRED");
     if (credential !== "" && credential !== current.credentialReference)
       reject("MODEL_PROVIDER_CREDENTIAL_INVALID");
+  }
+  // A new reference would take the key from the other computers that search with it.
+  if (current && (!isTyped || isSameKey(plane, { credential, baseUrl }, current))) {
     const { credentialReference, credentialHint, sealedCredential } = current;
     return { credentialReference, credentialHint, sealedCredential };
   }
@@ -199,7 +214,7 @@ function updatedConnection(
     logo,
     baseUrl,
     enabled: settings["customConnectionEnabled"] !== "false",
-    ...credentialFields(plane, request.credentialReference, current),
+    ...credentialFields(plane, request.credentialReference, baseUrl, current),
     compatibilityProfile: parseCompatibilityProfile(provider, settings["compatibilityProfile"]),
     modelId: settings["modelId"] || (kept?.modelId ?? named[0] ?? ""),
     models: [...(kept?.models ?? []), ...added],
@@ -267,7 +282,12 @@ export function applySettings(
   };
   const connection = updatedConnection(plane, base, request, id);
   const next = withConnection(base, connection);
-  requireKeyForAddresses(current, next, id);
+  // A stored key stays with the servers that it was entered for.
+  if (
+    !isTypedKey(request.credentialReference) &&
+    !mayKeepKey(addressesOf(current, id), addressesOf(next, id))
+  )
+    reject("MODEL_PROVIDER_CREDENTIAL_ADDRESS_CHANGED");
   if (next.connections.length > MAX_CUSTOM_CONNECTIONS) reject("MODEL_PROVIDER_CONNECTION_LIMIT");
   const holdsDefault =
     id === "" ||

@@ -4,6 +4,7 @@ import Trash2 from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
+import { Badge } from "../../components/feedback/Badge.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { SettingsSection } from "../../components/layout/Settings.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
@@ -26,7 +27,7 @@ import {
   serviceLabels,
   type ServiceFields,
 } from "./services.ts";
-import type { WebSearchActions, WebSearchService, WebSearchViewConfiguration } from "./types.ts";
+import type { WebSearchActions, WebSearchService, WebSearchSettings } from "./types.ts";
 import { WEB_SEARCH_ERRORS, WebSearchServiceSheet } from "./WebSearchServiceSheet.tsx";
 
 interface ServiceChange {
@@ -35,13 +36,13 @@ interface ServiceChange {
   readonly operation?: "DELETE";
 }
 
-/** `configurations` is undefined while loading. */
+/** `settings` is undefined while loading. */
 export function ProductWebSearchSettingsPanel({
-  configurations,
+  settings,
   onSave,
   onTest,
   onReload,
-}: WebSearchActions & { readonly configurations: readonly WebSearchViewConfiguration[] | undefined }) {
+}: WebSearchActions & { readonly settings: WebSearchSettings | undefined }) {
   const t = useTranslate();
   const confirmDeletion = useConfirmDeletion();
   const [open, setOpen] = useState<WebSearchService>();
@@ -62,7 +63,7 @@ export function ProductWebSearchSettingsPanel({
     { errors: WEB_SEARCH_ERRORS, successMessage: t("settings.status.saved") },
   );
   const frame = { title: t("settings.webSearch"), description: t("settings.webSearch.description") };
-  if (!configurations)
+  if (!settings)
     return (
       <ProductSettingsPanel {...frame}>
         <LoadingState />
@@ -75,7 +76,8 @@ export function ProductWebSearchSettingsPanel({
   }
 
   function row(service: WebSearchService) {
-    const { provider, name, hint, enabled, connection } = service;
+    const { provider, name, hint, hasKeyHere, enabled, connection } = service;
+    const isElsewhere = hint !== "" && !hasKeyHere;
     return (
       <ProviderRow
         key={connection?.id ?? provider}
@@ -87,7 +89,15 @@ export function ProductWebSearchSettingsPanel({
             ? `${PROTOCOL_NAMES[connection.protocol]} · ${connection.baseUrl}`
             : hint || t("settings.webSearch.noKey")
         }
-        badges={<ProviderConfigurationStatus saved={false} configured={hint !== ""} />}
+        badges={
+          isElsewhere ? (
+            <Badge dot tone="warning">
+              {t("settings.webSearch.notHere")}
+            </Badge>
+          ) : (
+            <ProviderConfigurationStatus saved={false} configured={hint !== ""} />
+          )
+        }
         onOpen={() => setOpen(service)}
       >
         {hint === "" ? (
@@ -96,6 +106,11 @@ export function ProductWebSearchSettingsPanel({
           </Button>
         ) : (
           <>
+            {isElsewhere && (
+              <Button size="compact" onClick={() => setOpen(service)}>
+                {t("settings.webSearch.enterKey")}
+              </Button>
+            )}
             <Switch
               aria-label={t("models.action.enable", { name })}
               checked={enabled}
@@ -117,20 +132,20 @@ export function ProductWebSearchSettingsPanel({
     );
   }
 
-  const custom = customServices(configurations);
+  const custom = customServices(settings);
   return (
     <ProductSettingsPanel {...frame}>
       <SettingsSection
         title={t("settings.webSearch.services")}
         description={t("settings.webSearch.keyLocation")}
       >
-        {knownServices(configurations).map(row)}
+        {knownServices(settings).map(row)}
       </SettingsSection>
       <SettingsSection
         title={t("settings.webSearch.connections")}
         description={t("settings.webSearch.connectionsHint")}
         actions={
-          <Button icon={Plus} onClick={() => setOpen(newCustomService(configurations))}>
+          <Button icon={Plus} onClick={() => setOpen(newCustomService(settings))}>
             {t("common.add")}
           </Button>
         }

@@ -142,6 +142,7 @@ export function WebSearchServiceSheet({
         )}
         <ApiKeyField
           hint={keepsKey ? hint : ""}
+          description={keepsKey && !service.hasKeyHere ? t("settings.webSearch.keyElsewhere") : undefined}
           value={fields.credential}
           error={
             hint !== "" && problems.credential ? t("models.validation.keyForAddress") : errorOf("credential")

@@ -7,7 +7,7 @@ import {
 import type { Translate } from "@corvane/localization";
 import type { FieldLabels } from "../../data/useSharedEdit.ts";
 import { CREDENTIAL_MASK } from "../records.ts";
-import type { WebSearchInput, WebSearchService, WebSearchViewConfiguration } from "./types.ts";
+import type { WebSearchInput, WebSearchService, WebSearchSettings } from "./types.ts";
 
 export const PROTOCOL_NAMES = {
   TAVILY: "Tavily",
@@ -18,9 +18,7 @@ export const PROTOCOL_NAMES = {
   DASHSCOPE: "DashScope",
 } as const;
 
-type Configurations = readonly WebSearchViewConfiguration[];
-
-export const knownServices = (configurations: Configurations): WebSearchService[] =>
+export const knownServices = ({ configurations, keysHere }: WebSearchSettings): WebSearchService[] =>
   (Object.keys(WEB_SEARCH_PROVIDERS) as WebSearchProvider[]).map((provider) => {
     const stored = configurations.find((each) => each.provider === provider);
     return {
@@ -28,43 +26,46 @@ export const knownServices = (configurations: Configurations): WebSearchService[
       version: stored?.version ?? 0,
       name: DISPLAY_NAMES[provider],
       hint: stored ? stored.credentialHint || CREDENTIAL_MASK : "",
+      hasKeyHere: keysHere.includes(provider),
       enabled: stored?.enabled ?? false,
     };
   });
 
-export const customServices = (configurations: Configurations): WebSearchService[] =>
+export const customServices = ({ configurations, keysHere }: WebSearchSettings): WebSearchService[] =>
   configurations.flatMap(({ customConnections = [], version }) =>
     customConnections.map((connection) => ({
       provider: "CUSTOM",
       version,
       name: connection.name,
       hint: connection.credentialHint || CREDENTIAL_MASK,
+      hasKeyHere: keysHere.includes(connection.id),
       enabled: connection.enabled,
       connection,
     })),
   );
 
-const customVersion = (configurations: Configurations) =>
+const customVersion = ({ configurations }: WebSearchSettings) =>
   configurations.find(({ provider }) => provider === "CUSTOM")?.version ?? 0;
 
-export const newCustomService = (configurations: Configurations): WebSearchService => ({
+export const newCustomService = (settings: WebSearchSettings): WebSearchService => ({
   provider: "CUSTOM",
-  version: customVersion(configurations),
+  version: customVersion(settings),
   name: "",
   hint: "",
+  hasKeyHere: false,
   enabled: true,
   connection: { id: crypto.randomUUID(), name: "", baseUrl: "", protocol: "TAVILY", logo: "", enabled: true },
 });
 
-/** The service as these configurations have it. */
-export function sameService(service: WebSearchService, configurations: Configurations): WebSearchService {
+/** The service as these settings have it. */
+export function sameService(service: WebSearchService, settings: WebSearchSettings): WebSearchService {
   const { provider, connection, hint } = service;
-  const stored = [...knownServices(configurations), ...customServices(configurations)].find(
+  const stored = [...knownServices(settings), ...customServices(settings)].find(
     (each) => each.provider === provider && each.connection?.id === connection?.id,
   );
   if (stored) return stored;
   if (hint !== "") throw new Error("MODEL_PROVIDER_CONNECTION_NOT_FOUND");
-  return { ...service, version: customVersion(configurations) };
+  return { ...service, version: customVersion(settings) };
 }
 
 /** What an administrator can change about a service. Its logo can't be told in words. */

@@ -15,6 +15,12 @@ export interface WebSearchViewConfiguration {
   readonly version: number;
 }
 
+export interface WebSearchSettings {
+  readonly configurations: readonly WebSearchViewConfiguration[];
+  /** The services whose keys this computer has, by provider or connection. */
+  readonly keysHere: readonly string[];
+}
+
 export type WebSearchConnectionInput = Omit<CustomWebSearchConnection, "credentialReference"> & {
   readonly operation?: "UPSERT" | "DELETE";
 };
@@ -36,8 +42,8 @@ export type WebSearchTest = (
 export interface WebSearchActions {
   readonly onSave: (input: WebSearchInput) => Promise<unknown>;
   readonly onTest: WebSearchTest;
-  /** Brings the panel's configurations up to date. */
-  readonly onReload: () => Promise<readonly WebSearchViewConfiguration[]>;
+  /** Brings the panel's settings up to date. */
+  readonly onReload: () => Promise<WebSearchSettings>;
 }
 
 /** A known service or a custom connection, as one row and one form show it. */
@@ -45,4 +51,6 @@ export interface WebSearchService extends Omit<WebSearchInput, "credential"> {
   readonly name: string;
   /** Empty until a key is stored. */
   readonly hint: string;
+  /** Whether agents on this computer have the key, too. */
+  readonly hasKeyHere: boolean;
 }
