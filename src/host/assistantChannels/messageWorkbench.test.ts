@@ -51,6 +51,7 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
     isKilled: false,
     refusal: undefined as Error | undefined,
     uploading: Promise.resolve(),
+    confirming: Promise.resolve(),
   };
   const identity = async () =>
     ({
@@ -97,6 +98,7 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
           if (!progress.has(`${id}:0`)) said.push([provider, sourceMessageId, content, ...fileIds].join(" "));
           await progress.add(`${id}:0`);
         }
+        await desktop.confirming;
       },
     });
     return {
@@ -234,6 +236,8 @@ test("no answer overtakes an earlier one, whose file takes long or which waits f
   await answer("m1", wrote("notes.md"));
   await answer("m2");
   // This one can't wait: nobody could go on.
+  const confirming = Promise.withResolvers<void>();
+  desktop.confirming = confirming.promise;
   await feishu.start(message("m3", "Write m3"));
   const last = await prompts.next();
   last.agent.emit(question("q1", "For whom?"));
@@ -241,7 +245,9 @@ test("no answer overtakes an earlier one, whose file takes long or which waits f
   await vi.waitFor(() => expect(said).toEqual(["FEISHU m3 1. For whom?"]));
   desktop.isOffline = true;
   uploading.resolve();
+  // It is answered as soon as it can be read, though its service hasn't confirmed it.
   await answer("m4");
+  confirming.resolve();
   await vi.waitFor(async () => expect((await readdir(path.join(folder, "journals/active"))).length).toBe(3));
   desktop.isOffline = false;
   await settled();

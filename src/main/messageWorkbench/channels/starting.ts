@@ -332,7 +332,8 @@ export class ChannelStarts {
     const knows = (turn: ChannelTurn | undefined) =>
       turn !== undefined &&
       sameWorkbenchOwner(turn.owner, owner) &&
-      turn.parts.includes(id) &&
+      // Whoever reads it may answer before its service has confirmed all of it.
+      turn.parts.some((part) => part === id || part.startsWith(`${id}:`)) &&
       (turn.askedAt ?? 0) <= receivedAt &&
       !wasWrittenBefore(turn.askedAt ?? 0, turn, answer);
     if (open.values().some(({ turn }) => knows(turn))) return true;
