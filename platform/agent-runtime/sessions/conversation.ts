@@ -386,6 +386,8 @@ export class Conversation {
   readonly attachments = new Map<string, GivenFile>();
   /** The web addresses that the user has named or allowed, or that a search has found, as keys. Whoever works in the conversation knows them. */
   readonly addresses: Set<string>;
+  /** The paths that the user has named, each with the rest of its line, and whether somebody else may have. */
+  readonly paths = new Map<string, boolean>();
   /** The office files that the agent has read or written, by their paths, with the version that it knows. */
   readonly documents = new Map<string, string>();
   /** The calls by which it knows them. */
@@ -726,8 +728,10 @@ export class Conversation {
     if (facts.length > 0) this.messages.push(recalledMessage(facts));
   }
 
-  #learnAddresses({ addresses }: ValueRecord): void {
+  #learnAddresses({ addresses, paths, hasUnsurePaths }: ValueRecord): void {
     if (isTextList(addresses)) addresses.forEach((address) => this.addresses.add(address));
+    for (const each of isTextList(paths) ? paths : [])
+      if (this.paths.get(each) !== false) this.paths.set(each, hasUnsurePaths === true);
   }
 
   #instruct(topics: Topics): void {

@@ -2,6 +2,7 @@ import { fileURLToPath } from "node:url";
 import type { RequesterContext } from "@corvane/client-sdk/agentRuntime/workSettings.ts";
 import { waitedNote } from "@corvane/client-sdk/schedules/waited.ts";
 import { addressesIn } from "@corvane/client-sdk/text/namedAddresses.ts";
+import { pathsIn } from "@corvane/client-sdk/text/namedPaths.ts";
 import { COMMAND_START } from "@corvane/client-sdk/text/wordEdges.ts";
 import {
   isCount,
@@ -168,6 +169,7 @@ const placeOf = ({ uri, sourceUri }: Attachment): string =>
 export function taskOf(prompt: Prompt, settings: Settings): object {
   const { text, displayText, userText, followsStop, writtenAt, attachments } = prompt;
   const addresses = addressesIn(userText);
+  const paths = pathsIn(userText);
   const folders = Map.groupBy(attachments, ({ folder }) => folder?.place);
   const single = folders.get(undefined) ?? [];
   const files = [...folders].flatMap(([place, inside]) =>
@@ -193,5 +195,8 @@ export function taskOf(prompt: Prompt, settings: Settings): object {
     attachments: files.length ? single.map(({ uri }) => uri) : undefined,
     sources: sources.length ? Object.fromEntries(sources) : undefined,
     addresses: addresses.length ? addresses : undefined,
+    paths: paths.length ? paths : undefined,
+    // Phones can't tell who has written what.
+    hasUnsurePaths: (paths.length > 0 && prompt.assistantConversation) || undefined,
   };
 }

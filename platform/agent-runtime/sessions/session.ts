@@ -51,6 +51,8 @@ export interface Consent {
   readonly lastingRefusals: Set<string>;
   /** That this answer has generated without a question. */
   unaskedImages: number;
+  /** What an order allows besides the steps that were asked about, until its user writes again: see `Reach`. */
+  readonly allowed: Set<string>;
 }
 
 export interface SessionParts {
@@ -136,7 +138,12 @@ export class Session {
     this.#keptServers = parts.keptServers;
     this.commands = parts.commands;
     this.consent = parts.parent?.consent ??
-      parts.consent ?? { approval: "on-request", lastingRefusals: new Set(), unaskedImages: 0 };
+      parts.consent ?? {
+        approval: "on-request",
+        lastingRefusals: new Set(),
+        unaskedImages: 0,
+        allowed: new Set(),
+      };
   }
 
   /** Another answer may read pages again, and ask for those that were refused. */
@@ -150,9 +157,12 @@ export class Session {
     return this.consent.approval;
   }
 
-  /** Another policy is a new decision, which ends the lasting refusals. */
+  /** Another policy is a new decision, which ends the lasting refusals and what the order allows. */
   set approval(policy: ApprovalPolicy) {
-    if (policy !== this.consent.approval) this.consent.lastingRefusals.clear();
+    if (policy !== this.consent.approval) {
+      this.consent.lastingRefusals.clear();
+      this.consent.allowed.clear();
+    }
     this.consent.approval = policy;
   }
 
@@ -270,7 +280,10 @@ export class Session {
     if (prompt.control) return this.#control(prompt, prompt.control);
     if (this.#turn) throw new Error("AGENTIC_SESSION_BUSY");
     this.approval = prompt.approval ?? this.approval;
-    if (!this.parent) this.consent.unaskedImages = 0;
+    if (!this.parent) {
+      this.consent.unaskedImages = 0;
+      this.consent.allowed.clear();
+    }
     const turn = new Turn(this, prompt);
     this.#turn = turn;
     const running = this.#work(turn);
@@ -336,6 +349,7 @@ export class Session {
     const turn = this.#turn;
     const meant = turnId === undefined || turnId === turn?.prompt.turnId;
     if (!turn || !meant || !turn.steer(prompt)) return { stopReason: "end_turn", steeringDeferred: true };
+    this.consent.allowed.clear();
     return {
       stopReason: "end_turn",
       goalDisposition: turn.prompt.mode === "GOAL" ? "continuing" : undefined,

@@ -5,6 +5,12 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 /** What users read of this program's own: zh-CN, en-US, ja-JP, ko-KR. */
 const texts = {
   read: ["读取 {name}", "Read {name}", "{name} を読み取り", "{name} 읽기"],
+  readFolder: [
+    "读取 {name} 中的文件",
+    "Read files in {name}",
+    "{name} 内のファイルを読み取り",
+    "{name}의 파일 읽기",
+  ],
   findTools: ["查找工具：{name}", "Look for a tool: {name}", "ツールを探す：{name}", "도구 찾기: {name}"],
   list: ["列出 {name}", "List {name}", "{name} の一覧", "{name} 목록"],
   search: ["搜索 {name}", "Search for {name}", "{name} を検索", "{name} 검색"],

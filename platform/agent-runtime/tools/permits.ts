@@ -1,3 +1,4 @@
+import type { CoveredSteps } from "@corvane/client-sdk/toolCalls/coveredSteps.ts";
 import { NAMED_CONTENTS, type NamedContent } from "@corvane/client-sdk/toolCalls/stepFiles.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { CHECK_STEP_METHOD, readStepVerdict } from "@corvane/client-sdk/governance/stepChecks.ts";
@@ -9,6 +10,18 @@ import { ToolFailure } from "./tool.ts";
 
 /** Why a tool may need permission. A plain "change" inside the folder needs none unless the policy is "always"; an "action" installs, creates, sends or records in the user's name. */
 export type Concern = "change" | "outside" | "delete" | "command" | "read-only" | "action" | "connector";
+
+/** What one question covers of an order's further steps. Never another deletion, replacement or message. */
+export interface Reach {
+  /** The step isn't asked about where the order already allows any of this. */
+  readonly coveredBy: readonly string[];
+  /** What a yes allows for the rest of the order. */
+  readonly allows?: string | undefined;
+  /** Says so on the card. */
+  readonly facts?: { readonly covers: CoveredSteps } | undefined;
+  /** Where each change and command is asked about, only reading is covered. */
+  readonly isReading: boolean;
+}
 
 /** The turn ends after this many consecutive refusals. */
 const REFUSALS_PER_TURN = 3;
@@ -99,16 +112,19 @@ export class Permits {
   /**
    * Resolves when the step is allowed, and throws otherwise. The "never" policy counts as a refusal.
    * A lasting refusal holds for exactly this `subject`, which is the title unless given.
-   * `facts` stand on the card beside the input, or replace what the model calls them. Returns whether the user was
-   * asked: they may have decided before, or others for them.
+   * `facts` stand on the card beside the input, or replace what the model calls them. `reach` says what an order's
+   * earlier yes covers, and this one. Returns whether the user was asked: they may have decided before, or others for
+   * them.
    */
   async require(
     concern: Concern,
     title = this.#step.title,
     subject = title,
     facts?: () => object | Promise<object>,
+    reach?: Reach,
   ): Promise<boolean> {
     const { session } = this.#turn;
+    const { allowed } = session.consent;
     if (!this.#checked && (await this.check(title, facts))) return false;
     const isDue = (session.approval === "always" && !this.#hasAllowedChanges) || concern !== "change";
     const checked = this.#checked;
@@ -123,9 +139,13 @@ export class Permits {
     if (session.lastingRefusals.has(refusal)) {
       throw this.#refusal("The user doesn't allow exactly this in this conversation, and isn't asked again.");
     }
-    const { kind, reason } = await this.#ask(title, await facts?.());
+    const canCover = reach !== undefined && (reach.isReading || session.approval !== "always");
+    if (canCover && reach.coveredBy.some((each) => allowed.has(each))) return false;
+    const told = canCover ? reach.facts : undefined;
+    const { kind, reason } = await this.#ask(title, (facts || told) && { ...(await facts?.()), ...told });
     if (kind === "allow_once") {
       this.#turn.refusals = 0;
+      if (canCover && reach.allows !== undefined) allowed.add(reach.allows);
       await this.#noteAllowed?.();
       this.#turn.update(toolUpdate(this.#step.id, { status: "in_progress" }));
       return true;

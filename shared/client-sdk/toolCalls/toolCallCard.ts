@@ -12,6 +12,7 @@ import { escapePattern } from "../text/patterns.ts";
 import { visibleText } from "../text/visibleText.ts";
 import { isOneOf, isRecord, isString, isTextList, type ValueRecord } from "../validation/values.ts";
 import type { ActionCard, ActionEntry } from "./actionCard.ts";
+import { coveredStepsText } from "./coveredSteps.ts";
 import { changedFields, toolCallDiff } from "./fileChanges.ts";
 import { readToolProtocol, type ToolCallHeader } from "./names.ts";
 import { shellCommandText } from "./shellCommands.ts";
@@ -152,10 +153,20 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   const { protocolName, connectionName } = readToolProtocol(call);
   const isOwn = connectionName === undefined;
   const tool = isOwn ? OWN_TOOLS.get(protocolName) : undefined;
-  const { [NAMED_CONTENTS]: contents, runsMore, ...given }: ValueRecord = readJsonRecord(call.input) ?? {};
-  // Only a command has it from the product; elsewhere it is a field like any other.
+  const {
+    [NAMED_CONTENTS]: contents,
+    runsMore,
+    covers,
+    ...given
+  }: ValueRecord = readJsonRecord(call.input) ?? {};
+  // Only own tools have these from the product; elsewhere they are fields like any other.
   const hasMore = isOwn && protocolName === "run_command" && runsMore === true;
-  const fields = hasMore || runsMore === undefined ? given : { ...given, runsMore };
+  const covered = isOwn ? coveredStepsText(covers, t) : [];
+  const fields: ValueRecord = {
+    ...given,
+    ...(!hasMore && runsMore !== undefined && { runsMore }),
+    ...(covered.length === 0 && covers !== undefined && { covers }),
+  };
   const command = call.kind === "execute" ? shellCommandText(call) : "";
   const worded = question(call, fields, command, t, locale);
   const asked = isName(worded) ? worded : t("toolPermission.ask.step");
@@ -208,10 +219,11 @@ export function toolCallCard(call: ToolCallHeader, t: Translate, locale: Locale)
   const makesTasks =
     protocolName === "create_automation" &&
     (fields["inCloud"] === true || fields["showInWorkspace"] === false);
-  const context = hasMore
-    ? { context: [t("toolPermission.reach.more")] }
-    : tool?.reach && {
-        context: [t(tool.reach), ...(makesTasks ? [t("toolPermission.reach.tasks")] : [])],
-      };
-  return { question: visibleText(asked), ...context, entries, act: t(act) };
+  const context = [
+    ...(hasMore ? [t("toolPermission.reach.more")] : []),
+    ...(tool?.reach ? [t(tool.reach)] : []),
+    ...(makesTasks ? [t("toolPermission.reach.tasks")] : []),
+    ...covered,
+  ];
+  return { question: visibleText(asked), ...(context.length > 0 && { context }), entries, act: t(act) };
 }

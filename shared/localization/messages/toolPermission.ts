@@ -57,6 +57,24 @@ export const toolPermissionMessages = defineMessages({
     "ここに表示されている以外のものも実行される可能性があります",
     "여기에 표시된 것보다 더 많은 것이 실행될 수 있음",
   ],
+  "toolPermission.covers.reading": [
+    "在你再次发消息之前，可读取 {folder} 中的所有文件",
+    "Covers all files in {folder}, until you write again",
+    "次にメッセージを送るまで、{folder} 内のすべてのファイルが対象",
+    "다음 메시지를 보낼 때까지 {folder}의 모든 파일에 적용",
+  ],
+  "toolPermission.covers.newFiles": [
+    "在你再次发消息之前，也可在 {folder} 中新建其他文件",
+    "Also covers further new files in {folder}, until you write again",
+    "次にメッセージを送るまで、{folder} での新しいファイルの作成も対象",
+    "다음 메시지를 보낼 때까지 {folder}에 새 파일을 더 만드는 것에도 적용",
+  ],
+  "toolPermission.covers.sameCommand": [
+    "在你再次发消息之前，同一命令可再次运行",
+    "Also covers running it again, until you write again",
+    "次にメッセージを送るまで、同じコマンドの再実行も対象",
+    "다음 메시지를 보낼 때까지 같은 명령을 다시 실행하는 것에도 적용",
+  ],
   "toolPermission.reach.automation": [
     "以你的名义运行，运行时不再询问",
     "Runs in your name, and never asks",

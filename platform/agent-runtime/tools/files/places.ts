@@ -10,8 +10,9 @@ import type { GivenFile } from "../../sessions/conversation.ts";
 import type { Session } from "../../sessions/session.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import type { WordKey } from "../../texts/messages.ts";
-import type { Concern } from "../permits.ts";
+import type { Concern, Reach } from "../permits.ts";
 import { isGitInternal } from "./gitDirectories.ts";
+import { letRead, reachOfMaking, reachOfReading } from "./outsideFiles.ts";
 import { followLinks, isWithin } from "./paths.ts";
 import { isPrivate } from "./privateFiles.ts";
 import { visibleName } from "./visibleName.ts";
@@ -218,6 +219,18 @@ export async function authorizePath(
     turn.places.add(place.path);
     return place;
   }
+  const root = await realpath(session.cwd);
+  const isLinked = isWithin(root, path.resolve(root, pathOf(given)));
+  const surroundings = { session, root, home: await homeFolder(), isLinked };
+  let reach: Reach | undefined;
+  if (purpose === "read") {
+    reach = await reachOfReading(surroundings, place.path, given);
+    if (!reach) {
+      turn.places.add(place.path);
+      return place;
+    }
+  } else if (purpose === "change" && place.isOutside && !(await steersPrograms(root, place.path)))
+    reach = await reachOfMaking(surroundings, place.path);
   // Links may point elsewhere, so the user is asked about the resolved path.
   const concern = await concernOf(session.cwd, place, purpose);
   const remark = place.isOutside
@@ -225,13 +238,18 @@ export async function authorizePath(
     : concern === "read-only"
       ? translate("readOnly")
       : "";
-  const title = translate(verb, { name: visibleName(place.name) }) + remark;
-  const facts = isOnOtherComputer(await realpath(session.cwd), place.path) ? undefined : factsOf;
-  await permits.require(concern, title, title, facts && (() => facts(place)));
+  const folder = reach?.isReading && reach.facts?.covers.folder;
+  const title =
+    (folder
+      ? translate("readFolder", { name: visibleName(folder) })
+      : translate(verb, { name: visibleName(place.name) })) + remark;
+  const facts = isOnOtherComputer(root, place.path) ? undefined : factsOf;
+  await permits.require(concern, title, title, facts && (() => facts(place)), reach);
   // The user may have taken their time, and has agreed to this place only.
   const { path: now } = await findPlace(session.cwd, given, purpose);
   if (now !== place.path) throw new ToolFailure("TOOL_FILE_CHANGED", `${place.name} isn't there any more.`);
   turn.places.add(place.path);
+  if (purpose === "change" && place.isOutside) letRead(session, place.path);
   return place;
 }
 
